@@ -1,4 +1,5 @@
-import { inOrder, rowById, rowsWith } from '../../shared/core/row-index.ts'
+import { inOrder, rowById, rowsBetween, rowsWith } from '../../shared/core/row-index.ts'
+import { DAY_MS } from '../../shared/core/time.ts'
 import { findSales } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { HELD_LISTS, rowsOf } from '../../shared/state/lists.ts'
@@ -6,27 +7,42 @@ import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import type { Call, Routes } from './call.ts'
 import type { Shop } from './shop.ts'
 import { ofShops, readShops } from './views.ts'
-import { between } from './window.ts'
 
 /** Devices hold the receipts of the last days only; the older ones are read here, page by page. */
 
 const MOST_RECEIPTS = 200
 const USUAL_RECEIPTS = 50
 
+const WEEK = 7 * DAY_MS
+const FIRST_DAY = new Date(0).toISOString()
+
 const cursorOf = ({ at, id }: ReceiptRow) => `${at} ${id}`
 
 export function historyRoutes(shop: Shop): Routes {
-  /** Receipts by whatever they are asked for, newest first. */
-  function selected(query: URLSearchParams): ReceiptRow[] {
+  const newest = (rows: readonly ReceiptRow[]) =>
+    rows.toSorted((one, other) => (cursorOf(one) < cursorOf(other) ? 1 : -1))
+
+  /** Those that hold a text, newest first: some weeks are read, and those before them only where that isn't enough. */
+  function* searched(query: URLSearchParams): Generator<ReceiptRow> {
     const { state } = shop
-    const asked = (name: string) => query.get(name) ?? ''
-    const newest = (rows: readonly ReceiptRow[]) =>
-      rows.toSorted((one, other) => (cursorOf(one) < cursorOf(other) ? 1 : -1))
-    if (asked('id')) return [rowById(state.sales, asked('id'))].filter((row) => row !== undefined)
-    if (asked('shiftId')) return newest(rowsWith(state.sales, 'shiftId', asked('shiftId')))
-    if (asked('customerId')) return newest(rowsWith(state.sales, 'customerId', asked('customerId')))
-    const everything = { role: 'owner', actorId: '', text: asked('q'), storeId: asked('storeId') }
-    return newest(findSales(state, everything))
+    const everything = { role: 'owner', actorId: '', text: query.get('q') ?? '', storeId: query.get('storeId') ?? '' }
+    const [last = '~'] = [query.get('to'), query.get('before')?.replace(' ', '~')].flatMap((end) => end ?? []).sort()
+    const end = Math.min(shop.now(), Date.parse(last.split('~')[0] ?? '') || shop.now())
+    let to = last
+    for (let weeks = 4; to > FIRST_DAY; weeks *= 2) {
+      const from = new Date(Math.max(0, end - weeks * WEEK)).toISOString()
+      yield* newest(findSales({ ...state, sales: rowsBetween(state.sales, 'at', from, to) }, everything))
+      to = from
+    }
+  }
+
+  /** Receipts by whatever they are asked for, newest first. */
+  function selected(query: URLSearchParams): Iterable<ReceiptRow> {
+    const { sales } = shop.state
+    const [id, shiftId, customerId] = ['id', 'shiftId', 'customerId'].map((name) => query.get(name))
+    if (id) return [rowById(sales, id)].filter((row) => row !== undefined)
+    if (shiftId) return newest(rowsWith(sales, 'shiftId', shiftId))
+    return customerId ? newest(rowsWith(sales, 'customerId', customerId)) : searched(query)
   }
 
   /** A receipt is of little use without the sale it gives back, or what was given back of it. */
@@ -43,8 +59,8 @@ export function historyRoutes(shop: Shop): Routes {
   /** What managers allowed in a shift names the till and the time, and not the shift. */
   function allowedIn(state: State, shiftId: string): OpaqueRow[] {
     const shift = rowById(state.shifts, shiftId)
-    const rows = shift ? between(state.audit as unknown as OpaqueRow[], 'at', shift.openedAt, shift.closedAt) : []
-    return rows.filter((row) => row.approval && row.deviceId === shift?.deviceId)
+    const rows = shift ? rowsBetween(state.audit, 'at', shift.openedAt, shift.closedAt) : []
+    return rows.filter((row) => row.approval && row.deviceId === shift?.deviceId) as unknown as OpaqueRow[]
   }
 
   /** The rows of other lists that belong to receipts, or to the shift that is asked for. */
@@ -65,9 +81,11 @@ export function historyRoutes(shop: Shop): Routes {
     const [to, before] = [query.get('to'), query.get('before')]
     const limit = Math.min(MOST_RECEIPTS, Number(query.get('limit')) || USUAL_RECEIPTS)
     const isOwn = ofShops(state, readShops(shop, principal))
-    const found = selected(query).filter(
-      (row) => isOwn(row) && (!to || row.at < to) && (!before || cursorOf(row) < before),
-    )
+    const found: ReceiptRow[] = []
+    for (const row of selected(query)) {
+      if (isOwn(row) && (!to || row.at < to) && (!before || cursorOf(row) < before)) found.push(row)
+      if (found.length > limit) break
+    }
     const page = found.slice(0, limit)
     const last = page.at(-1)
     const related = relatedTo(state, page)

@@ -4,7 +4,6 @@ import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import type { Connect, Plugin } from 'vite'
 import { manifest } from '../../shared/plugins/l10n_id/manifest.ts'
-import { readAhead } from '../../web/device/pieces.ts'
 import { shortCut } from '../../web/device/short-cuts.ts'
 import { fileMail, mailsOf } from '../mail.ts'
 import { type Answer, answer, Refused, refuse } from './call.ts'
@@ -99,9 +98,9 @@ function shutOut(server: ShopServer, name: string): void {
 
 function openServer(): ShopServer {
   const leaveOutDamaged = Boolean(process.env.LEAVE_OUT_DAMAGED)
+  const kept = keptState(JOURNAL)
   const server = createShopServer({
-    ...{ journal: fileJournal(JOURNAL), mail: fileMail(mailsOf(JOURNAL)), leaveOutDamaged },
-    kept: keptState(JOURNAL),
+    ...{ journal: fileJournal(JOURNAL), mail: fileMail(mailsOf(JOURNAL)), leaveOutDamaged, kept },
   })
   const { shop } = server
   // A test may have cleared the shop away by then.
@@ -112,8 +111,11 @@ function openServer(): ShopServer {
     if (shop.sinceKept === before) shop.keepState()
     before = shop.sinceKept
   }, QUIET_MS).unref()
-  // Before the first command needs the years that were kept.
-  if (shop.memory) readAhead(shop.memory.state).catch(shop.report)
+  const readAhead = async () => {
+    await kept.readAhead()
+    await shop.renewFigures?.()
+  }
+  readAhead().catch(shop.report)
   const writeTaxFiles = () => {
     try {
       exportYesterday(shop, `${JOURNAL}.tax`)

@@ -21,7 +21,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }))
 
 /** A shop server on the file, with its owner; `version` null keeps nothing beside the journal. */
-function start(version: string | null, days = 0) {
+function start(version: string | null, days = 0, leaveOutDamaged = false) {
   const said: unknown[] = []
   const now = () => Date.parse(NOON) + days * DAY
   const options = {
@@ -29,6 +29,7 @@ function start(version: string | null, days = 0) {
     mail: () => undefined,
     report: (text: unknown) => void said.push(text),
     now,
+    leaveOutDamaged,
   }
   const server = createShopServer({ ...options, ...(version && { kept: keptState(path, version) }) })
   const { shop } = server
@@ -71,7 +72,7 @@ test.each([0, 15])(
     const key = await trade()
     const [quick, whole] = [start('one', days), start(null, days)]
     expect(await quick.pull(key)).toEqual(await whole.pull(key))
-    expect(quick.shop.state).toEqual(whole.shop.state)
+    expect(JSON.parse(JSON.stringify(quick.shop.state))).toEqual(whole.shop.state)
     for (const part of ['catalogVersion', 'changes', 'photos', 'secrets'] as const) {
       expect(quick.shop[part]).toEqual(whole.shop[part])
     }
@@ -86,23 +87,20 @@ test.each([0, 15])(
   },
 )
 
-test('the journal counts: one put back from a copy, and another version of the program, make the shop anew', async () => {
+test('a shop goes on with what it held after a change of the program, and with less only where somebody says so', async () => {
   const key = await trade()
-  const lines = readFileSync(path, 'utf8').split('\n')
-  const read = (version: string) => start(version).shop.state.sales.length
+  const whole = readFileSync(path, 'utf8')
+  const read = (version: string, leaveOutDamaged = false) => start(version, 0, leaveOutDamaged).shop.state.sales.length
   expect([read('one'), read('two')]).toEqual([4, 4])
-  writeFileSync(path, `${lines.slice(0, -5).join('\n')}\n`)
-  expect(read('one')).toBeLessThan(4)
-  expect((await start('one').pull(key)).sales.length).toBeLessThan(4)
-})
+  // Half a line in the middle is nothing that the start still needs.
+  writeFileSync(path, whole.replace('"sale.complete"', '"sale.\0omplete"'))
+  expect(read('two')).toBe(4)
+  expect(() => start(null)).toThrow(/Line \d+ of .+ is of no use/)
 
-test('a damaged line loses nothing that the state beside the journal still holds', async () => {
-  const key = await trade()
-  writeFileSync(path, readFileSync(path, 'utf8').replace('"sale.complete"', '"sale.\0omplete"'))
-  const { said, shop, pull } = start('two')
-  expect(said.join()).toMatch(/Line \d+ of .+ is of no use/)
-  expect([shop.state.sales.length, (await pull(key)).items[0]?.price]).toEqual([4, 30_000])
-  expect(() => start(null)).toThrow('is of no use')
+  writeFileSync(path, `${whole.split('\n').slice(0, 5).join('\n')}\n`)
+  expect(() => read('one')).toThrow(/shop\.jsonl has lost lines: .+ npm start -- --leave-out-damaged/)
+  expect(read('one', true)).toBeLessThan(4)
+  expect((await start('one').pull(key)).sales.length).toBeLessThan(4)
 })
 
 test('a damaged copy of the state is put away, and the next start reads the journal', async () => {

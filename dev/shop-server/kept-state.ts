@@ -9,21 +9,22 @@ import {
   readSync,
   renameSync,
   rmSync,
-  statSync,
   writeFileSync,
   writeSync,
 } from 'node:fs'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import { type Change, changed, changeOf } from '../../shared/core/changes.ts'
+import { partsOf } from '../../shared/core/long-list.ts'
 import type { State } from '../../shared/state/model.ts'
-import { type Path, readPieces, writePieces } from '../../web/device/pieces.ts'
+import { type Path, readAhead, readPieces, writePieces } from '../../web/device/pieces.ts'
 import type { Mark } from './journal.ts'
+import { divided, type KeptRows, oldRows, type Recent } from './old-rows.ts'
 import type { JournalRow } from './records.ts'
 
 /**
- * The shop as it stood after a line of its journal, kept beside it: a start reads only what came since. The journal alone
- * counts. This copy may be deleted at any time, and is of no use to another version of the program.
+ * The shop as it stood after a line of its journal, kept beside it: a start reads only what came since, also after a change
+ * of the program. The journal alone counts: this copy may be deleted at any time, and is made anew from it.
  */
 
 /** What the rows of the journal made. */
@@ -38,28 +39,41 @@ export interface Memory {
   /** What tills hold of it: the first of the morning needn't wait until the years before were read. */
   held?: State
   past?: unknown
+  /** Another version of the program added that up. */
+  isOlder?: boolean
 }
 
 export interface KeptState {
-  /** Null where there is none, or where another version of the program kept it and that won't do. */
-  read(options?: { anyVersion?: boolean }): { memory: Memory; mark: Mark } | null
+  /** Null where there is none. */
+  read(): { memory: Memory; mark: Mark } | null
   write(memory: Memory, mark: Mark): void
+  /** The next start makes the shop from its journal. */
+  forget(): void
+  /** The same state, whose rows of long ago stand in files from now on. */
+  close(state: State, now: number): State
+  /** Reads in short steps what the first requests would have to wait for. */
+  readAhead(): Promise<void>
 }
 
 /** Where each piece stands in the file of pieces. */
 type Place = readonly [path: Path, at: number, length: number]
+type Lengths = Readonly<Record<string, number>>
 
 interface Index {
   program: string
   mark: Mark
+  /** The name of the file of pieces. */
+  pieces: string
   places: Place[]
   lengths: Lengths
+  old: KeptRows
 }
 
 /** A file with more of what is out of date than this is written anew. */
 const MOST_LEFTOVERS = 100_000_000
 
 const keyOf = (path: Path) => JSON.stringify(path)
+const endOf = (places: Iterable<Place>) => Math.max(0, ...Array.from(places, ([, at, length]) => at + length))
 
 /** Pieces of a list in their order, behind the names that lead there. */
 function inOrder([one]: Place, [other]: Place): number {
@@ -68,28 +82,29 @@ function inOrder([one]: Place, [other]: Place): number {
   return Number(one.at(-1)) - Number(other.at(-1)) || 0
 }
 
-type Lengths = Readonly<Record<string, number>>
+/** As it is stored: of the lists of years only what is new. */
+type Stored = Omit<Memory, 'state'> & { state: Partial<State>; recent: Recent }
+
+const listsIn = ({ state, recent, ...rest }: Stored) => Object.entries({ ...rest, ...state, ...recent })
 
 /** Lists grow in place on the server: what was written is remembered by lists of its own, as long as they were then. */
-function asWritten(memory: Memory, lengths: Lengths = {}): Memory {
-  const lists = (record: object) =>
+function asWritten(stored: Stored, lengths: Lengths = {}): Stored {
+  const lists = <T extends object>(record: T): T =>
     Object.fromEntries(
-      Object.entries(record).map(([name, value]) => [
-        name,
-        Array.isArray(value) ? value.slice(0, lengths[name]) : value,
-      ]),
-    )
-  return { ...lists(memory), state: lists(memory.state), ...(memory.held && { held: { ...memory.held } }) } as Memory
+      Object.entries(record).flatMap(([name, value]) => {
+        if (!Array.isArray(value)) return [[name, value]]
+        // What is new in a list of years stands in a list of its own.
+        return partsOf(value) ? [] : [[name, value.slice(0, lengths[name])]]
+      }),
+    ) as T
+  const { state, recent, held } = stored
+  return { ...lists(stored), state: lists(state), recent: lists(recent), ...(held && { held: { ...held } }) }
 }
 
-const lengthsOf = (memory: Memory): Lengths =>
-  Object.fromEntries(
-    Object.entries({ ...memory, ...memory.state }).flatMap(([name, value]) =>
-      Array.isArray(value) ? [[name, value.length]] : [],
-    ),
-  )
+const lengthsOf = (stored: Stored): Lengths =>
+  Object.fromEntries(listsIn(stored).flatMap(([name, value]) => (Array.isArray(value) ? [[name, value.length]] : [])))
 
-/** Other rules may make another shop of the same journal. */
+/** Tells whether figures and indexes were made by these rules. */
 export function programVersion(): string {
   const hash = createHash('sha256')
   for (const folder of ['shared', 'dev/shop-server']) {
@@ -100,75 +115,118 @@ export function programVersion(): string {
   return hash.digest('hex')
 }
 
+/** Writes a file that is there whole or not at all. */
+function replaceFile(path: string, text: string): void {
+  const file = openSync(`${path}.next`, 'w', 0o600)
+  writeFileSync(file, text)
+  fsyncSync(file)
+  closeSync(file)
+  renameSync(`${path}.next`, path)
+}
+
 /** `program` tells one version of the rules from another. */
 export function keptState(path: string, program: string = programVersion()): KeptState {
-  const [pieces, index] = [`${path}.state`, `${path}.state-index`]
+  const index = `${path}.state-index`
+  const forget = () => rmSync(index, { force: true })
+  const besides = (name: string) => join(dirname(path), name)
+  let pieces = ''
   let places = new Map<string, Place>()
+  let old = oldRows(path, program, forget)
   /** What the file holds: as it was written, or as it was read, with the lengths of its lists then. */
-  let written: { memory: Memory; lengths?: Lengths } | undefined
+  let written: { stored: Stored; lengths?: Lengths } | undefined
 
-  function load(anyVersion: boolean): { memory: Memory; mark: Mark } {
+  function load(): { memory: Memory; mark: Mark } {
     const known: Index = JSON.parse(readFileSync(index, 'utf8'))
-    if (known.program !== program && !anyVersion) throw new Error('It was kept by another version')
-    const file = openSync(pieces, 'r')
-    const end = Math.max(0, ...known.places.map(([, at, length]) => at + length))
-    if (fstatSync(file).size < end) throw new Error('It is not whole')
+    const { pieces: name = `${basename(path)}.state`, old: put } = known
+    const file = openSync(besides(name), 'r')
+    if (fstatSync(file).size < endOf(known.places)) throw new Error('It is not whole')
     // Each is read when somebody first asks for its list.
     const texts = known.places.toSorted(inOrder).map(([name, at, length]) => [name, `${at} ${length}`] as const)
-    const memory = readPieces(texts, (place) => {
+    const stored = readPieces(texts, (place) => {
       const [at = 0, length = 0] = place.split(' ').map(Number)
       const bytes = Buffer.allocUnsafe(length)
       readSync(file, bytes, 0, length, at)
       try {
         return JSON.parse(bytes.toString())
       } catch {
-        rmSync(index, { force: true })
-        throw new Error(`${pieces} is damaged. Nothing is lost: start again, and the shop is made from its journal`)
+        forget()
+        throw new Error(
+          `${besides(name)} is damaged. Nothing is lost: start again, and the shop is made from its journal`,
+        )
       }
-    })
+    }) as unknown as Stored
+    stored.recent ??= {}
+    old = oldRows(path, program, forget, put)
+    pieces = name
     places = new Map(known.places.map((place) => [keyOf(place[0]), place]))
-    written = { memory: memory as unknown as Memory, lengths: known.lengths }
-    return { memory: written.memory, mark: known.mark }
+    written = { stored, lengths: known.lengths }
+    const { recent, held, past, ...rest } = stored
+    // Figures that other rules added up are added up anew.
+    const isOlder = known.program !== program
+    const state = Object.assign(stored.state, old.lists(recent)) as State
+    const figures = { ...(held && !isOlder && { held }), past, isOlder }
+    return { memory: { ...rest, ...figures, state }, mark: known.mark }
   }
 
-  function write(memory: Memory, mark: Mark): void {
-    const held = [...places.values()].reduce((sum, [, , length]) => sum + length, 0)
-    const grown = written && statSync(pieces).size > 2 * held + MOST_LEFTOVERS
-    const known = written && !grown ? asWritten(written.memory, written.lengths) : undefined
-    // Lists that were not read yet are read from the file that was opened for them.
-    const target = known ? pieces : `${pieces}.next`
-    const file = openSync(target, known ? 'a' : 'w', 0o600)
-    if (!known) places = new Map()
-    let end = fstatSync(file).size
-    const next = asWritten(memory)
-    writePieces(
-      {
-        put(text, name) {
-          const bytes = Buffer.from(`${text}\n`)
-          for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at)
-          places.set(keyOf(name), [[...name], end, bytes.length])
-          end += bytes.length
+  function write({ isOlder, ...memory }: Memory, mark: Mark): void {
+    const held = Array.from(places.values()).reduce((sum, [, , length]) => sum + length, 0)
+    let end = endOf(places.values())
+    const isNew = !written || end > 2 * held + MOST_LEFTOVERS
+    // The former file is whole as long as the index names it.
+    const [usual, other] = [`${basename(path)}.state`, `${basename(path)}.state-2`]
+    const target = !isNew ? pieces : pieces === usual ? other : usual
+    const next = new Map(isNew ? [] : places)
+    if (isNew) end = 0
+    const file = openSync(besides(target), isNew ? 'w' : 'r+', 0o600)
+    const stored = asWritten({ ...memory, ...divided(memory.state) })
+    try {
+      writePieces(
+        {
+          put(text, name) {
+            const bytes = Buffer.from(`${text}\n`)
+            for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at, bytes.length - at, end + at)
+            next.set(keyOf(name), [[...name], end, bytes.length])
+            end += bytes.length
+          },
+          delete: (name) => void next.delete(keyOf(name)),
         },
-        delete: (name) => void places.delete(keyOf(name)),
-      },
-      next,
-      known,
-    )
-    fsyncSync(file)
-    closeSync(file)
-    const told: Index = { program, mark, places: [...places.values()], lengths: lengthsOf(next) }
-    writeFileSync(`${index}.next`, JSON.stringify(told), { mode: 0o600 })
-    // Between the two the index would name places in another file.
-    if (!known) rmSync(index, { force: true })
-    if (!known) renameSync(target, pieces)
-    renameSync(`${index}.next`, index)
-    written = { memory: next }
+        stored,
+        written && !isNew ? asWritten(written.stored, written.lengths) : undefined,
+      )
+      fsyncSync(file)
+    } finally {
+      closeSync(file)
+    }
+    const lengths = lengthsOf(stored)
+    const told: Index = {
+      program: isOlder ? '' : program,
+      mark,
+      pieces: target,
+      places: [...next.values()],
+      lengths,
+      old: old.known(memory.state),
+    }
+    replaceFile(index, JSON.stringify(told))
+    clearAway(told)
+    pieces = target
+    places = next
+    written = { stored }
+  }
+
+  /** Removes what no index names any more. */
+  function clearAway({ pieces: used, old: { folder } }: Index): void {
+    const own = basename(path)
+    for (const name of readdirSync(dirname(path))) {
+      const isOurs = name.startsWith(`${own}.state`) || name.startsWith(`${own}.old-`)
+      if (isOurs && ![used, folder, basename(index)].includes(name))
+        rmSync(besides(name), { recursive: true, force: true })
+    }
   }
 
   return {
-    read({ anyVersion = false } = {}) {
+    read() {
       try {
-        return load(anyVersion)
+        return load()
       } catch {
         return null
       }
@@ -178,10 +236,20 @@ export function keptState(path: string, program: string = programVersion()): Kep
         write(memory, mark)
       } catch (error) {
         // A full disk must not stop the shop for the sake of its next start.
-        rmSync(index, { force: true })
-        rmSync(pieces, { force: true })
-        written = undefined
         console.error('The state of the shop could not be kept beside its journal', error)
+      }
+    },
+    forget,
+    async readAhead() {
+      if (written) for (const lists of [written.stored.recent, written.stored.state]) await readAhead(lists)
+      await old.readAhead()
+    },
+    close(state, now) {
+      try {
+        return old.close(state, now)
+      } catch (error) {
+        console.error('Rows of long ago could not be put away', error)
+        return state
       }
     },
   }

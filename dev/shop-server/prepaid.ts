@@ -5,9 +5,8 @@ import { valueExpireCommand } from '../../shared/prepaid/expire.ts'
 import { cardLookup } from '../../shared/prepaid/lookup.ts'
 import { prepaidReport } from '../../shared/prepaid/report.ts'
 import { type PrepaidWindow, prepaidWindow } from '../../shared/prepaid/window.ts'
-import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { movesValue } from '../../shared/value/receipt-moves.ts'
+import { hasValue } from '../../shared/value/receipt-moves.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { type Call, type Routes, refuse } from './call.ts'
 import type { Reports } from './reports.ts'
@@ -27,8 +26,6 @@ export function recordExpired(shop: Shop): void {
     if (!(error instanceof EngineError && error.code === 'PREPAID_NOTHING_TO_EXPIRE')) shop.report(error)
   }
 }
-
-const hasValue = (row: ReceiptRow) => movesValue(row) || null
 
 /** What a device gets of prepaid value beside the last weeks: it is worked out anew only where value has moved. */
 export function createPrepaidView(shop: Shop) {

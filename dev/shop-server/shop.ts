@@ -78,7 +78,9 @@ export interface Shop {
   /** What was kept last. */
   memory?: Memory
   /** What tills hold now, to be kept as well. */
-  window?: () => Pick<Memory, 'held' | 'past'>
+  window?: () => Pick<Memory, 'held' | 'past' | 'isOlder'>
+  /** Adds those figures up again after a change of the program. */
+  renewFigures?: () => Promise<void>
   /** Keeps it again where more than so many rows came since. */
   keepState(most?: number): void
   /** A journal put back from a copy counts the same changes again: this tells them from those it lost. */
@@ -177,6 +179,13 @@ function take(shop: Shop, row: JournalRow, stateAfter: (command: ClientCommand) 
   if (row.kind === 'command' || row.kind === 'device' || row.kind === 'prefix') shop.changes += 1
 }
 
+/** Leaves the memory what happened months ago. */
+function putAway(shop: Shop, kept: KeptState | undefined): void {
+  const last = Date.parse(shop.state.audit.at(-1)?.at ?? '') || 0
+  const state = kept?.close(shop.state, Math.min(last, shop.now())) ?? shop.state
+  if (state !== shop.state) Object.assign(shop, { state, takeBack: () => undefined })
+}
+
 /** Writes a row down before anything else knows of it. */
 export function keep(shop: Shop, row: JournalRow, state?: State): void {
   try {
@@ -198,9 +207,15 @@ export function write(shop: Shop, entity: string, data: Command['data']): void {
 
 /** How people go on after a fault of the journal. */
 export const LEAVE_OUT = '--leave-out-damaged'
+const UNTOUCHED = 'The shop has not started, and nothing was changed.'
+
+/** Commands that a start after a crash may have to read again: seconds of work. */
+export const MOST_SINCE_KEPT = 1_000
+/** Lines after which a start that reads years puts away what is old. */
+const SOME_LINES = 20_000
 
 /** Makes the shop from its journal, or from a line of it on. It never starts with less than it held, unless somebody says so. */
-function readJournal(shop: Shop, leaveOutDamaged: boolean, from?: Mark): void {
+function readJournal(shop: Shop, { kept, leaveOutDamaged = false }: ShopOptions, from?: Mark): void {
   const { journal, report } = shop
   const left: number[] = []
   // What is refused halfway must leave nothing behind, where the shop goes on without it.
@@ -209,6 +224,7 @@ function readJournal(shop: Shop, leaveOutDamaged: boolean, from?: Mark): void {
   let line = from?.line ?? 0
   for (const row of (from && journal.after?.(from)) ?? journal.rows) {
     line += 1
+    if (line % SOME_LINES === 0) putAway(shop, kept)
     try {
       take(shop, row, (command) => applied(shop, command, apply))
     } catch (error) {
@@ -220,7 +236,7 @@ function readJournal(shop: Shop, leaveOutDamaged: boolean, from?: Mark): void {
         continue
       }
       throw new Error(
-        `${fault} The shop has not started, and nothing was changed. Put back a copy of this file; or go on without ` +
+        `${fault} ${UNTOUCHED} Put back a copy of this file; or go on without ` +
           `what is damaged: npm start -- ${LEAVE_OUT}`,
       )
     }
@@ -249,71 +265,64 @@ function remember(shop: Shop, memory: Memory): void {
   Object.assign(shop, { memory, state, changes, lastCommand, sinceKept: 0 })
 }
 
-/** Commands that a start after a crash may have to read again: seconds of work. */
-export const MOST_SINCE_KEPT = 1_000
-
 /** Makes the shop as it was: from the state kept beside its journal and what came since, or from the whole journal. */
-function makeShop(newShop: () => Shop, { kept, leaveOutDamaged = false }: ShopOptions): Shop {
-  const shop = newShop()
-  const goOn = (from: Shop, { memory, mark }: NonNullable<ReturnType<KeptState['read']>>) => {
-    remember(from, memory)
-    readJournal(from, false, mark)
-    return from
+function makeShop(shop: Shop, options: ShopOptions): void {
+  const { journal } = shop
+  const found = options.kept?.read()
+  const isWhole = found && journal.holds?.(found.mark)
+  if (found && !isWhole && !options.leaveOutDamaged) {
+    const lost = `${journal.name} has lost lines: this shop wrote ${found.mark.line} of them, and the last isn't there.`
+    throw new Error(
+      `${lost} ${UNTOUCHED} Put back the whole file; or go on with what this one holds: npm start -- ${LEAVE_OUT}`,
+    )
   }
-  const found = leaveOutDamaged ? null : kept?.read()
-  if (found && shop.journal.holds?.(found.mark)) return goOn(shop, found)
-  freezeCatalogue(shop, FIRST_CATALOGUE)
-  try {
-    readJournal(shop, leaveOutDamaged)
-    return shop
-  } catch (error) {
-    // What was accepted counts, also where this version of the program makes nothing of it any more.
-    const older = kept?.read({ anyVersion: true })
-    if (!older || !shop.journal.holds?.(older.mark)) throw error
-    shop.report(`${(error as Error).message}\nUntil then the shop goes on with all that it held.`)
-    return goOn(newShop(), older)
+  if (isWhole) remember(shop, found.memory)
+  else {
+    options.kept?.forget()
+    freezeCatalogue(shop, FIRST_CATALOGUE)
   }
+  readJournal(shop, options, isWhole ? found.mark : undefined)
 }
 
 export function openShop(options: ShopOptions): Shop {
   const { journal, mail, firstState = createState, now = Date.now, report = console.error, kept } = options
-  const newShop = (): Shop => {
-    const shop: Shop = {
-      ...{ journal, mail, now, report, id: '', state: firstState(), takeBack: () => undefined },
-      accepted: {
-        get: (id) => rowById(shop.state.audit, id)?.deviceId,
-        has: (id) => rowById(shop.state.audit, id) !== undefined,
-      },
-      rows: [],
-      refusals: new Map(),
-      catalogues: new Map(),
-      catalogVersion: FIRST_CATALOGUE,
-      devices: new Map(),
-      prefixes: new Map(),
-      secrets: new Map(),
-      passwords: new Map(),
-      addresses: new Map(),
-      twoFactors: new Map(),
-      policy: 'off',
-      invitations: new Map(),
-      lists: new Map(),
-      lastSeen: new Map(),
-      photos: new Map(),
-      historyDays: options.historyDays ?? HISTORY_DAYS,
-      changes: 0,
-      makers: new Map(),
-      lastCommand: '',
-      sinceKept: 0,
-      keepState: () => undefined,
-    }
-    return shop
+  const shop: Shop = {
+    ...{ journal, mail, now, report, id: '', state: firstState(), takeBack: () => undefined },
+    accepted: {
+      get: (id) => rowById(shop.state.audit, id)?.deviceId,
+      has: (id) => rowById(shop.state.audit, id) !== undefined,
+    },
+    rows: [],
+    refusals: new Map(),
+    catalogues: new Map(),
+    catalogVersion: FIRST_CATALOGUE,
+    devices: new Map(),
+    prefixes: new Map(),
+    secrets: new Map(),
+    passwords: new Map(),
+    addresses: new Map(),
+    twoFactors: new Map(),
+    policy: 'off',
+    invitations: new Map(),
+    lists: new Map(),
+    lastSeen: new Map(),
+    photos: new Map(),
+    historyDays: options.historyDays ?? HISTORY_DAYS,
+    changes: 0,
+    makers: new Map(),
+    lastCommand: '',
+    sinceKept: 0,
+    keepState: () => undefined,
   }
-  const shop = makeShop(newShop, options)
+  makeShop(shop, options)
   if (!shop.id) keep(shop, { kind: 'shop', id: randomUUID() })
   if (kept) {
     shop.keepState = (most = 0) => {
       if (shop.sinceKept <= most) return
       shop.takeBack()
+      // What is kept must never know of more than the journal does after a power cut.
+      journal.flush()
+      putAway(shop, kept)
       shop.memory = memoryOf(shop)
       if (journal.mark) kept.write(shop.memory, journal.mark())
       shop.sinceKept = 0

@@ -1,6 +1,7 @@
-import { assertMonth, monthEnded, nextMonth, shiftMonth } from '../../shared/plugins/l10n_id/months.ts'
+import { assertMonth, monthEnded, monthRange, nextMonth, shiftMonth } from '../../shared/plugins/l10n_id/months.ts'
 import { type Closure, type FiscalRecap, fiscalRecap, fiscalStore } from '../../shared/plugins/l10n_id/recap.ts'
 import { PLUGIN } from '../../shared/plugins/l10n_id/rules.ts'
+import { receiptsBetween } from '../../shared/reports/scope.ts'
 import { assertArchiveOpen } from '../../shared/sale/archive.ts'
 import { fiscalMonth, fiscalTimeZone } from '../../shared/sale/fiscal-month.ts'
 import type { Command } from '../../shared/state/command.ts'
@@ -36,12 +37,9 @@ const MONTHS_OFFERED = 14
 function hasOlderDue({ state, now }: Shop, storeId: string, month: string): boolean {
   const timeZone = fiscalTimeZone(state, storeId)
   const oldest = shiftMonth(fiscalMonth(new Date(now()).toISOString(), timeZone), 1 - MONTHS_OFFERED)
-  const isDue = (at: string) => {
-    const soldIn = fiscalMonth(at, timeZone)
-    return soldIn < month && soldIn >= oldest
-  }
-  return state.sales.some(
-    (sale) => sale.storeId === storeId && sale.lines?.some((line) => line.taxClass) === true && isDue(sale.at),
+  const { from } = monthRange(oldest, timeZone)
+  return receiptsBetween(state, from, monthRange(month, timeZone).from).some(
+    (sale) => sale.storeId === storeId && sale.lines?.some((line) => line.taxClass) === true,
   )
 }
 

@@ -107,10 +107,12 @@ export function taxFigures(shop: Shop, chain: ReturnType<typeof taxChain>) {
     const rejections = [...refusals.values()]
       .filter((row) => row.storeId === storeId)
       .map((row) => ({ ...row, accepted: accepted.has(row.commandId) }))
-    const highest = [...state.sales, ...rejections].reduce((most, row) => {
-      const { number, archived } = row as { number?: string; archived?: true }
-      return archived ? most : Math.max(most, Number(/-(\d{1,9})$/.exec(number ?? '')?.[1] ?? 0))
-    }, 0)
+    const most = (rows: readonly object[]) =>
+      rows.reduce<number>((found, row) => {
+        const { number, archived } = row as { number?: string; archived?: true }
+        return archived ? found : Math.max(found, Number(/-(\d{1,9})$/.exec(number ?? '')?.[1] ?? 0))
+      }, 0)
+    const highest = Math.max(most(state.sales), most(rejections))
     if (highest > state.sales.length + MOST_GAPS) refuse(422, 'FISCAL_EXPORT_RANGE', 'Too many numbers are missing')
     const inRange = (at: string) => {
       const { date } = localParts(at, timeZone)

@@ -1,8 +1,8 @@
 import { receivableMoves } from '../../shared/accounts/ledger.ts'
 import { accountCustomerId } from '../../shared/accounts/model.ts'
 import { dayWindow, shiftDay } from '../../shared/core/business-day.ts'
-import { inOrder, rowById, rowsWhere } from '../../shared/core/row-index.ts'
-import { localDay } from '../../shared/core/time.ts'
+import { inOrder, rowById, rowsBetween } from '../../shared/core/row-index.ts'
+import { DAY_MS, localDay } from '../../shared/core/time.ts'
 import { voidedSales } from '../../shared/reports/receipts.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { HELD_LISTS, type Held, rowsOf, WHOLE_LISTS } from '../../shared/state/lists.ts'
@@ -12,6 +12,7 @@ import { compedGoods, withMovement } from '../../shared/stock/past-stock.ts'
 import type { PastSlot } from '../../shared/stock/rows.ts'
 import { serialSummary } from '../../shared/stock/serials.ts'
 import { carryMove, valueMoves } from '../../shared/value/receipt-moves.ts'
+import { inSteps } from '../../web/device/steps.ts'
 import type { Shop } from './shop.ts'
 import { ofShops } from './views.ts'
 
@@ -26,21 +27,6 @@ export function windowStart(now: number, days: number): string {
 }
 
 // ---------- rows ----------
-
-/** Every day that a row may be of, by the member that holds its time: an index is kept by the reading itself. */
-const dayReadings = new Map<string, (row: OpaqueRow) => string>()
-
-function dayOf(member: string): (row: OpaqueRow) => string {
-  const known = dayReadings.get(member) ?? ((row: OpaqueRow) => String(row[member] ?? '').slice(0, 10))
-  dayReadings.set(member, known)
-  return known
-}
-
-/** Rows whose time lies between two instants, the last one not included. */
-export function between(rows: readonly OpaqueRow[], member: string, from: string, to = '~'): OpaqueRow[] {
-  const found = rowsWhere(rows, dayOf(member), (day) => day >= from.slice(0, 10) && day <= to)
-  return found.filter((row) => String(row[member]) >= from && String(row[member]) < to)
-}
 
 interface Window {
   start: (days: number) => string
@@ -58,7 +44,7 @@ function heldRows(rows: readonly OpaqueRow[], held: Held<OpaqueRow>, window: Win
     !never?.(row) && (timeOf(row) >= from || (longer?.(row) && timeOf(row) >= receiptsFrom) || open?.(row) === true)
   if (open || typeof since !== 'string') return rows.filter(isHeld)
   const first = longer && receiptsFrom < from ? receiptsFrom : from
-  const recent = between(rows, since, first).filter(isHeld)
+  const recent = rowsBetween(rows, since, first).filter(isHeld)
   const older = [
     ...window.tickets.flatMap((id) => rowsOf(rows, held.tickets, id)),
     ...window.shifts.flatMap((id) => rowsOf(rows, held.shifts, id)),
@@ -91,6 +77,21 @@ const noReceipts = (): PastReceipts => ({
   ...{ count: 0, accountCarry: {}, valueCarry: {}, prepaidCarry: {}, ingredients: {}, units: {}, receiptNumbers: {} },
 })
 
+/** What receipts moved on accounts and lots, or with a sign what they no longer do. */
+function addMoney(past: PastReceipts, state: State, sales: ReceiptRow[], sign = 1): void {
+  for (const { id, amount = 0, units } of sales.flatMap((row) => valueMoves(state, row))) {
+    const move = { amount: sign * amount, ...(units !== undefined && { units: sign * units }) }
+    past.prepaidCarry[id] = carryMove(past.prepaidCarry[id], move)
+  }
+  const books = { accountPayments: [], valueReceipts: [], valueEntries: [] }
+  for (const move of receivableMoves({ ...state, ...books, sales })) {
+    const amount = sign * move.amount
+    const customerId = accountCustomerId(move.accountId)
+    if (customerId) past.accountCarry[customerId] = (past.accountCarry[customerId] ?? 0) + amount
+    else past.valueCarry[move.accountId] = { receivable: (past.valueCarry[move.accountId]?.receivable ?? 0) + amount }
+  }
+}
+
 function addReceipts(past: PastReceipts, state: State, sales: ReceiptRow[]): void {
   if (!sales.length) return
   past.count += sales.length
@@ -99,21 +100,15 @@ function addReceipts(past: PastReceipts, state: State, sales: ReceiptRow[]): voi
       if (line.unitId) addTo(past.units, line.itemId, line.unitId)
       for (const part of line.stockComponents ?? []) addTo(past.ingredients, part.itemId, part.variantId)
     }
-    for (const move of valueMoves(state, row)) past.prepaidCarry[move.id] = carryMove(past.prepaidCarry[move.id], move)
     const [prefix = '', rank] = row.type === 'SALE' && !row.archived ? (row.number?.split('-') ?? []) : []
     if (rank) past.receiptNumbers[prefix] = Math.max(past.receiptNumbers[prefix] ?? 0, Number(rank))
   }
-  const books = { accountPayments: [], valueReceipts: [], valueEntries: [] }
-  for (const { accountId, amount } of receivableMoves({ ...state, ...books, sales })) {
-    const customerId = accountCustomerId(accountId)
-    if (customerId) past.accountCarry[customerId] = (past.accountCarry[customerId] ?? 0) + amount
-    else past.valueCarry[accountId] = { receivable: (past.valueCarry[accountId]?.receivable ?? 0) + amount }
-  }
+  addMoney(past, state, sales)
 }
 
 /** What was sold before the receipts of a till begin, while it still holds the movements. */
 function goodsWithoutReceipt(state: State, from: string, to: string): Pick<HistoryWindow, 'voided' | 'comped'> {
-  const sales = between(state.sales as unknown as OpaqueRow[], 'at', from, to) as unknown as ReceiptRow[]
+  const sales = rowsBetween(state.sales, 'at', from, to)
   const voided = voidedSales(state)
   const comped = sales.map((sale) => [sale.id, compedGoods(sale)] as const).filter(([, goods]) => goods.length)
   const { voided: before = [], comped: given = {} } = state.history ?? {}
@@ -136,6 +131,7 @@ interface Past {
   from: { sales: string; stockMovements: string }
   read: { sales: number; stockMovements: number; paymentCorrections: number; saleCustomers: number }
 }
+const SPAN = 7 * DAY_MS
 type KeptPast = Omit<Past, 'stock'> & { stock: Array<[string, PastSlot[]]> }
 
 const nothingPast = (): Past => ({
@@ -145,50 +141,103 @@ const nothingPast = (): Past => ({
   read: { sales: 0, stockMovements: 0, paymentCorrections: 0, saleCustomers: 0 },
 })
 
-type WindowShop = Pick<Shop, 'state' | 'historyDays' | 'now'> & Partial<Pick<Shop, 'changes' | 'memory' | 'window'>>
+/** Instants up to which rows are read, a week after the other: years of them never stand in memory. */
+function* spansTo(end: string, from: string): Generator<string> {
+  for (let next = Date.parse(from) + SPAN; next < Date.parse(end); next += SPAN) yield new Date(next).toISOString()
+  yield end
+}
+
+type WindowShop = Pick<Shop, 'state' | 'historyDays' | 'now'> &
+  Partial<Pick<Shop, 'changes' | 'memory' | 'window' | 'renewFigures'>>
 
 export function createWindow(shop: WindowShop) {
   let { memory } = shop
-  const keptPast = memory?.held && (memory.past as KeptPast)
-  let past: Past = keptPast ? { ...keptPast, stock: new Map(keptPast.stock) } : nothingPast()
+  const kept = memory?.past as KeptPast | undefined
+  let isOlder = memory?.isOlder === true
+  let past: Past = kept
+    ? { ...kept, receipts: { ...noReceipts(), ...kept.receipts }, stock: new Map(kept.stock) }
+    : nothingPast()
 
   /** What tills held when the state was kept, as long as nothing has changed since. */
   const heldThen = (): State | undefined => (shop.changes === memory?.changes ? memory?.held : undefined)
 
   /** Rows that are older than a till's now and were not when this was asked last, or that came late. */
-  function leaving<Name extends 'sales' | 'stockMovements'>(name: Name, from: string): State[Name] {
-    const kept = heldThen()
-    const rows = (kept ?? shop.state)[name] as unknown as OpaqueRow[]
-    const before = past.from[name]
-    const late = kept ? [] : rows.slice(past.read[name]).filter((row) => String(row.at) < before)
-    const left = [...late, ...(from > before ? between(rows, 'at', before, from) : [])]
-    past.from[name] = from
-    if (!kept) past.read[name] = rows.length
+  function leaving<Name extends 'sales' | 'stockMovements'>(figures: Past, name: Name, from: string): State[Name] {
+    const then = figures === past ? heldThen() : undefined
+    const rows = (then ?? shop.state)[name] as unknown as OpaqueRow[]
+    const before = figures.from[name]
+    const late = then ? [] : rows.slice(figures.read[name]).filter((row) => String(row.at) < before)
+    const left = [...late, ...(from > before ? rowsBetween(rows, 'at', before, from) : [])]
+    figures.from[name] = from
+    if (!then) figures.read[name] = rows.length
     return left as unknown as State[Name]
   }
 
-  /** A receipt may be put right after its figures were added up. */
-  function changedSince(name: 'paymentCorrections' | 'saleCustomers'): boolean {
-    if (heldThen()) return false
-    const rows = shop.state[name] ?? []
-    const added = rows.slice(past.read[name])
-    past.read[name] = rows.length
-    return added.some(({ saleId }) => (rowById(shop.state.sales, saleId)?.at ?? '~') < past.from.sales)
+  /** Adds up what left the tills until these instants, a few weeks at a time. */
+  function* added(figures: Past, state: State, ends: Past['from']): Generator<void> {
+    for (const end of spansTo(ends.sales, figures.from.sales || (state.sales[0]?.at ?? ''))) {
+      addReceipts(figures.receipts, state, leaving(figures, 'sales', end))
+      yield
+    }
+    for (const end of spansTo(
+      ends.stockMovements,
+      figures.from.stockMovements || (state.stockMovements[0]?.at ?? ''),
+    )) {
+      for (const row of leaving(figures, 'stockMovements', end)) {
+        figures.stock.set(row.itemId, withMovement(state, figures.stock.get(row.itemId) ?? [], row))
+      }
+      yield
+    }
   }
 
-  function pastUntil(from: string, stockFrom: string): Past {
-    const state = heldThen() ?? shop.state
-    const corrected = [changedSince('paymentCorrections'), changedSince('saleCustomers')].includes(true)
-    if (corrected) {
-      past = nothingPast()
-      changedSince('paymentCorrections')
-      changedSince('saleCustomers')
+  const corrections = ({ paymentCorrections = [], saleCustomers = [] }: State) => ({
+    paymentCorrections,
+    saleCustomers,
+  })
+
+  /** A receipt may be put right after its money was added up. */
+  function correct(): void {
+    const { state } = shop
+    const { read, from, receipts } = past
+    const now = corrections(state)
+    const before = {
+      paymentCorrections: now.paymentCorrections.slice(0, read.paymentCorrections),
+      saleCustomers: now.saleCustomers.slice(0, read.saleCustomers),
     }
-    addReceipts(past.receipts, state, leaving('sales', from))
-    for (const row of leaving('stockMovements', stockFrom)) {
-      past.stock.set(row.itemId, withMovement(state, past.stock.get(row.itemId) ?? [], row))
+    const later = [
+      ...now.paymentCorrections.slice(read.paymentCorrections),
+      ...now.saleCustomers.slice(read.saleCustomers),
+    ]
+    const ids = new Set(later.map(({ saleId }) => saleId))
+    const sales = [...ids].flatMap((id) => rowById(state.sales, id) ?? []).filter(({ at }) => at < from.sales)
+    if (sales.length) {
+      addMoney(receipts, { ...state, ...before }, sales, -1)
+      addMoney(receipts, state, sales)
     }
+    read.paymentCorrections = now.paymentCorrections.length
+    read.saleCustomers = now.saleCustomers.length
+  }
+
+  function pastUntil(sales: string, stockMovements: string): Past {
+    const then = heldThen()
+    if (!then) correct()
+    for (const _step of added(past, then ?? shop.state, { sales, stockMovements }));
     return past
+  }
+
+  /** Those that another version of the program added up serve until this one has done so. */
+  async function renewFigures(): Promise<void> {
+    if (!isOlder) return
+    const due = inSteps()
+    const next = nothingPast()
+    const { paymentCorrections, saleCustomers } = corrections(shop.state)
+    next.read.paymentCorrections = paymentCorrections.length
+    next.read.saleCustomers = saleCustomers.length
+    // What is put right meanwhile counts afterwards.
+    const lists = { paymentCorrections: [...paymentCorrections], saleCustomers: [...saleCustomers] }
+    for (const _step of added(next, { ...shop.state, ...lists }, past.from)) await due()
+    past = next
+    isOlder = false
   }
 
   /** The state as tills hold it, with the receipts of some shops only where the reader may see no others. */
@@ -233,6 +282,7 @@ export function createWindow(shop: WindowShop) {
     return recent
   }
 
-  shop.window = () => ({ held: held(), past: { ...past, stock: [...past.stock] } satisfies KeptPast })
+  shop.renewFigures = renewFigures
+  shop.window = () => ({ held: held(), past: { ...past, stock: [...past.stock] } satisfies KeptPast, isOlder })
   return held
 }

@@ -55,10 +55,10 @@ export function saleAccountParts(sale: { customerId: string | null; payments?: P
 const NONE: readonly string[] = []
 /** Whether payments charge an account. Few do. */
 const charges = ({ type, overdraft }: PaymentRow) => type === 'account' || overdraft !== undefined
-const charged = (row: ReceiptRow) => row.payments?.some(charges) || null
+export const charged = (row: ReceiptRow) => row.payments?.some(charges) || null
 const chargedAfterwards = (row: PaymentCorrection) => row.to.some(charges) || null
 /** The accounts that a stored receipt names, before anything was put right. */
-const chargedAccounts = (row: ReceiptRow) => (charged(row) ? [...saleAccountParts(row).keys()] : NONE)
+export const chargedAccounts = (row: ReceiptRow) => (charged(row) ? [...saleAccountParts(row).keys()] : NONE)
 
 type Settled = Pick<AccountSettlement, 'customerId'> & { accountId?: string | null }
 const settledAccount = ({ accountId, customerId }: Settled) =>

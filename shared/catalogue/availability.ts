@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { editRow } from '../core/row-index.ts'
+import { editRow, rowsBetween } from '../core/row-index.ts'
 import { allowKeys, assertId, findById, type PlainObject, roundQuantity } from '../core/validate.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import { refundedSoFar } from '../sale/refund-status.ts'
@@ -125,8 +125,8 @@ export function resumeItem(state: State, command: Command): void {
 function soldSince(state: State, row: AvailabilityRow, day: string, since: string): number {
   const inDay = withinBusinessDay(state, row.storeId, day)
   let sold = 0
-  for (const sale of state.sales) {
-    if (sale.type !== 'SALE' || sale.storeId !== row.storeId || sale.at < since || !inDay(sale.at)) continue
+  for (const sale of rowsBetween(state.sales, 'at', since)) {
+    if (sale.type !== 'SALE' || sale.storeId !== row.storeId || !inDay(sale.at)) continue
     const voided = refundedSoFar(state, sale.id).some((refund) => refund.void && inDay(refund.at))
     if (!voided) sold += countedIn(row, receiptUnits(sale.lines))
   }

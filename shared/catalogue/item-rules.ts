@@ -1,6 +1,8 @@
 import { fail } from '../core/errors.ts'
 import { clone, sameJson } from '../core/json.ts'
+import { firstNaming } from '../core/row-index.ts'
 import { findById, hasOwn, isPlainObject } from '../core/validate.ts'
+import { ingredientsIn, ofVariant } from '../sale/named-in.ts'
 import { hasStock, type Item, type StockMap } from '../schemas/items.ts'
 import { assertPlainMenu } from '../schemas/menus.ts'
 import type { FinalizeOptions } from '../state/finalize.ts'
@@ -29,11 +31,7 @@ function assertRecipe(item: Item, { existing, context, id }: FinalizeOptions<Ite
 function servedAsIngredient(state: State, itemId: string, variantId: string): boolean {
   const older = state.history?.ingredients ?? {}
   if (hasOwn(older, itemId) && older[itemId]?.includes(variantId)) return true
-  return state.sales.some((sale) =>
-    sale.lines.some((line) =>
-      line.stockComponents?.some((part) => part.itemId === itemId && part.variantId === variantId),
-    ),
-  )
+  return firstNaming(state.sales, ingredientsIn, ofVariant(itemId, variantId)) !== undefined
 }
 
 /** A request moves no stock: it is over once its goods came, though nothing makes it final. */

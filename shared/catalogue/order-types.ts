@@ -1,8 +1,10 @@
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { percentOf, sum } from '../core/money.ts'
+import { firstNaming } from '../core/row-index.ts'
 import { assertId, assertString, findById } from '../core/validate.ts'
 import { heldPart } from '../sale/held-parts.ts'
+import { platformNumber, platformNumberIn } from '../sale/named-in.ts'
 import type { FrozenOrderType, PaymentRow, PricedBasket, SalePayload } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import { DEFAULT_ORDER_TYPE_IDS, type OrderType, orderTypeList } from '../schemas/order-types.ts'
@@ -146,14 +148,9 @@ function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[], 
 
 /** The same platform number twice is a double entry, also when it was typed in another case. */
 function assertFreshRef(state: State, sale: PricedBasket): void {
-  const normal = (number: string | undefined) => number?.trim().toUpperCase()
-  const number = normal(sale.externalRef)
+  const number = platformNumber(sale.externalRef ?? '')
   if (!number) return
-  const taken = state.sales.some(
-    (row) =>
-      row.type === 'SALE' && row.storeId === sale.storeId && row.externalRef && normal(row.externalRef) === number,
-  )
-  if (taken) {
+  if (firstNaming(state.sales, platformNumberIn, number, ({ storeId }) => storeId === sale.storeId)) {
     fail('EXTERNAL_REF_TAKEN', `data.externalRef: order number ${sale.externalRef} is already on a sale of this store`)
   }
 }

@@ -1,4 +1,5 @@
-import { rowById } from '../core/row-index.ts'
+import { shiftDay } from '../core/business-day.ts'
+import { rowById, rowsBetween } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { AuditRow, AvailabilityRow, PortionCount, State } from '../state/model.ts'
@@ -54,7 +55,9 @@ export function stockoutSummary(state: State, storeId: string, day: string): Sto
   })
   const isSaleOfDay = (row: State['sales'][number]): row is SaleRow =>
     row.type === 'SALE' && row.storeId === storeId && inDay(row.at)
-  const sales = out.length ? state.sales.filter(isSaleOfDay) : []
+  // Wherever its business day begins.
+  const near = [shiftDay(day, -1), shiftDay(day, 3)] as const
+  const sales = out.length ? rowsBetween(state.sales, 'at', ...near).filter(isSaleOfDay) : []
   const soldOut = out.map(({ row, portions }) => ({
     ...named(state, row.itemId, row.variantId),
     initial: portions.initial,
@@ -62,8 +65,9 @@ export function stockoutSummary(state: State, storeId: string, day: string): Sto
     at: soldOutAt(row, portions, sales),
   }))
 
+  const audit = rowsBetween(state.audit, 'at', ...near)
   const noted = (type: string) =>
-    state.audit.filter((row) => row.type === type && row.data?.storeId === storeId && inDay(row.at))
+    audit.filter((row) => row.type === type && row.data?.storeId === storeId && inDay(row.at))
   const described = ({ data = {}, at }: AuditRow) => ({
     ...named(state, data.itemId as string, data.variantId as string | null),
     at,

@@ -1,4 +1,5 @@
 import { clone } from './json.ts'
+import { longList, type Places, partsOf, type Reading } from './long-list.ts'
 
 /** Finding rows by what is read of them, in a list of years, without reading the list each time. */
 
@@ -12,8 +13,6 @@ interface Index {
 
 type Rows = readonly object[]
 type MemberOf<T> = T extends object ? keyof T & string : never
-/** One member of a row, or what a function makes of it; the function is a constant, since the index is kept by it. */
-type Reading = string | ((row: never) => unknown)
 /** What a row names, each once. */
 export type Names<T> = (row: T) => readonly string[]
 
@@ -52,11 +51,24 @@ function indexOf(rows: Rows, reading: Reading): Index {
   return index
 }
 
+/** Where rows with a value stand: each of them still has to be looked at. */
+function placesOf(rows: Rows, reading: Reading, value: unknown): Places {
+  const parts = partsOf(rows)
+  if (!parts) return indexOf(rows, reading).places.get(value) ?? []
+  const { past, recent } = parts
+  return [...past.find(reading, value), ...placesOf(recent, reading, value).map((place) => past.length + place)]
+}
+
 /** Places that a copy has ready, so that the stock movements of a long receipt do not move the whole list again. */
 const ROOM = 64
 
 /** A copy of a list that only grows: it goes on with what is known of the original. */
 export function copyRows<T extends object>(rows: readonly T[]): T[] {
+  const parts = partsOf(rows)
+  if (parts) {
+    const recent = copyRows(parts.recent as T[])
+    return longList(parts.past, () => recent)
+  }
   const copy = rows.concat(rows.slice(0, ROOM))
   copy.length = rows.length
   const readings = indexes.get(rows)
@@ -66,7 +78,9 @@ export function copyRows<T extends object>(rows: readonly T[]): T[] {
 
 /** Takes back what was added to a list since it had so many rows; what it is found by stays as it was. */
 export function shrinkRows(rows: object[], length: number): void {
-  if (rows.length <= length) return
+  const parts = partsOf(rows)
+  if (parts) shrinkRows(parts.recent, length - parts.past.length)
+  if (parts || rows.length <= length) return
   rows.length = length
   const readings = indexes.get(rows) ?? new Map<Reading, Index>()
   for (const [reading, index] of readings) {
@@ -83,6 +97,13 @@ export function editRow<T extends object>(rows: Array<Readonly<T>>, row: Readonl
 
 /** Puts a row in the place of another with the same id, and notes what it is found by. */
 export function replaceRow<T extends { id: string }>(rows: T[], row: T, next: T): void {
+  const parts = partsOf(rows)
+  if (parts) {
+    const place = placeOf(rows, row.id)
+    if (place === undefined || place >= parts.past.length) replaceRow(parts.recent as T[], row, next)
+    else rows[place] = next
+    return
+  }
   const place = indexOf(rows, 'id')
     .places.get(row.id)
     ?.find((other) => rows[other] === row)
@@ -99,44 +120,83 @@ export function replaceRow<T extends { id: string }>(rows: T[], row: T, next: T)
 }
 
 /** The rows whose member holds a value, in their order. It pays on lists whose rows stay as they were written. */
-export function rowsWith<T extends object>(rows: readonly T[] | undefined, member: MemberOf<T>, value: string): T[] {
+export function rowsWith<T extends object>(
+  rows: readonly T[] | undefined,
+  member: MemberOf<T>,
+  value: string | true,
+): T[] {
   if (!rows) return []
   const found: T[] = []
-  for (const place of indexOf(rows, member).places.get(value) ?? []) {
+  for (const place of placesOf(rows, member, value)) {
     const row = rows[place]
     if (row && row[member as keyof T] === value) found.push(row)
   }
   return found
 }
 
+/** Those of them that are no older than an instant, by the member that holds their time. */
+export function rowsWithSince<T extends object>(
+  rows: readonly T[] | undefined,
+  member: MemberOf<T>,
+  value: string,
+  [time, from]: readonly [member: MemberOf<T>, from: string],
+): T[] {
+  const isWanted = (row: T) => row[member as keyof T] === value && String(row[time as keyof T]) >= from
+  const parts = rows && partsOf(rows)
+  if (!parts) return rowsWith(rows, member, value).filter(isWanted)
+  const { past, recent } = parts
+  const near = new Set(past.between(time, from.slice(0, 10), '~'))
+  const before = near.size ? past.find(member, value).filter((place) => near.has(place)) : []
+  const found = before.map((place) => past.at(place) as T).filter(isWanted)
+  return found.concat(rowsWithSince(recent as T[], member, value, [time, from]))
+}
+
 /** The same rows, the newest first, for whoever needs the last few of years. */
 export function* newestWith<T extends object>(rows: readonly T[], member: MemberOf<T>, value: string): Generator<T> {
-  const places = indexOf(rows, member).places.get(value) ?? []
+  const places = placesOf(rows, member, value)
   for (let at = places.length - 1; at >= 0; at--) {
     const row = rows[places[at] as number]
     if (row && row[member as keyof T] === value) yield row
   }
 }
 
+/** The first row that names a value, of years of them that do. */
+export function firstNaming<T extends object>(
+  rows: readonly T[] | undefined,
+  names: Names<T>,
+  value: string,
+  accepts: (row: T) => boolean = () => true,
+): T | undefined {
+  if (!rows) return undefined
+  for (const place of placesOf(rows, names as Reading, value)) {
+    const row = rows[place]
+    if (row && names(row).includes(value) && accepts(row)) return row
+  }
+  return undefined
+}
+
 /** The rows that name a value among others, in their order. */
 export function rowsNaming<T extends object>(rows: readonly T[] | undefined, names: Names<T>, value: string): T[] {
   if (!rows) return []
-  const found = (indexOf(rows, names as Reading).places.get(value) ?? []).map((place) => rows[place])
+  const found = placesOf(rows, names as Reading, value).map((place) => rows[place])
   return found.filter((row): row is T => row !== undefined && names(row).includes(value))
 }
+
+const placeOf = (rows: ReadonlyArray<{ id: string }>, id: string): number | undefined =>
+  placesOf(rows, 'id', id).find((place) => rows[place]?.id === id)
 
 /** `findById` for long lists, and for those that a screen asks hundreds of times in one render. */
 export function rowById<T extends { id: string }>(rows: readonly T[] | undefined, id: unknown): T | undefined {
   if (!rows || typeof id !== 'string') return undefined
-  const places = indexOf(rows, 'id').places.get(id)
-  const place = places?.find((other) => rows[other]?.id === id)
+  const place = placeOf(rows, id)
   return place === undefined ? undefined : rows[place]
 }
 
 /** Some rows of a list in the order in which they stand there, each once. */
 export function inOrder<T extends { id: string }>(rows: readonly T[], found: Iterable<T>): T[] {
-  const { places } = indexOf(rows, 'id')
-  return [...new Set(found)].sort((one, other) => (places.get(one.id)?.[0] ?? 0) - (places.get(other.id)?.[0] ?? 0))
+  const each = new Map(Array.from(found, (row) => [row.id, row]))
+  const placed = [...each.values()].map((row) => [placeOf(rows, row.id) ?? 0, row] as const)
+  return placed.sort(([one], [other]) => one - other).map(([, row]) => row)
 }
 
 /** The rows of which a reading gives one of the values asked for, in their order. */
@@ -147,9 +207,47 @@ export function rowsWhere<T extends object, Value>(
 ): T[] {
   if (!rows) return []
   const found: number[] = []
+  const parts = partsOf(rows)
+  if (parts) {
+    const { past, recent } = parts
+    for (const [value, places] of past.values(reading as Reading)) {
+      if (accepts(value as Value)) for (const place of places) found.push(place)
+    }
+    const before = found.sort((one, other) => one - other).map((place) => past.at(place) as T)
+    return before.concat(rowsWhere(recent as T[], reading, accepts))
+  }
   for (const [value, places] of indexOf(rows, reading as Reading).places) {
     if (!accepts(value as Value)) continue
     for (const place of places) if (valueAt(rows, place, reading as Reading) === value) found.push(place)
   }
   return found.sort((one, other) => one - other).map((place) => rows[place] as T)
+}
+
+/** Every day that a row may be of, by the member that holds its time. */
+const dayReadings = new Map<string, (row: object) => string>()
+
+function dayOf(member: string): (row: object) => string {
+  const known =
+    dayReadings.get(member) ?? ((row) => String((row as Record<string, unknown>)[member] ?? '').slice(0, 10))
+  dayReadings.set(member, known)
+  return known
+}
+
+/** Rows whose time lies between two instants, the last one not included. */
+export function rowsBetween<T extends object>(
+  rows: readonly T[] | undefined,
+  member: MemberOf<T>,
+  from: string,
+  to = '~',
+): T[] {
+  if (!rows) return []
+  const parts = partsOf(rows)
+  const [first, last] = [from.slice(0, 10), to.slice(0, 10)]
+  const near = parts
+    ? [
+        ...parts.past.between(member, first, last).map((place) => parts.past.at(place) as T),
+        ...rowsBetween(parts.recent as T[], member, from, to),
+      ]
+    : rowsWhere(rows, dayOf(member), (day) => day >= first && day <= last)
+  return near.filter((row) => String(row[member]) >= from && String(row[member]) < to)
 }

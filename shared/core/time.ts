@@ -15,6 +15,10 @@ export function instantAt(at: string): number {
   return Date.UTC(year, pair(at, 5) - 1, pair(at, 8), pair(at, 11), pair(at, 14), pair(at, 17), milliseconds)
 }
 
+/** The day before an instant: rows are found by the text of their time, which some write with their own zone's clock. */
+export const dayBefore = (instant: number): string =>
+  Number.isFinite(instant) ? new Date(instant - 24 * HOUR).toISOString() : ''
+
 /** Indonesia never changes its clocks. Where the offset is known, a day costs a hundredth of what a formatter takes. */
 const FIXED_OFFSETS = new Map([
   ['Asia/Jakarta', 7 * HOUR],

@@ -1,5 +1,5 @@
 import { sum } from '../core/money.ts'
-import { rowsWith } from '../core/row-index.ts'
+import { rowsBetween, rowsWith } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { effectivePayments } from '../sale/records.ts'
@@ -74,12 +74,10 @@ export function prepaidDigest(
   state: State,
   { storeId, start, end }: { storeId: string; start: number; end: number },
 ): PrepaidOfDay | null {
-  const inDay = ({ at, storeId: shop }: ReceiptRow) =>
-    shop === storeId && Date.parse(at) >= start && Date.parse(at) < end
+  const [from, to] = [start, end].map((instant) => new Date(instant).toISOString())
   let [sold, used] = [0, 0]
-  for (const row of state.sales) {
-    if (!row.valueTotal && !row.payments?.some(({ type }) => type === 'prepaid')) continue
-    if (!inDay(row)) continue
+  for (const row of rowsBetween(state.sales, 'at', from ?? '', to)) {
+    if (row.storeId !== storeId || !(row.valueTotal || row.payments?.some(({ type }) => type === 'prepaid'))) continue
     const sign = row.type === 'SALE' ? 1 : -1
     sold += sign * (row.valueTotal ?? 0)
     const spent = effectivePayments(state, row).filter(({ type, newLot }) => type === 'prepaid' && !newLot)

@@ -1,7 +1,8 @@
-import { rowsWith } from '../core/row-index.ts'
+import { rowsWhere, rowsWith } from '../core/row-index.ts'
 import { effectivePayments } from '../sale/records.ts'
 import type { State } from '../state/model.ts'
 import { lotKind, type PrepaidKind, prepaidLots } from '../value/lots.ts'
+import { hasValue } from '../value/receipt-moves.ts'
 import type { PrepaidAdjustment, PrepaidExpiry, PrepaidLot } from '../value/rows.ts'
 
 /** Everything that ever happened to prepaid value, one row each. */
@@ -33,7 +34,7 @@ const issued = (lot: PrepaidLot): Move => ({
 const minus = (units: number | undefined) => (units === undefined ? null : -units)
 
 function receiptMoves(state: State): Move[] {
-  return state.sales.flatMap((row): Move[] => {
+  return rowsWhere(state.sales, hasValue, Boolean).flatMap((row): Move[] => {
     const { id: ref, at, storeId, customerId } = row
     const shared = { storeId, at, ref }
     const isSale = row.type === 'SALE'

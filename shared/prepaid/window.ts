@@ -29,7 +29,7 @@ const CHANGES: readonly string[] = ['PREPAID_ADJUST', 'PREPAID_EXPIRE']
 const RADIX = 36
 
 const opensLot = ({ type }: ValueReceipt) => OPENS.includes(type) || type === 'DEPOSIT_REFUND' || null
-const leavesCredit = (row: ReceiptRow) =>
+export const leavesCredit = (row: ReceiptRow) =>
   (row.type === 'REFUND' && row.payments?.some(({ newLot }) => newLot !== undefined)) || null
 
 const hasPrepaid = (state: State): boolean =>

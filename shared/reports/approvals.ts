@@ -35,7 +35,7 @@ export interface ApprovalSummary {
 
 type Approved = AuditRow & Required<Pick<AuditRow, 'approval'>>
 /** The day in UTC of what needed an approval; a time written in another way is looked at whatever the days. */
-const approvalDay = ({ approval, at }: AuditRow) => (approval ? (at.endsWith('Z') ? at.slice(0, 10) : '') : null)
+export const approvalDay = ({ approval, at }: AuditRow) => (approval ? (at.endsWith('Z') ? at.slice(0, 10) : '') : null)
 
 /** The shift of the till at that time; where members share a till and have shifts of their own, the actor's. */
 function shiftAt(state: State, { deviceId, actor, at }: AuditRow): Shift | undefined {

@@ -2,9 +2,10 @@ import { stockoutSummary } from '../catalogue/stockouts.ts'
 import { type DayWindow, DIGEST_DEFAULTS, dayWindow, isDay, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { rowById } from '../core/row-index.ts'
+import { firstNaming, rowById } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { prepaidDigest } from '../prepaid/day.ts'
+import { storeIn } from '../sale/named-in.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { replenishActive, replenishDigest } from '../stock/replenish-digest.ts'
@@ -63,12 +64,9 @@ function dayFigures(state: State, { window, filters }: Calendar, day: string): D
 
 /** The same weekday before, as far back as the shop sold anything. */
 function comparisons(state: State, store: Store, calendar: Calendar, day: string): Digest['compare'] {
-  let first = ''
-  for (const row of state.sales) {
-    if (row.type === 'SALE' && row.storeId === store.id && (!first || row.at < first)) first = row.at
-  }
-  const opened = first ? Date.parse(first) : Number.POSITIVE_INFINITY
-  const weeks = WEEKS_BACK.map((days) => shiftDay(day, -days)).filter((past) => calendar.window(past).end > opened)
+  const soldBefore = (end: number) =>
+    firstNaming(state.sales, storeIn, store.id, (row) => row.type === 'SALE' && Date.parse(row.at) < end) !== undefined
+  const weeks = WEEKS_BACK.map((days) => shiftDay(day, -days)).filter((past) => soldBefore(calendar.window(past).end))
   const figures = weeks.map((past) => dayFigures(state, calendar, past))
   const mean = (key: 'net' | 'receipts') => sum(figures, (row) => row[key]) / figures.length
   const lastWeek = shiftDay(day, -WEEK)

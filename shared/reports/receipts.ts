@@ -1,5 +1,5 @@
 import { sum } from '../core/money.ts'
-import { rowsWhere } from '../core/row-index.ts'
+import { rowsWith } from '../core/row-index.ts'
 import { isOrderTax } from '../sale/charges.ts'
 import type { EffectiveSale, ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
 import type { PaymentRow, SaleLine } from '../sale/rows.ts'
@@ -31,11 +31,10 @@ export function isVoid(row: ReceiptRow): row is RefundRow {
   return row.type === 'REFUND' && row.void === true
 }
 
-const voidedBy = (row: ReceiptRow) => (isVoid(row) ? row.originalSaleId : null)
-
+export const refundOf = (row: ReceiptRow): string | null => (row.type === 'REFUND' ? row.originalSaleId : null)
 /** The ids of the sales that were voided, whenever and wherever. */
 export function voidedSales({ sales }: Pick<State, 'sales'>): ReadonlySet<string> {
-  return new Set(rowsWhere(sales, voidedBy, Boolean).map((row) => voidedBy(row) as string))
+  return new Set(rowsWith(sales, 'void', true).flatMap((row) => (isVoid(row) ? row.originalSaleId : [])))
 }
 
 /** A receipt that only sold prepaid value: money taken, and no revenue yet. */

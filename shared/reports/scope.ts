@@ -1,7 +1,7 @@
 import { clockMinutes, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { rowsWhere } from '../core/row-index.ts'
-import { DAY_MS, zoneOffset } from '../core/time.ts'
+import { DAY_MS, instantAt, zoneOffset } from '../core/time.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import { rowOf } from './amounts.ts'
@@ -86,11 +86,21 @@ const SUSPECT = 'suspect'
 const KNOWN_TYPES: readonly string[] = ['SALE', 'REFUND']
 
 /** The day in UTC, which finds the receipts near a window without reading the others. */
-function utcDay(row: ReceiptRow): string {
+export function utcDay(row: ReceiptRow): string {
   const at = KNOWN_TYPES.includes(row.type) ? writtenAt(row) : ''
   if (at.endsWith('Z')) return at.slice(0, 10)
   const stamp = Date.parse(at)
   return Number.isNaN(stamp) ? SUSPECT : new Date(stamp).toISOString().slice(0, 10)
+}
+
+/** Receipts that were written between two instants, the last one not included, and those that don't say when. */
+export function receiptsBetween({ sales }: Pick<State, 'sales'>, from: string, to: string): ReceiptRow[] {
+  const [first, last] = [from, to].map((instant) => new Date(instant).toISOString().slice(0, 10)) as [string, string]
+  const [start, end] = [Date.parse(from), Date.parse(to)]
+  return rowsWhere(sales, utcDay, (day) => day === SUSPECT || (day >= first && day <= last)).filter((row) => {
+    const at = instantAt(writtenAt(row))
+    return Number.isNaN(at) || (at >= start && at < end)
+  })
 }
 
 /** Tells the days in UTC that a business day of the window may touch; null when all may. */

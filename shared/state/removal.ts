@@ -2,8 +2,10 @@ import { isSeededRole } from '../access/roles.ts'
 import type { Shift } from '../cash/rows.ts'
 import { isOnTicket, isPromised } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
+import { firstNaming } from '../core/row-index.ts'
 import { stockTotal } from '../core/stock-total.ts'
 import { hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { ingredientsIn, orderTypeIn, storeIn } from '../sale/named-in.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { Item } from '../schemas/items.ts'
@@ -58,7 +60,7 @@ const storeRule: RemovalRule = ({ state, id, open }) =>
       'pending documents reference this store',
     ],
     [
-      () => state.sales.some((sale) => sale.storeId === id) || state.shifts.some((shift) => shift.storeId === id),
+      () => firstNaming(state.sales, storeIn, id) !== undefined || state.shifts.some((shift) => shift.storeId === id),
       'historical sales or shifts reference this store (deactivate it instead)',
     ],
     [
@@ -76,7 +78,7 @@ const categoryRule: RemovalRule = ({ state, id }) =>
 function wasIngredient(state: State, id: string): boolean {
   const older = state.history?.ingredients
   if (older && hasOwn(older, id)) return true
-  return state.sales.some((sale) => sale.lines.some((line) => line.stockComponents?.some((part) => part.itemId === id)))
+  return firstNaming(state.sales, ingredientsIn, id) !== undefined
 }
 
 const itemRule: RemovalRule = ({ state, id, record, open }: Removal<Item>) =>
@@ -198,7 +200,7 @@ const orderTypeRule: RemovalRule = ({ state, id }) => {
   const refuse = (reason: string) => fail('ORDER_TYPE_IN_USE', `${reason}: deactivate it instead`)
   if (DEFAULT_ORDER_TYPE_IDS.includes(id)) refuse(`order type "${id}" is seeded`)
   if (state.tickets.some((ticket) => ticket.orderTypeId === id)) refuse(`open tickets use order type "${id}"`)
-  if (state.sales.some((sale) => sale.orderTypeId === id)) refuse(`sales were made as order type "${id}"`)
+  if (firstNaming(state.sales, orderTypeIn, id)) refuse(`sales were made as order type "${id}"`)
   return null
 }
 

@@ -1,5 +1,5 @@
-import { rowsWith } from '../core/row-index.ts'
-import { instantAt } from '../core/time.ts'
+import { rowsWithSince } from '../core/row-index.ts'
+import { dayBefore, instantAt } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
@@ -49,7 +49,9 @@ function settled(state: State, storeId: string, count: SlotCount): SettledCount 
   const { item, variantId, quantity, at } = count
   const counted = instantAt(at)
   const isPooled = pooledAt(item, storeId)
-  const since = rowsWith(state.stockMovements, 'itemId', item.id).filter((row) => {
+  // A movement is written down after it happened, and never before.
+  const written = rowsWithSince(state.stockMovements, 'itemId', item.id, ['at', dayBefore(counted)])
+  const since = written.filter((row) => {
     if (row.storeId !== storeId || row.type === UNCOUNTED || movedAt(row) <= counted) return false
     const moved = row.variantId ?? row.pooledVariantId ?? null
     return variantId === null ? isPooled || moved === null : moved === variantId

@@ -1,8 +1,8 @@
 import { businessDay, shiftDay, zonedTime } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { rowsWith } from '../core/row-index.ts'
-import { instantAt } from '../core/time.ts'
+import { newestWith, rowsWithSince } from '../core/row-index.ts'
+import { dayBefore, instantAt } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { reportZone } from '../reports/filters.ts'
 import { voidedSales } from '../reports/receipts.ts'
@@ -67,14 +67,30 @@ interface Moved {
   row: StockMovement
 }
 
+interface Slot {
+  itemId: string
+  storeId: string
+  variantId: string | null
+}
+
 /** Those of a size go back to when its item kept one stock for all: it could be sold out of that. */
-export function slotMovements(state: State, itemId: string, storeId: string, variantId: string | null): Moved[] {
+const isOf = (row: StockMovement, { storeId, variantId }: Slot): boolean =>
+  row.storeId === storeId &&
+  ((row.variantId ?? null) === variantId || (variantId !== null && row.pooledVariantId === variantId))
+
+/** Whether a shop ever had any of it. */
+export function hasMoved(state: State, slot: Slot): boolean {
+  for (const row of newestWith(state.stockMovements, 'itemId', slot.itemId)) if (isOf(row, slot)) return true
+  return false
+}
+
+/** What moved in a slot since an instant, and perhaps a little before. */
+export function slotMovements(state: State, slot: Slot, since: number): Moved[] {
   const moved: Moved[] = []
   // Those of an older receipt that was asked for stand alone: what came between them and the others isn't here.
   const from = state.history?.stockFrom ?? ''
-  for (const row of rowsWith(state.stockMovements, 'itemId', itemId)) {
-    const isSlot = (row.variantId ?? null) === variantId || (variantId !== null && row.pooledVariantId === variantId)
-    if (isSlot && row.storeId === storeId && row.at >= from) moved.push({ at: instantAt(row.at), row })
+  for (const row of rowsWithSince(state.stockMovements, 'itemId', slot.itemId, ['at', dayBefore(since)])) {
+    if (isOf(row, slot) && row.at >= from) moved.push({ at: instantAt(row.at), row })
   }
   return moved
 }
@@ -130,7 +146,7 @@ export function demandWindow(state: State, store: Store, at: number, days: numbe
 
   return (item: Item, variantId: string | null): Demand => {
     const stock = stockOf(item, store.id, variantId)
-    const movements = slotMovements(state, item.id, store.id, variantId)
+    const movements = slotMovements(state, { itemId: item.id, storeId: store.id, variantId }, from)
     const createdAt = item.createdAt ? Date.parse(item.createdAt) : -Infinity
     let stockoutDays = 0
     let absentDays = 0

@@ -114,7 +114,9 @@ export function replenishProposal(state: State, options: RefillOptions): RefillP
   const needOf = ({ item, variantId, stock }: StoreSlot, incoming: number): { need: number; sold?: number } | null => {
     const pending = pendingOf(item.id, variantId)
     if (method === 'sales') {
-      const sold = soldBetween(slotMovements(state, item.id, store.id, variantId), Date.parse(since), at + 1)
+      const first = Date.parse(since)
+      const slot = { itemId: item.id, storeId: store.id, variantId }
+      const sold = soldBetween(slotMovements(state, slot, first), first, at + 1)
       return { need: sold - pending, sold }
     }
     const { min, max } = reorderRule(item, store.id, variantId) ?? {}

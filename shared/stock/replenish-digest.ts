@@ -5,7 +5,7 @@ import { findById, hasOwn, roundQuantity } from '../core/validate.ts'
 import { reportZone } from '../reports/filters.ts'
 import type { State } from '../state/model.ts'
 import { stockValue } from './average-cost.ts'
-import { demandWindow, slotMovements, soldOn, stockAt } from './demand.ts'
+import { demandWindow, hasMoved, slotMovements, soldOn, stockAt } from './demand.ts'
 import { leadTimeOf } from './order-suggestions.ts'
 import { awaitsGoods } from './purchase-orders.ts'
 import { reorderRule } from './reorder-rules.ts'
@@ -83,10 +83,12 @@ export function replenishDigest(state: State, { storeId, day }: { storeId: strin
   const demandOf = demandWindow(state, store, start)
   const missing = storeSlots(state, storeId).flatMap(({ item, variantId, stock, names }) => {
     if (item.createdAt && Date.parse(item.createdAt) >= end) return []
-    const movements = slotMovements(state, item.id, storeId, variantId)
-    // A line of the catalogue that this shop never carried is no stockout.
-    if (!movements.length && !reorderRule(item, storeId, variantId)) return []
+    const slot = { itemId: item.id, storeId, variantId }
+    const movements = slotMovements(state, slot, start)
     if (stockAt(movements, start, stock).stock > 0 || soldOn(store, movements, start, end)) return []
+    // A line of the catalogue that this shop never carried is no stockout.
+    const isCarried = movements.length || reorderRule(item, storeId, variantId) || hasMoved(state, slot)
+    if (!isCarried) return []
     const { insufficient, velocity } = demandOf(item, variantId)
     const missed = insufficient ? 0 : roundQuantity(velocity)
     const name = names.variantName ? `${item.name} · ${names.variantName}` : item.name

@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
-import { rowById, rowsWith } from '../core/row-index.ts'
-import { instantAt } from '../core/time.ts'
+import { rowById, rowsBetween, rowsWithSince } from '../core/row-index.ts'
+import { dayBefore, instantAt } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { reportZone } from '../reports/filters.ts'
 import type { State } from '../state/model.ts'
@@ -77,7 +77,11 @@ export function stockCard(
 ): StockCard {
   const { storeId, itemId, variantId } = filter
   const period = periodOf(filter.from, filter.to, filter.timeZone || reportZone(state))
-  const ledger = itemId ? rowsWith(state.stockMovements, 'itemId', itemId) : state.stockMovements
+  // What both ends held is counted back from today, so that older movements say nothing.
+  const since = dayBefore(period.from)
+  const ledger = itemId
+    ? rowsWithSince(state.stockMovements, 'itemId', itemId, ['at', since])
+    : rowsBetween(state.stockMovements, 'at', since)
   const moved = ledger
     .filter((row) => (!storeId || row.storeId === storeId) && (!variantId || row.variantId === variantId))
     .map((row) => ({ row, at: instantAt(row.at) }))

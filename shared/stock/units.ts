@@ -1,5 +1,7 @@
 import { fail } from '../core/errors.ts'
+import { firstNaming } from '../core/row-index.ts'
 import { hasOwn, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
+import { ofVariant, unitsIn } from '../sale/named-in.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import { findUnit, type ItemUnit, type VariantUnit } from '../schemas/units.ts'
 import type { OpaqueRow, State } from '../state/model.ts'
@@ -64,7 +66,7 @@ export function unitInUse(state: State, itemId: string, unit: ItemUnit): boolean
   const older = state.history?.units
   return (
     (older && hasOwn(older, itemId) && older[itemId]?.includes(unit.id)) ||
-    state.sales.some((sale) => sale.lines.some(inUnit)) ||
+    firstNaming(state.sales, unitsIn, ofVariant(itemId, unit.id)) !== undefined ||
     state.tickets.some((ticket) => ticket.lines.some(inUnit)) ||
     state.documents.some((document) =>
       linesOf(document).some(

@@ -71,12 +71,12 @@ const openedAccounts = (row: ValueReceipt): readonly string[] => {
   const lot = pieceLot(row)
   return lot ? [lot.account] : NONE
 }
-const creditedAccounts = (row: ReceiptRow): readonly string[] =>
+export const creditedAccounts = (row: ReceiptRow): readonly string[] =>
   row.type === 'REFUND' && row.payments?.some(({ newLot }) => newLot)
     ? [...new Set(refundLots(row).map(({ account }) => account))]
     : NONE
 const opensLot = (row: ValueReceipt) => openedAccounts(row).length > 0 || null
-const givesCredit = (row: ReceiptRow) => creditedAccounts(row).length > 0 || null
+export const givesCredit = (row: ReceiptRow) => creditedAccounts(row).length > 0 || null
 
 function openedLots(state: State, account: string | undefined): Opened[] {
   const all = account === undefined

@@ -27,7 +27,7 @@ function paymentMoves({ type, amount, overdraft = 0, depositId, deposits, lots }
 const NONE: readonly string[] = []
 
 /** The deposits and lots that a stored receipt names. Few do; a correction only ever takes some away. */
-function namedValue({ payments, ...row }: ReceiptRow): readonly string[] {
+export function namedValue({ payments, ...row }: ReceiptRow): readonly string[] {
   const paid = payments?.some(({ type }) => type === 'deposit' || type === 'prepaid')
   const sold = row.type === 'REFUND' ? row.valueLines : undefined
   if (!paid && !sold) return NONE
@@ -39,6 +39,9 @@ function namedValue({ payments, ...row }: ReceiptRow): readonly string[] {
 /** Whether a receipt touches what the shop holds for others. */
 export const movesValue = (row: ReceiptRow): boolean =>
   namedValue(row).length > 0 || row.payments?.some(({ newLot }) => newLot !== undefined) === true
+
+/** The same, to find such receipts among those of years. */
+export const hasValue = (row: ReceiptRow): true | null => movesValue(row) || null
 
 export function valueMoves(state: Pick<State, 'paymentCorrections'>, row: ReceiptRow): ValueMove[] {
   const sign = row.type === 'SALE' ? -1 : 1

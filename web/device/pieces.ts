@@ -17,7 +17,7 @@ const SETTLED = 256
 const RECENT = 16
 
 /** Records of which each member is a piece of its own. */
-const SPLIT: readonly string[] = ['[]', '["state"]', '["held"]', '["catalogSnapshots"]']
+const SPLIT: readonly string[] = ['[]', '["state"]', '["recent"]', '["held"]', '["catalogSnapshots"]']
 
 type List = readonly unknown[] | undefined
 

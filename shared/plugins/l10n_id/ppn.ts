@@ -1,10 +1,11 @@
 import { roundMoney, sum } from '../../core/money.ts'
+import { receiptsBetween } from '../../reports/scope.ts'
 import { fiscalTimeZone } from '../../sale/fiscal-month.ts'
 import type { TaxDetail } from '../../sale/rows.ts'
 import { pluginActive } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
 import { assertMonth, monthRange } from './months.ts'
-import { type Closure, declaredElsewhere, fiscalDocuments, fiscalStore, whole, writtenBetween } from './recap.ts'
+import { type Closure, declaredElsewhere, fiscalDocuments, fiscalStore, whole } from './recap.ts'
 import { config, PLUGIN, ppnRows } from './rules.ts'
 
 /** The VAT of a month, for a shop that is registered for it. Each receipt counts in its own month. */
@@ -82,11 +83,9 @@ export function ppnRecap(
   const range = monthRange(month, timeZone)
   const rates = new Map<number, { sales: PpnFlow; refunds: PpnFlow }>()
   let documents = 0
-  for (const { sale, sign, local, counted } of fiscalDocuments(state, {
-    storeId,
-    declared: declaredElsewhere(closures, month),
-    only: writtenBetween(range.from, range.to),
-  })) {
+  const receipts = receiptsBetween(state, range.from, range.to)
+  const declared = declaredElsewhere(closures, month)
+  for (const { sale, sign, local, counted } of fiscalDocuments(state, receipts, { storeId, declared })) {
     if (!counted || local.month !== month) continue
     const found = receiptRates(state, storeId, (sale.lines ?? []) as readonly TaxedLine[])
     if (found.size) documents += 1

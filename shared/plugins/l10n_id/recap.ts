@@ -1,9 +1,9 @@
 import { shiftDay } from '../../core/business-day.ts'
 import { fail } from '../../core/errors.ts'
-import { rowById } from '../../core/row-index.ts'
-import { instantAt } from '../../core/time.ts'
+import { inOrder, rowById } from '../../core/row-index.ts'
 import { findById } from '../../core/validate.ts'
 import { isVoid, voidedSales, writtenAt } from '../../reports/receipts.ts'
+import { receiptsBetween } from '../../reports/scope.ts'
 import { isOrderTax } from '../../sale/charges.ts'
 import { lineTaxClass } from '../../sale/discounts.ts'
 import { fiscalTimeZone, type LocalParts, localParts } from '../../sale/fiscal-month.ts'
@@ -85,29 +85,19 @@ const NOTHING_DECLARED: ReadonlySet<string> = new Set()
 interface DocumentScope {
   storeId: string
   declared?: ReadonlySet<string>
-  /** Leaves out the others before anything is worked out of them: a shop has years of receipts. */
-  only?: (sale: ReceiptRow) => boolean
 }
 
-/** Receipts that were written between two instants, the last one not included. */
-export function writtenBetween(from: string, to: string): (sale: ReceiptRow) => boolean {
-  const [start, end] = [Date.parse(from), Date.parse(to)]
-  return (sale) => {
-    const at = instantAt(writtenAt(sale))
-    // One without a time is refused where its day is asked for.
-    return Number.isNaN(at) || (at >= start && at < end)
-  }
-}
-
+/** What some receipts are for the tax office. One without a time is refused where its day is asked for. */
 export function fiscalDocuments(
   state: State,
-  { storeId, declared = NOTHING_DECLARED, only = () => true }: DocumentScope,
+  receipts: Iterable<ReceiptRow>,
+  { storeId, declared = NOTHING_DECLARED }: DocumentScope,
 ): FiscalDocument[] {
   const timeZone = fiscalTimeZone(state, storeId)
   const voided = voidedSales(state)
   const documents: FiscalDocument[] = []
-  for (const sale of state.sales) {
-    if (sale.storeId !== storeId || (sale.type !== 'SALE' && sale.type !== 'REFUND') || !only(sale)) continue
+  for (const sale of receipts) {
+    if (sale.storeId !== storeId || (sale.type !== 'SALE' && sale.type !== 'REFUND')) continue
     const isOwnVoid = isVoid(sale)
     documents.push({
       sale,
@@ -178,6 +168,8 @@ export function summarise(state: State, documents: readonly FiscalDocument[]): F
 export interface Closure {
   month: string
   saleIds: readonly string[]
+  /** The last receipt that it covers, in the order of the history. */
+  seq?: number
   totals?: { base: number; pbjt: number }
 }
 
@@ -216,18 +208,27 @@ function takenDocuments(
   const declared = declaredElsewhere(closures, month)
   const closed = new Set(closures.map((closure) => closure.month))
   const own = closures.find((closure) => closure.month === month)
-  const ownIds = own && new Set(own.saleIds)
   const timeZone = fiscalTimeZone(state, storeId)
-  const first = [month, ...closed].sort()[0] ?? month
-  const isNear = writtenBetween(monthRange(first, timeZone).from, monthRange(month, timeZone).to)
-  const only = ({ id }: ReceiptRow) => !declared.has(id) && (!ownIds || ownIds.has(id))
+  const since = (first: string) =>
+    receiptsBetween(state, monthRange(first, timeZone).from, monthRange(month, timeZone).to)
+  // Each closing took all that had come by then.
+  const covered = Math.max(0, ...closures.map(({ seq = 0 }) => seq))
+  const receipts = own
+    ? own.saleIds.flatMap((id) => rowById(state.sales, id) ?? [])
+    : covered
+      ? [...since(month), ...state.sales.slice(covered)]
+      : since([month, ...closed].sort()[0] ?? month)
+  const withVoided = receipts.flatMap((row) =>
+    isVoid(row) ? [row, rowById(state.sales, row.originalSaleId) ?? row] : row,
+  )
+  const open = inOrder(state.sales, withVoided).filter(({ id }) => !declared.has(id))
   /** The month in which a receipt of a closed one counts. */
   const openAfter = (late: string) => {
     let next = late
     while (closed.has(next)) next = nextMonth(next)
     return next
   }
-  const documents = fiscalDocuments(state, { storeId, declared, only: (sale) => only(sale) && (!!own || isNear(sale)) })
+  const documents = fiscalDocuments(state, open, { storeId, declared })
   const taken = documents.filter(
     ({ local }) => own || local.month === month || (closed.has(local.month) && openAfter(local.month) === month),
   )
@@ -294,8 +295,8 @@ export interface FiscalDay extends Pick<FiscalSummary, 'classes' | 'totals'> {
 export function documentsBetween(state: State, scope: { storeId: string; from: string; to: string }): FiscalDocument[] {
   const { storeId, from, to } = scope
   const timeZone = fiscalTimeZone(state, storeId)
-  const only = writtenBetween(zonedStart(from, timeZone), zonedStart(shiftDay(to, 1), timeZone))
-  return fiscalDocuments(state, { storeId, only }).filter(({ local }) => local.date >= from && local.date <= to)
+  const receipts = receiptsBetween(state, zonedStart(from, timeZone), zonedStart(shiftDay(to, 1), timeZone))
+  return fiscalDocuments(state, receipts, { storeId }).filter(({ local }) => local.date >= from && local.date <= to)
 }
 
 export function fiscalDaily(state: State, scope: { storeId: string; from: string; to: string }): FiscalDay[] {

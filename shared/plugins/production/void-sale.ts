@@ -22,7 +22,7 @@ function soldOn(slip: KitchenOrder, saleId: string): Array<Pick<SlipLine, 'key' 
   return slip.saleId === saleId ? slip.lines : (slip.left ?? []).filter((row) => row.saleId === saleId)
 }
 
-const soldWith = ({ left }: KitchenOrder): readonly string[] => left?.flatMap((row) => row.saleId ?? []) ?? []
+export const soldWith = ({ left }: KitchenOrder): readonly string[] => left?.flatMap((row) => row.saleId ?? []) ?? []
 
 /** What is ready stays on the pass. */
 function underWay(slips: readonly KitchenOrder[]): Quantities {

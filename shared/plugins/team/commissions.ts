@@ -1,9 +1,11 @@
+import { shiftDay } from '../../core/business-day.ts'
 import { roundMoney } from '../../core/money.ts'
 import { rowById } from '../../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, instantAt, localDay } from '../../core/time.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
 import { fingerprint } from '../../documents/fingerprint.ts'
 import { isCancelled, writtenAt } from '../../reports/receipts.ts'
+import { receiptsBetween } from '../../reports/scope.ts'
 import type { ReceiptRow, RefundLine, SaleRow } from '../../sale/receipt-rows.ts'
 import type { State } from '../../state/model.ts'
 import { pickRule, type RuleVersion, ruleVersions } from './commission-rules.ts'
@@ -100,7 +102,9 @@ export function computeCommissions(state: State, storeId: string | null, from: s
     }
   }
 
-  for (const row of versions.length ? state.sales : []) {
+  // Whatever the zone, a day more on both sides holds them all.
+  const near = [`${shiftDay(from, -1)}T00:00:00Z`, `${shiftDay(to, 2)}T00:00:00Z`] as const
+  for (const row of versions.length ? receiptsBetween(state, ...near) : []) {
     if ((storeId && row.storeId !== storeId) || isCancelled(row)) continue
     const day = dayOf(writtenAt(row))
     if (day && day >= from && day <= to) addReceipt(row)

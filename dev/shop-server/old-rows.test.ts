@@ -1,0 +1,108 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { receivablesAnswer } from '../../shared/accounts/statement.ts'
+import { partsOf } from '../../shared/core/long-list.ts'
+import { DAY_MS } from '../../shared/core/time.ts'
+import { growState } from '../../shared/engine/apply.ts'
+import { fiscalRecap } from '../../shared/plugins/l10n_id/recap.ts'
+import { prepaidReport } from '../../shared/prepaid/report.ts'
+import { salesBreakdown } from '../../shared/reports/breakdown.ts'
+import { computeDigest } from '../../shared/reports/digest.ts'
+import { report } from '../../shared/reports/summary.ts'
+import type { Command } from '../../shared/state/command.ts'
+import { growthOf, workingCopy } from '../../shared/state/copies.ts'
+import type { State } from '../../shared/state/model.ts'
+import { demandReport } from '../../shared/stock/demand.ts'
+import { stockCard } from '../../shared/stock/stock-card.ts'
+import { valuationAt } from '../../shared/stock/valuation.ts'
+import { busyShop, dice, nextCommand } from '../../shared/testing/random-day.ts'
+import { command } from '../../shared/testing/shop.ts'
+import { nextStep, type Till } from '../../shared/testing/table-day.ts'
+import { divided, oldRows } from './old-rows.ts'
+import { createWindow } from './window.ts'
+
+let folder = ''
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'old-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const START = Date.parse('2026-03-02T04:00:00.000Z')
+const NO_DRAWER = { shiftId: 'none', cash: 0, card: 0, bank: 0 }
+const STEPS = 1_200
+const STEP = (180 * DAY_MS) / STEPS
+
+/** The state after a command, or why it is refused; a refusal leaves nothing behind. */
+function applied(state: State, record: Command): State | string {
+  const takeBack = growthOf(state)
+  try {
+    return growState(state, structuredClone(record))
+  } catch (error) {
+    takeBack()
+    return (error as Error).message
+  }
+}
+
+/** What people are told of a shop. */
+function told(state: State, now: number) {
+  const at = new Date(now).toISOString()
+  const day = (days: number) => new Date(now - days * DAY_MS).toISOString().slice(0, 10)
+  const periods = [{}, { from: day(30) }, { from: day(120), to: day(100) }, { from: day(75), to: day(50) }]
+  return {
+    reports: periods.flatMap((period) => [report(state, period), salesBreakdown(state, period)]),
+    stock: periods.map((period) => stockCard(state, { itemId: 'beans', ...period })),
+    cards: periods.map((period) => stockCard(state, period)),
+    worth: valuationAt(state, { asOf: day(90) }),
+    demand: demandReport(state, { storeId: 'main', at }),
+    digest: computeDigest(state, { storeId: 'main', day: day(80), rejected: [], closedMonths: [] }),
+    tax: fiscalRecap(state, { storeId: 'main', month: day(80).slice(0, 7) }),
+    owed: receivablesAnswer(state, { at }),
+    prepaid: prepaidReport(state, { at }),
+    till: createWindow({ state, historyDays: 30, now: () => now })(),
+  }
+}
+
+test('a shop whose old rows stand in files does and tells what it did with them in memory', () => {
+  const draw = dice(3)
+  const shop = busyShop('average')
+  const staff = [{ id: 'ana', name: 'Ana', role: 'cashier', active: true }]
+  let memory = workingCopy({ ...shop, staff, shifts: shop.shifts.filter(({ storeId }) => storeId === 'annex') })
+  let state = workingCopy(memory)
+  let now = START
+  const path = join(folder, 'shop.jsonl')
+  const old = oldRows(path, 'one', () => undefined)
+  const till: Till = { deviceId: 'till-ana', actor: 'ana', drawer: NO_DRAWER, seen: memory }
+
+  function both(record: Command): void {
+    const [one, other] = [applied(memory, record), applied(state, record)]
+    if (typeof one === 'string' || typeof other === 'string') {
+      expect(other).toBe(one)
+      return
+    }
+    if (record.type === 'shift.open') till.drawer = { ...NO_DRAWER, shiftId: String(record.data.id) }
+    till.seen = memory = one
+    state = old.close(other, now, 1)
+  }
+
+  for (let step = 0; step < STEPS; step++) {
+    now += STEP
+    const at = new Date(now).toISOString()
+    both(draw.chance(0.5) ? nextCommand(memory, draw, at) : nextStep(till, draw, at))
+  }
+  for (const list of [state.sales, state.audit, state.stockMovements, state.kitchenOrders]) {
+    expect(partsOf(list)?.past.length).toBeGreaterThan(list.length / 3)
+  }
+  // A slip of months ago changes after all.
+  const [slip] = state.kitchenOrders.filter(({ status }) => status === 'new')
+  both(command('kitchen.status', { id: slip?.id, status: 'preparing' }, { at: new Date(now).toISOString() }))
+  expect(state.kitchenOrders.find(({ id }) => id === slip?.id)?.status).toBe('preparing')
+
+  // The next start, with another version of the program.
+  const { recent, ...rest } = divided(state)
+  const known = JSON.parse(JSON.stringify(old.known(state)))
+  const opened = { ...rest.state, ...oldRows(path, 'two', () => undefined, known).lists(recent) } as State
+  expect(JSON.parse(JSON.stringify(opened))).toEqual(JSON.parse(JSON.stringify(memory)))
+  expect(told(opened, now)).toEqual(told(memory, now))
+})

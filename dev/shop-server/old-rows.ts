@@ -1,0 +1,142 @@
+import { mkdirSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { charged, chargedAccounts } from '../../shared/accounts/ledger.ts'
+import { longList, type PastRows, partsOf } from '../../shared/core/long-list.ts'
+import { DAY_MS } from '../../shared/core/time.ts'
+import { soldWith } from '../../shared/plugins/production/void-sale.ts'
+import { leavesCredit } from '../../shared/prepaid/window.ts'
+import { approvalDay } from '../../shared/reports/approvals.ts'
+import { refundOf } from '../../shared/reports/receipts.ts'
+import { utcDay } from '../../shared/reports/scope.ts'
+import { ingredientsIn, orderTypeIn, platformNumberIn, storeIn, unitsIn } from '../../shared/sale/named-in.ts'
+import type { OpaqueRow, State } from '../../shared/state/model.ts'
+import { wentTo } from '../../shared/tickets/ticket-slips.ts'
+import { creditedAccounts, givesCredit } from '../../shared/value/lots.ts'
+import { hasValue, namedValue } from '../../shared/value/receipt-moves.ts'
+import { inSteps } from '../../web/device/steps.ts'
+import { type Batch, type Looked, type RowFile, rowFile } from './row-file.ts'
+
+/** What a shop did months ago leaves its memory: the lists that grow with every receipt, and what they are looked for by. */
+export const LISTS = {
+  sales: {
+    at: 'at',
+    members: ['id', 'number', 'shiftId', 'customerId', 'originalSaleId', 'void'],
+    readings: {
+      ...{ utcDay, refundOf, charged, chargedAccounts },
+      ...{ hasValue, namedValue, givesCredit, creditedAccounts, leavesCredit },
+      ...{ storeIn, orderTypeIn, platformNumberIn, ingredientsIn, unitsIn },
+    },
+  },
+  audit: { at: 'at', members: ['id', 'refId'], readings: { approvalDay } },
+  stockMovements: { at: 'at', members: ['id', 'itemId', 'refId'], readings: {} },
+  receiptDocuments: { at: 'at', members: ['id', 'saleId'], readings: {} },
+  kitchenOrders: { at: 'createdAt', members: ['id', 'ticketId', 'saleId'], readings: { wentTo, soldWith } },
+} satisfies { [Name in keyof State]?: Looked }
+
+export type LongName = keyof typeof LISTS
+export const LONG_NAMES = Object.keys(LISTS) as LongName[]
+
+/** Tills ask for the last weeks again and again. */
+const DAYS_AT_HAND = 60
+/** Fewer rows aren't worth a batch. */
+const FEWEST = 2_000
+
+/** How many of the first rows are older than a day. Where some came late, it may be a few more or less. */
+function olderThan(rows: readonly OpaqueRow[], at: string, day: string): number {
+  let [from, to] = [0, rows.length]
+  while (from < to) {
+    const middle = (from + to) >>> 1
+    if (String(rows[middle]?.[at]) < day) from = middle + 1
+    else to = middle
+  }
+  return from
+}
+
+/** Where they stand, and those that changed since they were put there. */
+export interface KeptRows {
+  folder: string
+  lists: {
+    [Name in LongName]?: { batches: readonly Batch[]; changed: ReadonlyArray<readonly [place: number, row: object]> }
+  }
+}
+
+/** The rows that came later, by the name of their list. */
+export type Recent = { [Name in LongName]?: OpaqueRow[] }
+
+/** Divides a state in what changes, and the later rows of what only grows. */
+export function divided(state: State): { state: Partial<State>; recent: Recent } {
+  const isLong = (name: string) => name in LISTS
+  const entries = Object.entries(state)
+  return {
+    state: Object.fromEntries(entries.filter(([name]) => !isLong(name))),
+    recent: Object.fromEntries(
+      entries.flatMap(([name, rows]) => (isLong(name) ? [[name, partsOf(rows as object[])?.recent ?? rows]] : [])),
+    ),
+  }
+}
+
+/** `damaged` hears that a file can't be read any more. */
+export function oldRows(path: string, program: string, damaged: () => void, kept?: KeptRows) {
+  const folder = kept?.folder ?? `${basename(path)}.old-${Date.now().toString(36)}`
+  const files = new Map<LongName, RowFile>()
+
+  function fileOf(name: LongName): RowFile {
+    const place = join(dirname(path), folder)
+    const known = kept?.lists[name]?.batches
+    if (!known) mkdirSync(place, { recursive: true })
+    const file =
+      files.get(name) ?? rowFile(join(place, name), LISTS[name], { program, damaged, ...(known && { known }) })
+    files.set(name, file)
+    return file
+  }
+
+  /** A list whose later rows are given. */
+  function whole<Row extends object>(
+    name: LongName,
+    recent: () => Row[],
+    changed: Iterable<readonly [number, object]>,
+  ) {
+    const past = Array.from(changed).reduce<PastRows>((rows, [place, row]) => rows.with(place, row), fileOf(name))
+    return longList(past, recent)
+  }
+
+  /** Takes rows of long ago out of the memory, once they are worth it. */
+  function close(state: State, now: number, fewest = FEWEST): State {
+    const day = new Date(now - DAYS_AT_HAND * DAY_MS).toISOString()
+    let next = state
+    for (const name of LONG_NAMES) {
+      const rows = state[name] as OpaqueRow[] | undefined
+      const { past, recent = rows ?? [] } = (rows && partsOf(rows)) ?? {}
+      const count = olderThan(recent as OpaqueRow[], LISTS[name].at, day)
+      if (count < fewest || count * 3 < recent.length) continue
+      fileOf(name).add(recent.slice(0, count))
+      const later = recent.slice(count)
+      next = { ...next, [name]: whole(name, () => later, past?.changed ?? []) }
+    }
+    return next
+  }
+
+  /** What tells the next start of them. */
+  function known(state: State): KeptRows {
+    const lists = Array.from(files, ([name, { batches }]) => {
+      const changed = [...(partsOf(state[name] ?? [])?.past.changed ?? [])]
+      return [name, { batches, changed }]
+    })
+    return { folder, lists: Object.fromEntries(lists) }
+  }
+
+  /** The lists whose later rows are in a record. */
+  function lists(recent: Recent): Partial<State> {
+    const found = LONG_NAMES.filter((name) => kept?.lists[name] || name in recent)
+    return Object.fromEntries(
+      found.map((name) => [name, whole(name, () => recent[name] ?? [], kept?.lists[name]?.changed ?? [])]),
+    )
+  }
+
+  async function readAhead(): Promise<void> {
+    const due = inSteps()
+    for (const file of files.values()) for (const _step of file.catchUp()) await due()
+  }
+
+  return { close, known, lists, readAhead }
+}
