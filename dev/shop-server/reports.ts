@@ -1,6 +1,5 @@
 import { grantStale } from '../../shared/access/decision.ts'
 import { dashboardShops, roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
-import { shiftDay } from '../../shared/core/business-day.ts'
 import { rowById, rowsWhere } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
@@ -11,7 +10,6 @@ import { digestLanguage } from '../../shared/reports/digest-schedule.ts'
 import { digestText } from '../../shared/reports/digest-text.ts'
 import { refundOf } from '../../shared/reports/receipts.ts'
 import { salesExportRows, salesInRange } from '../../shared/reports/sales-export.ts'
-import { receiptsBetween } from '../../shared/reports/scope.ts'
 import { report } from '../../shared/reports/summary.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import { localeOf, translate } from '../../web/i18n.ts'
@@ -78,10 +76,7 @@ export function salesReports(shop: Shop): Reports {
     const { sales, stores, customers, paymentCorrections = [] } = state
     const nameIn = (rows: ReadonlyArray<{ id: string; name: string }>) => (id: string | null | undefined) =>
       findById(rows, id)?.name ?? id ?? ''
-    // A day more on both sides, whatever the zone.
-    const [first, end] = [from ? shiftDay(from, -1) : '1970-01-01', to ? shiftDay(to, 2) : '2999-01-01']
-    const near = receiptsBetween(state, `${first}T00:00:00Z`, `${end}T00:00:00Z`)
-    const found = salesInRange(near, { from, to, storeId })
+    const found = salesInRange(sales, { from, to, storeId })
     const refunded = found.flatMap((row) => rowById(sales, refundOf(row)) ?? [])
     return salesExportRows(found, {
       allSales: [...refunded, ...found.filter((row) => !refundOf(row)), ...rowsWhere(sales, refundOf, Boolean)],

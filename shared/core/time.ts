@@ -15,9 +15,14 @@ export function instantAt(at: string): number {
   return Date.UTC(year, pair(at, 5) - 1, pair(at, 8), pair(at, 11), pair(at, 14), pair(at, 17), milliseconds)
 }
 
-/** The day before an instant: rows are found by the text of their time, which some write with their own zone's clock. */
-export const dayBefore = (instant: number): string =>
-  Number.isFinite(instant) ? new Date(instant - 24 * HOUR).toISOString() : ''
+const [FIRST_DAY, LAST_DAY] = [Date.parse('0000-01-01'), Date.parse('9999-12-31')] as [number, number]
+
+/** The day of an instant in UTC, to compare with times as rows write them. One that no calendar has becomes its first or last. */
+export const dayIn = (instant: number): string =>
+  Number.isNaN(instant) ? '' : new Date(Math.min(LAST_DAY, Math.max(FIRST_DAY, instant))).toISOString().slice(0, 10)
+
+/** The day before it: some rows write their time with the clock of a zone. */
+export const dayBefore = (instant: number): string => dayIn(instant - 24 * HOUR)
 
 /** Indonesia never changes its clocks. Where the offset is known, a day costs a hundredth of what a formatter takes. */
 const FIXED_OFFSETS = new Map([

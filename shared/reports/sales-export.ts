@@ -2,6 +2,7 @@ import { menuPartShares } from '../catalogue/menu-parts.ts'
 import { dayWindow, isDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { rowsWith } from '../core/row-index.ts'
+import { DAY_MS, dayBefore, dayIn } from '../core/time.ts'
 import { PROOF_EXPORT_COLUMNS, proofCells, saleHasProof } from '../payments/review.ts'
 import { saleCharges } from '../sale/charges.ts'
 import { lineTaxClass } from '../sale/discounts.ts'
@@ -9,6 +10,7 @@ import type { EffectiveSale, PaymentCorrection, ReceiptRow, RefundLine, RefundRo
 import { correctedSale } from '../sale/records.ts'
 import type { SaleLine, TipShare } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
+import { receiptsBetween } from './scope.ts'
 
 /**
  * Receipts as rows of cells for the accountant, the same from a device and from the shop server. A refund has negative
@@ -80,7 +82,11 @@ export function salesInRange(
   const window = (day: string) => (isDay(day) ? dayWindow(day) : fail('INVALID_FILTER', 'from and to must be days'))
   const start = from ? window(from).start : null
   const end = to ? window(to).end : null
-  return sales.filter((row) => {
+  const near = [
+    dayBefore(start ?? Number.NEGATIVE_INFINITY),
+    dayIn((end ?? Number.POSITIVE_INFINITY) + DAY_MS),
+  ] as const
+  return receiptsBetween({ sales: sales as ReceiptRow[] }, ...near).filter((row) => {
     if (storeId && row.storeId && row.storeId !== storeId) return false
     const stamp = Date.parse(madeAt(row) ?? (row as Dated).date ?? '')
     return Number.isNaN(stamp) ? start === null : (start === null || stamp >= start) && (end === null || stamp < end)

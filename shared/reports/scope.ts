@@ -1,7 +1,7 @@
 import { clockMinutes, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { rowsWhere } from '../core/row-index.ts'
-import { DAY_MS, instantAt, zoneOffset } from '../core/time.ts'
+import { DAY_MS, dayIn, instantAt, zoneOffset } from '../core/time.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import { rowOf } from './amounts.ts'
@@ -95,8 +95,8 @@ export function utcDay(row: ReceiptRow): string {
 
 /** Receipts that were written between two instants, the last one not included, and those that don't say when. */
 export function receiptsBetween({ sales }: Pick<State, 'sales'>, from: string, to: string): ReceiptRow[] {
-  const [first, last] = [from, to].map((instant) => new Date(instant).toISOString().slice(0, 10)) as [string, string]
   const [start, end] = [Date.parse(from), Date.parse(to)]
+  const [first, last] = [dayIn(start), dayIn(end)]
   return rowsWhere(sales, utcDay, (day) => day === SUSPECT || (day >= first && day <= last)).filter((row) => {
     const at = instantAt(writtenAt(row))
     return Number.isNaN(at) || (at >= start && at < end)

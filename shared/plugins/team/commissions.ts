@@ -1,7 +1,6 @@
-import { shiftDay } from '../../core/business-day.ts'
 import { roundMoney } from '../../core/money.ts'
 import { rowById } from '../../core/row-index.ts'
-import { DEFAULT_TIME_ZONE, instantAt, localDay } from '../../core/time.ts'
+import { DAY_MS, DEFAULT_TIME_ZONE, dayBefore, dayIn, instantAt, localDay } from '../../core/time.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
 import { fingerprint } from '../../documents/fingerprint.ts'
 import { isCancelled, writtenAt } from '../../reports/receipts.ts'
@@ -103,7 +102,7 @@ export function computeCommissions(state: State, storeId: string | null, from: s
   }
 
   // Whatever the zone, a day more on both sides holds them all.
-  const near = [`${shiftDay(from, -1)}T00:00:00Z`, `${shiftDay(to, 2)}T00:00:00Z`] as const
+  const near = [dayBefore(Date.parse(from)), dayIn(Date.parse(to) + 2 * DAY_MS)] as const
   for (const row of versions.length ? receiptsBetween(state, ...near) : []) {
     if ((storeId && row.storeId !== storeId) || isCancelled(row)) continue
     const day = dayOf(writtenAt(row))
