@@ -21,7 +21,7 @@ export const UNSEEN = {
 /** One window on a stored workspace; `answers` is the server, by path. */
 export async function openWindow(storage: EnvelopeStorage, answers: Record<string, (body?: unknown) => unknown> = {}) {
   const asked: Array<{ path: string; body: unknown; options: unknown }> = []
-  const screen = { envelope: await storage.load(), rendered: 0 }
+  const screen = { envelope: await storage.load(), rendered: 0, toasts: [] as string[] }
   const engine = createSync({
     ...UNSEEN,
     storage,
@@ -36,6 +36,7 @@ export async function openWindow(storage: EnvelopeStorage, answers: Record<strin
     onRender: () => {
       screen.rendered += 1
     },
+    toast: (text) => screen.toasts.push(text),
   })
   return { ...engine, screen, asked }
 }

@@ -11,6 +11,7 @@ import {
   ELSEWHERE,
   firstNamed,
   linesOf,
+  OFF_CODES,
   ORDERS,
   orderedFor,
   SENDS,
@@ -99,11 +100,18 @@ export function toFollow({ state, rejected = [] }: Envelope, now: string): Rejec
   const isHeld = ({ command: { data }, code }: RejectedRow) =>
     code === 'TICKET_CLAIMED' &&
     state.tickets.some((row) => [data.id, data.targetId, data.ids].flat().includes(row.id) && ticketClaim(row, now))
+  // Of an order, all dishes follow but the one that was switched off.
+  const isFit = ({ code, command }: RejectedRow) =>
+    FOLLOWS.includes(code) ||
+    (OFF_CODES.includes(code) && ORDERS.includes(command.type) && changesOf(command).added.length > 1)
   return rejected.filter(
-    (row) =>
-      FOLLOWS.includes(row.code) && !row.followed && !isSettled(row) && !isHeld(row) && !paidAnyway(state, row.command),
+    (row) => isFit(row) && !row.followed && !isSettled(row) && !isHeld(row) && !paidAnyway(state, row.command),
   )
 }
+
+/** Dishes for a table that was paid meanwhile. */
+export const isLateRound = ({ code, command }: RejectedRow): boolean =>
+  code === 'TICKET_CLOSED' && ORDERS.includes(command.type) && changesOf(command).added.length > 0
 
 export function pastRefusals(envelope: Envelope | null): string[] {
   const rows = envelope?.rejected ?? []

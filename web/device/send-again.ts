@@ -98,7 +98,7 @@ export function requeued(
     outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), command, ...more],
     rejected: [
       ...withPaidOrder(others, row.command, command),
-      ...(held ? [{ ...row, id: held.id, command: held }] : []),
+      ...(held ? [{ ...row, id: held.id, command: held, followed: true as const }] : []),
     ],
   }
 }

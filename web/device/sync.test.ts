@@ -581,6 +581,7 @@ test('rounds taken offline for a table that was paid meanwhile become its next o
   await till.sync(false)
   await expect.poll(() => till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
   expect(server.state.tickets).toMatchObject([{ name: 'Table 4', ext, lines: [{ quantity: 2 }, { quantity: 3 }] }])
+  expect(till.screen.toasts).toEqual([expect.stringContaining('Table 4: paid at another till')])
   expect(server.state.kitchenOrders).toMatchObject([{ ticketName: 'Table 4', lines: [{ quantity: 5 }] }])
 })
 

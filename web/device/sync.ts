@@ -5,7 +5,7 @@ import { t } from '../i18n.ts'
 import type { EngineRules } from './enqueue.ts'
 import { type Envelope, isSettled } from './envelope.ts'
 import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
-import { pastRefusals, toFollow, withoutRefusals } from './past-refusals.ts'
+import { isLateRound, pastRefusals, toFollow, withoutRefusals } from './past-refusals.ts'
 import { readAhead } from './pieces.ts'
 import { type Pulled, pullMark, readPull, rebuilt } from './pull.ts'
 import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
@@ -258,8 +258,12 @@ export function createSync(deps: SyncDeps) {
   async function followTables(): Promise<void> {
     const count = () => getEnvelope()?.rejected?.length ?? 0
     const before = count()
-    for (const { id } of toFollow(getEnvelope() as Envelope, now())) await requeue(id, {}, true)
+    const rows = toFollow(getEnvelope() as Envelope, now())
+    for (const { id } of rows) await requeue(id, {}, true)
     if (count() < before) again = true
+    // Its guests may have gone, and what they had since is to be paid.
+    const tables = [...new Set(rows.filter(isLateRound).flatMap(({ table }) => table ?? []))].join(', ')
+    if (tables) toast(t('sync.nextOrder', { tables }))
   }
 
   /** Sends what waits, then takes the server's state. It never rejects: a failure shows in the status. */

@@ -17,6 +17,9 @@ export const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
 /** The dishes of a table went to another, or were paid. */
 export const ELSEWHERE: readonly string[] = ['TICKET_CLOSED', 'TICKET_REVISION_CONFLICT', 'UNKNOWN_TICKET']
 
+/** A dish that was taken off the menu while its guests ordered it. */
+export const OFF_CODES: readonly string[] = ['ITEM_INACTIVE', 'MENU_CHOICE_UNAVAILABLE', 'COMPONENT_UNAVAILABLE']
+
 export type Data = ClientCommand['data']
 
 /** The ticket that a command orders for. */

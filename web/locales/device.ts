@@ -53,6 +53,11 @@ export const device = {
     id: '{count} operasi ditolak server',
     fr: { one: '{count} opération refusée par le serveur', other: '{count} opérations refusées par le serveur' },
   },
+  'sync.nextOrder': {
+    en: '{tables}: paid at another till meanwhile. What was ordered here since stands there as a new order, still to be paid.',
+    id: '{tables}: sudah dibayar di kasir lain. Yang dipesan di sini setelahnya menjadi pesanan baru, belum dibayar.',
+    fr: '{tables} : payé à une autre caisse entre-temps. Ce qui a été commandé ici depuis y est une nouvelle commande, à payer.',
+  },
   'sync.prefixRenumbered': {
     en: {
       one: 'This till’s receipt prefix: {prefix}. {count} pending sale renumbered and sent again, nothing to do.',

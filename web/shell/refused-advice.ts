@@ -8,7 +8,7 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Client } from '../app/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { paidAnyway, takenOffBefore } from '../device/paid-anyway.ts'
-import { changesOf, linesOf, ORDERS, ticketsHolding } from '../device/table-work.ts'
+import { changesOf, linesOf, OFF_CODES, ORDERS, ticketsHolding } from '../device/table-work.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { valueAdvice } from './refused-value.ts'
 
@@ -18,8 +18,6 @@ import { valueAdvice } from './refused-value.ts'
 const TABLE_CODES: readonly string[] = ['TICKET_REVISION_CONFLICT', 'TICKET_CLOSED', 'UNKNOWN_TICKET']
 /** Guests have paid shares of what would leave the table. */
 const SHARE_CODES: readonly string[] = ['TICKET_HAS_PAYMENTS', 'TICKET_TOTAL_BELOW_PAID']
-/** A dish that was taken off the menu while its guests ordered it. */
-const OFF_CODES: readonly string[] = ['ITEM_INACTIVE', 'MENU_CHOICE_UNAVAILABLE', 'COMPONENT_UNAVAILABLE']
 /** Somebody else gave back the same meanwhile. */
 const TWICE_CODES: readonly string[] = ['REFUND_EXCEEDS_SOLD', 'VOID_NOT_ALLOWED']
 const MOVES: readonly string[] = ['restaurant.table.move', 'restaurant.table.merge', 'ticket.merge', 'ticket.split']
