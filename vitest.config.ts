@@ -13,7 +13,7 @@ export default defineConfig({
           isolate: false,
           setupFiles: 'dev/test-setup.ts',
           // A busy machine is slow, and no fault of a whole simulated day.
-          testTimeout: 30_000,
+          testTimeout: 90_000,
         },
       },
       {
