@@ -3,14 +3,15 @@ import { mergeSales } from '../../web/device/fetched-receipts.ts'
 import type { State } from '../state/model.ts'
 import { prepaidMonths } from '../testing/prepaid-months.ts'
 import { run } from '../testing/shop.ts'
-import { giveBack, sell } from '../testing/studio.ts'
+import { byBalance, giveBack, sell } from '../testing/studio.ts'
+import { cardRef } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
 import { prepaidWindow } from './window.ts'
 
 /** What each account holds, and when it ends. */
 const told = (state: State) =>
   prepaidLots(state)
-    .filter(({ remaining, remainingUnits = 0 }) => remaining > 0 || remainingUnits > 0)
+    .filter(({ remaining, remainingUnits = 0 }) => remaining !== 0 || remainingUnits > 0)
     .map(({ account, remaining, remainingUnits = null, expiresAt }) =>
       [account, remaining, remainingUnits, expiresAt].join(' '),
     )
@@ -23,12 +24,12 @@ test.each([
 ])('a device that holds the last weeks knows the same balances (months %i, a till: %s)', (seed, compact) => {
   const months = prepaidMonths(seed).server
   // Credit that a refund left long ago stands on no row of its own.
-  const payments = [{ methodId: 'value:prepaid', amount: 50_000 }]
+  const code = cardRef('VOUCHER1')
+  const payments = [byBalance(50_000, { code, issue: true })]
   const old = { at: '2026-01-01T01:00:00.000Z' }
-  const whole = run(months, sell(['class'], 50_000, { id: 'old', ...old }), {
-    ...giveBack('old', [[1, 1]], { id: 'credit', payments }),
-    ...old,
-  })
+  const refund = { ...giveBack('old', [[1, 1]], { id: 'credit', payments }), ...old }
+  const spent = sell(['tea'], [byBalance(15_000, { code })], { at: months.sales.at(-1)?.at })
+  const whole = run(months, sell(['class'], 50_000, { id: 'old', ...old }), refund, spent)
   const from = whole.sales[Math.floor(whole.sales.length / 2)]?.at ?? ''
   const sales = whole.sales.filter(({ at }) => at >= from)
   const windowed = { ...whole, sales, history: { from, partial: true } }

@@ -1,13 +1,14 @@
 import { receivableMoves } from '../../shared/accounts/ledger.ts'
 import { accountCustomerId } from '../../shared/accounts/model.ts'
 import { holdsShift } from '../../shared/cash/expected.ts'
+import { sum } from '../../shared/core/money.ts'
 import { rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { HELD_LISTS, rowsOf } from '../../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../../shared/state/model.ts'
-import { carryMove, valueMoves } from '../../shared/value/receipt-moves.ts'
+import { carryMove, movesOf, valueMoves } from '../../shared/value/receipt-moves.ts'
 
 /** The server sends the receipts of the last days; those that were fetched one by one are kept beside them. */
 
@@ -52,9 +53,11 @@ function carryWithout(state: State, added: readonly ReceiptRow[]): Carries {
   for (const { id, amount, units } of added.flatMap((row) => valueMoves(state, row))) {
     prepaidCarry[id] = carryMove(prepaidCarry[id], { amount: -amount, ...(units && { units: -units }) })
   }
-  // The credit that they left stands in the balances that came with the state.
+  // The credit that they left stands in the balances that came with the state, less what was spent of it since.
   for (const { newLot } of added.flatMap((row) => (row.type === 'REFUND' ? row.payments : []))) {
-    if (newLot) prepaidCarry[newLot.lotId] = carryMove(prepaidCarry[newLot.lotId], { amount: -newLot.amount })
+    if (!newLot) continue
+    const left = newLot.amount + sum(movesOf(books, newLot.lotId), (move) => move.amount)
+    prepaidCarry[newLot.lotId] = carryMove(prepaidCarry[newLot.lotId], { amount: -left })
   }
   return {
     accountCarry,
