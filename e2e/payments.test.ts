@@ -78,6 +78,7 @@ test('the network drops just after the money came, the till is killed, and its s
   await page.getByRole('img', { name: 'Dynamic QRIS to pay' }).waitFor()
   await context.setOffline(true)
   await customer('pay')
+  await page.getByText('No answer from the server yet').waitFor()
   await kill(page)
   const again = await context.newPage()
   await again.goto(shop.url)

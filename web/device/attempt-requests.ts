@@ -7,6 +7,8 @@ import type { ServerError, ServerRequest } from './transport.ts'
 export interface PayAnswer {
   attempt: KnownAttempt
   intent?: PaymentIntent
+  /** Nobody answered: this is what was known before. */
+  silent?: true
 }
 
 export interface RequestDeps {
@@ -71,7 +73,7 @@ export function createAttemptRequests(
         // The start never arrived: it is the same payment still.
         if ((error as ServerError).status === 404 && known?.body) return post(known.body)
         if (isRefusal(error) && (error as ServerError).status !== 404) throw error
-        return known ? { attempt: known.attempt } : null
+        return known ? { attempt: known.attempt, silent: true } : null
       }
     },
     cancel: (id: string) => ask(cancelBy, cancelBy === 'POST' ? `${pathOf(id)}/cancel` : pathOf(id), {}),

@@ -37,6 +37,11 @@ export const payments = {
     id: 'Ditolak — tidak ada uang yang diambil',
     fr: 'Refusé — rien n’a été prélevé',
   },
+  'payStatus.silent': {
+    en: 'No answer from the server yet. The customer may have paid already: don’t charge again.',
+    id: 'Server belum menjawab. Pelanggan mungkin sudah membayar: jangan tagih lagi.',
+    fr: 'Le serveur ne répond pas encore. Le client a peut-être déjà payé : n’encaissez pas à nouveau.',
+  },
   'payStatus.state.cancel_requested': {
     en: 'Cancellation requested (not confirmed)',
     id: 'Pembatalan diminta (belum dikonfirmasi)',

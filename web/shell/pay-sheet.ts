@@ -49,6 +49,8 @@ export interface PayWay {
 }
 
 interface Open extends Followed {
+  /** The last question got no answer. */
+  silent: boolean
   screen: OpenScreen
   told: Told
   /** What is kept with it, to go on after a till that died. */
@@ -66,7 +68,7 @@ export function createPaySheet(page: Document, way: PayWay) {
   function paint(payment: Open): void {
     const view = way.view(payment)
     if (view.code) payment.shown = true
-    payment.screen.paint(view)
+    payment.screen.paint(payment.silent ? { ...view, help: t('payStatus.silent') } : view)
     way.changed?.()
   }
 
@@ -80,8 +82,8 @@ export function createPaySheet(page: Document, way: PayWay) {
 
   async function take(payment: Open, id: string, answer: PayAnswer | null): Promise<void> {
     if (!answer || !isIts(payment, id)) return
-    const { attempt, intent } = answer
-    Object.assign(payment, { attempt, intent: { ...payment.intent, ...intent } })
+    const { attempt, intent, silent = false } = answer
+    Object.assign(payment, { attempt, intent: { ...payment.intent, ...intent }, silent })
     const isUsed = 'allocatedTo' in attempt && attempt.allocatedTo
     payment.paid = attempt.state === 'succeeded' && !isUsed
     paint(payment)
