@@ -28,7 +28,7 @@ test.each([
   const payments = [byBalance(50_000, { code, issue: true })]
   const old = { at: '2026-01-01T01:00:00.000Z' }
   const refund = { ...giveBack('old', [[1, 1]], { id: 'credit', payments }), ...old }
-  const spent = sell(['tea'], [byBalance(15_000, { code })], { at: months.sales.at(-1)?.at })
+  const spent = sell(['tea'], [byBalance(15_000, { code })], { at: months.sales.at(-1)?.at ?? '' })
   const whole = run(months, sell(['class'], 50_000, { id: 'old', ...old }), refund, spent)
   const from = whole.sales[Math.floor(whole.sales.length / 2)]?.at ?? ''
   const sales = whole.sales.filter(({ at }) => at >= from)
