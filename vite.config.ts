@@ -2,6 +2,7 @@ import { defineConfig } from 'vite'
 import { writtenInfo } from './dev/build-info.ts'
 import { compressedFiles } from './dev/compressed-files.ts'
 import { customerDisplay } from './dev/customer-display.ts'
+import { earlyProgram } from './dev/early-program.ts'
 import { offlineShell } from './dev/offline-shell.ts'
 import { shopServer } from './dev/shop-server/http.ts'
 import { splitTexts } from './dev/split-texts.ts'
@@ -32,5 +33,5 @@ export default defineConfig(({ command }) => ({
     // Making the files small takes longer than all the rest, and is worth it.
     rollupOptions: { input: ['index.html', ...ACCOUNT_PAGES], checks: { pluginTimings: false } },
   },
-  plugins: [splitTexts(), compressedFiles(), shopServer(), customerDisplay(), offlineShell()],
+  plugins: [splitTexts(), earlyProgram(), compressedFiles(), shopServer(), customerDisplay(), offlineShell()],
 }))

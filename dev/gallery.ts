@@ -186,7 +186,7 @@ async function open(): Promise<void> {
       preferences: undefined,
       channel: null,
     },
-    { asked: new URLSearchParams(), registerWorker: () => undefined },
+    { asked: new URLSearchParams(), registerWorker: () => undefined, opened: () => undefined },
   )
   await start()
   await tap('[data-action="start-demo"]')

@@ -2,8 +2,6 @@ import { type Plugin, runnerImport } from 'vite'
 
 const DICTIONARIES = 'web/locales/dictionaries.ts'
 const PLUGIN_TEXTS = /shared\/plugins\/(\w+)\/texts\.ts$/
-const I18N = 'web/i18n.ts'
-const isI18n = (id: string) => id.endsWith(I18N)
 const TEXTS_OF = 'texts-of-'
 const FIRST = '-first'
 /** What a new device may say before its shop is there. */
@@ -60,8 +58,6 @@ export function splitTexts(): Plugin {
     buildStart() {
       texts = loadTexts()
       first = firstKeys()
-      // A small file of its own, so that the texts are on their way before the program has come.
-      this.emitFile({ type: 'chunk', id: I18N, name: 'i18n' })
     },
     resolveId: (id) => (id.startsWith(TEXTS_OF) ? id : undefined),
     async load(id) {
@@ -79,22 +75,6 @@ export function splitTexts(): Plugin {
       const row = JSON.stringify(Object.fromEntries(Object.keys(dictionaries).map((language) => [language, ''])))
       return `const row = ${row}
 export const texts = Object.fromEntries(${JSON.stringify(keys[plugin]?.join(' '))}.split(' ').map((key) => [key, row]))`
-    },
-    /** Made for its own sake only: whoever needs texts imports the file behind it. */
-    generateBundle(_options, bundle) {
-      for (const [name, made] of Object.entries(bundle)) {
-        if (made.type === 'chunk' && !made.moduleIds.length && isI18n(made.facadeModuleId ?? '')) delete bundle[name]
-      }
-    },
-    transformIndexHtml: {
-      order: 'post',
-      handler(_html, { bundle = {}, path }) {
-        if (path !== '/index.html') return []
-        const file = Object.values(bundle).find((made) => made.type === 'chunk' && made.moduleIds.some(isI18n))
-        return [
-          { tag: 'script', attrs: { type: 'module', async: true, crossorigin: true, src: `./${file?.fileName}` } },
-        ]
-      },
     },
   }
 }

@@ -43,6 +43,20 @@ function watchWaits() {
   addEventListener('keydown', watch, true)
 }
 
+/** Runs in the page, and needs no tools in it: a wait from outside brings 300 kB of them while the till opens. */
+function tellLock() {
+  const observer = new MutationObserver(() => {
+    if (!document.querySelector('[data-screen="lock"]')) return
+    observer.disconnect()
+    requestAnimationFrame(() => {
+      const painted = new MessageChannel()
+      painted.port1.onmessage = () => console.log('locked', performance.now())
+      painted.port2.postMessage(null)
+    })
+  })
+  observer.observe(document, { childList: true, subtree: true })
+}
+
 async function slowDown(page: Page): Promise<CDPSession> {
   const session = await page.context().newCDPSession(page)
   await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
@@ -220,14 +234,13 @@ async function lockTime(browser: Browser, shop: ServedShop): Promise<number> {
   await pause(1_000)
   await context.setOffline(true)
   await page.close()
+  await context.addInitScript(tellLock)
   const time = await several(async () => {
     const opened = await context.newPage()
     await slowDown(opened)
+    const told = opened.waitForEvent('console', (message) => message.text().startsWith('locked'))
     await opened.goto(shop.url, { waitUntil: 'commit' })
-    const ready = await opened.waitForFunction(
-      () => document.querySelector('[data-screen="lock"]') && performance.now(),
-    )
-    const found = Number(await ready.jsonValue())
+    const found = Number((await told).text().split(' ')[1])
     await opened.close()
     return found
   })

@@ -4,8 +4,9 @@ import { t } from '../i18n.ts'
 import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { roleName } from '../shell/role-name.ts'
 import { formValues, isOpen } from '../ui/forms.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
+import { activeStaff } from './active-staff.ts'
 import { pinPadHtml, retryPin } from './pin-pad.ts'
 import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
 
@@ -25,14 +26,10 @@ type LoginClient = Pick<
   | 'homeView'
 >
 
-export const activeStaff = ({ state }: Pick<Client, 'state'>) => state.staff.filter(({ active }) => active !== false)
-
 export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pick<StaffGrants, 'authenticateStaff'>) {
-  function staffLoginFields(selected = '', between?: Content): Markup {
+  function staffLoginFields(): Markup {
     const pad = pinPadHtml({
       staff: activeStaff(client),
-      selected,
-      between,
       submitLabel: t('lock.open'),
       roleName: (role) => roleName(client.state, role),
     })
@@ -77,7 +74,7 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
     client.render()
   }
 
-  return { staffLoginFields, switchStaff, staffLogin }
+  return { switchStaff, staffLogin }
 }
 
 export type StaffLogin = ReturnType<typeof createStaffLogin>

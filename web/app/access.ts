@@ -47,7 +47,6 @@ export function createAccess(core: Core) {
     identity,
     account,
     appSignin,
-    staffLogin,
   })
   const approval = createApproval(client, { ...grants, page, online })
   const setup = createTillSetup(client, { watchers, access, identity, cancelApproval: () => approval.close() })

@@ -1,39 +1,42 @@
 import '../ui/styles/index.css'
 import { appRoot } from '../device/app-root.ts'
-import { createBridge } from '../device/bridge.ts'
-import { preferences } from '../device/preferences.ts'
-import { registerWorker } from '../device/register-worker.ts'
+import { readLockRows } from '../device/lock-rows.ts'
 import { asksDisplay, DISPLAY_PAGE } from '../device/short-cuts.ts'
-import { createStorage } from '../device/storage.ts'
-import { createTransport } from '../device/transport.ts'
-import type { Platform } from './core.ts'
-import { createApp } from './wiring.ts'
+import { showFirstLock } from './first-lock.ts'
 
-/** The client in a browser window or in the Android app. */
+/** What opens at once; the program follows. */
 
-/** The windows of one device tell each other here what they stored. */
-const WINDOWS = 'tobrena-pos-envelope'
+const TRY_AGAIN = 5_000
 
-const asked = new URLSearchParams(location.search)
-const bridge = createBridge()
-const native = bridge.native()
-
-const platform: Platform = {
-  page: document,
-  host: !native && asked.get('mode') === 'console' ? 'console' : 'app',
-  bridge,
-  storage: createStorage({ bridge }),
-  transport: createTransport({ bridge }),
-  apiUrl: () => (native ? (bridge.config().apiUrl ?? '') : appRoot().replace(/\/$/, '')),
-  online: () => navigator.onLine,
-  preferences: preferences(),
-  channel: native || !('BroadcastChannel' in globalThis) ? null : new BroadcastChannel(WINDOWS),
+/** On a network that breaks off, the program comes with the next try. */
+async function bringProgram(): Promise<typeof import('./program.ts')> {
+  try {
+    return await import('./program.ts')
+  } catch (error) {
+    console.error(error)
+    await new Promise((resolve) => setTimeout(resolve, TRY_AGAIN))
+    return bringProgram()
+  }
 }
 
-const app = createApp(platform, { asked, registerWorker: native ? () => undefined : registerWorker })
-Object.assign(globalThis, { TobrenaBack: app.handleBack })
+const parsed = () =>
+  new Promise<unknown>((resolve) => {
+    if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', resolve)
+    else resolve(null)
+  })
+
+async function open(): Promise<void> {
+  // With all files at hand, the typeface is there before the first text: nothing is laid out twice.
+  if (navigator.serviceWorker?.controller) document.fonts.load('1rem "Plus Jakarta Sans Variable"').catch(console.error)
+  const rows = await readLockRows().catch(() => null)
+  await parsed()
+  // Whatever is wrong with the stored data, the program tells it.
+  const opened = rows && (await showFirstLock(document, rows).catch(() => null))
+  const { startProgram } = await bringProgram()
+  startProgram(opened ?? (() => undefined))
+}
 
 if (asksDisplay(location.search)) {
   // The server sends this page whatever the mode.
   location.replace(`${appRoot()}${DISPLAY_PAGE}${location.search}${location.hash}`)
-} else void app.start()
+} else void open()

@@ -30,6 +30,7 @@ test('a device that is made a till after it was switched on hears its built-in s
     applyLanguage: () => undefined,
     bringShop: async () => ({ startPrinting: hardware.start }),
     registerWorker: () => undefined,
+    opened: () => undefined,
   })
   await start()
   vi.useRealTimers()
@@ -71,6 +72,7 @@ test('a workspace that no page can draw sends its sales all the same, and fetche
     applyLanguage: () => undefined,
     bringShop: async () => ({ startPrinting: async () => undefined }),
     registerWorker: () => undefined,
+    opened: () => undefined,
   })()
   vi.useRealTimers()
   expect(synced).toEqual([[stored.outbox, null]])

@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { wholeState } from '../../shared/engine/state.ts'
 import type { Envelope } from '../device/envelope.ts'
-import { firstTexts, LANGUAGES, t, textsComing } from '../i18n.ts'
+import { firstTexts, getLanguage, LANGUAGES, t, textsComing } from '../i18n.ts'
 import { navigationKeys } from '../shell/pages.ts'
 import { fill, html } from '../ui/html.ts'
 import { ghost, primary, statusLine } from '../ui/kit.ts'
@@ -22,6 +22,8 @@ export interface StartDeps {
   applyLanguage(): unknown
   bringShop(): Promise<Pick<Shop, 'startPrinting'>>
   registerWorker(): void
+  /** The first page stands. */
+  opened(): void
 }
 
 const isWorkspace = (stored: Envelope | null): stored is Envelope => Array.isArray(stored?.state?.items)
@@ -119,7 +121,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     // On its way while the device looks for what it stored.
     deps.bringShop().catch(console.error)
     await firstTexts.catch(console.error)
-    deps.applyLanguage()
+    void bringTexts(getLanguage())
     const placeholder = root().querySelector('.boot span')
     if (placeholder) placeholder.textContent = t('boot.loading')
     try {
@@ -135,6 +137,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
       return
     }
     await firstPage()
+    deps.opened()
     if (client.envelope && !client.envelope.demo) void client.sync(false)
     syncIn(SYNC_PERIOD)
     syncIn(QUICK_PERIOD)

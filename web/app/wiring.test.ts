@@ -28,7 +28,7 @@ async function openDemo(host: Host = 'app') {
     apiUrl: () => '',
     online: () => true,
   }
-  const start = { asked: new URLSearchParams(), registerWorker: () => undefined }
+  const start = { asked: new URLSearchParams(), registerWorker: () => undefined, opened: () => undefined }
   const { client, screens, bringShop } = createApp(platform as unknown as Platform, start)
   await bringShop()
   const press = (action: string, dataset = {}) => screens.act(action, { dataset } as HTMLElement)

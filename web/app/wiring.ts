@@ -17,7 +17,7 @@ import { createStart, type StartDeps } from './start.ts'
  * The client, put together once a page. It wires and decides nothing. What works with a shop's data comes as a file of its
  * own, before any workspace opens: on a slow network a new device signs in meanwhile.
  */
-export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | 'registerWorker'>) {
+export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | 'registerWorker' | 'opened'>) {
   const { page } = platform
   let shop: Shop | undefined
   let coming: Promise<Shop> | undefined

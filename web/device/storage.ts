@@ -1,12 +1,10 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import { t } from '../i18n.ts'
 import { type Bridge, createBridge } from './bridge.ts'
+import { openDatabase, WORKSPACE } from './database.ts'
 import type { Envelope, Stored } from './envelope.ts'
 import { type Entry, leaveOutUnreadable, readWorkspace, writeWorkspace } from './stored-workspace.ts'
 import { prepareText, workspaceText } from './workspace-text.ts'
-
-const DATABASE = 'tobrena-pos-v1'
-const WORKSPACE = 'workspace'
 
 /** Runs inside the database's transaction, which ends at the first wait: it must return at once. */
 export type Transform = (stored?: Stored) => Envelope | null
@@ -52,21 +50,18 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
   }
 
   function open(): Promise<IDBDatabase> {
-    connection ??= new Promise<IDBDatabase>((resolve, reject) => {
-      const request = (databases ?? globalThis.indexedDB).open(DATABASE, 1)
-      request.onupgradeneeded = () => request.result.createObjectStore(WORKSPACE)
-      request.onerror = () => reject(request.error)
-      request.onsuccess = () => {
+    connection ??= openDatabase(databases)
+      .then((database) => {
         // The browser may close it, when the user clears the site's data: the next call opens it again.
-        request.result.onclose = () => {
+        database.onclose = () => {
           connection = null
         }
-        resolve(request.result)
-      }
-    }).catch((error) => {
-      connection = null
-      throw error
-    })
+        return database
+      })
+      .catch((error) => {
+        connection = null
+        throw error
+      })
     return connection
   }
 

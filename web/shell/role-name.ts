@@ -9,4 +9,5 @@ export function roleLabel(role: Pick<Role, 'id' | 'name'> | undefined): string {
   return role ? role.name || (tIf(`common.role.${role.id}`) ?? role.id) : ''
 }
 
-export const roleName = (state: State, id: string): string => roleLabel(findById(roleList(state), id)) || id
+export const roleName = (state: Pick<State, 'roles'>, id: string): string =>
+  roleLabel(findById(roleList(state), id)) || id

@@ -1,5 +1,5 @@
 import { clockConfig, SELFIE_MODES, selfieMode } from '../../../shared/plugins/team/time-entries.ts'
-import { activeStaff } from '../../access/staff-login.ts'
+import { activeStaff } from '../../access/active-staff.ts'
 import type { Client } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { activeStores } from '../../settings/plugin-changes.ts'

@@ -1,7 +1,7 @@
 import { currentRules, type RuleVersion } from '../../../shared/plugins/team/commission-rules.ts'
 import type { CommissionRule } from '../../../shared/plugins/team/rows.ts'
 import { witaDay } from '../../../shared/plugins/team/wita.ts'
-import { activeStaff } from '../../access/staff-login.ts'
+import { activeStaff } from '../../access/active-staff.ts'
 import type { Client } from '../../app/client.ts'
 import { failure } from '../../device/failure.ts'
 import { t } from '../../i18n.ts'

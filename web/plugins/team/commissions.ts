@@ -6,7 +6,7 @@ import { MAX_STATEMENT_DAYS, statementCsv } from '../../../shared/plugins/team/c
 import { type CommissionPreview, computeCommissions } from '../../../shared/plugins/team/commissions.ts'
 import type { CommissionStatement } from '../../../shared/plugins/team/rows.ts'
 import { daysIn, witaDay } from '../../../shared/plugins/team/wita.ts'
-import { activeStaff } from '../../access/staff-login.ts'
+import { activeStaff } from '../../access/active-staff.ts'
 import type { Client } from '../../app/client.ts'
 import { watchPresses } from '../../app/gone-on.ts'
 import type { Screen } from '../../app/screen.ts'

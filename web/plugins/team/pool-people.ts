@@ -1,6 +1,6 @@
 import type { PoolOverride, PoolShare } from '../../../shared/plugins/team/rows.ts'
 import { hours } from '../../../shared/plugins/team/timesheet.ts'
-import { activeStaff } from '../../access/staff-login.ts'
+import { activeStaff } from '../../access/active-staff.ts'
 import type { Client } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'

@@ -1,0 +1,5 @@
+import type { State } from '../../shared/state/model.ts'
+
+/** Whoever may still work here. */
+export const activeStaff = ({ state }: { state: Pick<State, 'staff'> }) =>
+  state.staff.filter(({ active }) => active !== false)

@@ -1,0 +1,56 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/state/model.ts'
+import { t } from '../i18n.ts'
+import { roleName } from '../shell/role-name.ts'
+import { type Content, fill, html, type Markup } from '../ui/html.ts'
+import { statusLine } from '../ui/kit.ts'
+import { activeStaff } from './active-staff.ts'
+import { brand, languagePicker } from './launch.ts'
+import { pinPadHtml, syncPinPad } from './pin-pad.ts'
+import { redraw } from './redraw.ts'
+
+/** An enrolled till that nobody has opened yet: the team's faces, and a PIN. A till opens with it, so few files draw it. */
+
+export const LOCK_FORM = 'staff-login-form'
+
+export interface LockView {
+  /** The rows that it shows. */
+  state: Pick<State, 'stores' | 'staff' | 'roles'>
+  storeId: string
+  offline: boolean
+  links: Content
+}
+
+function lockScreen({ state, storeId, offline }: LockView): Markup {
+  const staff = activeStaff({ state })
+  const pad = pinPadHtml({
+    staff,
+    selected: staff.length === 1 ? staff[0]?.id : '',
+    between: html`<p id="staff-login-error" class="modal-error" role="alert" hidden></p>`,
+    submitLabel: t('lock.open'),
+    roleName: (role) => roleName(state, role),
+  })
+  return html`<main class="lock" data-screen="lock">
+    <section class="lock-side">${brand(findById(state.stores, storeId)?.name || storeId)}<h1>${t('lock.yourTurn')}</h1><p>${t('lock.identify')}</p>${offline ? statusLine(t('lock.offline'), 'off') : statusLine(t('lock.online'))}</section>
+    <section class="lock-card">
+      <div class="lock-head"><h2>${t('lock.locked')}</h2>${languagePicker()}</div>
+      <p class="muted">${t('lock.attributed')}</p>
+      <form id="${LOCK_FORM}" novalidate>${pad}</form>
+      <div class="lock-links"></div>
+    </section>
+  </main>`
+}
+
+const drawn = new WeakMap<Element, string>()
+
+/** What still holds stays: the keys don't leave the finger that types while a sync ends, or while the program comes. */
+export function drawLock(root: Element, view: LockView): void {
+  const screen = lockScreen(view)
+  const standing = root.firstElementChild
+  if (!standing || drawn.get(standing) !== screen.text) {
+    redraw(root, screen)
+    syncPinPad(root.querySelector('[data-pin-pad]'))
+    drawn.set(root.firstElementChild as Element, screen.text)
+  }
+  fill(root.querySelector('.lock-links') as Element, html`${view.links}`)
+}

@@ -1,0 +1,35 @@
+import { drawLock } from '../access/lock-screen.ts'
+import { installPinPad } from '../access/pin-pad.ts'
+import type { LockRows } from '../device/lock-rows.ts'
+import { deviceLanguage, firstTexts, setLanguage } from '../i18n.ts'
+
+/** Keeps what is chosen and sent before the program is there, and gives what hands it over. */
+function holdInput(page: Document): () => void {
+  const held = new Set<Element>()
+  const hold = (event: Event) => {
+    if (event.type === 'submit') event.preventDefault()
+    held.add(event.target as Element)
+  }
+  const kinds = ['change', 'submit']
+  for (const kind of kinds) page.addEventListener(kind, hold)
+  return () => {
+    for (const kind of kinds) page.removeEventListener(kind, hold)
+    for (const element of held) {
+      // Another language draws it anew.
+      if (element instanceof HTMLFormElement) page.querySelector<HTMLFormElement>(`#${element.id}`)?.requestSubmit()
+      else element.dispatchEvent(new Event('change', { bubbles: true }))
+    }
+  }
+}
+
+/**
+ * Draws the lock of a till at once: the program and the months of receipts come while somebody finds their name. Gives what
+ * to call once they are there.
+ */
+export async function showFirstLock(page: Document, rows: LockRows): Promise<() => void> {
+  await firstTexts
+  setLanguage(deviceLanguage())
+  installPinPad(page)
+  drawLock(page.getElementById('app') as HTMLElement, { ...rows, offline: !navigator.onLine, links: null })
+  return holdInput(page)
+}

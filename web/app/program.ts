@@ -1,0 +1,36 @@
+import { appRoot } from '../device/app-root.ts'
+import { createBridge } from '../device/bridge.ts'
+import { preferences } from '../device/preferences.ts'
+import { registerWorker } from '../device/register-worker.ts'
+import { createStorage } from '../device/storage.ts'
+import { createTransport } from '../device/transport.ts'
+import type { Platform } from './core.ts'
+import { createApp } from './wiring.ts'
+
+/** The client in a browser window or in the Android app. */
+
+/** The windows of one device tell each other here what they stored. */
+const WINDOWS = 'tobrena-pos-envelope'
+
+const asked = new URLSearchParams(location.search)
+const bridge = createBridge()
+const native = bridge.native()
+
+const platform: Platform = {
+  page: document,
+  host: !native && asked.get('mode') === 'console' ? 'console' : 'app',
+  bridge,
+  storage: createStorage({ bridge }),
+  transport: createTransport({ bridge }),
+  apiUrl: () => (native ? (bridge.config().apiUrl ?? '') : appRoot().replace(/\/$/, '')),
+  online: () => navigator.onLine,
+  preferences: preferences(),
+  channel: native || !('BroadcastChannel' in globalThis) ? null : new BroadcastChannel(WINDOWS),
+}
+
+/** Calls back once the first page stands. */
+export function startProgram(opened: () => void): void {
+  const app = createApp(platform, { asked, opened, registerWorker: native ? () => undefined : registerWorker })
+  Object.assign(globalThis, { TobrenaBack: app.handleBack })
+  void app.start()
+}
