@@ -161,6 +161,11 @@ export const texts = {
     fr: 'Un ajustement demande un montant et un motif.',
   },
   'plugin.team.commission.validate': { en: 'Validate the statement', id: 'Validasi rekap', fr: 'Valider le relevé' },
+  'plugin.team.commission.dayOpen': {
+    en: 'The last day isn’t over. What is sold on it after you validate earns nobody a commission.',
+    id: 'Hari terakhir belum selesai. Penjualan hari itu setelah validasi tidak mendapat komisi.',
+    fr: 'Le dernier jour n’est pas fini. Ce qui s’y vend après la validation ne rapporte aucune commission.',
+  },
   'plugin.team.commission.validated': {
     en: 'Statement validated: it will never be recalculated',
     id: 'Rekap divalidasi: tidak akan dihitung ulang',

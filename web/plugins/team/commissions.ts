@@ -21,7 +21,7 @@ import { formText } from '../../ui/forms.ts'
 import { attributes, type Content, html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { avatar, ghost, listGroup, listRow } from '../../ui/kit.ts'
-import { tag } from '../../ui/states.ts'
+import { notice, tag } from '../../ui/states.ts'
 import { openRule } from './commission-rule.ts'
 import { seesCommissions } from './commissions-row.ts'
 import { asksServer, dayMonth, memberName, signed } from './earned.ts'
@@ -76,7 +76,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
     return html`<details class="fold rules" ${open}><summary>${t('plugin.team.commission.rules')} · ${t('plugin.team.commission.sub', { count })}${uiIcon('expand')}</summary><p class="muted">${t('plugin.team.commission.rulesHelp')}</p>${rows.length > 0 && listGroup(rows)}${owner && ghost(t('plugin.team.commission.newRule'), 'commission-rule', { icon: 'plus' })}</details>`
   }
 
-  function earned({ rows, total }: CommissionPreview): Markup {
+  function earned({ rows, total, to }: CommissionPreview): Markup {
     const members = rows.map(({ staffId, sold, returns, commission, rules: applied }) => {
       const name = memberName(client.state, staffId)
       const names = [...new Set(applied.map((rule) => rule.name))].join(', ')
@@ -94,7 +94,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
     const more = html`<details class="fold"><summary>${uiIcon('plus')}${t('plugin.team.commission.adjustment')}</summary><div class="form-grid">${field('adjStaff', t('plugin.team.commission.adjStaff'), '', 'select', { options: people })}${field('adjAmount', t('plugin.team.commission.adjAmount'), '', 'number', { money: true, help: t('plugin.team.commission.adjHelp') })}${field('adjReason', t('plugin.team.commission.adjReason'), '', 'text', { full: true })}</div></details>`
     return html`<p class="pool-amount"><span>${t('plugin.team.commission.total')}</span><b class="amount">${client.money(total)}</b></p>${
       members.length ? listGroup(members) : html`<p class="muted">${t('plugin.team.commission.none')}</p>`
-    }${more}<button type="button" class="primary" ${runs('validate')}>${t('plugin.team.commission.validate')}</button>`
+    }${more}${to >= witaDay(client.now()) && notice(t('plugin.team.commission.dayOpen'), 'warn')}<button type="button" class="primary" ${runs('validate')}>${t('plugin.team.commission.validate')}</button>`
   }
 
   function statement(): Markup {
