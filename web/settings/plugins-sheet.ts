@@ -143,7 +143,8 @@ export function createPluginsUI(client: PluginsClient) {
     client.toast(t('plugins.saved'))
   }
 
-  function open(): void {
+  /** At the setting that somebody came for, as `plugin:setting`. */
+  function open(wanted = ''): void {
     if (client.role() !== 'owner') throw new Error(t('auth.ownerOnly'))
     const body = [notice(t('plugins.notice')), loadedPlugins().map(pluginGroup)]
     const mark = (field: HTMLInputElement) => {
@@ -151,7 +152,7 @@ export function createPluginsUI(client: PluginsClient) {
     }
     client.showModal(t('plugins.title'), body, save, {
       name: SHEET,
-      autofocus: '[role="switch"]',
+      autofocus: wanted ? `[name="plugin-config:${wanted}"]` : '[role="switch"]',
       input: [{ on: '[name^="plugin"]', run: mark }],
     })
   }
@@ -195,6 +196,10 @@ export function createPluginsUI(client: PluginsClient) {
   return {
     navRow,
     open,
-    actions: { 'plugins-open': open, 'plugin-scope': chooseScope, 'plugin-reset': resetToCommon },
+    actions: {
+      'plugins-open': ({ dataset }) => open(dataset.id),
+      'plugin-scope': chooseScope,
+      'plugin-reset': resetToCommon,
+    },
   } satisfies Screen & Record<string, unknown>
 }

@@ -26,8 +26,8 @@ export const texts = {
   },
   'plugin.l10n_id.setting.serviceInBase': {
     en: "Service charge in the PBJT base (rule = the scale's, yes, no)",
-    id: 'Biaya layanan dalam dasar PBJT (rule = aturan tarif, yes = ya, no = tidak)',
-    fr: 'Service dans la base de la PBJT (rule = règle du barème, yes = oui, no = non)',
+    id: 'Biaya layanan dalam dasar PBJT',
+    fr: 'Service dans la base de la PBJT',
   },
   'plugin.l10n_id.setting.thresholdAlert': {
     en: 'Exemption threshold alert (daily summary)',
@@ -584,6 +584,9 @@ export const texts = {
   },
 
   // What its settings may be, where people choose
+  'value.l10n_id.serviceInBase.rule': { en: 'Rule of the scale', id: 'Ikut aturan tarif', fr: 'Règle du barème' },
+  'value.l10n_id.serviceInBase.yes': { en: 'Yes', id: 'Ya', fr: 'Oui' },
+  'value.l10n_id.serviceInBase.no': { en: 'No', id: 'Tidak', fr: 'Non' },
   'value.l10n_id.regency.': { en: 'None', id: 'Tidak ada', fr: 'Aucun' },
   'value.l10n_id.regency.lombok_utara': {
     en: 'Kabupaten Lombok Utara',

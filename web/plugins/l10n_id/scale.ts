@@ -69,6 +69,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
       title: scale?.name ?? regencyOf(regency)?.name ?? x('scale.none'),
       subtitle: since ?? (regency ? x('scale.notYet') : change),
       action: 'plugins-open',
+      id: 'l10n_id:regency',
     })
     if (!scale) return listGroup(head)
     const rates = scale.rates.map(({ taxClass, label, rate, confirm }) =>
@@ -154,17 +155,18 @@ export function createScale(client: ScaleClient, fold: Fold) {
     const inBase = serviceInBase === 'rule' ? scale?.serviceInBase !== false : serviceInBase === 'yes'
     const value = x(inBase ? 'base.yes' : 'base.no')
     const number = npwp || client.state.settings.taxNumber || x('notSet')
-    const row = (title: string, trailing: Content, subtitle?: string) =>
-      listRow({ title, trailing, subtitle, action: 'plugins-open' })
+    const row = (setting: string, title: string, trailing: Content, subtitle?: string) =>
+      listRow({ title, trailing, subtitle, action: 'plugins-open', id: `l10n_id:${setting}` })
     return html`<h4>${x('base.group')}</h4>${listGroup([
       row(
+        'serviceInBase',
         x('base.title'),
         html`<b>${serviceInBase === 'rule' ? x('base.rule', { value }) : value}</b>`,
         exampleLine(baseExample(client.state, storeId)),
       ),
-      row(x('setting.emeterai'), onOff(emeterai !== false)),
-      row(x('setting.thresholdAlert'), onOff(thresholdAlert !== false)),
-      row(x('setting.pkp'), onOff(pkp), pkp ? x('pkp.npwp', { npwp: number }) : undefined),
+      row('emeterai', x('setting.emeterai'), onOff(emeterai !== false)),
+      row('thresholdAlert', x('setting.thresholdAlert'), onOff(thresholdAlert !== false)),
+      row('pkp', x('setting.pkp'), onOff(pkp), pkp ? x('pkp.npwp', { npwp: number }) : undefined),
     ])}`
   }
 
