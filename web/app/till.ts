@@ -299,7 +299,11 @@ export function createTill(core: Core, hands: TillHands) {
     history: older,
     showReceipt: (id) => receipts.showReceipt(id),
   })
-  const cash = createCashMoves(client, { ...reasons, pickPhoto: photos.pickPhoto })
+  const cash = createCashMoves(client, {
+    ...reasons,
+    pickPhoto: photos.pickPhoto,
+    openShift: () => shifts.openShift(),
+  })
 
   const training = createTrainingUI(client, {
     page,

@@ -22,6 +22,7 @@ export interface CashMovesDeps {
   readReason(values: Values, name: string): { reasonId?: string | null; reason: string }
   /** Puts a photo into the field of that name, and shows it in its preview. */
   pickPhoto(name: string): unknown
+  openShift(): unknown
 }
 
 const PHOTO = 'cashPhoto'
@@ -70,7 +71,11 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
 
   function cashMove(): void {
     const shift = client.currentShift()
-    if (!shift) throw new Error(t('shift.cashNeedsShift'))
+    if (!shift) {
+      const action = { label: t('shift.openTitle'), run: deps.openShift }
+      client.toast(t('shift.cashNeedsShift'), { error: true, action })
+      return
+    }
     const limit = threshold(shift.storeId)
     const types = [
       { id: 'in', name: t('shift.cashIn') },

@@ -246,7 +246,12 @@ describe('petty cash', () => {
 
   async function send(values: Record<string, string>): Promise<unknown> {
     const { client, sheets, sent } = clientOf({ ...state, stores: [store as never] }, 'ana')
-    const deps = { reasonChoices: () => '', readReason: () => ({ reasonId: 'ice', reason: 'Ice' }), pickPhoto() {} }
+    const deps = {
+      reasonChoices: () => '',
+      readReason: () => ({ reasonId: 'ice', reason: 'Ice' }),
+      pickPhoto() {},
+      openShift() {},
+    }
     createCashMoves(client, deps).cashMove()
     try {
       await sheets[0]?.submit?.(formOf({ reasonId: 'ice', supplierId: 'sup', supplierName: ' Toko ', ...values }))
@@ -280,13 +285,14 @@ describe('petty cash', () => {
     expect(await send(values)).toEqual(wanted)
   })
 
-  test('a cashier without a shift of their own records none', () => {
-    const { client } = clientOf(state, 'budi')
-    const moves = createCashMoves(client, {
-      reasonChoices: () => '',
-      readReason: () => ({ reason: '' }),
-      pickPhoto() {},
-    })
-    expect(() => moves.cashMove()).toThrow('Open a shift before this cash movement.')
+  test('a cashier without a shift of their own is led to open one', () => {
+    const { client, sheets } = clientOf(state, 'budi')
+    const openShift = vi.fn()
+    const toast = vi.fn<typeof client.toast>()
+    const deps = { reasonChoices: () => '', readReason: () => ({ reason: '' }), pickPhoto() {}, openShift }
+    createCashMoves({ ...client, toast }, deps).cashMove()
+    expect(sheets).toEqual([])
+    toast.mock.calls[0]?.[1]?.action?.run()
+    expect(openShift).toHaveBeenCalledOnce()
   })
 })
