@@ -191,6 +191,16 @@ export function formatNumber(value: Amount, language: string = active): string {
   return readableDigits(numberFormat(language, '').format(Number(value || 0)))
 }
 
+/** On a bar: seven stand side by side on a phone, with three figures each. */
+export function shortNumber(value: number): string {
+  const make = () =>
+    new Intl.NumberFormat(localeOf(), {
+      ...{ notation: 'compact', maximumFractionDigits: 1, maximumSignificantDigits: 3 },
+      roundingPriority: 'lessPrecision',
+    })
+  return kept(numberFormats, `${active} short`, make).format(value)
+}
+
 const SHORT_DATE: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' }
 
 function dateFormat(language: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {

@@ -11,7 +11,7 @@ import { alerting, stockStatus } from '../../shared/stock/thresholds.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
-import { formatDate, formatNumber, localeOf, signedMoney, TIME_ZONE, t } from '../i18n.ts'
+import { formatDate, formatNumber, shortNumber, signedMoney, TIME_ZONE, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
 import { type Figure, figures } from '../ui/column-table.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
@@ -153,18 +153,13 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
       amount: salesByDay.find(({ date }) => date === dayOf(instant))?.total ?? 0,
     }))
     const highest = Math.max(...days.map(({ amount }) => Math.abs(amount))) || 1
-    // Seven stand side by side on a phone: three figures each.
-    const short = new Intl.NumberFormat(localeOf(), {
-      ...{ notation: 'compact', maximumFractionDigits: 1, maximumSignificantDigits: 3 },
-      roundingPriority: 'lessPrecision',
-    })
     const bars = days.map(({ label, amount }, at) => {
       const share = Math.max(0.02, Math.round((Math.abs(amount) / highest) * 100) / 100)
       const own = attributes({
         class: classes('bar', at === days.length - 1 && 'now'),
         title: `${label} · ${money(amount)}`,
       })
-      return html`<div ${own}><div class="bar-track"><span class="amount">${amount !== 0 && short.format(amount)}</span><i class="bar-fill" style="--share:${share}"></i></div><span class="bar-label">${label}</span></div>`
+      return html`<div ${own}><div class="bar-track"><span class="amount">${amount !== 0 && shortNumber(amount)}</span><i class="bar-fill" style="--share:${share}"></i></div><span class="bar-label">${label}</span></div>`
     })
     const sum = days.reduce((total, { amount }) => total + amount, 0)
     const said = days.map(({ label, amount }) => `${label} ${money(amount)}`).join(', ')

@@ -7,7 +7,7 @@ import type { ActionTable, Client } from '../../app/client.ts'
 import type { Identity } from '../../app/identity.ts'
 import { dayOf } from '../../app/page-memory.ts'
 import type { Screen } from '../../app/screen.ts'
-import { formatDate, formatNumber, localeOf, TIME_ZONE, t } from '../../i18n.ts'
+import { formatDate, formatNumber, shortNumber, TIME_ZONE, t } from '../../i18n.ts'
 import { dayText, type Period } from '../../reports/periods.ts'
 import { noticesOf } from '../../reports/served-notice.ts'
 import type { Served, ServedReports } from '../../reports/served-reports.ts'
@@ -123,13 +123,12 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
     if (!days.length) return panel(title, nothing())
     const highest = Math.max(1, ...days.map(({ sales }) => Math.abs(sales)))
     const dense = days.length > ROOMY
-    const short = new Intl.NumberFormat(localeOf(), { notation: 'compact', maximumFractionDigits: 1 })
     const bars = days.map(({ date, sales, notas }) => {
       const share = Math.max(0.02, Math.round((Math.abs(sales) / highest) * 100) / 100)
       const said = [dayText(date, { weekday: 'long' }), money(sales), t('plugin.trade.notaCount', { count: notas })]
       const own = attributes({ class: classes('bar', date === today() && 'now'), title: said.join(' · ') })
       const label = dense ? Number(date.slice(8)) : formatDate(`${date}T12:00:00+08:00`, { weekday: 'short' })
-      return html`<div ${own}><div class="bar-track"><span class="amount">${!dense && sales !== 0 && short.format(sales)}</span><i class="bar-fill" style="--share:${share}"></i></div><span class="bar-label">${label}</span></div>`
+      return html`<div ${own}><div class="bar-track"><span class="amount">${!dense && sales !== 0 && shortNumber(sales)}</span><i class="bar-fill" style="--share:${share}"></i></div><span class="bar-label">${label}</span></div>`
     })
     const sum = days.reduce((total, { sales }) => total + sales, 0)
     const said = days.map(({ date, sales }) => `${dayText(date)} ${money(sales)}`).join(', ')
