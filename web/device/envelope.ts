@@ -70,8 +70,8 @@ export interface RejectedRow extends MoneyFacts {
   paidBy?: string
   /** The table that it was about, as it was called then: it may be closed by now. */
   table?: string
-  /** It followed its table once by itself, in vain: now it needs somebody. */
-  followed?: true
+  /** How often it followed its table by itself, in vain. */
+  followed?: number
 }
 
 /** Somebody has seen to it: its money went back or was taken in another sale, or a manager has it. */

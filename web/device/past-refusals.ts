@@ -5,6 +5,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import { type Envelope, isSettled, type RejectedRow } from './envelope.ts'
 import { paidAnyway } from './paid-anyway.ts'
+import { FOLLOW_TRIES } from './send-again.ts'
 import {
   changesOf,
   type Data,
@@ -95,7 +96,7 @@ function wasMoved({ state }: Envelope, { type, data, at }: ClientCommand): boole
 /** Others went on with the table: what was done there follows, as far as it still fits. */
 const FOLLOWS: readonly string[] = [...ELSEWHERE, 'TICKET_CLAIMED', 'TABLE_OCCUPIED']
 
-/** The refusals that nobody need send again: each follows its table once by itself. */
+/** The refusals that nobody need send again: each follows its table by itself. */
 export function toFollow({ state, rejected = [] }: Envelope, now: string): RejectedRow[] {
   const isHeld = ({ command: { data }, code }: RejectedRow) =>
     code === 'TICKET_CLAIMED' &&
@@ -105,7 +106,12 @@ export function toFollow({ state, rejected = [] }: Envelope, now: string): Rejec
     FOLLOWS.includes(code) ||
     (OFF_CODES.includes(code) && ORDERS.includes(command.type) && changesOf(command).added.length > 1)
   return rejected.filter(
-    (row) => isFit(row) && !row.followed && !isSettled(row) && !isHeld(row) && !paidAnyway(state, row.command),
+    (row) =>
+      isFit(row) &&
+      (row.followed ?? 0) < FOLLOW_TRIES &&
+      !isSettled(row) &&
+      !isHeld(row) &&
+      !paidAnyway(state, row.command),
   )
 }
 

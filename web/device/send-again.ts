@@ -65,6 +65,9 @@ function divided(order: ClientCommand, dishes: readonly BasketLine[]): { sent: C
   }
 }
 
+/** The next order of a table may be paid by now as well: what follows a second time in vain needs somebody. */
+export const FOLLOW_TRIES = 2
+
 /** Puts a refused command back into the queue, perhaps with a fresh grant of its author. */
 export function requeued(
   envelope: Envelope,
@@ -86,19 +89,19 @@ export function requeued(
   const { sent: command, held } = refused.length ? divided(whole, refused) : { sent: whole }
   const { sale, part, resolution } = row
   const state = [command, ...more].reduce((now, each) => apply(now, each), envelope.state)
-  const isFollowed = byItself || row.followed
+  const followed = (row.followed ?? 0) + Number(byItself)
   const money = { ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }
-  const taken = { id, ...money, ...(isFollowed && { followed: true as const }) }
+  const taken = { id, ...money, ...(followed && { followed }) }
   return {
     ...envelope,
-    ...((sale || part || isFollowed) && { sentAgain: [...(envelope.sentAgain ?? []), taken] }),
+    ...((sale || part || followed) && { sentAgain: [...(envelope.sentAgain ?? []), taken] }),
     state,
     // The server may do what can't be done here, or price it with a catalogue that this device no longer has.
     pullTag: null,
     outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), command, ...more],
     rejected: [
       ...withPaidOrder(others, row.command, command),
-      ...(held ? [{ ...row, id: held.id, command: held, followed: true as const }] : []),
+      ...(held ? [{ ...row, id: held.id, command: held, followed: FOLLOW_TRIES }] : []),
     ],
   }
 }
