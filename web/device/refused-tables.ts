@@ -192,7 +192,8 @@ export function offTheirBills(
     const sent = { ...command, id: index ? `${command.id}-${bill.version}` : command.id }
     const copy = toldOf(bill)
     // Whoever changes an order need not have the right to delete tables: what they left on theirs keeps it a change.
-    const rest = lines.length ? [] : linesOf(command.data)
+    const isLeft = (dish: BasketLine) => !bill.lines.some((line) => isThis(bill, line)(dish))
+    const rest = lines.length ? [] : firstNamed(command.data, linesOf(command.data)).filter(isLeft)
     if (!lines.length && !rest.length) return { ...sent, type: 'ticket.delete', data: { ...marks, changedFrom: copy } }
     const changedFrom = { ...copy, lines: [...bill.lines, ...rest] }
     return {

@@ -415,6 +415,18 @@ test.each([
   },
 )
 
+test('two tills each take one of two dishes off: none is left, though the other till had put the last on a bill of its own', async () => {
+  const dish = (id: string, itemId: string, quantity = 1) => ({ id, itemId, quantity })
+  const save = (quantity: number) =>
+    command('ticket.save', { id: 't1', lines: [dish('a', 'coffee', quantity), dish('b', 'tea')] })
+  const table = applyCommand(shop(), save(2))
+  const split = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['a'] })
+  const server = judging([save(1), split].reduce(applyCommand, table))
+  const till = await refusedAt(server, table, [save(1)])
+  await expect.poll(() => till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
+  expect(server.shop.state.tickets.map(({ lines }) => lines.map(({ itemId }) => itemId))).toEqual([['tea']])
+})
+
 test('a dish taken off tables that only this till had joined leaves the table where it stands', async () => {
   const dish = (id: string, itemId: string) => ({ id, itemId, quantity: 1 })
   const open = (id: string, ...lines: object[]) => command('ticket.save', { id, lines })
