@@ -30,6 +30,11 @@ beforeAll(async () => {
   await upsert('paymentMethods', { id: 'bca', name: 'Transfer BCA', type: 'transfer', active: true })
   await upsert('customers', { id: 'dewi', name: 'Toko Dewi Sri' })
   await hire('Sari')
+  const earlier = { lines: [{ itemId: 'ongkir', quantity: 1 }], payments: [{ methodId: 'tempo', amount: 65_000 }] }
+  await hire('Wira')
+  await upsert('items', { id: 'ongkir', name: 'Ongkir', price: 65_000, trackStock: false })
+  await order('shift.open', { id: 'ubud', storeId: 'ubud', staffId: 'wira', startingCash: 0 })
+  await order('sale.complete', { ...earlier, shiftId: 'ubud', storeId: 'ubud', customerId: 'dewi' })
 })
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name })
@@ -71,7 +76,7 @@ test('a hardware store sells on account, collects on Friday, and its owner sees 
   await sheet(till).getByRole('button', { name: 'Tempo' }).click()
   await confirm(till, /^Confirm payment/)
   await confirm(till, 'New sale')
-  await expect.poll(owed).toBe(130_000)
+  await expect.poll(owed).toBe(195_000)
 
   // Friday: they send a part of it, and show it on their phone.
   await till.goBack()
@@ -81,6 +86,10 @@ test('a hardware store sells on account, collects on Friday, and its owner sees 
   await sheet(till)
     .getByRole('button', { name: /^Toko Dewi Sri/ })
     .click()
+  await sheet(till).locator('.nota', { hasText: '130.000' }).click()
+  await sheet(till)
+    .getByRole('button', { name: /^Record payment.*130\.000/ })
+    .waitFor()
   await sheet(till).getByLabel('Amount received').fill('100000')
   await sheet(till).getByText('Transfer BCA').click()
   const [chooser] = await Promise.all([till.waitForEvent('filechooser'), button(till, 'Photo / screenshot').click()])
@@ -88,12 +97,12 @@ test('a hardware store sells on account, collects on Friday, and its owner sees 
   await sheet(till).getByRole('img', { name: 'Photo / screenshot' }).waitFor()
   await confirm(till, /^Record payment/)
   await says(till, 'Payment recorded')
-  await expect.poll(owed).toBe(30_000)
+  await expect.poll(owed).toBe(95_000)
 
   await phone.reload()
   await button(phone, /^Main store.*130\.000/).waitFor()
   await phone.getByText(/Transfer Rp\s100\.000/).waitFor()
-  await button(phone, /^Toko Dewi Sri.*30\.000/)
+  await button(phone, /^Toko Dewi Sri.*95\.000/)
     .last()
     .waitFor()
   await button(phone, 'Transfers without proof: 0').waitFor()

@@ -88,7 +88,7 @@ export const cash = {
   'shift.cashOut': { en: 'Cash out', id: 'Kas keluar', fr: 'Sortie d’espèces' },
   'shift.cashNeedsShift': {
     en: 'Open a shift before this cash movement.',
-    id: 'Buka shift dulu sebelum mencatat kas masuk atau keluar.',
+    id: 'Buka shift dulu untuk mencatat kas.',
     fr: 'Ouvrez une session avant ce mouvement d’espèces.',
   },
   'shift.cashCategory': { en: 'Category', id: 'Kategori', fr: 'Catégorie' },

@@ -166,6 +166,18 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       nameAmount(form, money(amount + surchargeFor(findById(methods, formText(form, 'methodId')), amount)))
     }
 
+    /** The amount is that of the ticked notas, unless somebody typed another. */
+    let offered = due
+    function follow({ form }: HTMLInputElement): void {
+      const field = form?.querySelector<HTMLInputElement>('[name="amount"]')
+      if (!form || !field || Number(formText(form, 'amount')) !== offered) return
+      const ticked = checkedValues(form, 'notas')
+      const chosen = notas.filter(({ saleId }) => ticked.includes(saleId))
+      offered = Math.min(due, sum(chosen, ({ remaining }) => remaining) || due)
+      field.value = String(offered)
+      field.dispatchEvent(new Event('input', { bubbles: true }))
+    }
+
     const body = html`<div class="collect">
       <p class="collect-due"><span>${t('account.balanceDue')}</span><b class="amount">${money(due)}</b></p>
       ${field('amount', t('plugin.trade.amount'), due, 'number', { required: true, min: 1, max: due, step: 1 })}
@@ -178,7 +190,10 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       cta: true,
       submit: t('plugin.trade.pay'),
       input: [{ on: '[name="amount"]', run: nameIt }],
-      change: [{ on: '[name="methodId"]', run: nameIt }],
+      change: [
+        { on: '[name="methodId"]', run: nameIt },
+        { on: '[name="notas"]', run: follow },
+      ],
     })
     nameIt()
   }

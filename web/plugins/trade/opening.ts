@@ -7,12 +7,16 @@ import { t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'
 import { formText } from '../../ui/forms.ts'
 import { html } from '../../ui/html.ts'
-import { notice } from '../../ui/states.ts'
+import { primary } from '../../ui/kit.ts'
+import { empty, notice } from '../../ui/states.ts'
 import { runsShop } from './ways.ts'
 
 /** Two things that a shop does once: it counts what lies there, and says what that cost. */
 
-type OpeningClient = Pick<Client, 'state' | 'page' | 'role' | 'command' | 'showModal' | 'closeModal' | 'render'>
+type OpeningClient = Pick<
+  Client,
+  'state' | 'page' | 'role' | 'command' | 'showModal' | 'closeModal' | 'render' | 'navigate'
+>
 
 /** Tells an opening count from later ones in the ledger, whatever the language. */
 const OPENING = 'Opening physical inventory'
@@ -30,11 +34,21 @@ export function createOpeningSheets(client: OpeningClient) {
   const raise = (flag: 'inventoryReady' | 'costsReady', storeId: string) =>
     client.command('plugins.configure', { id: 'trade', storeId, config: { [flag]: true } })
 
+  /** Confirmed without goods, the count would stand for those that come later: nobody is asked for it again. */
+  function lacksGoods(title: string, items: readonly unknown[]): boolean {
+    if (items.length) return false
+    const action = primary(t('inventory.emptyAction'), 'trade-goods', '', { icon: 'catalog' })
+    const body = empty(t('inventory.empty'), t('inventory.emptyHint'), { icon: 'catalog', action })
+    client.showModal(title, body, null, { name: 'trade-no-goods', footer: false })
+    return true
+  }
+
   /** What was sent before a refusal is right already: the next try sends the rest. */
   function countStock(): void {
     if (!runsShop(client)) return
     const storeId = page.activeStore
     const items = countedItems(client.state)
+    if (lacksGoods(t('plugin.trade.count'), items)) return
     const rows = items.map(({ name, unit }, at) =>
       field(`item${at}`, unit ? `${name} · ${unit}` : name, '', 'number', { required: true, min: 0, step: 0.001 }),
     )
@@ -64,6 +78,7 @@ export function createOpeningSheets(client: OpeningClient) {
     if (!runsShop(client)) return
     const storeId = page.activeStore
     const items = countedItems(client.state)
+    if (lacksGoods(t('plugin.trade.costs'), items)) return
     const rows = items.map(({ name, unit, cost }, at) =>
       field(`item${at}`, unit ? `${name} · ${unit}` : name, cost || '', 'number', {
         ...{ required: true, min: 1, step: 1, money: true },
@@ -88,6 +103,11 @@ export function createOpeningSheets(client: OpeningClient) {
     })
   }
 
-  const actions: ActionTable = { 'trade-count': countStock, 'trade-costs': enterCosts }
+  function openCatalog(): void {
+    client.closeModal()
+    client.navigate('catalog')
+  }
+
+  const actions: ActionTable = { 'trade-count': countStock, 'trade-costs': enterCosts, 'trade-goods': openCatalog }
   return { actions } satisfies Screen
 }
