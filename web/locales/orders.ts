@@ -129,6 +129,11 @@ export const orders = {
     fr: 'Changer le jour ou la note',
   },
   'orders.changeGoods': { en: 'Change the items', id: 'Ubah barang', fr: 'Modifier les articles' },
+  'orders.onlyMore': {
+    en: 'A deposit was paid for this, or the goods have come: you can only add to the order. To take something off, cancel it and take a new one.',
+    id: 'Uang muka sudah dibayar atau barangnya sudah datang: pesanan hanya bisa ditambah. Untuk mengurangi, batalkan lalu catat pesanan baru.',
+    fr: 'Un acompte a été versé, ou les articles sont arrivés : la commande ne peut que grandir. Pour en retirer, annulez-la et prenez-en une nouvelle.',
+  },
   'orders.changing': {
     en: 'You are changing an order that was taken.',
     id: 'Anda sedang mengubah pesanan yang sudah dicatat.',
@@ -236,6 +241,11 @@ export const orders = {
     en: 'The policy keeps {percent} % of the deposit.',
     id: 'Menurut ketentuan, {percent} % uang muka ditahan.',
     fr: 'Les conditions conservent {percent} % de l’acompte.',
+  },
+  'orders.heldNow': {
+    en: 'The deposit changed at another till a moment ago: {held} is held now.',
+    id: 'Uang muka baru saja berubah di kasir lain: sekarang {held}.',
+    fr: 'L’acompte vient de changer à une autre caisse : {held} sont détenus maintenant.',
   },
   'orders.kept': {
     en: '{kept} stays with the shop, {back} becomes store credit.',

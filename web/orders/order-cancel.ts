@@ -3,7 +3,7 @@ import { allowedOutcomes, policyOutcome } from '../../shared/orders/policy.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Outcome } from '../../shared/schemas/features.ts'
-import { engagementHeld } from '../../shared/value/orders.ts'
+import { engagementHeld, openEngagement } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
 import { type NewsClient, news } from '../app/news.ts'
 import { t } from '../i18n.ts'
@@ -90,6 +90,11 @@ export function createCancelSheet(client: CancelClient, document: Document) {
       if (needsShift && !shift) throw new Error(t('orders.needShift'))
       // Another till may have taken a deposit, or handed it over.
       await news(client)
+      const now = engagementHeld(client.state, openEngagement(client.state, id, 'order').id)
+      if (now !== held) {
+        cancel(order)
+        throw new Error(t('orders.heldNow', { held: money(now) }))
+      }
       await client.command('engagement.cancel', {
         ...{ id, outcome, reason: why, storeId: client.page.activeStore },
         ...(shift && { shiftId: shift.id }),

@@ -38,6 +38,11 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
       if (!shift && client.state.settings.requireShift !== false) throw new Error(t('orders.needShift'))
       // Paid at another till a minute ago, it would be refused once this money has been taken too.
       await news(client)
+      const now = leftToPay(client.state, order)
+      if (now < amount) {
+        if (now > 0) takeDeposit(order)
+        throw new Error(t('account.paidElsewhere', { due: client.money(now) }))
+      }
       await client.command('deposit.take', {
         ...{ id: client.uid(), customerId, amount, storeId, engagementId: id, reference: numbered(order) },
         payments: [{ methodId: formText(form, 'methodId'), amount }],

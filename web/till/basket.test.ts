@@ -82,7 +82,7 @@ test('an order that is changed keeps its price: more of it costs what it costs n
 
   const deposit = { id: 'd1', type: 'DEPOSIT', engagementId: 'o1', customerId: 'rina', amount: 5_000, payments: [] }
   const paid = changing([deposit])
-  for (const action of ['decrease', 'remove-line']) expect(() => paid.press(action)).toThrow('ENGAGEMENT_LINES_LOCKED')
+  for (const action of ['decrease', 'remove-line']) expect(() => paid.press(action)).toThrow('only add')
   paid.press('increase')
   expect(quantities(paid)).toEqual([
     ['tea', 2],

@@ -4,6 +4,7 @@ import { ordersEnabled } from '../../shared/orders/settings.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
 
 /** The basket as an order for another day. */
 
@@ -41,5 +42,9 @@ export function assertKept(client: OrderingClient): void {
   const order = orderOf(client)
   if (!order) return
   const known = order.lines.filter((line) => page.ordering?.changedFrom?.lines.some((told) => told.id === line.id))
-  carriedLines(state, page.basket.map(sentLine), { ...order, lines: known })
+  try {
+    carriedLines(state, page.basket.map(sentLine), { ...order, lines: known })
+  } catch (cause) {
+    throw new Error(t('orders.onlyMore'), { cause })
+  }
 }
