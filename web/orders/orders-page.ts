@@ -2,11 +2,10 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { customerMatcher } from '../../shared/customers/search.ts'
 import { depositsHeldReport, type HeldRow } from '../../shared/orders/reports.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
-import type { State } from '../../shared/state/model.ts'
 import { engagementHeld, isClosed, openEngagements } from '../../shared/value/orders.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
-import { formatDate, t } from '../i18n.ts'
+import { formatDate, getLanguage, t } from '../i18n.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { chips, dataAttr, ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { live, longList, type Piece } from '../ui/live.ts'
@@ -20,6 +19,8 @@ export const FILTERS = ['today', 'overdue', 'ready', 'tomorrow', 'all'] as const
 type Filter = (typeof FILTERS)[number] | 'day'
 
 const CALENDAR_DAYS = 14
+/** A row is lower: the rest is for what stands above the list. */
+const ROW = { height: 64 }
 const MIN_NUMBER = 3
 const MINUTE = 60_000
 const HOUR: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
@@ -39,10 +40,20 @@ export interface OrdersPageDeps {
   exportOrders: (() => unknown) | null
 }
 
+/** Gives what was made last, as long as it follows from the same. */
+function remembered<Made>() {
+  let last: { from: readonly unknown[]; made: Made } | undefined
+  return (from: readonly unknown[], make: () => Made): Made => {
+    if (!last?.from.every((one, at) => one === from[at])) last = { from, made: make() }
+    return last.made
+  }
+}
+
 export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps) {
   const { money } = client
   let filter: Filter = 'today'
   let pickedDay = ''
+  const [due, days, held] = [remembered<DueOrder[]>(), remembered<Markup>(), remembered<Markup>()]
 
   function openRows(now: string): DueOrder[] {
     const bucketOf = bucketsAt(now)
@@ -111,7 +122,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     const groups = BUCKETS.map((bucket) => {
       const due = shown.filter((order) => order.bucket === bucket)
       const title = html`<h2>${t(`orders.group.${bucket}`)}</h2>`
-      const list = longList('div', { class: 'list-group' }, due, (order) => row(order, now))
+      const list = longList('div', { class: 'list-group' }, due, (order) => row(order, now), ROW)
       return due.length > 0 && live('section', { class: `order-group is-${bucket}` }, title, list)
     })
     return [...groups, showMore(rows.length, shown.length)]
@@ -145,20 +156,8 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     })
   }
 
-  let known: { state: State; storeId: string; held: ReturnType<typeof depositsHeldReport> } | undefined
-
-  /** The deposits of years are read once for each state, and not at each letter of a search. */
-  function heldNow(at: string) {
-    const { state, page } = client
-    const storeId = page.activeStore
-    const isFresh =
-      known?.state === state && known.storeId === storeId && Date.parse(at) - Date.parse(known.held.at) < MINUTE
-    if (!known || !isFresh) known = { state, storeId, held: depositsHeldReport(state, { at, storeId }) }
-    return known.held
-  }
-
-  function heldReport(now: string): Markup {
-    const { rows, total } = heldNow(now)
+  function heldReport(at: string): Markup {
+    const { rows, total } = depositsHeldReport(client.state, { at, storeId: client.page.activeStore })
     const sum = t('orders.held.total', { amount: money(total), count: rows.length })
     const list = rows.length
       ? html`<p class="muted">${sum}</p>${listGroup(rows.map(heldRow))}`
@@ -168,7 +167,9 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
 
   function renderOrders() {
     const now = client.now()
-    const rows = openRows(now)
+    // None of this changes with the letters of a search, and some of it reads the deposits of years.
+    const shop = [client.state, client.page.activeStore, getLanguage(), Math.floor(Date.parse(now) / MINUTE)]
+    const rows = due(shop, () => openRows(now))
     const counts = countOf(rows)
     const isOffice = client.can('reports.view')
     const options = FILTERS.map((id) => ({ id: id as Filter, label: t(`orders.filter.${id}`), count: counts[id] }))
@@ -192,9 +193,9 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
       pageHeading('', '', tools) || null,
       pageSearch(t('customers.search')),
       phoneFold(t('orders.calendar'), filter === 'day'),
-      calendar(rows, counts.overdue, now),
+      days([...shop, filter, pickedDay], () => calendar(rows, counts.overdue, now)),
       live('div', { class: 'order-list' }, dayList(shown, now)),
-      isOffice && heldReport(now),
+      isOffice && held(shop, () => heldReport(now)),
     )
   }
 
