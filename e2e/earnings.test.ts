@@ -38,6 +38,9 @@ test('service money is shared by hours and commissions by sales, to the rupiah, 
   await page.getByRole('button', { name: /^Gita .*Rp 54.000$/ }).waitFor()
   await page.getByRole('button', { name: /^Hadi .*Rp 36.000$/ }).waitFor()
   await page.getByRole('button', { name: 'Validate the pool' }).click()
+  // Today's hours are not all there yet.
+  await page.getByRole('dialog').getByText('The last day isn’t over.').waitFor()
+  await confirm(page, 'Validate the pool')
   await says(page, 'Pool validated')
   const file = page.waitForEvent('download')
   await confirm(page, 'Download payroll.csv')

@@ -323,6 +323,11 @@ export const texts = {
 
   // Validated pools
   'plugin.team.pool.validate': { en: 'Validate the pool', id: 'Validasi pembagian', fr: 'Valider la cagnotte' },
+  'plugin.team.pool.dayOpen': {
+    en: 'The last day isn’t over. Whoever still works on it gets no share for that time.',
+    id: 'Hari terakhir belum selesai. Jam kerja setelah ini tidak mendapat bagian.',
+    fr: 'Le dernier jour n’est pas fini. Le temps qui y sera encore travaillé ne donne aucune part.',
+  },
   'plugin.team.pool.openFirst': {
     en: '{names}: still clocked in, so that time gives no share. A validated pool is never recalculated.',
     id: '{names}: belum absen pulang, jadi waktu itu tidak mendapat bagian. Pembagian yang divalidasi tidak dihitung ulang.',

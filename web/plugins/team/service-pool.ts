@@ -190,11 +190,12 @@ export function createServicePoolUI(
     const { preview: figures } = view
     if (!figures || view.state !== 'ready') return
     const names = figures.participants.filter(({ open }) => open).map(({ name }) => name)
-    if (!names.length) {
+    const dayOpen = view.terms.to >= witaDay(client.now())
+    if (!names.length && !dayOpen) {
       await send(view, figures)
       return
     }
-    const text = html`<p>${t('plugin.team.pool.openFirst', { names: names.join(', ') })}</p>`
+    const text = html`${dayOpen && html`<p>${t('plugin.team.pool.dayOpen')}</p>`}${names.length > 0 && html`<p>${t('plugin.team.pool.openFirst', { names: names.join(', ') })}</p>`}`
     client.showModal(t('plugin.team.pool.title'), text, () => send(view, figures), {
       ...{ kind: 'dialog', submit: t('plugin.team.pool.validate'), name: 'pool-open-first' },
     })
