@@ -26,7 +26,7 @@ import type { LimitGate } from './limit-gate.ts'
 
 const chargeOf = noteOf('account', (): { accountId: string } => ({ accountId: '' }))
 
-type ChargeClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'render' | 'now'>
+type ChargeClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'render' | 'now' | 'toast'>
 
 export interface ChargeDeps {
   sheet: OpenSheet
@@ -133,7 +133,8 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
         if ('cancel' in answer) return null
         if ('part' in answer) {
           sheet.takeLess(row, Math.max(0, answer.part - (amount - row.amount)))
-          throw new Error(t('folios.limit.partHint', { amount: client.money(answer.part) }))
+          client.toast(t('folios.limit.partHint', { amount: client.money(answer.part) }))
+          return null
         }
         if (answer.approval) approved = { saleId: session.saleId, approval: answer.approval }
       }

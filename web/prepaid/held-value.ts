@@ -18,6 +18,7 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow } from '../ui/kit.ts'
 import { methodChoice } from '../ui/method-choice.ts'
 import { tag } from '../ui/states.ts'
+import { nameAmount, namesTyped } from '../ui/submit-amount.ts'
 import { dayName, endOfDay, lotName } from './value-words.ts'
 
 /** What a customer has with the shop: deposits, balances and passes; and the sheets that take some or give it back. */
@@ -43,13 +44,14 @@ type HeldClient = NewsClient &
   >
 
 export interface HeldDeps {
+  document: Document
   /** Shows the sheet of a customer again. */
   reopen(customerId: string): unknown
   /** Shows the check-out of a folio again. */
   leave(folioId: string): unknown
 }
 
-export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps) {
+export function createHeldValue(client: HeldClient, { document, reopen, leave }: HeldDeps) {
   const { money } = client
   const givesBack = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
   const heldBy = (customerId: string) =>
@@ -165,7 +167,12 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
       client.toast(taking.done(money(amount)))
       reopen(customerId)
     }
-    client.showModal(taking.title, body, submit, { cta: true, submit: taking.submit, name: taking.command })
+    client.showModal(taking.title, body, submit, {
+      cta: true,
+      submit: taking.submit,
+      name: taking.command,
+      input: [namesTyped('amount', money)],
+    })
   }
 
   const takeDeposit = (customerId: string) =>
@@ -246,7 +253,9 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
       cta: true,
       submit: t('value.refundSubmit'),
       name: 'deposit-refund',
+      input: [namesTyped('amount', money)],
     })
+    nameAmount(document.querySelector('#modal-form'), money(remaining))
   }
 
   /** A guest who leaves takes their deposits along, the oldest first. */

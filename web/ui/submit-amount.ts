@@ -10,3 +10,11 @@ export function nameAmount(form: ParentNode | null, amount: string): void {
   const place = button.querySelector('.submit-amount')
   if (place && place.textContent !== amount) place.textContent = amount
 }
+
+/** The same for an amount that is typed. */
+export const namesTyped = (name: string, money: (amount: number) => string) => ({
+  on: `[name="${name}"]`,
+  run({ form, value }: HTMLInputElement) {
+    nameAmount(form, Number(value) > 0 ? money(Number(value)) : '')
+  },
+})

@@ -55,6 +55,7 @@ export const prepaid: Room = {
     const cards = createCardSheet(client, { document, bridge, more: () => batches.button() })
     const cardFaces = faces(core, till)
     const held = createHeldValue(client, {
+      document,
       reopen: (id) => till.act('customer-detail', { id }),
       leave: (id) => till.act('tf-checkout', { id }),
     })
