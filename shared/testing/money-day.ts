@@ -31,7 +31,8 @@ const HALF = { outcome: 'keep', percent: 50 } as const
 const valueItem = (id: string, price: number, value: object) =>
   item(id, price, { kind: 'value', value: { amountMode: 'fixed', ...value } } as object)
 
-function moneyShop(seed: number): State {
+/** A shop with a drawer on each till. */
+export function moneyShop(seed: number, tills: readonly string[] = TILLS): State {
   const shop = busyShop(seed % 2 ? 'average' : 'standard')
   const [main] = shop.stores
   const rounding = [
@@ -48,7 +49,7 @@ function moneyShop(seed: number): State {
       orders: { enabled: true, policies: [{ ...DEFAULT_POLICY, id: 'half', afterWindow: HALF, noShow: HALF }] },
     } as State['settings'],
     stores: [{ ...main, ...rounding, ...(seed % 4 === 3 && { pricesInclude: 'all' }) }] as State['stores'],
-    shifts: TILLS.map((id) => openShift(id, { deviceId: id, startingCash: FLOAT })),
+    shifts: tills.map((id) => openShift(id, { deviceId: id, startingCash: FLOAT })),
     items: [
       ...shop.items,
       valueItem('pass', 95_003, {
@@ -230,7 +231,7 @@ const mergeTables = atTable((state, { id }, draw) => {
 const collect = atTable((state, ticket, draw, at) => {
   const { id, ...basket } = pricedTicket(ticket)
   const held = ticketDue(state, id, at)?.paid ?? 0
-  const payload = { ...basket, ticketId: id } as SalePayload
+  const payload = { ...basket, ticketId: id, expectedPaid: held } as SalePayload
   return ['sale.complete', { ...payload, payments: payMixed(state, payload, draw, at, held) }]
 })
 
@@ -311,7 +312,7 @@ const moveCash: Deed = (state, { below, pick }) => {
 }
 
 /** Each as often as it stands here. */
-const DEEDS: readonly Deed[] = [
+export const DEEDS: readonly Deed[] = [
   ...[mixedSale, mixedSale, mixedSale, mixedSale, mixedSale, takeDeposit, takeDeposit, returnDeposit, settle, settle],
   ...[order, order, pickUp, pickUp, cancelOrder, openTable, openTable, openTable, payPart, payPart, returnPart],
   ...[

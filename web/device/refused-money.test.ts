@@ -74,7 +74,9 @@ test('refused money beside the sales is in the drawer too, or missing there', ()
   const cash = (amount: number) => ({ methodId: 'cash', amount })
   const rows = [
     refused('a', 'account.settle', { accountId: 'room', amount: 30_000, payments: [cash(50_000)] }),
-    refused('b', 'engagement.save', { deposit: { amount: 9_000, payments: [{ methodId: 'card', amount: 9_000 }] } }),
+    refused('b', 'engagement.save', {
+      deposit: { shiftId: 'morning', amount: 9_000, payments: [{ methodId: 'card', amount: 9_000 }] },
+    }),
     refused('c', 'deposit.refund', {
       amount: 7_000,
       payments: [cash(5_000), { methodId: PREPAID_METHOD_ID, amount: 2_000 }],

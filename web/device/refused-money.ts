@@ -81,7 +81,9 @@ export function refundFacts(state: State, { id, type, data, at }: ClientCommand)
 
 /** Money that came or went beside the sales, as for a settlement or a deposit; below zero where it was given back. */
 export function outsideFacts({ paymentMethods }: State, { type, data }: ClientCommand): SaleFacts | null {
-  const { amount, payments } = (isPlainObject(data.deposit) ? data.deposit : data) as Partial<TakenOutside>
+  // An order takes its deposit along.
+  const given = isPlainObject(data.deposit) ? data.deposit : data
+  const { amount, payments } = given as Partial<TakenOutside>
   if (type.startsWith('sale.') || !Array.isArray(payments)) return null
   const money = (payments as readonly PaymentInput[]).flatMap((row) => {
     const method = findById(paymentMethods, row.methodId)
@@ -94,7 +96,7 @@ export function outsideFacts({ paymentMethods }: State, { type, data }: ClientCo
   const cash = sum(money, (row) => (row.type === 'cash' ? row.amount : 0)) - change
   const total = sum(money, (row) => row.amount + row.fee) - change
   const sign = accessSpec(type)?.needs === 'sale.refund' ? -1 : 1
-  const [storeId, shiftId] = [text(data.storeId), text(data.shiftId)]
+  const [storeId, shiftId] = [text(data.storeId), text(given.shiftId)]
   return total ? { total: sign * total, cash: sign * cash, storeId, shiftId } : null
 }
 

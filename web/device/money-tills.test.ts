@@ -1,0 +1,144 @@
+import { expect, test } from 'vitest'
+import { serverFetch } from '../../dev/shop-server/fetch.ts'
+import { memoryJournal } from '../../dev/shop-server/journal.ts'
+import { createShopServer } from '../../dev/shop-server/server.ts'
+import { receivableBalances } from '../../shared/accounts/ledger.ts'
+import { shiftExpected } from '../../shared/cash/expected.ts'
+import { buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import { EngineError } from '../../shared/core/errors.ts'
+import { sum } from '../../shared/core/money.ts'
+import type { PlainObject } from '../../shared/core/validate.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
+import { moneyBooks } from '../../shared/testing/money-books.ts'
+import { DEEDS, FLOAT, moneyShop } from '../../shared/testing/money-day.ts'
+import { dice } from '../../shared/testing/random-day.ts'
+import { command } from '../../shared/testing/shop.ts'
+import { deposits } from '../../shared/value/deposits.ts'
+import { prepaidLots } from '../../shared/value/lots.ts'
+import { createBridge } from './bridge.ts'
+import type { Envelope } from './envelope.ts'
+import { UNSEEN } from './fake-window.ts'
+import { createMemoryDatabases } from './memory-storage.ts'
+import { receiptPrefix } from './numbering.ts'
+import { pendingRefunds, pendingRefusals } from './refused-money.ts'
+import { createStorage } from './storage.ts'
+import { writeWorkspace } from './stored-workspace.ts'
+import { createSync } from './sync.ts'
+import { createTransport } from './transport.ts'
+
+/** Weeks on three tills that often have no network, with money that comes and goes in every way that there is. */
+
+const TILLS = ['one', 'two', 'three']
+const STEPS = 420
+/** Money whose command says which drawer it went into. */
+const NAMES_SHIFT = [
+  ...['sale.complete', 'sale.refund', 'sale.tip', 'ticket.pay', 'ticket.refundPayment'],
+  ...['account.settle', 'deposit.take', 'deposit.refund', 'engagement.cancel'],
+]
+const MINUTE = 60_000
+/** Weeks begin before what a till holds. */
+const DAYS_HELD = 4
+
+/** What the shop owes and is owed. */
+function told(state: State, at: string) {
+  const held = new Map<string, number>()
+  for (const { account, remaining } of prepaidLots(state, { at }).filter(({ expired }) => !expired)) {
+    held.set(account, (held.get(account) ?? 0) + remaining)
+  }
+  return {
+    owed: [...receivableBalances(state)].filter(([, amount]) => amount).sort(),
+    held: [...held].filter(([, amount]) => amount).sort(),
+    deposits: deposits(state).flatMap(({ id, remaining }) => (remaining ? [[id, remaining]] : [])),
+  }
+}
+
+test.each([2, 4, 5])(
+  'three tills and the shop come to the same money, and to what lies in the drawers (%i)',
+  async (seed) => {
+    const draw = dice(seed)
+    const clock = { now: Date.parse('2026-03-02T01:00:00.000Z') }
+    const iso = () => new Date(clock.now).toISOString()
+    const firstState = () => ({
+      ...moneyShop(seed, TILLS),
+      staff: [{ id: 'owner', name: 'Owner', role: 'owner', active: true }],
+    })
+    const quiet = { mail: () => undefined, historyDays: DAYS_HELD }
+    const server = createShopServer({ journal: memoryJournal(), firstState, now: () => clock.now, ...quiet })
+    const ownerKey = server.newOwnerKey()
+    const counter = moneyBooks()
+
+    async function open(id: string) {
+      const till = { offline: false, envelope: null as Envelope | null }
+      const fetch = serverFetch(() => server)
+      const { request } = createTransport({
+        fetch: async (...asked) => {
+          if (till.offline) throw new TypeError('Failed to fetch')
+          return fetch(...asked)
+        },
+      })
+      const ask = (method: string, path: string, body?: object) => request(method, path, body, 'http://shop')
+      await ask('POST', '/api/session', { token: ownerKey })
+      const { state, etag: pullTag, ...more } = (await ask('GET', '/api/bootstrap')) as PlainObject
+      const workspace = { version: 1, state, outbox: [], deviceId: id, pullTag, ...more } as unknown as Envelope
+      const databases = createMemoryDatabases((entries) => writeWorkspace(entries, workspace, null))
+      const storage = createStorage({ bridge: createBridge({}), databases })
+      till.envelope = await storage.load()
+      const engine = createSync({
+        ...UNSEEN,
+        ...{ storage, now: iso },
+        request: (method, path, body, options) => request(method, path, body, 'http://shop', options),
+        getEnvelope: () => till.envelope,
+        setEnvelope: (next) => {
+          till.envelope = next
+        },
+      })
+      return { id, till, engine }
+    }
+    const tills = await Promise.all(TILLS.map(open))
+
+    for (let step = 0; step < STEPS; step++) {
+      clock.now += (1 + draw.below(60)) * MINUTE
+      const { id, till, engine } = draw.pick(tills)
+      const event = draw.below(10)
+      if (event === 0) till.offline = draw.chance(0.6)
+      if (event < 3) await engine.sync(false)
+      if (event < 3 || !till.envelope) continue
+      const { state, catalogVersion } = till.envelope
+      try {
+        const [type = '', data = {}] = draw.pick(DEEDS)(state, draw, iso()) ?? []
+        // Drawers stay open, a sale was paid as it was told, and who gives money back says how much.
+        const isTold = type !== 'sale.refund' || 'payments' in data
+        if (!type || type.startsWith('shift.') || type === 'sale.repay' || !isTold) continue
+        const isSale = type === 'sale.complete'
+        const more = { ...(NAMES_SHIFT.includes(type) && { shiftId: id }), ...(isSale && { number: 'A-1' }) }
+        const record = command(type, { ...data, ...more }, { id: `${id}-${step}`, at: iso(), deviceId: id })
+        const made = { ...record, ...(isSale && { catalogVersion }) } as ClientCommand
+        const asSale = { snapshot: buildCatalogSnapshot(state), receiptPrefix: receiptPrefix(till.envelope) }
+        await engine.enqueue(made, isSale ? asSale : {})
+        counter.watch(made, state, till.envelope.state)
+      } catch (error) {
+        if (!(error instanceof EngineError)) throw error
+      }
+    }
+    for (const { till } of tills) till.offline = false
+    // What others changed is followed, and told to the others in turn.
+    for (let round = 0; round < 4; round++) for (const { engine } of tills) await engine.sync(false)
+
+    const { state } = server.shop
+    const refused = tills.flatMap(({ till }) => till.envelope?.rejected ?? [])
+    expect(refused.length).toBeGreaterThan(2)
+    for (const { till } of tills) {
+      const own = till.envelope?.state as State
+      expect(told(own, iso())).toEqual(told(state, iso()))
+    }
+    for (const shift of state.shifts) {
+      const where = { shiftId: shift.id }
+      const uncounted = sum([pendingRefusals(refused, where), pendingRefunds(refused, where)], ({ cash }) => cash)
+      expect([shift.id, FLOAT + counter.of(shift.id, 'cash')]).toEqual([
+        shift.id,
+        shiftExpected(state, shift) + uncounted,
+      ])
+    }
+  },
+)
