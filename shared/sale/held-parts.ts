@@ -29,8 +29,10 @@ export function ticketParts(state: State, ticketId: unknown): TicketPart[] {
 }
 
 /** The tickets whose shares a sale settles; none where its till doesn't tell which it knew. */
-export const settledWith = ({ ticketId, changedFrom }: SalePayload) =>
-  changedFrom && [ticketId, ...(changedFrom.joined ?? [])]
+export function settledWith({ ticketId, changedFrom }: SalePayload): unknown[] | undefined {
+  const { joined } = changedFrom ?? {}
+  return changedFrom && [ticketId, ...(Array.isArray(joined) ? joined : [])]
+}
 
 /** The parts that a sale settles: guests who joined its table since may have paid shares of their own. */
 export function partsOfSale(state: State, data: SalePayload): TicketPart[] {

@@ -210,9 +210,9 @@ function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: r
  * The tickets on which dishes of a sale may stand: those of its table, and any to which one came that its till had there. Two
  * tables may have been joined at that till alone.
  */
-function ticketsOfSale(state: State, { ticketId, changedFrom }: SalePayload): Ticket[] {
-  const own = ticketsWith(state, ticketId)
-  const seen = changedFrom?.lines.map(({ id }) => firstId(changedFrom, idText(id))) ?? []
+function ticketsOfSale(state: State, sale: SalePayload): Ticket[] {
+  const own = ticketsWith(state, sale.ticketId)
+  const seen = [...(copyOfLines(sale)?.keys() ?? [])].map((id) => firstId(sale.changedFrom ?? {}, id))
   // A mere position tells nothing of other tables.
   const named = seen.filter((name) => !/^\d*$/.test(name))
   const holds = (ticket: Ticket) => ticket.lines.some(({ id }) => id && mayBeOf(firstId(ticket, id), named))
