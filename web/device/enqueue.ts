@@ -1,5 +1,6 @@
-import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import { type CatalogSnapshot, stateWithCatalog } from '../../shared/catalogue/snapshot.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { calculateSale } from '../../shared/sale/basket.ts'
 import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { collectionNames } from '../../shared/state/collections.ts'
@@ -58,6 +59,7 @@ export function takesBasket(
 
 /** A version of this device's own, until the server names the catalogue that holds the change. */
 export const commandVersion = (command: ClientCommand): string => `command:${command.id}`
+export const isOwnVersion = (version: string | undefined): boolean => version?.startsWith('command:') ?? false
 
 /** The frozen catalogues with one more. */
 export function withSnapshot(
@@ -91,13 +93,31 @@ function withCopy({ tickets }: State, command: ClientCommand): ClientCommand {
   return { ...command, data: { ...data, changedFrom: { lines, ...known } } }
 }
 
+/**
+ * A sale that a waiting change of the menu has nothing to do with goes by the shop's own catalogue: once the server has that
+ * change, it has those of others too, and would price the sale by them.
+ */
+function atShopPrices(envelope: Envelope, command: ClientCommand, snapshot: EnqueueOptions['snapshot']): ClientCommand {
+  const { state, shopCatalogue = '', catalogSnapshots = {} } = envelope
+  const shop = catalogSnapshots[shopCatalogue]
+  if (command.type !== 'sale.complete' || !isOwnVersion(command.catalogVersion) || !shop) return command
+  const total = (prices: EnqueueOptions['snapshot']) =>
+    calculateSale(stateWithCatalog(state, prices), command.data, { at: command.at }).total
+  try {
+    return total(shop) === total(snapshot) ? { ...command, catalogVersion: shopCatalogue } : command
+  } catch {
+    return command
+  }
+}
+
 /** The command just as it is kept and told to others. */
-export function prepared(envelope: Envelope, command: ClientCommand, { receiptPrefix }: EnqueueOptions): ClientCommand {
+export function prepared(envelope: Envelope, command: ClientCommand, options: EnqueueOptions): ClientCommand {
+  const { receiptPrefix, snapshot } = options
   // The caller shows and prints the number, so it gets it on its own record.
   if (receiptPrefix && command.type === 'sale.complete') {
     command.data.number = nextReceiptNumber(envelope, receiptPrefix)
   }
-  return withCopy(envelope.state, command)
+  return withCopy(envelope.state, atShopPrices(envelope, command, snapshot))
 }
 
 /**
@@ -120,6 +140,7 @@ export function queued(
   let catalogSnapshots = withSnapshot(envelope.catalogSnapshots, command.catalogVersion, snapshot)
   const next: Envelope = { ...envelope, state, outbox: [...envelope.outbox, kept] }
   if (changesCatalog(command)) {
+    if (envelope.catalogVersion && !isOwnVersion(envelope.catalogVersion)) next.shopCatalogue = envelope.catalogVersion
     next.catalogVersion = commandVersion(command)
     catalogSnapshots = withSnapshot(catalogSnapshots, next.catalogVersion, buildSnapshot(state))
   }

@@ -129,6 +129,8 @@ export interface Envelope {
   demo?: boolean
   catalogVersion?: string
   catalogSnapshots?: Record<string, CatalogSnapshot>
+  /** The shop's catalogue from before the changes of this device that wait. */
+  shopCatalogue?: string
   pullTag?: string | null
   lastSync?: string
   receiptPrefix?: string

@@ -621,6 +621,20 @@ test('a change of the menu that the shop refused holds up no sale that costs the
   expect(till.screen.envelope?.rejected?.map(({ id }) => id)).toEqual([dearer.id, sold[1]?.id])
 })
 
+test('a till that changed the menu offline sells the rest at the prices it showed, whatever others changed meanwhile', async () => {
+  const shown = buildCatalogSnapshot(shop())
+  const held = workspace({ catalogVersion: 'shop:1', catalogSnapshots: { 'shop:1': shown } })
+  const till = await openWindow(createMemoryStorage(held))
+  await till.enqueue(command('entity.upsert', { id: 'tea', price: 16_000 }, { entity: 'items' }))
+  const { catalogVersion = '', catalogSnapshots = {} } = till.screen.envelope ?? {}
+  const snapshot = catalogSnapshots[catalogVersion] ?? null
+  const tea = { lines: [{ itemId: 'tea', quantity: 1 }], payments: [{ methodId: 'cash', amount: 16_000 }] }
+  for (const sale of [coffee('s1'), coffee('s2', tea)]) await till.enqueue({ ...sale, catalogVersion }, { snapshot })
+  const { outbox, catalogSnapshots: kept = {} } = till.screen.envelope as Envelope
+  expect(outbox.slice(1).map((sale) => sale.catalogVersion)).toEqual(['shop:1', catalogVersion])
+  expect(Object.keys(kept)).toContain('shop:1')
+})
+
 test('a refused sale whose money went back, or that was kept for the manager, is never sent by itself', async () => {
   const sales = ['open', 'repaid', 'kept'].map((id) => ({ ...coffee(id), catalogVersion: 'lost' }))
   const sale = { total: 25_000, cash: 25_000, shiftId: null, storeId: 'main' }

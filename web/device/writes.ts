@@ -1,5 +1,6 @@
 import { freezesPrices } from '../../shared/catalogue/snapshot.ts'
 import { t } from '../i18n.ts'
+import { isOwnVersion } from './enqueue.ts'
 import type { Envelope, Stored } from './envelope.ts'
 import { pendingForServer } from './quarantine.ts'
 import { randomId } from './random-id.ts'
@@ -56,7 +57,8 @@ export function pruneCatalogSnapshots(
   envelope: Envelope,
   versions: readonly (string | null | undefined)[] = [],
 ): Envelope {
-  const needed = new Set([envelope.catalogVersion, envelope.cart?.basketCatalogVersion, ...versions])
+  const before = isOwnVersion(envelope.catalogVersion) ? envelope.shopCatalogue : undefined
+  const needed = new Set([envelope.catalogVersion, before, envelope.cart?.basketCatalogVersion, ...versions])
   const refused = (envelope.rejected ?? []).map(({ command }) => command)
   for (const { type, catalogVersion } of [...(envelope.outbox ?? []), ...refused]) {
     if (freezesPrices(type)) needed.add(catalogVersion)
