@@ -13,12 +13,12 @@ import { ITEMS, opening, pastDay } from './past.ts'
 
 const FILES = ['', '.state', '.state-index']
 
-function writeDays(path: string, days: number, items: number): void {
+function writeDays(path: string, days: number, items: number, customers: number): void {
   const file = openSync(path, 'w')
   const today = localDay(Date.now())
   const put = (commands: readonly ClientCommand[]) =>
     writeSync(file, commands.map((command) => `${JSON.stringify({ kind: 'command', command })}\n`).join(''))
-  const setup = opening(shiftDay(today, -days), items)
+  const setup = opening(shiftDay(today, -days), items, customers)
   put(setup)
   // Its tills sell with the catalogue that the last change made.
   const catalogVersion = `command:${setup.at(-1)?.id}`
@@ -29,15 +29,18 @@ function writeDays(path: string, days: number, items: number): void {
 }
 
 /** Gives the journal of such a shop in a folder. Making a year of it takes a minute, so it is made once a day. */
-export function pastShop(days: number, folder: string, items = ITEMS): string {
-  const made = join(tmpdir(), `bench-${programVersion().slice(0, 12)}-${localDay(Date.now())}-${days}-${items}`)
+export function pastShop(days: number, folder: string, items = ITEMS, customers = 0): string {
+  const made = join(
+    tmpdir(),
+    `bench-${programVersion().slice(0, 12)}-${localDay(Date.now())}-${days}-${items}-${customers}`,
+  )
   if (!existsSync(made)) {
     console.log(`Making a shop of ${days} days, once…`)
     const work = `${made}.next`
     rmSync(work, { recursive: true, force: true })
     mkdirSync(work)
     const path = join(work, 'shop.jsonl')
-    writeDays(path, days, items)
+    writeDays(path, days, items, customers)
     createShopServer({ journal: fileJournal(path), mail: () => undefined, kept: keptState(path) }).shop.keepState()
     renameSync(work, made)
   }

@@ -16,8 +16,17 @@ const HOUR = 3_600_000
 
 const many = <T>(count: number, make: (index: number) => T): T[] => Array.from({ length: count }, (_, at) => make(at))
 
+const FIRST_NAMES = ['Ayu', 'Budi', 'Citra', 'Dewi', 'Eka', 'Fajar', 'Gita', 'Hadi', 'Indah', 'Joko', 'Made', 'Sari']
+const LAST_NAMES = ['Halim', 'Kusuma', 'Lestari', 'Nugroho', 'Permata', 'Pratama', 'Santoso', 'Saputra', 'Wijaya']
+
+function customer(index: number) {
+  const [first, last] = [FIRST_NAMES[index % 12], LAST_NAMES[Math.floor(index / 12) % 9]]
+  const phone = `0812${String((index * 7_919) % 100_000_000).padStart(8, '0')}`
+  return { id: `c${index}`, name: `${first} ${last} ${Math.floor(index / 108)}`, phone }
+}
+
 /** Sets up the shop, with every fourth item counted in stock. */
-export function opening(day: string, items = ITEMS): ClientCommand[] {
+export function opening(day: string, items = ITEMS, customers = 0): ClientCommand[] {
   const sent = { actor: 'owner', deviceId: 'office', at: dayWindow(day).from }
   const upsert = (id: string, entity: string, data: ClientCommand['data']) => ({
     ...{ ...sent, id, type: 'entity.upsert', entity, data },
@@ -28,6 +37,7 @@ export function opening(day: string, items = ITEMS): ClientCommand[] {
     upsert('owner', 'staff', { id: 'owner', name: 'Owner', role: 'owner' }),
     ...TILLS.map((id) => upsert(`at-${id}`, 'staff', { id: `at-${id}`, name: id, role: 'cashier' })),
     ...stations.map((station) => upsert(`station-${station.id}`, 'stations', station)),
+    ...many(customers, (index) => upsert(`customer${index}`, 'customers', customer(index))),
     ...many(items, (index) => {
       const tracked = index % TRACKED === 0
       const item = { id: `i${index}`, name: `Item ${index}`, price: 10_000 + index * 100, cost: 4_000 }

@@ -10,6 +10,7 @@ import { fileJournal } from '../shop-server/journal.ts'
 import { keptState } from '../shop-server/kept-state.ts'
 import { createShopServer } from '../shop-server/server.ts'
 import { figure, median } from './figures.ts'
+import { ITEMS } from './past.ts'
 import { pastShop } from './past-shop.ts'
 
 /** How long the cashier waits on a slow tablet, in a shop that sold 200 receipts a day for a week, and for a year. */
@@ -18,6 +19,7 @@ const SLOWER = 4
 const WEEK = 7
 const YEAR = 365
 const MANY_ITEMS = 5_000
+const MANY_CUSTOMERS = 20_000
 const LINES = 20
 const TAPS = 30
 const TURNS = 7
@@ -292,6 +294,42 @@ async function measured(browser: Browser, client: string, days: number): Promise
   }
 }
 
+/** Each letter of some names and a number, as fast as people type, until the page shows who it leaves. */
+async function letterTime(page: Page, field: string): Promise<number> {
+  const waited: number[] = []
+  for (const words of ['sari w', 'nugroho', '081279']) {
+    await page.locator(field).focus()
+    await pause(1_000)
+    await page.evaluate(() => waits.splice(0))
+    for (const letter of words) {
+      await page.keyboard.press(letter === ' ' ? 'Space' : letter)
+      await pause(180)
+    }
+    waited.push(...(await page.evaluate(() => waits)))
+    await page.locator(field).fill('')
+  }
+  return median(waited)
+}
+
+/** How long a letter takes in the search for a customer: on their page, and at the till. */
+export async function customerTimes(browser: Browser, client: string): Promise<[page: number, till: number]> {
+  const shop = await serveShop(client, (folder) => pastShop(1, folder, ITEMS, MANY_CUSTOMERS))
+  try {
+    await createOffice(shop).order('settings.update', { onboarding: 'skipped' })
+    const context = await browser.newContext(TABLET)
+    const page = await connect(context, shop)
+    await slowDown(page)
+    await pageTime(page, 'customers')
+    await page.locator('[data-action="choose-customer"]').first().click()
+    const till = await several(() => letterTime(page, '#customer-search'))
+    await page.locator('[data-action="close-modal"]').first().click()
+    await page.locator('[data-action="navigate"][data-id="customers"]').first().click()
+    return [await several(() => letterTime(page, '[data-page="customers"] input')), till]
+  } finally {
+    await shop.close()
+  }
+}
+
 /** An item saved in the office, until its sheet is gone. */
 async function savingTime(browser: Browser, client: string): Promise<number> {
   const shop = await serveShop(client, (folder) => pastShop(1, folder, MANY_ITEMS))
@@ -379,6 +417,10 @@ export async function benchTill(): Promise<void> {
       `${(await savingTime(browser, client)).toFixed(0)} ms`,
       'at most 300 ms',
     )
+    for (const [at, time] of (await customerTimes(browser, client)).entries()) {
+      const place = at ? 'at the till' : 'on their page'
+      figure(`a letter among ${MANY_CUSTOMERS} customers, ${place}`, `${time.toFixed(0)} ms`, 'at most 50 ms')
+    }
     const [week, year] = [await measured(browser, client, WEEK), await measured(browser, client, YEAR)]
     for (const [key, name, unit, limit] of LIMITS) {
       const shown = [week, year].map((figures) => (figures[key] ?? Number.NaN).toFixed(0))

@@ -1,3 +1,4 @@
+import { rowById } from '../core/row-index.ts'
 import type { Customer } from '../schemas/people.ts'
 
 /** Finds customers as people ask for them: a part of a name, or the last digits of a phone number. */
@@ -27,7 +28,8 @@ function nationalPart(digits: string): string {
   return digits.startsWith('0') ? digits.slice(1) : digits
 }
 
-interface Searched {
+interface Searched<Row extends Known = Known> {
+  row: Row
   name: string
   email: string
   /** Name, e-mail and note. */
@@ -40,40 +42,72 @@ interface Searched {
 /** What is searched of a customer, kept as long as their row is: a shop may know tens of thousands. */
 const known = new WeakMap<object, Searched>()
 
-export function searched(customer: Known): Searched {
-  const before = known.get(customer)
-  if (before) return before
-  const [name, email] = [fold(customer.name), fold(customer.email)]
-  const text = `${name} ${email} ${fold(customer.note)}`
-  const digits = digitsOf(customer.phone)
-  const made = { name, email, text, digits, phone: nationalPart(digits) }
-  known.set(customer, made)
+export function searched<Row extends Known>(row: Row): Searched<Row> {
+  const before = known.get(row)
+  if (before) return before as Searched<Row>
+  const [name, email] = [fold(row.name).trim(), fold(row.email)]
+  const text = `${name} ${email} ${fold(row.note)}`
+  const digits = digitsOf(row.phone)
+  const made = { row, name, email, text, digits, phone: nationalPart(digits) }
+  known.set(row, made)
   return made
 }
 
-function phoneMatcher(query: string): (customer: Known) => boolean {
-  const [asked, key] = [digitsOf(query), phoneKey(query)]
-  return (customer) => {
-    const { digits, phone } = searched(customer)
-    return digits !== '' && (digits.includes(asked) || (key.length >= MIN_DIGITS && phone.includes(key)))
-  }
+const lists = new WeakMap<readonly Known[], readonly Searched[]>()
+
+/** The same of a whole list, which is gone through at each letter. */
+export function searchedIn<Row extends Known>(customers: readonly Row[]): ReadonlyArray<Searched<Row>> {
+  const before = lists.get(customers)
+  if (before?.length === customers.length) return before as ReadonlyArray<Searched<Row>>
+  const made = customers.map((row) => searched(row))
+  lists.set(customers, made)
+  return made
 }
+
+/** What a customer must have, each word of it: a text, or the digits of a phone. */
+interface Asked {
+  text: string | null
+  digits: string
+  /** Those that the number has wherever it is written. */
+  phone: string
+}
+
+function askedFor(query: string): Asked[] {
+  const phone = (text: string) => {
+    const key = phoneKey(text)
+    return { digits: digitsOf(text), phone: key.length >= MIN_DIGITS ? key : '' }
+  }
+  if (phoneLike(query)) return [{ text: null, ...phone(query) }]
+  const words = fold(query).split(/\s+/).filter(Boolean)
+  return words.map((text) => ({ text, ...(/^\d{3,}$/.test(text) ? phone(text) : { digits: '', phone: '' }) }))
+}
+
+/** One loop with little in it: the first letters are searched by a program that isn't compiled yet. */
+function having<Row extends Known>(customers: ReadonlyArray<Searched<Row>>, { text, digits, phone }: Asked) {
+  const found: Array<Searched<Row>> = []
+  for (const customer of customers) {
+    if (text !== null && customer.text.includes(text)) found.push(customer)
+    else if (digits && (customer.digits.includes(digits) || (phone && customer.phone.includes(phone)))) {
+      found.push(customer)
+    }
+  }
+  return found
+}
+
+const matching = <Row extends Known>(customers: ReadonlyArray<Searched<Row>>, asked: readonly Asked[]) =>
+  asked.reduce(having, customers)
 
 /** The query is read once for a whole list. */
 export function customerMatcher(query = ''): (customer: Known) => boolean {
-  const asked = query.trim()
-  if (!asked) return () => true
-  if (phoneLike(asked)) return phoneMatcher(asked)
-  const words = fold(asked)
-    .split(/\s+/)
-    .map((word) => ({ word, hasPhone: /^\d{3,}$/.test(word) ? phoneMatcher(word) : () => false }))
-  return (customer) => {
-    const { text } = searched(customer)
-    return words.every(({ word, hasPhone }) => text.includes(word) || hasPhone(customer))
-  }
+  const asked = askedFor(query.trim())
+  return (customer) => matching([searched(customer)], asked).length > 0
 }
 
-export const customerMatches = (customer: Known, query?: string): boolean => customerMatcher(query)(customer)
+/** All that match, in the order of their list. */
+export function findCustomers<Row extends Known>(customers: readonly Row[], query: string): readonly Row[] {
+  const asked = askedFor(query.trim())
+  return asked.length ? matching(searchedIn(customers), asked).map(({ row }) => row) : customers
+}
 
 export interface SearchOptions {
   /** The latest first. */
@@ -102,18 +136,22 @@ export function searchCustomers<Row extends Known>(
   { recent = [], limit = 50 }: SearchOptions = {},
 ): { rows: Row[]; total: number } {
   const asked = query.trim()
-  const start = asked && !phoneLike(asked) ? fold(asked) : ''
-  const found = customers.filter(customerMatcher(query))
-  const first: Row[] = []
-  const latest = new Map<string, Row>()
-  const others: Row[] = []
-  for (const row of found) {
-    if (start && searched(row).name.startsWith(start)) first.push(row)
-    else if (recent.includes(row.id)) latest.set(row.id, row)
-    else others.push(row)
+  if (!asked) {
+    const latest = recent.flatMap((id) => rowById(customers, id) ?? [])
+    const others = firstByName(customers, limit + latest.length).filter((row) => !latest.includes(row))
+    return { rows: [...latest, ...others].slice(0, limit), total: customers.length }
   }
-  const rest = asked ? others : firstByName(others, limit)
-  const rows = [...first, ...recent.flatMap((id) => latest.get(id) ?? []), ...rest]
+  const start = phoneLike(asked) ? null : fold(asked)
+  const found = matching(searchedIn(customers), askedFor(asked))
+  const [first, others]: [Row[], Row[]] = [[], []]
+  const latest = new Map<string, Row>()
+  for (const { row, name } of found) {
+    if (first.length === limit) break
+    if (start !== null && name.startsWith(start)) first.push(row)
+    else if (recent.includes(row.id)) latest.set(row.id, row)
+    else if (others.length < limit) others.push(row)
+  }
+  const rows = [...first, ...recent.flatMap((id) => latest.get(id) ?? []), ...others]
   return { rows: rows.slice(0, limit), total: found.length }
 }
 
@@ -140,11 +178,8 @@ export function exactCustomer<Row extends Known>(customers: readonly Row[] = [],
   if (!asked) return null
   const text = fold(asked)
   const key = phoneLike(asked) ? phoneKey(asked) : ''
-  const isSame = (row: Row) => {
-    const { name, phone, email } = searched(row)
-    return name.trim() === text || (key !== '' && phone === key) || email === text
-  }
-  return customers.find(isSame) ?? null
+  const isSame = ({ name, phone, email }: Searched) => name === text || (key !== '' && phone === key) || email === text
+  return searchedIn(customers).find(isSame)?.row ?? null
 }
 
 /** What a new customer starts with, of what was typed to find them. */

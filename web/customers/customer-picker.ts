@@ -7,13 +7,15 @@ import type { ActionTable, Client } from '../app/client.ts'
 import { sellTo } from '../app/page-memory.ts'
 import { t } from '../i18n.ts'
 import { formText } from '../ui/forms.ts'
-import { fill, html, type Markup } from '../ui/html.ts'
+import { fill, html, Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
+import { createPageDrawer, type LiveMarkup, longList } from '../ui/live.ts'
 import { searchBox, tag } from '../ui/states.ts'
 
 /** Whom the sale is for: found by a part of their name or number, or added on the way. */
 
 export const CUSTOMER_PICKER_LIMIT = 40
+const ROW = { height: 56 }
 
 export interface PickerDeps {
   document: Document
@@ -43,14 +45,24 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     return html`<label class="choice" ${kept && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name}${recent && tag(t('customer.recent'))}</span>${owes}${about && html`<small class="about">${about}</small>`}</span></label>`
   }
 
-  function customerPickerRows(query: string): { list: Markup; foot: Markup } {
+  let drawList = createPageDrawer(() => place('list') as Element)
+
+  function customerPickerRows(query: string): { list: LiveMarkup; foot: Markup } {
     const { customers } = client.state
     const asked = query.trim()
     const { rows, total } = searchCustomers(customers, query, { recent, limit: CUSTOMER_PICKER_LIMIT })
     const picked = findById(customers, customerPick)
-    const kept = picked && !rows.includes(picked) && row(picked, false, true)
+    const kept = picked && !rows.includes(picked) ? [row(picked, false, true)] : []
     const walkIn = row({ id: '', name: t('common.walkIn') })
-    const list = html`${walkIn}${kept}${rows.map((customer) => row(customer, !asked && recent.includes(customer.id)))}`
+    const own = { class: 'customer-list', role: 'radiogroup', 'aria-label': t('customer.chooseTitle') }
+    const known = (customer: Customer) => row(customer, !asked && recent.includes(customer.id))
+    const list = longList(
+      'div',
+      own,
+      [walkIn, ...kept, ...rows],
+      (one) => (one instanceof Markup ? one : known(one)),
+      ROW,
+    )
 
     const none = asked !== '' && rows.length === 0 && t('customer.noMatch', { text: asked })
     const more = total > rows.length && t('customer.moreResults', { shown: rows.length, total })
@@ -65,22 +77,24 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   }
 
   const searchField = () => document.querySelector<HTMLInputElement>('#modal-root #customer-search')
+  const place = (name: 'list' | 'foot') => document.querySelector(`#modal-root [data-customer-${name}]`)
 
-  function refreshCustomerPicker(): void {
-    const { list, foot } = customerPickerRows(searchField()?.value ?? '')
-    for (const [name, markup] of Object.entries({ list, foot })) {
-      const place = document.querySelector(`#modal-root [data-customer-${name}]`)
-      if (place) fill(place, markup)
-    }
+  function show({ list, foot }: ReturnType<typeof customerPickerRows>): void {
+    const footer = place('foot')
+    if (!footer) return
+    drawList('customers', list, true)
+    fill(footer, foot)
   }
+
+  const refreshCustomerPicker = () => show(customerPickerRows(searchField()?.value ?? ''))
 
   function chooseCustomer(then?: () => unknown): void {
     goOn = then
     customerPick = page.customerId
     // A shop of walk-ins has a long way back to its last known customers: once a sheet is enough.
     recent = recentCustomerIds(client.state.sales, { storeId: page.activeStore })
-    const { list, foot } = customerPickerRows('')
-    const body = html`${searchBox('', t('customer.searchPlaceholder'), 'customer-search')}<div class="customer-list" role="radiogroup" aria-label="${t('customer.chooseTitle')}" data-customer-list>${list}</div><div class="customer-foot" data-customer-foot>${foot}</div>`
+    const rows = customerPickerRows('')
+    const body = html`${searchBox('', t('customer.searchPlaceholder'), 'customer-search')}<div data-customer-list></div><div class="customer-foot" data-customer-foot>${rows.foot}</div>`
     const attach = (form: HTMLFormElement) => {
       const before = page.basket.length > 0 && deps.total()
       const customerId = formText(form, 'customerId')
@@ -104,6 +118,8 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
       change: [{ on: '[name="customerId"]', run: ({ value }) => (customerPick = value) }],
       enter: [{ on: '#customer-search', run: takeOnly }],
     })
+    drawList = createPageDrawer(() => place('list') as Element)
+    show(rows)
   }
 
   function quickCustomer(): unknown {
@@ -129,5 +145,5 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   }
 
   const actions: ActionTable = { 'choose-customer': () => chooseCustomer(), 'quick-customer': quickCustomer }
-  return { chooseCustomer, quickCustomer, customerPickerRows, refreshCustomerPicker, actions }
+  return { chooseCustomer, quickCustomer, actions }
 }

@@ -1,6 +1,12 @@
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { customerAccountId } from '../../shared/accounts/model.ts'
-import { type CustomerStats, customerMatcher, customerStats, searched } from '../../shared/customers/search.ts'
+import {
+  type CustomerStats,
+  customerStats,
+  findCustomers,
+  searched,
+  searchedIn,
+} from '../../shared/customers/search.ts'
 import { signedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
@@ -31,6 +37,8 @@ export function createStats(client: Pick<Client, 'state'>): StatsOf {
 /** Customers made ready for the search in one go: less than a blink on a slow tablet. */
 const READY = 1_000
 
+const ROW = { height: 50 }
+
 const NONE = html`<span class="nil">—</span>`
 
 export function createCustomersPage(
@@ -47,9 +55,10 @@ export function createCustomersPage(
 
   /** Before the first letter is typed, a piece at a time. */
   function getReady(customers: readonly Customer[], from = 0): void {
-    if (from >= customers.length || ready !== customers) return
+    if (ready !== customers) return
     for (const customer of customers.slice(from, from + READY)) searched(customer)
-    setTimeout(() => getReady(customers, from + READY))
+    if (from < customers.length) setTimeout(() => getReady(customers, from + READY))
+    else searchedIn(customers)
   }
 
   return function renderCustomers(): Markup {
@@ -68,7 +77,7 @@ export function createCustomersPage(
       )
     }
 
-    const found = state.customers.filter(customerMatcher(page.search))
+    const found = findCustomers(state.customers, page.search)
     const shown = found.slice(0, page.listLimit)
     const titles = [...(loyalty ? [t('customers.loyalty')] : []), t('customers.purchases'), t('account.balanceDue')]
     const head = html`<thead><tr><th>${t('common.customer')}</th><th>${t('common.phone')}</th>${titles.map((title) => html`<th class="amount">${title}</th>`)}<th></th></tr></thead>`
@@ -77,7 +86,7 @@ export function createCustomersPage(
     // What was typed is already a name, a phone or an e-mail.
     const add = writes && ghost(t('customer.quickAdd', { text }), 'add-customer', { icon: 'plus' })
     const list = shown.length
-      ? live('table', {}, head, longList('tbody', {}, shown, row))
+      ? live('table', {}, head, longList('tbody', {}, shown, row, ROW))
       : empty(text ? t('customer.noMatch', { text }) : t('customer.none'), text ? '' : t('customer.noneHelp'), {
           icon: 'customers',
           action: text && add,

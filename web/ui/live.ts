@@ -59,7 +59,7 @@ export interface Size {
   beside?: boolean
 }
 
-/** A page, and how much of it is left for further lists. */
+/** A page, and how many screens of it are left for further lists. */
 interface Room {
   readonly width: number
   readonly height: number
@@ -116,14 +116,14 @@ const pageOn = ({ innerWidth, innerHeight }: typeof LARGEST) => ({
 })
 
 /** The window is asked again only after it changed: inside a render that would lay out the page that is about to go. */
-function watchRoom(view: Window | null | undefined): () => Room {
+function watchRoom(view: Window | null | undefined): (screens: number) => Room {
   let known: ReturnType<typeof pageOn> | null = null
   view?.addEventListener('resize', () => {
     known = null
   })
-  return () => {
+  return (screens) => {
     known ??= pageOn(view ?? LARGEST)
-    return { ...known, left: 1 }
+    return { ...known, left: screens }
   }
 }
 
@@ -276,12 +276,36 @@ function whenIdle(work: () => void): void {
   })
 }
 
+const PAUSE = 500
+
+/** Once somebody stops typing, or looks further down. */
+function whenStill(view: Window | null | undefined, work: () => void): void {
+  const go = () => {
+    clearTimeout(timer)
+    view?.removeEventListener('scroll', go, true)
+    work()
+  }
+  const timer = setTimeout(go, PAUSE)
+  view?.addEventListener('scroll', go, true)
+}
+
+/** What follows a page's first screen, at a time: no tap waits for all of it. */
+const SCREENS = 3
+
+interface Drawn {
+  key: string
+  markup: Markup
+  element: Element
+  /** How far its lists are drawn. */
+  screens: number
+}
+
 /** Draws a page in its frame, and from then on touches only the pieces that changed. */
 export function createPageDrawer(root: () => Element) {
-  let last: { key: string; markup: Markup; element: Element } | null = null
+  let last: Drawn | null = null
   let changing = false
   let asked: (() => void) | null = null
-  let room: (() => Room) | undefined
+  let room: ReturnType<typeof watchRoom> | undefined
 
   function change(markup: Markup): void {
     changing = true
@@ -299,6 +323,25 @@ export function createPageDrawer(root: () => Element) {
     next?.()
   }
 
+  function part(markup: Markup, screens: number): Markup {
+    if (screens === Infinity) return markup
+    room ??= watchRoom(root().ownerDocument.defaultView)
+    return atFirst(markup, room(screens))
+  }
+
+  /** Draws what one doesn't see yet. */
+  function goOn(drawn: Drawn, markup: Markup): void {
+    // Something else may stand there by now, such as the lock.
+    if (last !== drawn || !drawn.element.isConnected) return
+    drawn.screens += SCREENS
+    const next = part(markup, drawn.screens)
+    change(next)
+    drawn.markup = next
+    if (next === markup) drawn.screens = Infinity
+    else whenIdle(() => goOn(drawn, markup))
+    catchUp()
+  }
+
   /**
    * The key names the page: what was typed into one never lands in another. After a search its lists are other ones,
    * which come as far as one sees them first, as on a page that opens.
@@ -313,20 +356,18 @@ export function createPageDrawer(root: () => Element) {
     const refocus = keepFocus(root())
     const opens = last?.key !== key
     const retype = opens ? () => {} : keepTyped(root())
-    room ??= watchRoom(root().ownerDocument.defaultView)
-    const first = opens || searched ? atFirst(markup, room()) : markup
+    const screens = opens || searched ? 1 : (last?.screens ?? 1)
+    const first = part(markup, screens)
     change(first)
-    const drawn = { key, markup: first, element: root().firstElementChild as Element }
+    const element = root().firstElementChild as Element
+    const drawn = { key, markup: first, element, screens: first === markup ? Infinity : screens }
     last = drawn
     retype()
     refocus()
     if (first !== markup) {
-      whenIdle(() => {
-        if (last !== drawn) return
-        change(markup)
-        drawn.markup = markup
-        catchUp()
-      })
+      const next = () => goOn(drawn, markup)
+      if (searched && !opens) whenStill(root().ownerDocument.defaultView, next)
+      else whenIdle(next)
     }
     catchUp()
   }
