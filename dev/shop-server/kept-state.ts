@@ -127,13 +127,27 @@ function replaceFile(path: string, text: string): void {
 /** `program` tells one version of the rules from another. */
 export function keptState(path: string, program: string = programVersion()): KeptState {
   const index = `${path}.state-index`
-  const forget = () => rmSync(index, { force: true })
+  /** What this process still holds of it is not kept again: the next start makes the shop from its journal. */
+  let isDamaged = false
+  const damaged = () => {
+    isDamaged = true
+    rmSync(index, { force: true })
+  }
   const besides = (name: string) => join(dirname(path), name)
   let pieces = ''
   let places = new Map<string, Place>()
-  let old = oldRows(path, program, forget)
+  let old = oldRows(path, program, damaged)
   /** What the file holds: as it was written, or as it was read, with the lengths of its lists then. */
   let written: { stored: Stored; lengths?: Lengths } | undefined
+
+  /** The shop is made from its journal: nothing of what was read before may be among it. */
+  function forget(): void {
+    rmSync(index, { force: true })
+    old = oldRows(path, program, damaged)
+    places = new Map()
+    written = undefined
+    isDamaged = false
+  }
 
   function load(): { memory: Memory; mark: Mark } {
     const known: Index = JSON.parse(readFileSync(index, 'utf8'))
@@ -149,14 +163,14 @@ export function keptState(path: string, program: string = programVersion()): Kep
       try {
         return JSON.parse(bytes.toString())
       } catch {
-        forget()
+        damaged()
         throw new Error(
           `${besides(name)} is damaged. Nothing is lost: start again, and the shop is made from its journal`,
         )
       }
     }) as unknown as Stored
     stored.recent ??= {}
-    old = oldRows(path, program, forget, put)
+    old = oldRows(path, program, damaged, put)
     pieces = name
     places = new Map(known.places.map((place) => [keyOf(place[0]), place]))
     written = { stored, lengths: known.lengths }
@@ -232,6 +246,7 @@ export function keptState(path: string, program: string = programVersion()): Kep
       }
     },
     write(memory, mark) {
+      if (isDamaged) return
       try {
         write(memory, mark)
       } catch (error) {

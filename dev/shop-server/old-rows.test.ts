@@ -1,11 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { receivablesAnswer } from '../../shared/accounts/statement.ts'
 import { partsOf } from '../../shared/core/long-list.ts'
+import { rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { growState } from '../../shared/engine/apply.ts'
+import { createState } from '../../shared/engine/state.ts'
 import { fiscalRecap } from '../../shared/plugins/l10n_id/recap.ts'
 import { prepaidReport } from '../../shared/prepaid/report.ts'
 import { salesBreakdown } from '../../shared/reports/breakdown.ts'
@@ -20,6 +22,7 @@ import { valuationAt } from '../../shared/stock/valuation.ts'
 import { busyShop, dice, nextCommand } from '../../shared/testing/random-day.ts'
 import { command } from '../../shared/testing/shop.ts'
 import { nextStep, type Till } from '../../shared/testing/table-day.ts'
+import { keptState } from './kept-state.ts'
 import { divided, oldRows } from './old-rows.ts'
 import { createWindow } from './window.ts'
 
@@ -28,6 +31,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'old-'))
 })
 afterEach(() => rmSync(folder, { recursive: true }))
+const path = () => join(folder, 'shop.jsonl')
 
 const START = Date.parse('2026-03-02T04:00:00.000Z')
 const NO_DRAWER = { shiftId: 'none', cash: 0, card: 0, bank: 0 }
@@ -71,8 +75,7 @@ test('a shop whose old rows stand in files does and tells what it did with them 
   let memory = workingCopy({ ...shop, staff, shifts: shop.shifts.filter(({ storeId }) => storeId === 'annex') })
   let state = workingCopy(memory)
   let now = START
-  const path = join(folder, 'shop.jsonl')
-  const old = oldRows(path, 'one', () => undefined)
+  const old = oldRows(path(), 'one', () => undefined)
   const till: Till = { deviceId: 'till-ana', actor: 'ana', drawer: NO_DRAWER, seen: memory }
 
   function both(record: Command): void {
@@ -102,7 +105,62 @@ test('a shop whose old rows stand in files does and tells what it did with them 
   // The next start, with another version of the program.
   const { recent, ...rest } = divided(state)
   const known = JSON.parse(JSON.stringify(old.known(state)))
-  const opened = { ...rest.state, ...oldRows(path, 'two', () => undefined, known).lists(recent) } as State
+  const opened = { ...rest.state, ...oldRows(path(), 'two', () => undefined, known).lists(recent) } as State
   expect(JSON.parse(JSON.stringify(opened))).toEqual(JSON.parse(JSON.stringify(memory)))
   expect(told(opened, now)).toEqual(told(memory, now))
+})
+
+const rows = (from: number, to: number) =>
+  Array.from({ length: to - from }, (_, index) => {
+    const at = new Date(START + (from + index) * DAY_MS).toISOString()
+    return { id: `r${from + index}`, at, shiftId: 'one' }
+  }) as never[]
+const LATER = START + 5_000 * DAY_MS
+
+test('each row counts once in a state from before it was put away, and where the disk was full', () => {
+  const old = oldRows(path(), 'one', () => undefined, { folder: 'old', lists: {} })
+  const failed = vi.spyOn(console, 'error').mockReturnValue()
+  const inTheWay = join(folder, 'old', 'audit.jsonl')
+  mkdirSync(inTheWay, { recursive: true })
+  const first = old.close({ ...createState(), sales: rows(0, 200), audit: rows(0, 200) }, LATER, 1)
+  expect(failed).toHaveBeenCalledOnce()
+  rmSync(inTheWay, { recursive: true })
+  first.sales.push(...rows(200, 400))
+  const second = old.close(first, LATER, 1)
+  for (const { sales, audit } of [first, second]) {
+    expect([sales.length, rowsWith(sales, 'shiftId', 'one').length, audit.length]).toEqual([400, 400, 200])
+  }
+  expect([second.sales, second.audit].map((list) => partsOf(list)?.past.length)).toEqual([400, 200])
+})
+
+test('a shop that is made from its journal again takes nothing from the files of before', () => {
+  const [mark, memory] = [
+    { bytes: 0, line: 0, after: '' },
+    { rows: [], catalogues: [], photos: [], changes: 0, lastCommand: '' },
+  ]
+  const made = () => ({ ...createState(), sales: rows(0, 3_000) })
+  const keep = (kept = keptState(path(), 'one')) => {
+    kept.forget()
+    const state = kept.close(made(), LATER)
+    kept.write({ ...memory, state }, mark)
+    return state.sales.length
+  }
+  const file = () => join(folder, readdirSync(folder).find((name) => name.includes('.old-')) ?? '', 'sales.jsonl')
+  keep()
+  const before = keptState(path(), 'one')
+  expect(before.read()?.memory.state.sales).toHaveLength(3_000)
+  expect(keep(before)).toBe(3_000)
+
+  // A server that met a damaged row goes on until it is started again.
+  writeFileSync(file(), '\0', { flag: 'r+' })
+  const damaged = keptState(path(), 'one')
+  const state = damaged.read()?.memory.state ?? made()
+  expect(() => state.sales[0]).toThrow('start again')
+  damaged.write({ ...memory, state }, mark)
+  expect(keptState(path(), 'one').read()).toBeNull()
+
+  // So does a copy of the folder that lacks the last of them.
+  keep()
+  truncateSync(file(), 5_000)
+  expect(keptState(path(), 'one').read()).toBeNull()
 })

@@ -14,7 +14,7 @@ import { wentTo } from '../../shared/tickets/ticket-slips.ts'
 import { creditedAccounts, givesCredit } from '../../shared/value/lots.ts'
 import { hasValue, namedValue } from '../../shared/value/receipt-moves.ts'
 import { inSteps } from '../../web/device/steps.ts'
-import { type Batch, type Looked, type RowFile, rowFile } from './row-file.ts'
+import { assertWhole, type Batch, type Looked, type RowFile, rowFile } from './row-file.ts'
 
 /** What a shop did months ago leaves its memory: the lists that grow with every receipt, and what they are looked for by. */
 export const LISTS = {
@@ -79,6 +79,9 @@ export function divided(state: State): { state: Partial<State>; recent: Recent }
 export function oldRows(path: string, program: string, damaged: () => void, kept?: KeptRows) {
   const folder = kept?.folder ?? `${basename(path)}.old-${Date.now().toString(36)}`
   const files = new Map<LongName, RowFile>()
+  // A copy that was made while the server ran may lack the end of them.
+  for (const [name, { batches }] of Object.entries(kept?.lists ?? {}))
+    assertWhole(join(dirname(path), folder, name), batches)
 
   function fileOf(name: LongName): RowFile {
     const place = join(dirname(path), folder)
@@ -96,7 +99,7 @@ export function oldRows(path: string, program: string, damaged: () => void, kept
     recent: () => Row[],
     changed: Iterable<readonly [number, object]>,
   ) {
-    const past = Array.from(changed).reduce<PastRows>((rows, [place, row]) => rows.with(place, row), fileOf(name))
+    const past = Array.from(changed).reduce<PastRows>((rows, [place, row]) => rows.with(place, row), fileOf(name).now())
     return longList(past, recent)
   }
 
@@ -109,7 +112,13 @@ export function oldRows(path: string, program: string, damaged: () => void, kept
       const { past, recent = rows ?? [] } = (rows && partsOf(rows)) ?? {}
       const count = olderThan(recent as OpaqueRow[], LISTS[name].at, day)
       if (count < fewest || count * 3 < recent.length) continue
-      fileOf(name).add(recent.slice(0, count))
+      try {
+        fileOf(name).add(recent.slice(0, count))
+      } catch (error) {
+        // The disk is full: this list stays in memory, and those before it have left it.
+        console.error(`The old rows of ${name} could not be put away`, error)
+        continue
+      }
       const later = recent.slice(count)
       next = { ...next, [name]: whole(name, () => later, past?.changed ?? []) }
     }

@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, openSync, readSync, writeSync } from 'node:fs'
+import { closeSync, fsyncSync, openSync, readSync, statSync, writeSync } from 'node:fs'
 import type { PastRows, Places, Reading } from '../../shared/core/long-list.ts'
 import { rowReadings } from './row-readings.ts'
 
@@ -77,28 +77,45 @@ function writeAt(path: string, at: number, bytes: Uint8Array): void {
   }
 }
 
-/** The rows with others in some places. */
-function withChanged(past: PastRows, changed: ReadonlyMap<number, object>): PastRows {
-  const also = (places: Places) => [...new Set([...places, ...changed.keys()])].sort((one, other) => one - other)
+/** Raises an error where files hold less than they are known to. */
+export function assertWhole(path: string, batches: readonly Batch[]): void {
+  const last = batches.at(-1)
+  if (!last) return
+  const { from, bytes, rows, words } = last
+  const isWhole =
+    statSync(`${path}.jsonl`).size >= from.byte + bytes &&
+    statSync(`${path}.words`).size >= from.word + NUMBER * (rows + words)
+  if (!isWhole) throw new Error(`${path} is not whole`)
+}
+
+/** The rows with others in some places. What the file gets later isn't among them: whoever holds them has it already. */
+function withChanged(past: PastRows, changed: ReadonlyMap<number, object>, length = past.length): PastRows {
+  const own = (places: Places) => (past.length === length ? places : places.filter((place) => place < length))
+  const also = (places: Places) =>
+    changed.size ? [...new Set([...own(places), ...changed.keys()])].sort((one, other) => one - other) : own(places)
   return {
-    length: past.length,
+    length,
     changed,
     at: (place) => changed.get(place) ?? past.at(place),
     find: (reading, value) => also(past.find(reading, value)),
     *values(reading) {
-      for (const [value, places] of past.values(reading)) yield [value, places.filter((place) => !changed.has(place))]
+      for (const [value, places] of past.values(reading)) {
+        yield [value, changed.size ? own(places).filter((place) => !changed.has(place)) : own(places)]
+      }
       for (const [place, row] of changed) {
         const value = typeof reading === 'string' ? (row as Row)[reading] : reading(row as never)
         if (value != null) yield [value, [place]]
       }
     },
     between: (member, from, to) => also(past.between(member, from, to)),
-    with: (place, row) => withChanged(past, new Map(changed).set(place, row)),
+    with: (place, row) => withChanged(past, new Map(changed).set(place, row), length),
   }
 }
 
 export interface RowFile extends PastRows {
   readonly batches: readonly Batch[]
+  /** The rows that it holds now, and none that are added later. */
+  now(): PastRows
   add(rows: readonly object[]): void
   /** Reads what the first question would have to wait for, some rows at a time. */
   catchUp(): Generator<void>
@@ -240,6 +257,8 @@ export function rowFile(path: string, looked: Looked, options: FileOptions): Row
       byte: from.byte + before.bytes,
       word: from.word + NUMBER * (before.rows + before.words),
     }
+    // A crash may have left other rows there.
+    ahead = { from: 0, bytes: Buffer.alloc(0) }
     writeAt(texts, next.byte, Buffer.concat(lines))
     writeAt(words, next.word, new Uint8Array(table.buffer))
     tables?.push(table)
@@ -260,6 +279,7 @@ export function rowFile(path: string, looked: Looked, options: FileOptions): Row
     values: (reading) => readings.of(reading),
     between,
     with: (place, row) => withChanged(past, new Map([[place, row]])),
+    now: () => withChanged(past, new Map()),
     catchUp: readings.catchUp,
     add(rows) {
       for (let from = 0; from < rows.length; from += SPAN) addBatch(rows.slice(from, from + SPAN) as Row[])
