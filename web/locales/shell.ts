@@ -530,6 +530,16 @@ export const shell = {
     id: '{name} sudah membayar di kasir lain, dan sekarang berutang {amount}. Kembalikan uang yang dibayar dua kali.',
     fr: '{name} a payé entre-temps à une autre caisse et doit maintenant {amount}. Rendez ce qui a été payé deux fois.',
   },
+  'syncStatus.orderClosed': {
+    en: 'Another till has handed over or cancelled this order. If the customer paid twice, give this money back.',
+    id: 'Kasir lain sudah menyerahkan atau membatalkan pesanan ini. Jika pelanggan membayar dua kali, kembalikan uang ini.',
+    fr: 'Une autre caisse a remis ou annulé cette commande. Si le client a payé deux fois, rendez cet argent.',
+  },
+  'syncStatus.orderChanged': {
+    en: 'Another till had changed this order. Hand it over once more as it is now, refund what the customer did not take, then choose “Taken again”.',
+    id: 'Kasir lain sudah mengubah pesanan ini. Serahkan sekali lagi sesuai isinya sekarang, refund yang tidak dibawa pelanggan, lalu pilih “Diterima lagi”.',
+    fr: 'Une autre caisse avait modifié cette commande. Remettez-la encore une fois telle qu’elle est, remboursez ce que le client n’a pas pris, puis choisissez « Encaissé à nouveau ».',
+  },
   'syncStatus.cardSpent': {
     en: 'This card was spent at another till first. Ask the customer for the money, or ring the sale up again as a comp.',
     id: 'Saldo kartu ini sudah terpakai lebih dulu di kasir lain. Minta uangnya ke pelanggan, atau catat lagi penjualannya sebagai komplimen.',

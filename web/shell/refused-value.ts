@@ -26,6 +26,9 @@ export function valueAdvice(
     return account && t('syncStatus.settledTwice', { name: account.label, amount: money(owes) })
   }
   if (code === 'DEPOSIT_INSUFFICIENT') return t('syncStatus.givenTwice')
+  const paysOrder = data.engagementId && ['sale.complete', 'deposit.take'].includes(type)
+  if (paysOrder && code === 'ENGAGEMENT_CLOSED') return t('syncStatus.orderClosed')
+  if (paysOrder && code === 'ENGAGEMENT_LINES_LOCKED') return t('syncStatus.orderChanged')
   if (type !== 'sale.complete') return null
   const payments = (data.payments ?? []) as readonly PaymentInput[]
   if (code === 'PREPAID_INSUFFICIENT' && payments.some((row) => row.code)) return t('syncStatus.cardSpent')
