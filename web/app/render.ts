@@ -1,10 +1,11 @@
 import { findById } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
 import { canOpen, navigationKeys, pageEntry, pluginGone, surfaceAllows } from '../shell/pages.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listRow, primary, statusLine } from '../ui/kit.ts'
-import { createPageDrawer, type LiveMarkup, type Piece } from '../ui/live.ts'
+import { createPageDrawer, type LiveMarkup, type Piece, whenIdle } from '../ui/live.ts'
 import { empty } from '../ui/states.ts'
 import type { Core } from './core.ts'
 import type { Screens } from './screens.ts'
@@ -13,8 +14,8 @@ import type { Screens } from './screens.ts'
 
 export interface RenderParts {
   screens: Pick<Screens, 'draw' | 'shows'>
-  /** The frame around a page; the link leads to the other side, office or till. */
-  chrome(page: Markup, link: Piece): LiveMarkup
+  /** Draws the frame around a page, and gives what puts one in it; the link leads to the other side, office or till. */
+  chrome(link: Piece): (page: Markup) => LiveMarkup
   applyLanguage(): unknown
   /** Nobody may take practice for the real till. */
   markTraining(): void
@@ -40,6 +41,10 @@ export function createRender(core: Core, parts: RenderParts) {
 
   /** What the page was searched for when it was last drawn. */
   let words = ''
+  /** What stands around the page, as it was last drawn. */
+  let frame: { state: State; key: string; around: (page: Markup) => LiveMarkup } | undefined
+  /** The page that a tap changed, while the frame around it is still to be drawn again. */
+  let inside: Markup | undefined
 
   const opens = (key: string) =>
     parts.screens.shows(key) && !client.hidden('page', key) && canOpen(client.state, identity.roleId(), key)
@@ -134,7 +139,22 @@ export function createRender(core: Core, parts: RenderParts) {
     }
   }
 
+  const frameOf = (key: string) => ({ state: client.state, key, around: parts.chrome(crossLink()) })
+
+  /** Who rings something up waits for the basket alone. */
+  function frameLater(key: string, shown: Markup): void {
+    inside = shown
+    whenIdle(() => {
+      if (!inside || frame?.state !== client.envelope?.state) return
+      const shown = inside
+      inside = undefined
+      frame = frameOf(key)
+      draw(key, frame.around(shown))
+    })
+  }
+
   return function render(): void {
+    inside = undefined
     parts.applyLanguage()
     parts.markTraining()
     if (!client.envelope || parts.signInBlocked()) {
@@ -151,8 +171,11 @@ export function createRender(core: Core, parts: RenderParts) {
     if (!mayStay) leavePage()
     mark()
     const restore = parts.keepScroll()
-    const { view, tab, search } = client.page
-    draw(`${view}/${tab}`, parts.chrome(content(), crossLink()), search !== words)
+    const { view, tab, search, touchedLine } = client.page
+    const [key, shown] = [`${view}/${tab}`, content()]
+    if (touchedLine !== null && frame?.state === client.state && frame.key === key) frameLater(key, shown)
+    else frame = frameOf(key)
+    draw(key, frame.around(shown), search !== words)
     words = search
     restore()
     if (view !== 'pos' && !revealing) revealing = requestAnimationFrame(revealChosen)

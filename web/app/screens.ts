@@ -52,7 +52,9 @@ export function createScreens(
 
   const isOn = (plugin: PluginId | undefined) =>
     !plugin || pluginActive(client.envelope?.state ?? {}, plugin, client.page.activeStore)
-  const answering = () => added.filter(({ plugin }) => isOn(plugin)).map(({ screen }) => screen)
+  /** What the screens at work bring of one kind. */
+  const brought = <Kind extends keyof Screen>(kind: Kind): Array<NonNullable<Screen[Kind]>> =>
+    added.flatMap(({ screen, plugin }) => (screen[kind] && isOn(plugin) ? [screen[kind]] : []))
 
   function addPage(key: string, draw: () => Markup): void {
     if (pages.has(key)) throw new Error(`Page drawn by two screens: ${key}`)
@@ -170,9 +172,9 @@ export function createScreens(
     answers: registry.has,
     draw,
     shows: (key: string) => pages.has(key),
-    form: (id: string): SubmitHandler | undefined => answering().find(({ forms }) => forms?.[id])?.forms?.[id],
-    fields: (type: FieldEvent): readonly FieldListener[] => answering().flatMap((screen) => screen[type] ?? []),
-    enter: (): readonly EnterListener[] => answering().flatMap(({ enter }) => enter ?? []),
+    form: (id: string): SubmitHandler | undefined => brought('forms').find((forms) => forms[id])?.[id],
+    fields: (type: FieldEvent): readonly FieldListener[] => brought(type).flat(),
+    enter: (): readonly EnterListener[] => brought('enter').flat(),
   }
 }
 

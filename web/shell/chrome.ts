@@ -234,28 +234,26 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     }
   }
 
-  /** The whole screen of an open workspace, around one page. Its pieces keep their places, whatever is shown. */
-  return function chrome(content: Markup, link?: Piece): LiveMarkup {
+  /** The whole screen of an open workspace, around any page. Its pieces keep their places, whatever is shown. */
+  return function chrome(link?: Piece): (content: Markup) => LiveMarkup {
     const { page, state } = client
     const entries = families()
     const sync = syncState()
     const store = findById(state.stores, page.activeStore) ?? state.stores[0]
     const storeName = store?.name ?? t('common.store')
-    return live(
-      'div',
-      { class: classes('layout', page.navOpen && 'nav-open', sync.offline && 'is-offline') },
+    const names = classes('layout', page.navOpen && 'nav-open', sync.offline && 'is-offline')
+    const beside = [
       html`<div class="mobile-nav-shade" data-action="toggle-nav"></div>`,
       sidebar(entries, sync, storeName, link),
-      live(
-        'div',
-        { class: 'workspace' },
-        topbar(sync, storeName),
-        fleet.notice() || NOTHING,
-        html`<div class="banners">${banners()}</div>`,
-        subnav(entries) || NOTHING,
-        content,
-        tabBar() || NOTHING,
-      ),
-    )
+    ]
+    const above = [
+      topbar(sync, storeName),
+      fleet.notice() || NOTHING,
+      html`<div class="banners">${banners()}</div>`,
+      subnav(entries) || NOTHING,
+    ]
+    const below = tabBar() || NOTHING
+    return (content) =>
+      live('div', { class: names }, beside, live('div', { class: 'workspace' }, above, content, below))
   }
 }

@@ -49,8 +49,7 @@ export function pluginGone(state: State | null, key: string): PluginId | undefin
   return state?.stores.some((store) => pluginActive(state, plugin, store.id)) ? undefined : plugin
 }
 
-/** Whether a role may open a page at all, wherever it runs. */
-export function canOpen(state: State | null, roleId: string, key: string): boolean {
+function mayOpen(state: State | null, roleId: string, key: string): boolean {
   const page = ROUTABLE.find((entry) => entry.key === key)
   const roles = state ?? {}
   const base = roleBase(roles, roleId)
@@ -58,6 +57,19 @@ export function canOpen(state: State | null, roleId: string, key: string): boole
   if (pluginGone(state, key) || (page.when && !(state && page.when(state)))) return false
   if (!page.needs || base === 'owner') return true
   return page.needs.some((permission) => roleCan(roles, roleId, permission))
+}
+
+const judged = new WeakMap<State, Map<string, boolean>>()
+
+/** Whether a role may open a page at all, wherever it runs. The menu asks it of every page, at each tap. */
+export function canOpen(state: State | null, roleId: string, key: string): boolean {
+  if (!state) return mayOpen(state, roleId, key)
+  const known = judged.get(state) ?? new Map<string, boolean>()
+  judged.set(state, known)
+  const asked = `${roleId} ${key}`
+  const opens = known.get(asked) ?? mayOpen(state, roleId, key)
+  known.set(asked, opens)
+  return opens
 }
 
 export function roleViews(state: State | null): Map<string, string[]> {

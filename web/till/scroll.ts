@@ -13,7 +13,7 @@ export function createScrollKeeper(page: Document, memory: TillPage) {
   const seen = new Map<Pane, number>()
   let toRestore: Map<Pane, number> | null = null
   let lastKey = ''
-  let touched: number | null = null
+  let touched: HTMLElement | null = null
   let frame = 0
 
   page.defaultView?.addEventListener(
@@ -26,15 +26,21 @@ export function createScrollKeeper(page: Document, memory: TillPage) {
     { capture: true, passive: true },
   )
 
-  function showLine(index: number): void {
+  /** At once, so that the browser works out its looks with all else that the tap changed. */
+  function markLine(index: number): void {
     const line = page.querySelector<HTMLElement>(`.basket-line[data-line="${index}"]`)
-    const list = line?.closest<HTMLElement>('.basket-lines')
-    if (!line || !list) return
+    if (!line) return
+    line.classList.toggle('touched', true)
+    setTimeout(() => line.classList.toggle('touched', false), FLASH)
+    touched = line
+  }
+
+  function showLine(line: HTMLElement): void {
+    const list = line.closest<HTMLElement>('.basket-lines')
+    if (!list) return
     const [row, box] = [line.getBoundingClientRect(), list.getBoundingClientRect()]
     if (row.top < box.top) list.scrollTop -= box.top - row.top
     else if (row.bottom > box.bottom) list.scrollTop += row.bottom - box.bottom
-    line.classList.add('touched')
-    setTimeout(() => line.classList.remove('touched'), FLASH)
   }
 
   function restore(): void {
@@ -51,7 +57,7 @@ export function createScrollKeeper(page: Document, memory: TillPage) {
 
   /** Runs after the new page is in place: before its first paint, the lists are back where they were. */
   function revealLine(): void {
-    if (memory.touchedLine !== null) touched = memory.touchedLine
+    if (memory.touchedLine !== null) markLine(memory.touchedLine)
     memory.touchedLine = null
     if (!frame && (toRestore || touched !== null)) frame = requestAnimationFrame(restore)
   }

@@ -185,13 +185,17 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const sells = client.can('sale.complete')
     /** What is put away where nobody can open it would be lost. */
     const findsAgain = (list: string) => !client.hidden('page', list)
-    const label = t('pos.basketPrefix', { count: formatNumber(count) })
+    const toggle = {
+      type: 'button',
+      class: 'ghost basket-toggle',
+      'data-action': 'expand-basket',
+      'aria-label': t('pos.basketPrefix', { count: formatNumber(count) }),
+      title: t('pos.basketOpen'),
+    }
     return live(
       'div',
       { class: 'basket-bar' },
-      html`<button type="button" class="ghost basket-toggle" ${dataAttr('expand-basket')} aria-label="${label}" title="${t('pos.basketOpen')}">${uiIcon('cart')}${
-        count > 0 && html`<b class="badge-count">${formatNumber(count)}</b>`
-      }</button>`,
+      live('button', toggle, uiIcon('cart'), count > 0 && html`<b class="badge-count">${formatNumber(count)}</b>`),
       sells &&
         sellsNow &&
         client.can('ticket.save') &&

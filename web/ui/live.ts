@@ -269,7 +269,7 @@ function twinOf(field: HTMLInputElement, form: string | undefined, root: Element
 }
 
 /** After the next paint, and soon in any case: somebody may scroll. */
-function whenIdle(work: () => void): void {
+export function whenIdle(work: () => void): void {
   requestAnimationFrame(() => {
     if (globalThis.requestIdleCallback) globalThis.requestIdleCallback(work, { timeout: 200 })
     else setTimeout(work)
