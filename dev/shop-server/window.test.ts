@@ -79,4 +79,9 @@ test.each([1, 2])('a till that holds a week works out what the whole shop does (
   send(30, 'sale.repay', { saleId: 'late', reason: 'On his tab', payments: onTab })
   send(0, 'stock.adjust', { itemId: 'water', quantity: 3, reason: 'found' })
   check()
+
+  // A late one that is put right before anybody asks.
+  send(30, 'sale.complete', { ...till, id: 'both', lines: [{ itemId: 'class', quantity: 1 }], payments })
+  send(30, 'sale.repay', { saleId: 'both', reason: 'On his tab', payments: onTab })
+  check()
 })

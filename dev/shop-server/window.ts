@@ -209,6 +209,8 @@ export function createWindow(shop: WindowShop) {
       ...now.saleCustomers.slice(read.saleCustomers),
     ]
     const ids = new Set(later.map(({ saleId }) => saleId))
+    // Those that came since are added up as they read now.
+    for (const { id } of state.sales.slice(read.sales)) ids.delete(id)
     const sales = [...ids].flatMap((id) => rowById(state.sales, id) ?? []).filter(({ at }) => at < from.sales)
     if (sales.length) {
       addMoney(receipts, { ...state, ...before }, sales, -1)
