@@ -12,6 +12,7 @@ import {
   ELSEWHERE,
   firstNamed,
   linesOf,
+  lineWith,
   OFF_CODES,
   ORDERS,
   orderedFor,
@@ -83,7 +84,11 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
   // The dishes that it changed are paid, or somebody has changed them where they went.
   const { added, touched } = changesOf(command)
   const isHeld = data.changedFrom ? ticketsHolding(state, data.id, touched).length > 0 : isAnywhere(data.id)
-  return !added.length && !isNamed(data.id) && !isHeld && !paidAnyway(state, command)
+  // A round that follows its table may have them yet, whatever order that becomes.
+  const isComing = waiting.some(
+    (other) => ORDERS.includes(other.type) && changesOf(other).added.some(({ id }) => lineWith(touched, id)),
+  )
+  return !added.length && !isNamed(data.id) && !isHeld && !isComing && !paidAnyway(state, command)
 }
 
 /** The guests sit there, or somebody has shown them to another table since. */

@@ -427,6 +427,20 @@ test('two tills each take one of two dishes off: none is left, though the other 
   expect(server.shop.state.tickets.map(({ lines }) => lines.map(({ itemId }) => itemId))).toEqual([['tea']])
 })
 
+test('what was taken off a late round leaves it, though the round before that had come to nothing', async () => {
+  const dish = (id: string, itemId: string, quantity = 1) => ({ id, itemId, quantity })
+  const add = (...lines: object[]) => command('ticket.lines.add', { id: 't1', lines })
+  const save = (...lines: object[]) => command('ticket.save', { id: 't1', name: 'Table 4', lines })
+  const tea = dish('a', 'tea')
+  const table = applyCommand(shop(), save(tea))
+  const payments = [{ methodId: 'cash', amount: 15_000 }]
+  const server = judging(applyCommand(table, coffee('s1', { ticketId: 't1', lines: [tea], payments })))
+  const rounds = [add(dish('b', 'coffee')), save(tea), add(dish('c', 'coffee', 2)), save(tea, dish('c', 'coffee'))]
+  const till = await refusedAt(server, table, rounds)
+  await expect.poll(() => till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
+  expect(server.shop.state.tickets.map(({ lines }) => lines)).toMatchObject([[{ id: 'c', quantity: 1 }]])
+})
+
 test('a dish taken off tables that only this till had joined leaves the table where it stands', async () => {
   const dish = (id: string, itemId: string) => ({ id, itemId, quantity: 1 })
   const open = (id: string, ...lines: object[]) => command('ticket.save', { id, lines })
