@@ -51,8 +51,18 @@ const inOrder = (one: PaymentProofRow, other: PaymentProofRow): number => {
   return a < b ? -1 : Number(a > b)
 }
 
+const expectsProof = ({ proofRequired, type, amount }: PaymentRow): boolean =>
+  proofRequired === true || (type === 'transfer' && amount > 0)
+
+/** Nearly every payment of years. */
+const withoutProof = (row: PaymentRow): EffectiveProof => ({
+  ...{ photos: [], refs: [], label: null, tags: [] },
+  ...{ required: row.proofRequired === true, missing: expectsProof(row) },
+})
+
 /** Tills that were offline may tell in any order: what counts is when they did it. */
 function proofOfRow(row: PaymentRow, changes: readonly PaymentProofRow[]): EffectiveProof {
+  if (!changes.length && !row.proof) return withoutProof(row)
   const removed = new Set(changes.flatMap(({ photoRef }) => photoRef ?? []))
   const attached = [
     ...(row.proof?.photos ?? []).map((photo, at) => ({ photo, ref: `sale:${at}` })),
@@ -62,21 +72,20 @@ function proofOfRow(row: PaymentRow, changes: readonly PaymentProofRow[]): Effec
   ].filter(({ ref }) => !removed.has(ref))
   const label = changes.findLast((change) => change.label !== null)?.label ?? row.proof?.label
   const tags = changes.findLast((change) => change.tags !== null)?.tags ?? row.proof?.tags ?? []
-  const required = row.proofRequired === true
-  const isExpected = required || (row.type === 'transfer' && row.amount > 0)
   return {
     photos: attached.map(({ photo }) => photo),
     refs: attached.map(({ ref }) => ref),
     label: label || null,
     tags: [...tags],
-    required,
-    missing: isExpected && !attached.length,
+    required: row.proofRequired === true,
+    missing: expectsProof(row) && !attached.length,
   }
 }
 
 export function paymentProofsOf(state: ProofState, sale: ProvenReceipt | undefined): EffectiveProof[] {
   const { payments = [] } = sale ?? {}
   const changes = rowsWith(state.paymentProofs, 'saleId', sale?.id ?? '').sort(inOrder)
+  if (!changes.length) return payments.map((row) => proofOfRow(row, changes))
   return payments.map((row, index) =>
     proofOfRow(
       row,

@@ -47,19 +47,52 @@ type Receipt = SaleRow | CustomerSettlement
 const timeOf = ({ createdAt, at, date }: { createdAt?: string; at?: string; date?: string }) =>
   createdAt ?? at ?? date ?? ''
 
-function rowsOfReceipt(state: ReviewState, receipt: Receipt, status: ReviewStatus): ReviewRow[] {
+function rowsOfReceipt(
+  state: Pick<ReviewState, 'paymentProofs' | 'saleCustomers'>,
+  receipt: Receipt,
+  status: ReviewStatus,
+): ReviewRow[] {
   const proofs = paymentProofsOf(state, receipt)
   const { customerId } = saleCustomerOf(state, receipt)
   const { id, storeId } = receipt
+  const at = timeOf(receipt)
   const number = ('number' in receipt && receipt.number) || id
   return (receipt.payments ?? []).map(({ methodId, name, type, amount }, index): ReviewRow => {
     const { photos, label, tags, required, missing } = proofs[index] as EffectiveProof
+    // Written out: copying parts together takes longer than all the rest.
     return {
-      ...{ key: `${id}:${index}`, saleId: id, number, at: timeOf(receipt), storeId: storeId ?? null, customerId },
-      ...{ index, methodId, name: name || methodId, type: type ?? null, amount: Number(amount) || 0 },
-      ...{ photos: photos.length, label, tags, required, missing, status },
+      key: `${id}:${index}`,
+      saleId: id,
+      number,
+      at,
+      storeId: storeId ?? null,
+      customerId,
+      index,
+      methodId,
+      name: name || methodId,
+      type: type ?? null,
+      amount: Number(amount) || 0,
+      photos: photos.length,
+      label,
+      tags,
+      required,
+      missing,
+      status,
     }
   })
+}
+
+/** Those of receipts as they were written. */
+const asWritten = new WeakMap<Receipt, ReviewRow[]>()
+const UNCHANGED = { paymentProofs: [], saleCustomers: [] }
+
+/** Nearly no receipt was touched afterwards: its rows are made once, however many were sold since. */
+function writtenRows(receipt: Receipt): ReviewRow[] {
+  const known = asWritten.get(receipt)
+  if (known) return known
+  const rows = rowsOfReceipt(UNCHANGED, receipt, 'ok')
+  asWritten.set(receipt, rows)
+  return rows
 }
 
 const newestFirst = (one: ReviewRow, other: ReviewRow): number => {
@@ -75,14 +108,23 @@ export function paymentReviewRows(state: ReviewState, { storeId }: { storeId?: s
       refunded.set(row.originalSaleId, row.void ? 'voided' : 'refunded')
     }
   }
+  const touched = new Set([...(state.paymentProofs ?? []), ...(state.saleCustomers ?? [])].map(({ saleId }) => saleId))
+  const rowsOf = (row: Receipt) => {
+    const status = refunded.get(row.id) ?? 'ok'
+    return status === 'ok' && !touched.has(row.id) ? writtenRows(row) : rowsOfReceipt(state, row, status)
+  }
   const isListed = (row: ReceiptRow | CustomerSettlement): row is Receipt =>
     row.type !== 'REFUND' &&
     !('archived' in row && row.archived) &&
     (!storeId || !row.storeId || row.storeId === storeId)
-  return [...state.sales, ...(state.accountPayments ?? [])]
-    .filter(isListed)
-    .flatMap((row) => rowsOfReceipt(state, row, refunded.get(row.id) ?? 'ok'))
-    .sort(newestFirst)
+  return (
+    [...state.sales, ...(state.accountPayments ?? [])]
+      .filter(isListed)
+      .flatMap(rowsOf)
+      // They come by their time: nearly sorted, the other way round.
+      .reverse()
+      .sort(newestFirst)
+  )
 }
 
 /** The day on which it counts, in the time of Bali whatever the shop's own. */
@@ -92,13 +134,13 @@ export const proofBusinessDay = (instant: string): string => (instant ? zonedDay
 export const missesTransfer = ({ type, missing, status }: ReviewRow): boolean =>
   type === 'transfer' && missing && status !== 'voided'
 
-function finds({ label, number, name, tags }: ReviewRow, query: string): boolean {
-  const wanted = query.trim().toLowerCase()
+function finds({ label, number, name, tags }: ReviewRow, wanted: string): boolean {
   return [label ?? '', number, name, ...tags].some((text) => text.toLowerCase().includes(wanted))
 }
 
 export function filterPaymentRows(rows: readonly ReviewRow[], filter: ReviewFilter): ReviewRow[] {
-  const { missing, missingTransfers, methodId, from, to, tag, query } = filter
+  const { missing, missingTransfers, methodId, from, to, tag, query = '' } = filter
+  const wanted = query.trim().toLowerCase()
   return rows.filter((row) => {
     const day = from || to ? proofBusinessDay(row.at) : ''
     return (
@@ -108,7 +150,7 @@ export function filterPaymentRows(rows: readonly ReviewRow[], filter: ReviewFilt
       (!tag || row.tags.includes(tag)) &&
       (!from || day >= from) &&
       (!to || day <= to) &&
-      (!query || finds(row, query))
+      (!wanted || finds(row, wanted))
     )
   })
 }
@@ -126,7 +168,9 @@ export function paymentTotalsByMethod(rows: readonly ReviewRow[]): MethodTotal[]
   for (const { methodId, name, amount, status } of rows) {
     if (status === 'voided') continue
     const known = totals.get(methodId) ?? { methodId, name, count: 0, total: 0 }
-    totals.set(methodId, { ...known, count: known.count + 1, total: known.total + amount })
+    known.count += 1
+    known.total += amount
+    totals.set(methodId, known)
   }
   return [...totals.values()].sort((one, other) => other.total - one.total || (one.name < other.name ? -1 : 1))
 }

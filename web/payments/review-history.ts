@@ -22,11 +22,12 @@ export function mergedById<Row extends { id: string }>(rows: readonly Row[] = []
   return [...new Map([...rows, ...more].map((row) => [row.id, row])).values()]
 }
 
-const joined = (one: Partial<Lists>, other: Partial<Lists>): Lists => ({
-  sales: mergedById(one.sales, other.sales),
-  paymentProofs: mergedById(one.paymentProofs, other.paymentProofs),
-  saleCustomers: mergedById(one.saleCustomers, other.saleCustomers),
-  paymentCorrections: mergedById(one.paymentCorrections, other.paymentCorrections),
+/** All at once: years come in hundreds of parts. */
+const joined = (...parts: ReadonlyArray<Partial<Lists>>): Lists => ({
+  sales: mergedById(parts.flatMap(({ sales = [] }) => sales)),
+  paymentProofs: mergedById(parts.flatMap(({ paymentProofs = [] }) => paymentProofs)),
+  saleCustomers: mergedById(parts.flatMap(({ saleCustomers = [] }) => saleCustomers)),
+  paymentCorrections: mergedById(parts.flatMap(({ paymentCorrections = [] }) => paymentCorrections)),
 })
 
 function listsOf({ sales, related, corrections, rows }: SalesPage): Partial<Lists> {
@@ -49,6 +50,7 @@ export function createReviewHistory(
   async function load(own: Entry): Promise<void> {
     const query = { storeId: client.page.activeStore, to: older.windowFrom(), limit: PAGE }
     const seen = new Set<string>()
+    const parts: Array<Partial<Lists>> = []
     let before = ''
     try {
       do {
@@ -56,7 +58,7 @@ export function createReviewHistory(
         const page = await older.readSales({ ...query, before })
         // Somebody asks for something else by now.
         if (entry !== own) return
-        own.lists = joined(own.lists, listsOf(page))
+        parts.push(listsOf(page))
         before = page.next ?? ''
         if (before && seen.has(before)) throw new Error('The same page came twice')
       } while (before)
@@ -64,6 +66,7 @@ export function createReviewHistory(
       own.notice = 'payrev.historyFailed'
       client.showError(error)
     }
+    own.lists = joined(...parts)
     own.pending = false
     if (entry === own) client.render()
   }
@@ -74,9 +77,11 @@ export function createReviewHistory(
     if (client.networkDown()) return { pending: false, notice: 'payrev.historyOffline' }
     const key = keyNow()
     if (entry?.key !== key) {
-      const lists = joined({}, {})
-      entry = { key, pending: true, notice: null, lists }
-      void load(entry)
+      const lists = joined()
+      const own: Entry = { key, pending: true, notice: null, lists }
+      entry = own
+      // Once the page stands.
+      setTimeout(() => load(own))
     }
     return entry
   }

@@ -16,9 +16,9 @@ import { t } from '../i18n.ts'
 import type { OlderReceipts } from '../sales/older-receipts.ts'
 import { download } from '../shell/files.ts'
 import { field } from '../ui/fields.ts'
-import { type Content, classes, html, type Markup } from '../ui/html.ts'
-import { dataAttr, ghost, listGroup } from '../ui/kit.ts'
-import { live } from '../ui/live.ts'
+import { classes, html, type Markup } from '../ui/html.ts'
+import { dataAttr, ghost } from '../ui/kit.ts'
+import { live, longList } from '../ui/live.ts'
 import { empty, notice, pageSearch, phoneFold } from '../ui/states.ts'
 import { paymentRow, r, totalsList } from './payment-rows.ts'
 import { createReviewHistory } from './review-history.ts'
@@ -26,6 +26,7 @@ import { createReviewHistory } from './review-history.ts'
 /** Every payment with its proof: what is missing comes first to the eye, and is one tap away. */
 
 export const REVIEW_PAGE_SIZE = 25
+const ROW = { height: 56 }
 const CSV_TYPE = 'text/csv;charset=utf-8'
 
 export const REVIEW_CSV_HEADER = [
@@ -96,7 +97,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
       ${field('from', r('from'), filter.from, 'date', own('from'))}${field('to', r('to'), filter.to, 'date', own('to'))}</div>`
   }
 
-  function pages(count: number): Content {
+  function pages(count: number): Markup | false {
     const last = Math.max(1, Math.ceil(count / REVIEW_PAGE_SIZE))
     filter.page = Math.min(filter.page, last - 1)
     const turn = (key: string, step: number, disabled: boolean) =>
@@ -122,7 +123,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     const asked = { count: transfers.length, amount: money(sum(transfers, ({ amount }) => amount)) }
     const turning = pages(rows.length)
     const start = filter.page * REVIEW_PAGE_SIZE
-    const list = rows.slice(start, start + REVIEW_PAGE_SIZE).map((row) => paymentRow(row, money))
+    const list = rows.slice(start, start + REVIEW_PAGE_SIZE)
     const totals = paymentTotalsByMethod(rows)
     const save = ghost(r('export'), 'payrev-export', {
       ...{ icon: 'download', small: true, disabled: !rows.length || loading.pending },
@@ -131,11 +132,14 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
       asks: transfers.length > 0,
       disabled: loading.pending,
     })}${toggle('missing', r('missing'))}</div>`
-    const found = html`<section class="panel payment-list"><header class="panel-head"><h3>${r('list', { count: rows.length })}</h3>${save}</header>${
+    const found = live(
+      'section',
+      { class: 'panel payment-list' },
+      html`<header class="panel-head"><h3>${r('list', { count: rows.length })}</h3>${save}</header>`,
       list.length
-        ? html`${listGroup(list)}${turning}`
-        : empty(r(all.length ? 'empty' : 'none'), '', { icon: 'payment-review' })
-    }</section>`
+        ? [longList('div', { class: 'list-group' }, list, (row) => paymentRow(row, money), ROW), turning]
+        : empty(r(all.length ? 'empty' : 'none'), '', { icon: 'payment-review' }),
+    )
     return live(
       'main',
       { class: 'main payments', 'data-page': 'payment-review' },
@@ -143,7 +147,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
       asks,
       live('div', { class: 'payment-search' }, pageSearch(r('search'))),
       filters(all),
-      html`<div class="payment-columns">${found}${totals.length > 0 && totalsList(totals, money)}</div>`,
+      live('div', { class: 'payment-columns' }, found, totals.length > 0 && totalsList(totals, money)),
     )
   }
 
