@@ -25,6 +25,7 @@ const fetchedIds = ({ history }: State): string[] => (Array.isArray(history?.fet
 
 /** Rows that are not there yet, each id once. */
 function newRows<Row extends { id: string }>(known: readonly Row[], rows: readonly Row[]): Row[] {
+  if (!rows.length) return []
   const ids = new Set(known.map((row) => row.id))
   return rows.filter((row) => {
     const fresh = Boolean(row?.id) && !ids.has(row.id)
@@ -143,6 +144,7 @@ export function keepFetched(pulled: State, previous: State): State {
   const from = pulled.history?.from ?? ''
   const fetched = new Set(fetchedIds(previous))
   const shifts = keptShifts(pulled, previous)
+  if (!fetched.size && !shifts.length) return pulled
   const isKept = (row: ReceiptRow) => fetched.has(row.id) || (row.at < from && shifts.includes(row.shiftId ?? ''))
   const ids = new Set(previous.sales.filter(isKept).map((row) => row.id))
   // A later refund comes with the pull, or isn't the server's yet.

@@ -1,4 +1,5 @@
 import { same } from '../../shared/core/changes.ts'
+import { copyRows } from '../../shared/core/row-index.ts'
 import type { State } from '../../shared/state/model.ts'
 import { inSteps } from './steps.ts'
 
@@ -19,13 +20,26 @@ function ownRows(before: readonly unknown[]): (row: unknown) => unknown {
   }
 }
 
+/** Lists that were compared before the write that needs them, and the ones that this device held then. */
+const compared = new WeakMap<readonly unknown[], readonly unknown[]>()
+
+/** Most lists only grow: what is known of their rows then holds, and of one that didn't even grow, all does. */
+function goingOn(before: object[], rows: object[]): object[] {
+  if (!before.every((row, place) => row === rows[place])) return rows
+  if (before.length === rows.length) return before
+  const grown = copyRows(before)
+  for (const row of rows.slice(before.length)) grown.push(row)
+  return grown
+}
+
 /** The pulled state with the rows that this device held already: what did not change is neither stored nor drawn again. */
 export function sharing(held: State, pulled: State): State {
   const next: Record<string, unknown> = {}
   for (const [name, member] of Object.entries(pulled)) {
     const before: unknown = held[name as keyof State]
-    if (Array.isArray(member) && Array.isArray(before)) next[name] = member.map(ownRows(before))
-    else next[name] = same(before, member) ? before : member
+    if (!Array.isArray(member) || !Array.isArray(before)) next[name] = same(before, member) ? before : member
+    else if (member === before || compared.get(member) === before) next[name] = member
+    else next[name] = member.map(ownRows(before))
   }
   return next as State
 }
@@ -36,15 +50,17 @@ export async function shareAhead(held: State, pulled: State): Promise<State> {
   const due = inSteps()
   for (const [name, member] of Object.entries(pulled)) {
     const before: unknown = held[name as keyof State]
-    if (!Array.isArray(member) || !Array.isArray(before)) continue
+    if (member === before || !Array.isArray(member) || !Array.isArray(before)) continue
     const own = ownRows(before)
-    const rows: unknown[] = []
+    const rows: object[] = []
     for (const row of member) {
-      rows.push(own(row))
+      rows.push(own(row) as object)
       const pause = due()
       if (pause) await pause
     }
-    next[name] = rows
+    const list = goingOn(before, rows)
+    compared.set(list, before)
+    next[name] = list
   }
   return next as State
 }

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { rowById, rowsWith } from '../../shared/core/row-index.ts'
+import type { State } from '../../shared/state/model.ts'
+import { shareAhead, sharing } from './sharing.ts'
+
+const row = (id: string, shiftId = 'morning') => ({ id, shiftId })
+const listed = (sales: unknown) => ({ sales }) as unknown as State
+
+test.each([
+  ['did not change', [row('a'), row('b')], true],
+  ['grew', [row('a'), row('b'), row('c')], false],
+  ['lost its first row', [row('b'), row('c')], false],
+  ['changed in its middle', [row('a'), row('b', 'evening'), row('c')], false],
+])('a pulled list that %s holds what the server sent, and its rows are found', async (_name, sales, isHeld) => {
+  const held = listed([row('a'), row('b')])
+  expect(rowsWith(held.sales, 'shiftId', 'morning')).toHaveLength(2)
+  expect(rowById(held.sales, 'b')).toBeDefined()
+  const pulled = sharing(held, await shareAhead(held, listed(sales)))
+  expect(pulled.sales).toEqual(sales)
+  expect(pulled.sales === held.sales).toBe(isHeld)
+  const morning = sales.filter(({ shiftId }) => shiftId === 'morning')
+  expect(rowsWith(pulled.sales, 'shiftId', 'morning')).toEqual(morning)
+  expect(sales.map(({ id }) => rowById(pulled.sales, id))).toEqual(sales)
+  expect(held.sales).toHaveLength(2)
+})
