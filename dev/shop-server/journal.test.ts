@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -38,6 +38,15 @@ test('a line that a crash cut short is dropped, and the next one stands on its o
   expect([...journal.rows]).toEqual([{ kind: 'shop', id: 'one' }])
   journal.append({ kind: 'shop', id: 'two' })
   expect(readFileSync(path, 'utf8')).toBe('{"kind":"shop","id":"one"}\n{"kind":"shop","id":"two"}\n')
+})
+
+test('one server at a time writes a journal, and a power cut leaves none behind', () => {
+  const lock = `${path}.lock`
+  writeFileSync(lock, String(process.ppid))
+  expect(() => fileJournal(path)).toThrow(`(process ${process.ppid}) uses this journal. If none runs, delete ${lock}`)
+  // The machine has been started since.
+  utimesSync(lock, 0, 0)
+  expect([...fileJournal(path).rows]).toEqual([])
 })
 
 test('a damaged line is named, and left out only where somebody says so', () => {

@@ -10,9 +10,11 @@ import {
   readSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
   writeSync,
 } from 'node:fs'
+import { uptime } from 'node:os'
 import { dirname, resolve } from 'node:path'
 import type { JournalRow } from './records.ts'
 
@@ -55,19 +57,40 @@ function isRunning(pid: number): boolean {
   }
 }
 
+function bootId(): string {
+  try {
+    return readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()
+  } catch {
+    return ''
+  }
+}
+
+/** After a power cut another program may have the number of the server that wrote the lock. */
+function isFromBefore(lock: string, boot: string | undefined): boolean {
+  const now = bootId()
+  return boot && now ? boot !== now : Date.now() - statSync(lock).mtimeMs > 1_000 * (uptime() + A_MINUTE)
+}
+
+const A_MINUTE = 60
 const locks = new Set<string>()
 
 /** Two servers on one journal would each miss what the other accepts. */
 function claim(lock: string): void {
   try {
-    const holder = Number(readFileSync(lock, 'utf8'))
-    if (holder !== process.pid && isRunning(holder)) {
+    const [pid, boot] = readFileSync(lock, 'utf8').split(' ')
+    const holder = Number(pid)
+    if (holder !== process.pid && isRunning(holder) && !isFromBefore(lock, boot)) {
       throw new Error(`Another shop server (process ${holder}) uses this journal. If none runs, delete ${lock}`)
     }
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
   }
-  writeFileSync(lock, String(process.pid))
+  try {
+    writeFileSync(lock, [process.pid, bootId()].join(' '))
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOSPC') throw error
+    throw new Error(`The disk that holds ${dirname(lock)} is full. Make room there, and start again: nothing is lost`)
+  }
   if (!locks.size) {
     process.once('exit', () => {
       for (const name of locks) rmSync(name, { force: true })

@@ -57,7 +57,10 @@ async function trade() {
   const key = newKey()
   const goods = command('entity.upsert', item('coffee', 25_000, { image: PHOTO } as object), { entity: 'items' })
   const free = command('settings.update', { requireShift: false })
-  expect(await send(key, free, goods, sale(-60), sale(-20), sale(0))).toEqual([])
+  const ana = command('entity.upsert', { id: 'ana', name: 'Ana', role: 'owner' }, { entity: 'staff' })
+  const day = command('shift.open', { id: 'day', staffId: 'ana', startingCash: 50_000 })
+  const ice = command('cash.move', { shiftId: 'day', type: 'out', amount: 5_000, note: 'Ice', photos: [PHOTO] })
+  expect(await send(key, free, goods, ana, day, ice, sale(-60), sale(-20), sale(0))).toEqual([])
   shop.keepState()
   // The server is killed before it keeps these.
   expect(
@@ -73,10 +76,12 @@ test.each([0, 15])(
     const [quick, whole] = [start('one', days), start(null, days)]
     expect(await quick.pull(key)).toEqual(await whole.pull(key))
     expect(JSON.parse(JSON.stringify(quick.shop.state))).toEqual(whole.shop.state)
-    for (const part of ['catalogVersion', 'changes', 'photos', 'secrets'] as const) {
+    for (const part of ['catalogVersion', 'changes', 'secrets'] as const) {
       expect(quick.shop[part]).toEqual(whole.shop[part])
     }
-    const [version = ''] = [...quick.shop.catalogues.keys()].slice(-2)
+    const [, photo = ''] = quick.shop.state.cashMovements[0]?.photos?.[0]?.split(':') ?? []
+    expect(quick.shop.photos.get(photo)).toEqual({ type: 'image/png', bytes: Buffer.alloc(30) })
+    const version = quick.shop.catalogues.rows.at(-2)?.version
     expect(await quick.send(key, sale(0, { catalogVersion: `shop:${version}` }))).toEqual([])
     expect(quick.shop.state.sales.at(-1)).toMatchObject({ total: 25_000 })
 

@@ -7,20 +7,19 @@ import {
   readdirSync,
   readFileSync,
   readSync,
-  renameSync,
   rmSync,
-  writeFileSync,
   writeSync,
 } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
-import { type Change, changed, changeOf } from '../../shared/core/changes.ts'
 import { partsOf } from '../../shared/core/long-list.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type Path, readAhead, readPieces, writePieces } from '../../web/device/pieces.ts'
+import type { CatalogueRow } from './catalogues.ts'
 import type { Mark } from './journal.ts'
+import { type Photos, photoFolder } from './media.ts'
 import { divided, type KeptRows, oldRows, type Recent } from './old-rows.ts'
-import type { JournalRow } from './records.ts'
+import type { JournalRow, Secret } from './records.ts'
+import { replaceFile } from './replace-file.ts'
 
 /**
  * The shop as it stood after a line of its journal, kept beside it: a start reads only what came since, also after a change
@@ -32,8 +31,10 @@ export interface Memory {
   state: State
   /** All rows but the commands, which the state tells. */
   rows: readonly JournalRow[]
-  catalogues: ReadonlyArray<{ version: string; caps: unknown; change: Change | null }>
-  photos: ReadonlyArray<{ id: string; type: string; data: string }>
+  catalogues: readonly CatalogueRow[]
+  grants?: ReadonlyArray<readonly [name: string, grant: Secret]>
+  /** As older versions kept them. */
+  photos?: ReadonlyArray<{ id: string; type: string; data: string }>
   changes: number
   lastCommand: string
   /** What tills hold of it: the first of the morning needn't wait until the years before were read. */
@@ -43,7 +44,15 @@ export interface Memory {
   isOlder?: boolean
 }
 
+/** Proofs that somebody typed their PIN, by their names. */
+export interface Grants {
+  get(name: string): Secret | undefined
+  set(name: string, grant: Secret): unknown
+}
+
 export interface KeptState {
+  readonly photos: Photos
+  readonly grants: Grants
   /** Null where there is none. */
   read(): { memory: Memory; mark: Mark } | null
   write(memory: Memory, mark: Mark): void
@@ -70,7 +79,7 @@ interface Index {
 }
 
 /** A file with more of what is out of date than this is written anew. */
-const MOST_LEFTOVERS = 100_000_000
+const MOST_LEFTOVERS = 20_000_000
 
 const keyOf = (path: Path) => JSON.stringify(path)
 const endOf = (places: Iterable<Place>) => Math.max(0, ...Array.from(places, ([, at, length]) => at + length))
@@ -115,15 +124,6 @@ export function programVersion(): string {
   return hash.digest('hex')
 }
 
-/** Writes a file that is there whole or not at all. */
-function replaceFile(path: string, text: string): void {
-  const file = openSync(`${path}.next`, 'w', 0o600)
-  writeFileSync(file, text)
-  fsyncSync(file)
-  closeSync(file)
-  renameSync(`${path}.next`, path)
-}
-
 /** `program` tells one version of the rules from another. */
 export function keptState(path: string, program: string = programVersion()): KeptState {
   const index = `${path}.state-index`
@@ -134,6 +134,9 @@ export function keptState(path: string, program: string = programVersion()): Kep
     rmSync(index, { force: true })
   }
   const besides = (name: string) => join(dirname(path), name)
+  const photos = photoFolder(`${path}.photos`)
+  /** Grants that no file holds yet. */
+  const waiting = new Map<string, Secret>()
   let pieces = ''
   let places = new Map<string, Place>()
   let old = oldRows(path, program, damaged)
@@ -145,6 +148,7 @@ export function keptState(path: string, program: string = programVersion()): Kep
     rmSync(index, { force: true })
     old = oldRows(path, program, damaged)
     places = new Map()
+    waiting.clear()
     written = undefined
     isDamaged = false
   }
@@ -174,7 +178,8 @@ export function keptState(path: string, program: string = programVersion()): Kep
     pieces = name
     places = new Map(known.places.map((place) => [keyOf(place[0]), place]))
     written = { stored, lengths: known.lengths }
-    const { recent, held, past, ...rest } = stored
+    const { recent, held, past, grants = [], ...rest } = stored
+    for (const [name, grant] of grants) waiting.set(name, grant)
     // Figures that other rules added up are added up anew.
     const isOlder = known.program !== program
     const state = Object.assign(stored.state, old.lists(recent)) as State
@@ -192,7 +197,8 @@ export function keptState(path: string, program: string = programVersion()): Kep
     const next = new Map(isNew ? [] : places)
     if (isNew) end = 0
     const file = openSync(besides(target), isNew ? 'w' : 'r+', 0o600)
-    const stored = asWritten({ ...memory, ...divided(memory.state) })
+    old.closeGrants(waiting)
+    const stored = asWritten({ ...memory, grants: [...waiting], ...divided(memory.state) })
     try {
       writePieces(
         {
@@ -238,6 +244,8 @@ export function keptState(path: string, program: string = programVersion()): Kep
   }
 
   return {
+    photos,
+    grants: { get: (name) => waiting.get(name) ?? old.grant(name), set: (name, grant) => waiting.set(name, grant) },
     read() {
       try {
         return load()
@@ -248,6 +256,7 @@ export function keptState(path: string, program: string = programVersion()): Kep
     write(memory, mark) {
       if (isDamaged) return
       try {
+        photos.write()
         write(memory, mark)
       } catch (error) {
         // A full disk must not stop the shop for the sake of its next start.
@@ -261,6 +270,7 @@ export function keptState(path: string, program: string = programVersion()): Kep
     },
     close(state, now) {
       try {
+        photos.write()
         return old.close(state, now)
       } catch (error) {
         console.error('Rows of long ago could not be put away', error)
@@ -268,28 +278,4 @@ export function keptState(path: string, program: string = programVersion()): Kep
       }
     },
   }
-}
-
-/** The frozen catalogues, each as what it changed of the one before. */
-export function chained(
-  catalogues: ReadonlyMap<string, { snapshot: CatalogSnapshot; caps: unknown }>,
-  known: Memory['catalogues'] = [],
-): Memory['catalogues'] {
-  let before: CatalogSnapshot | undefined
-  return [...catalogues].map(([version, { snapshot, caps }], place) => {
-    const same = known[place]?.version === version ? known[place] : undefined
-    const row = same ?? { version, caps, change: changeOf(before ?? {}, snapshot) }
-    before = snapshot
-    return row
-  })
-}
-
-export function unchained(rows: Memory['catalogues']): Map<string, { snapshot: CatalogSnapshot; caps: unknown }> {
-  let snapshot: CatalogSnapshot = {}
-  return new Map(
-    rows.map(({ version, caps, change }) => {
-      if (change) snapshot = changed(snapshot, change) as CatalogSnapshot
-      return [version, { snapshot, caps }]
-    }),
-  )
 }

@@ -1,7 +1,52 @@
 import { createHash } from 'node:crypto'
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { partsOf } from '../../shared/core/long-list.ts'
+import { collectionNames } from '../../shared/state/collections.ts'
+import type { State } from '../../shared/state/model.ts'
 import { type Call, type Routes, refuse } from './call.ts'
+import { replaceFile } from './replace-file.ts'
 
-export type Photos = Map<string, { type: string; bytes: Buffer }>
+interface Photo {
+  type: string
+  bytes: Buffer
+}
+
+/** Photos by their hash. */
+export interface Photos {
+  has(id: string): boolean
+  get(id: string): Photo | undefined
+  set(id: string, photo: Photo): unknown
+}
+
+/** Photos in files of their own: people take thousands a year. They are written before a state that names them. */
+export function photoFolder(folder: string): Photos & { write(): void } {
+  const types = new Map<string, string>()
+  try {
+    for (const name of readdirSync(folder)) types.set(...(name.split('.') as [id: string, type: string]))
+  } catch {
+    // The first photo makes it.
+  }
+  const fileOf = (id: string, type: string) => join(folder, `${id}.${type}`)
+  const waiting = new Map<string, Photo>()
+  return {
+    has: (id) => waiting.has(id) || types.has(id),
+    get(id) {
+      const type = types.get(id)
+      return type ? { type: `image/${type}`, bytes: readFileSync(fileOf(id, type)) } : waiting.get(id)
+    },
+    set: (id, photo) => waiting.set(id, photo),
+    write() {
+      if (waiting.size) mkdirSync(folder, { recursive: true })
+      for (const [id, { type, bytes }] of waiting) {
+        const kind = type.slice('image/'.length)
+        replaceFile(fileOf(id, kind), bytes)
+        types.set(id, kind)
+        waiting.delete(id)
+      }
+    },
+  }
+}
 
 /** Photos leave the state as references, so that a pull stays small; receipts print the logo itself. */
 const PHOTO = /(?<!"logoDataUrl":)"data:(image\/(?:jpeg|png|webp));base64,([A-Za-z0-9+/]+={0,2})"/g
@@ -16,6 +61,27 @@ export function withReferences(photos: Photos, text: string): string {
     if (!photos.has(id)) photos.set(id, { type, bytes })
     return `"media:${id}"`
   })
+}
+
+/** Their pictures are as many as the menu has, and go along when a shop is set up like another. */
+const SETUP: readonly string[] = collectionNames('writable')
+/** More rows than one command adds to a list. */
+const SOME_ROWS = 100
+
+/** Puts references in the place of the photos that a command brought, in the rows that it made. */
+export function referToPhotos(photos: Photos, before: State, state: State): void {
+  for (const [name, value] of Object.entries(state)) {
+    if (!Array.isArray(value) || SETUP.includes(name)) continue
+    const known = before[name as keyof State] as unknown
+    const rows: unknown[] = partsOf(value)?.recent ?? value
+    // Lists that only grow are the same as before.
+    const others = new Set(known === value || !Array.isArray(known) ? [] : (partsOf(known)?.recent ?? known))
+    for (let place = known === value ? Math.max(0, rows.length - SOME_ROWS) : 0; place < rows.length; place++) {
+      if (others.has(rows[place])) continue
+      const text = JSON.stringify(rows[place])
+      if (hasPhotos(text)) rows[place] = JSON.parse(withReferences(photos, text))
+    }
+  }
 }
 
 export function mediaRoutes({ photos }: { photos: Photos }): Routes {

@@ -14,6 +14,7 @@ import { wentTo } from '../../shared/tickets/ticket-slips.ts'
 import { creditedAccounts, givesCredit } from '../../shared/value/lots.ts'
 import { hasValue, namedValue } from '../../shared/value/receipt-moves.ts'
 import { inSteps } from '../../web/device/steps.ts'
+import type { Secret } from './records.ts'
 import { assertWhole, type Batch, type Looked, type RowFile, rowFile } from './row-file.ts'
 
 /** What a shop did months ago leaves its memory: the lists that grow with every receipt, and what they are looked for by. */
@@ -33,8 +34,12 @@ export const LISTS = {
   kitchenOrders: { at: 'createdAt', members: ['id', 'ticketId', 'saleId'], readings: { wentTo, soldWith } },
 } satisfies { [Name in keyof State]?: Looked }
 
-export type LongName = keyof typeof LISTS
-export const LONG_NAMES = Object.keys(LISTS) as LongName[]
+type LongName = keyof typeof LISTS
+const LONG_NAMES = Object.keys(LISTS) as LongName[]
+
+/** Each PIN that somebody types at a till makes one, and it may prove a sale that waited there for weeks. */
+const GRANTS: Looked = { at: 'at', members: ['id'], readings: {} }
+type FileName = LongName | 'grants'
 
 /** Tills ask for the last weeks again and again. */
 const DAYS_AT_HAND = 60
@@ -56,7 +61,7 @@ function olderThan(rows: readonly OpaqueRow[], at: string, day: string): number 
 export interface KeptRows {
   folder: string
   lists: {
-    [Name in LongName]?: { batches: readonly Batch[]; changed: ReadonlyArray<readonly [place: number, row: object]> }
+    [Name in FileName]?: { batches: readonly Batch[]; changed: ReadonlyArray<readonly [place: number, row: object]> }
   }
 }
 
@@ -78,17 +83,17 @@ export function divided(state: State): { state: Partial<State>; recent: Recent }
 /** `damaged` hears that a file can't be read any more. */
 export function oldRows(path: string, program: string, damaged: () => void, kept?: KeptRows) {
   const folder = kept?.folder ?? `${basename(path)}.old-${Date.now().toString(36)}`
-  const files = new Map<LongName, RowFile>()
+  const files = new Map<FileName, RowFile>()
   // A copy that was made while the server ran may lack the end of them.
   for (const [name, { batches }] of Object.entries(kept?.lists ?? {}))
     assertWhole(join(dirname(path), folder, name), batches)
 
-  function fileOf(name: LongName): RowFile {
+  function fileOf(name: FileName): RowFile {
     const place = join(dirname(path), folder)
     const known = kept?.lists[name]?.batches
     if (!known) mkdirSync(place, { recursive: true })
-    const file =
-      files.get(name) ?? rowFile(join(place, name), LISTS[name], { program, damaged, ...(known && { known }) })
+    const looked = name === 'grants' ? GRANTS : LISTS[name]
+    const file = files.get(name) ?? rowFile(join(place, name), looked, { program, damaged, ...(known && { known }) })
     files.set(name, file)
     return file
   }
@@ -125,10 +130,24 @@ export function oldRows(path: string, program: string, damaged: () => void, kept
     return next
   }
 
+  /** Leaves those that wait for it to the file, once they are worth it. */
+  function closeGrants(waiting: Map<string, Secret>): void {
+    if (waiting.size < FEWEST) return
+    fileOf('grants').add(Array.from(waiting, ([id, secret]) => ({ id, secret })))
+    waiting.clear()
+  }
+
+  function grant(id: string): Secret | undefined {
+    if (!files.has('grants') && !kept?.lists.grants) return undefined
+    const file = fileOf('grants')
+    const found = file.find('id', id).map((place) => file.at(place) as { id: string; secret: Secret })
+    return found.find((row) => row.id === id)?.secret
+  }
+
   /** What tells the next start of them. */
   function known(state: State): KeptRows {
     const lists = Array.from(files, ([name, { batches }]) => {
-      const changed = [...(partsOf(state[name] ?? [])?.past.changed ?? [])]
+      const changed = name === 'grants' ? [] : [...(partsOf(state[name] ?? [])?.past.changed ?? [])]
       return [name, { batches, changed }]
     })
     return { folder, lists: Object.fromEntries(lists) }
@@ -147,5 +166,5 @@ export function oldRows(path: string, program: string, damaged: () => void, kept
     for (const file of files.values()) for (const _step of file.catchUp()) await due()
   }
 
-  return { close, known, lists, readAhead }
+  return { close, closeGrants, grant, known, lists, readAhead }
 }

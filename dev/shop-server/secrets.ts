@@ -27,11 +27,13 @@ export function revoke(shop: Shop, text: string): void {
   if (open(shop, text)) keep(shop, { kind: 'secret', name, secret: null })
 }
 
+const find = ({ secrets, grants }: Shop, name: string): Secret | undefined => secrets.get(name) ?? grants.get(name)
+
 /** What the text opens, if it was issued here and still holds. */
 export function open(shop: Shop, text: unknown, kinds?: readonly Secret['kind'][]): Secret | null {
   if (typeof text !== 'string') return null
   const at = text.lastIndexOf('.')
-  const secret = shop.secrets.get(text.slice(0, Math.max(0, at)))
+  const secret = find(shop, text.slice(0, Math.max(0, at)))
   const proven = timingSafeEqual(hashOf(text.slice(at + 1)), Buffer.from(secret?.hash ?? '0'.repeat(64), 'hex'))
   return secret && proven && (!kinds || kinds.includes(secret.kind)) ? secret : null
 }
@@ -43,7 +45,7 @@ export function open(shop: Shop, text: unknown, kinds?: readonly Secret['kind'][
 export function openProof(shop: Shop, text: unknown, purpose: unknown): Secret | null {
   if (typeof text !== 'string') return null
   const at = text.lastIndexOf('.')
-  const secret = shop.secrets.get(text.slice(0, Math.max(0, at)))
+  const secret = find(shop, text.slice(0, Math.max(0, at)))
   if (!secret) return null
   const proof = createHmac('sha256', Buffer.from(secret.hash, 'hex')).update(JSON.stringify(purpose)).digest('hex')
   return sameText(proof, text.slice(at + 1)) ? secret : null

@@ -130,6 +130,7 @@ export function createShopServer(options: ShopOptions) {
       if (error instanceof Refused) return answer(error.status, { error: message, code })
       if (error instanceof EngineError) return answer(400, { error: message, code })
       shop.report(error)
+      if (code === 'ENOSPC') return answer(500, { error: 'The disk of this server is full', code: 'DISK_FULL' })
       return answer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
     }
   }

@@ -1,11 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { roleList } from '../../shared/access/roles.ts'
-import {
-  applyWithCatalog,
-  buildCatalogSnapshot,
-  type CatalogSnapshot,
-  freezesPrices,
-} from '../../shared/catalogue/snapshot.ts'
+import { applyWithCatalog, buildCatalogSnapshot, freezesPrices } from '../../shared/catalogue/snapshot.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { growState, replayCommand } from '../../shared/engine/apply.ts'
 import { createState } from '../../shared/engine/state.ts'
@@ -15,9 +10,10 @@ import type { State } from '../../shared/state/model.ts'
 import { changesCatalog } from '../../web/device/enqueue.ts'
 import type { SendMail } from '../mail.ts'
 import { textOf } from './call.ts'
+import { type Catalogue, type Catalogues, createCatalogues } from './catalogues.ts'
 import type { FileJournal, Journal, Mark } from './journal.ts'
-import { chained, type KeptState, type Memory, unchained } from './kept-state.ts'
-import { type Photos, withReferences } from './media.ts'
+import type { Grants, KeptState, Memory } from './kept-state.ts'
+import { hasPhotos, type Photos, referToPhotos, withReferences } from './media.ts'
 import type {
   Address,
   Device,
@@ -30,12 +26,6 @@ import type {
   TwoFactorPolicy,
 } from './records.ts'
 
-/** The catalogue as it stood at one moment, with the ceilings that the tills then had. */
-interface Catalogue {
-  snapshot: CatalogSnapshot
-  caps: ReturnType<typeof roleList>
-}
-
 /** The shop server's whole memory. Every change of it is a row of the journal, so a restart makes it again. */
 export interface Shop {
   journal: Journal & Partial<FileJournal>
@@ -47,15 +37,16 @@ export interface Shop {
   takeBack(): void
   /** Device of each accepted command, so that one sent twice counts once. */
   accepted: Pick<Map<string, string>, 'get' | 'has'>
-  /** Every row of the journal but the commands, which the state tells. */
-  rows: JournalRow[]
+  /** The rows of the journal but the commands, which the state tells: the last one about each thing. */
+  rows: Map<string, JournalRow>
   refusals: Map<string, LoggedRefusal>
   /** By the id of the command that made them. */
-  catalogues: Map<string, Catalogue>
+  catalogues: Catalogues
   catalogVersion: string
   devices: Map<string, Device>
   prefixes: Map<string, string>
   secrets: Map<string, Secret>
+  grants: Grants
   passwords: Map<string, Password>
   addresses: Map<string, Address>
   twoFactors: Map<string, TwoFactor>
@@ -105,21 +96,8 @@ export interface ShopOptions {
 const FIRST_CATALOGUE = 'start'
 const HISTORY_DAYS = 30
 
-/** Lets rows that did not change stand once in memory, however many catalogues hold them. */
-function sharedRows(snapshot: CatalogSnapshot, previous: CatalogSnapshot | undefined): CatalogSnapshot {
-  const known = new Map((previous?.items ?? []).map((item) => [item.id, item]))
-  const items = (snapshot.items ?? []).map((item) => {
-    const before = known.get(item.id)
-    if (!before || before === item) return item
-    return JSON.stringify(before) === JSON.stringify(item) ? before : item
-  })
-  return { ...snapshot, items }
-}
-
 function freezeCatalogue(shop: Shop, version: string): void {
-  const previous = shop.catalogues.get(shop.catalogVersion)?.snapshot
-  const snapshot = sharedRows(buildCatalogSnapshot(shop.state), previous)
-  shop.catalogues.set(version, { snapshot, caps: roleList(shop.state) })
+  shop.catalogues.add(version, { snapshot: buildCatalogSnapshot(shop.state), caps: roleList(shop.state) })
   shop.catalogVersion = version
 }
 
@@ -147,17 +125,37 @@ function put<T>(rows: Map<string, T>, id: string, row: T | null): void {
   else rows.set(id, row)
 }
 
+/** What a row tells of, to forget what an earlier one did. */
+function subjectOf(row: JournalRow): string {
+  if (row.kind === 'row') return `row ${row.list} ${row.id}`
+  if (row.kind === 'secret') return `secret ${row.name}`
+  if (row.kind === 'refused') return `refused ${row.row.commandId}`
+  if (row.kind === 'device') return `device ${row.device.id}`
+  if (row.kind === 'prefix') return `prefix ${row.prefix}`
+  return 'staffId' in row ? `${row.kind} ${row.staffId}` : row.kind
+}
+
+/** Whether a row tells that something is no more. */
+function isGone(row: JournalRow): boolean {
+  if (row.kind === 'row') return row.row === null
+  if (row.kind === 'secret') return row.secret === null
+  if (row.kind === 'twoFactor') return row.twoFactor === null
+  return row.kind === 'invitation' && row.invitation === null
+}
+
 /** What the shop is after a row, with the state that a command makes. */
 function take(shop: Shop, row: JournalRow, stateAfter: (command: ClientCommand) => State): void {
   if (row.kind === 'damaged') throw new Error('it can no longer be read')
-  if (row.kind !== 'command') shop.rows.push(row)
+  const grant = row.kind === 'secret' && row.secret?.kind === 'grant' ? row.secret : null
+  if (row.kind !== 'command' && !grant) put(shop.rows, subjectOf(row), isGone(row) ? null : row)
   shop.sinceKept += 1
   if (row.kind === 'shop') shop.id = row.id
   if (row.kind === 'refused') shop.refusals.set(row.row.commandId, row.row)
   if (row.kind === 'prefix') shop.prefixes.set(row.prefix, row.deviceId)
   if (row.kind === 'device') shop.devices.set(row.device.id, row.device)
   if (row.kind === 'password') shop.passwords.set(row.staffId, row)
-  if (row.kind === 'secret') put(shop.secrets, row.name, row.secret)
+  if (row.kind === 'secret' && grant) shop.grants.set(row.name, grant)
+  else if (row.kind === 'secret') put(shop.secrets, row.name, row.secret)
   if (row.kind === 'address') shop.addresses.set(row.staffId, row)
   if (row.kind === 'twoFactor') put(shop.twoFactors, row.staffId, row.twoFactor)
   if (row.kind === 'policy') shop.policy = row.policy
@@ -169,11 +167,16 @@ function take(shop: Shop, row: JournalRow, stateAfter: (command: ClientCommand) 
   }
   if (row.kind === 'command') {
     const { command } = row
+    const before = shop.state
     shop.state = stateAfter(command)
     shop.takeBack = () => undefined
     shop.lastCommand = command.id
-    // A till sends an item back with the reference of its photo: the photo itself must stay.
-    withReferences(shop.photos, JSON.stringify(command.data))
+    const text = JSON.stringify(command.data)
+    if (hasPhotos(text)) {
+      // A till sends an item back with the reference of its photo: the photo itself must stay.
+      withReferences(shop.photos, text)
+      referToPhotos(shop.photos, before, shop.state)
+    }
     if (changesCatalog(command) || command.entity === 'roles') freezeCatalogue(shop, command.id)
   }
   if (row.kind === 'command' || row.kind === 'device' || row.kind === 'prefix') shop.changes += 1
@@ -244,23 +247,24 @@ function readJournal(shop: Shop, { kept, leaveOutDamaged = false }: ShopOptions,
   if (left.length) report(`Left out ${left.length} lines. All that the journal held is in ${journal.leaveOut?.(left)}`)
 }
 
-const photoRow = (id: string, { type, bytes }: { type: string; bytes: Buffer }) => ({
-  ...{ id, type, data: bytes.toString('base64') },
-})
-
 /** All that a start would make of the journal. */
 function memoryOf(shop: Shop): Memory {
-  const { state, rows, changes, lastCommand, memory: known } = shop
-  const photos = [...shop.photos].map(([id, photo], place) => known?.photos[place] ?? photoRow(id, photo))
-  const catalogues = chained(shop.catalogues, known?.catalogues)
-  return { state, rows, photos, catalogues, changes, lastCommand, ...shop.window?.() }
+  const { state, changes, lastCommand } = shop
+  return {
+    state,
+    rows: [...shop.rows.values()],
+    catalogues: shop.catalogues.rows,
+    changes,
+    lastCommand,
+    ...shop.window?.(),
+  }
 }
 
 function remember(shop: Shop, memory: Memory): void {
-  const { state, rows, photos, catalogues, changes, lastCommand } = memory
+  const { state, rows, photos = [], catalogues, changes, lastCommand } = memory
   for (const row of rows) take(shop, row, () => shop.state)
   for (const { id, type, data } of photos) shop.photos.set(id, { type, bytes: Buffer.from(data, 'base64') })
-  shop.catalogues = unchained(catalogues) as Shop['catalogues']
+  shop.catalogues = createCatalogues(catalogues)
   shop.catalogVersion = catalogues.at(-1)?.version ?? FIRST_CATALOGUE
   Object.assign(shop, { memory, state, changes, lastCommand, sinceKept: 0 })
 }
@@ -292,13 +296,14 @@ export function openShop(options: ShopOptions): Shop {
       get: (id) => rowById(shop.state.audit, id)?.deviceId,
       has: (id) => rowById(shop.state.audit, id) !== undefined,
     },
-    rows: [],
+    rows: new Map(),
     refusals: new Map(),
-    catalogues: new Map(),
+    catalogues: createCatalogues(),
     catalogVersion: FIRST_CATALOGUE,
     devices: new Map(),
     prefixes: new Map(),
     secrets: new Map(),
+    grants: kept?.grants ?? new Map(),
     passwords: new Map(),
     addresses: new Map(),
     twoFactors: new Map(),
@@ -306,7 +311,7 @@ export function openShop(options: ShopOptions): Shop {
     invitations: new Map(),
     lists: new Map(),
     lastSeen: new Map(),
-    photos: new Map(),
+    photos: kept?.photos ?? new Map(),
     historyDays: options.historyDays ?? HISTORY_DAYS,
     changes: 0,
     makers: new Map(),

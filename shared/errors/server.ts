@@ -17,6 +17,11 @@ export const server = {
     id: 'Kesalahan internal server. Operasi Anda tetap tersimpan di perangkat ini; coba lagi nanti.',
     fr: 'Erreur interne du serveur. Vos opérations restent enregistrées sur cet appareil ; réessayez plus tard.',
   },
+  'error.DISK_FULL': {
+    en: 'The disk of the shop server is full. Your operations stay saved on this device, and are sent once there is room.',
+    id: 'Disk server toko penuh. Operasi Anda tetap tersimpan di perangkat ini, dan dikirim setelah ada ruang.',
+    fr: 'Le disque du serveur du magasin est plein. Vos opérations restent enregistrées sur cet appareil, et partiront dès qu’il y aura de la place.',
+  },
   'error.CAPACITY_REACHED': {
     en: 'Tobrena is full right now. Try again later: the team has been alerted.',
     id: 'Tobrena sedang penuh. Coba lagi nanti: tim sudah diberi tahu.',
