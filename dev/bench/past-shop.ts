@@ -1,4 +1,4 @@
-import { closeSync, copyFileSync, existsSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from 'node:fs'
+import { closeSync, cpSync, existsSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { shiftDay } from '../../shared/core/business-day.ts'
@@ -10,8 +10,6 @@ import { createShopServer } from '../shop-server/server.ts'
 import { ITEMS, opening, pastDay } from './past.ts'
 
 /** A shop that has sold 200 receipts a day for so many days, as its server keeps it. */
-
-const FILES = ['', '.state', '.state-index']
 
 function writeDays(path: string, days: number, items: number, customers: number): void {
   const file = openSync(path, 'w')
@@ -44,6 +42,7 @@ export function pastShop(days: number, folder: string, items = ITEMS, customers 
     createShopServer({ journal: fileJournal(path), mail: () => undefined, kept: keptState(path) }).shop.keepState()
     renameSync(work, made)
   }
-  for (const end of FILES) copyFileSync(join(made, `shop.jsonl${end}`), join(folder, `shop.jsonl${end}`))
+  // With all that its server keeps beside it, but for the lock.
+  cpSync(made, folder, { recursive: true, filter: (name) => !name.endsWith('.lock') })
   return join(folder, 'shop.jsonl')
 }

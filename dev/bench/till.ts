@@ -254,19 +254,24 @@ async function lockTime(browser: Browser, shop: ServedShop): Promise<number> {
 
 type Figures = Record<string, number>
 
-/** The time that the processor takes to start the server: how busy the machine is changes little. */
-function startTime(days: number): number {
+/** The time that the processor takes to start the server and to take a sale: how busy the machine is changes little. */
+async function startTime(days: number): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'start-'))
   const path = pastShop(days, folder)
   const before = process.cpuUsage()
-  createShopServer({ journal: fileJournal(path), mail: () => undefined, kept: keptState(path) })
+  const server = createShopServer({ journal: fileJournal(path), mail: () => undefined, kept: keptState(path) })
+  const headers = { authorization: `Bearer ${server.newOwnerKey()}` }
+  const from = { actor: 'owner', deviceId: 'office', at: new Date().toISOString() }
+  const body = JSON.stringify({ commands: [{ id: 'first', type: 'sale.complete', data: sale(), ...from }] })
+  const { status } = await server.handle({ method: 'POST', url: '/api/commands', headers, body })
+  if (status !== 200) throw new Error(`The first sale was refused (${status})`)
   const { user, system } = process.cpuUsage(before)
   rmSync(folder, { recursive: true })
   return (SLOWER * (user + system)) / 1_000
 }
 
 async function measured(browser: Browser, client: string, days: number): Promise<Figures> {
-  const start = startTime(days)
+  const start = await startTime(days)
   const shop = await serveShop(client, (folder) => pastShop(days, folder))
   try {
     const office = createOffice(shop)
@@ -389,7 +394,7 @@ async function firstLoad(browser: Browser, client: string): Promise<[time: numbe
 const LIMITS: ReadonlyArray<readonly [key: string, name: string, unit: string, limit: number]> = [
   ['key', 'a key waits while another till’s sales arrive', 'ms', 100],
   ['news', 'what the till downloads for them, zipped', 'kB', 500],
-  ['start', 'the shop server starts', 'ms', 3_000],
+  ['start', 'the shop server starts and takes a sale', 'ms', 3_000],
   ['tap', 'a tap on an item', 'ms', 40],
   ['receipt', 'from Confirm to the receipt', 'ms', 100],
   ['payment', 'the payment opens', 'ms', 70],

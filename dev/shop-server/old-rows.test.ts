@@ -108,6 +108,10 @@ test('a shop whose old rows stand in files does and tells what it did with them 
   const opened = { ...rest.state, ...oldRows(path(), 'two', () => undefined, known).lists(recent) } as State
   expect(JSON.parse(JSON.stringify(opened))).toEqual(JSON.parse(JSON.stringify(memory)))
   expect(told(opened, now)).toEqual(told(memory, now))
+
+  // Somebody cleared them away: the shop is made from its journal then, and not without them.
+  rmSync(join(folder, known.folder), { recursive: true })
+  expect(() => oldRows(path, 'two', () => undefined, known).lists(recent)).toThrow('ENOENT')
 })
 
 const rows = (from: number, to: number) =>
