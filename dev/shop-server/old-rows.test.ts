@@ -111,7 +111,7 @@ test('a shop whose old rows stand in files does and tells what it did with them 
 
   // Somebody cleared them away: the shop is made from its journal then, and not without them.
   rmSync(join(folder, known.folder), { recursive: true })
-  expect(() => oldRows(path, 'two', () => undefined, known).lists(recent)).toThrow('ENOENT')
+  expect(() => oldRows(path(), 'two', () => undefined, known).lists(recent)).toThrow('ENOENT')
 })
 
 const rows = (from: number, to: number) =>
