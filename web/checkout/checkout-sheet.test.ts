@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { sum } from '../../shared/core/money.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
@@ -171,6 +171,7 @@ const rounding = (state: State, cashRounding: 100 | 1000): State => ({
 
 let state: State
 beforeEach(() => {
+  vi.stubGlobal('requestAnimationFrame', () => 0)
   setLanguage('en')
   state = shop({ paymentMethods: METHODS, items: [item('coffee', 25_000), item('soap', 21_450)] })
 })

@@ -6,6 +6,7 @@ import { saleTipTotal } from '../../shared/sale/tips.ts'
 import type { Approval } from '../../shared/state/command.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
 import type { BasketController } from '../till/basket-contract.ts'
+import { onceSeen } from '../ui/once-seen.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import { moneyShift } from './drawer.ts'
 import { payDue, payFigures, setHeld } from './pay-amounts.ts'
@@ -214,7 +215,6 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     deps.resetBasket()
     Object.assign(page, { search: '', category: 'all', listLimit: PAGE_SIZE })
     client.closeModal()
-    client.render()
   }
 
   /** Takes what is entered as a share; the ticket waits for the others. */
@@ -229,6 +229,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     try {
       const amount = client.money(await deps.takeShares(open))
       leaveSheet()
+      client.render()
       client.toast(t('ticketPay.done', { amount }))
     } catch (error) {
       if (open.held !== held) sheet.show(open)
@@ -250,6 +251,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       for (const watcher of deps.watchers()) watcher.paid({ paid, change, sale, table })
     }
     leaveSheet()
+    // The cashier reads the change first; the tiles beside it follow at once.
+    onceSeen(client.render)
     try {
       await deps.showReceipt(saleId, { change })
       await sheet.openDrawer(saleId)

@@ -4,6 +4,7 @@ import { isDateField } from '../ui/date-field.ts'
 import { type Content, classes, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { isTyped } from '../ui/live.ts'
+import { onceSeen } from '../ui/once-seen.ts'
 import type { Motion } from './motion.ts'
 
 /** The one layer for every dialog, from a picker to the payment screen. */
@@ -78,18 +79,26 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
       for (const offer of page.querySelectorAll('#toasts .has-action')) offer.remove()
       return
     }
-    shutOff()
+    if (opener || !isTouched()) shutOff()
+    else openOnceSeen()
     opener?.focus({ preventScroll: true })
     opener = null
   }
 
-  /** The browser works out every style of the page for it: a sheet that opens is seen before. */
+  /** The browser works out every style of the page for it: a sheet that opens, or closes under a finger, is seen before. */
   const shutOff = () => page.getElementById('app')?.toggleAttribute('inert', covered)
+  const isTouched = () => page.defaultView?.matchMedia('(pointer: coarse)').matches === true
+
+  function openOnceSeen(): void {
+    onceSeen(shutOff)
+    // A finger or a key that is faster finds the page open.
+    for (const type of ['pointerdown', 'keydown']) page.addEventListener(type, shutOff, { capture: true, once: true })
+  }
 
   function takeFocus(autofocus: SheetOptions['autofocus']): void {
     const modal = layer().querySelector<HTMLElement>('.modal')
     const typing = modal?.contains(page.activeElement)
-    const keyboardWouldCover = page.defaultView?.matchMedia('(pointer: coarse)').matches && !autofocus
+    const keyboardWouldCover = isTouched() && !autofocus
     if (!modal || typing || keyboardWouldCover) return
     const first = typeof autofocus === 'string' ? autofocus : FIRST_FIELD
     const field = modal.querySelector<HTMLElement>(first)
