@@ -131,25 +131,35 @@ function saleMove(sale: Charged, accountId: string, amount: number): ReceivableM
   return { accountId, id, kind: 'charge', amount, saleId: id, number, storeId, at, dueAt: firstDue(sale, accountId) }
 }
 
+function movesOf(sale: Charged): ReceivableMove[] {
+  const [first] = sale.payments
+  const account = first && sale.payments.length === 1 && first.type === 'account' ? rowAccount(sale, first) : null
+  // Nearly every receipt on account: a shop has tens of thousands of them.
+  if (first && account) return [saleMove(sale, account, first.amount)]
+  return [...saleAccountParts(sale)].map(([accountId, amount]) => saleMove(sale, accountId, amount))
+}
+
+/** What a receipt changed as it was written, which stays so: the list of all debts goes through years of them. */
+const written = new WeakMap<ReceiptRow, readonly ReceivableMove[]>()
+
+function writtenMoves(row: ReceiptRow): readonly ReceivableMove[] {
+  const known = written.get(row)
+  if (known) return known
+  const moves = movesOf(row as Charged)
+  written.set(row, moves)
+  return moves
+}
+
 function saleMoves(state: State, only: string | null): ReceivableMove[] {
   const putRight = new Set(
     [...(state.paymentCorrections ?? []), ...(state.saleCustomers ?? [])].map((row) => row.saleId),
   )
-  const moves: ReceivableMove[] = []
+  const found: ReceivableMove[] = []
   for (const row of chargedReceipts(state, only)) {
-    const sale = putRight.has(row.id) ? effectiveSale(state, row) : (row as Charged)
-    const [first] = sale.payments
-    const account = first && sale.payments.length === 1 && first.type === 'account' ? rowAccount(sale, first) : null
-    if (first && account) {
-      // Nearly every receipt on account: a shop has tens of thousands of them.
-      if (only === null || account === only) moves.push(saleMove(sale, account, first.amount))
-      continue
-    }
-    for (const [accountId, amount] of saleAccountParts(sale)) {
-      if (only === null || accountId === only) moves.push(saleMove(sale, accountId, amount))
-    }
+    const moves = putRight.has(row.id) ? movesOf(effectiveSale(state, row)) : writtenMoves(row)
+    for (const move of moves) if (only === null || move.accountId === only) found.push(move)
   }
-  return moves
+  return found
 }
 
 function settlementMove(row: Settlement): ReceivableMove {
