@@ -6,7 +6,7 @@ import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber, receiptPrefix } from '../device/numbering.ts'
 import { attributes, type Content, html } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
-import { type CompletionDeps, createCompletion } from './complete-sale.ts'
+import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
 import { followCustomer, openSession } from './open-session.ts'
 import { changeMethod, keepingExact, onTopOf, payDue, rowDue } from './pay-amounts.ts'
@@ -28,29 +28,8 @@ import { qrisScreen } from './qris-screen.ts'
 import { checkoutBody, paintedParts, paymentRow } from './sheet-markup.ts'
 import { sheetParts } from './sheet-parts.ts'
 
-export type CheckoutClient = Pick<
-  Client,
-  | 'state'
-  | 'envelope'
-  | 'page'
-  | 't'
-  | 'money'
-  | 'command'
-  | 'errorText'
-  | 'render'
-  | 'showModal'
-  | 'closeModal'
-  | 'toast'
-  | 'showError'
-  | 'networkDown'
-  | 'sync'
-  | 'can'
-  | 'role'
-  | 'currentShift'
-  | 'mediaSrc'
-  | 'uid'
-  | 'now'
->
+export type CheckoutClient = CompletionClient &
+  Pick<Client, 'envelope' | 'showModal' | 'sync' | 'can' | 'role' | 'mediaSrc' | 'uid' | 'now'>
 
 export interface CheckoutDeps extends DrawerDeps, CompletionDeps {
   preferences: { fastCheckout(): boolean; saveFastCheckout(on: boolean): unknown }

@@ -25,7 +25,7 @@ import { saleData } from './sale-data.ts'
 
 /** Makes the sale of an open payment sheet, or takes its payments as shares of a table. */
 
-type CompletionClient = Pick<
+export type CompletionClient = Pick<
   Client,
   | 'state'
   | 'page'
