@@ -4,7 +4,7 @@ import { DAY_MS, instantAt } from '../core/time.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { costOf, stockValue } from './average-cost.ts'
-import { isReceipt, isSale, pastSlots } from './past-stock.ts'
+import { isReceipt, isSale, latest, pastSlots } from './past-stock.ts'
 import { instantOf, knownStore, REPLENISH_DEFAULTS, type SlotName, storeSlots, wholeDays } from './replenish.ts'
 import type { StockMovement } from './rows.ts'
 import { slotPrice } from './slots.ts'
@@ -31,10 +31,6 @@ export interface DormantStock {
 
 const MAX_DAYS = 730
 
-/** The later of two times; either may not be known. */
-const latest = (one: string | undefined, other: string | undefined) =>
-  (one && other ? (one > other ? one : other) : (one ?? other)) ?? null
-
 /** The store that sold most of an item; of two that sold as much, the first by id. */
 function bestOf(sales: readonly StockMovement[]): DormantRow['bestStore'] {
   const stores = new Map<string, number>()
@@ -58,7 +54,9 @@ export function dormant(
     const known = rowsWith(state.stockMovements, 'itemId', item.id).filter((row) => instantAt(row.at) <= at)
     const own = known.filter((row) => row.storeId === store.id && (row.variantId ?? null) === variantId)
     const past = pastSlots(state, item.id).find((slot) => slot.storeId === store.id && slot.variantId === variantId)
-    const lastSale = latest(own.findLast(isSale)?.at, past?.lastSale)
+    const lastOf = (rows: StockMovement[], before: string | undefined) =>
+      rows.reduce((last, row) => latest(last, row.at), before) ?? null
+    const lastSale = lastOf(own.filter(isSale), past?.lastSale)
     const reference = lastSale ?? item.createdAt
     if (reference && Date.parse(reference) > limit) return []
     const { unitCost } = costOf(state, item, store.id, variantId)
@@ -71,7 +69,7 @@ export function dormant(
         value: stockValue(stock, unitCost),
         priceValue: stockValue(stock, slotPrice(item, variantId)),
         lastSale,
-        lastReceipt: latest(own.findLast(isReceipt)?.at, past?.lastReceipt),
+        lastReceipt: lastOf(own.filter(isReceipt), past?.lastReceipt),
         bestStore: bestOf(elsewhere),
       },
     ]

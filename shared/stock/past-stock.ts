@@ -23,19 +23,25 @@ export function supplierPrice(state: State, { refId, itemId, variantId, unitCost
   return units > 0 ? roundUnitCost(sum(lines, (line) => line.value) / units) : 0
 }
 
-/** The slots of an item with what one more movement tells of them, after all that left the tills before it. */
+/** The later of two times; either may not be known. */
+export const latest = (one: string | undefined, other: string | undefined) =>
+  one && other && one > other ? one : (other ?? one)
+
+/** The slots of an item with what one more movement tells of them. It may arrive weeks after those that came later. */
 export function withMovement(state: State, slots: readonly PastSlot[], row: StockMovement): PastSlot[] {
   const { storeId, at } = row
-  const price = PURCHASE_TYPES.includes(row.type) ? supplierPrice(state, row) : 0
+  const variantId = row.variantId ?? null
+  const isSlot = (slot: PastSlot) => slot.storeId === storeId && slot.variantId === variantId
+  const known = slots.find(isSlot)
+  const isLast = (before: string | undefined) => latest(before, at) === at
+  const price = PURCHASE_TYPES.includes(row.type) && isLast(known?.bought?.at) ? supplierPrice(state, row) : 0
   const told = {
-    ...(isSale(row) && { lastSale: at }),
-    ...(isReceipt(row) && { lastReceipt: at }),
+    ...(isSale(row) && isLast(known?.lastSale) && { lastSale: at }),
+    ...(isReceipt(row) && isLast(known?.lastReceipt) && { lastReceipt: at }),
     ...(price > 0 && { bought: { at, price } }),
   }
   if (!Object.keys(told).length) return [...slots]
-  const variantId = row.variantId ?? null
-  const isSlot = (slot: PastSlot) => slot.storeId === storeId && slot.variantId === variantId
-  return [...slots.filter((slot) => !isSlot(slot)), { storeId, variantId, ...slots.find(isSlot), ...told }]
+  return [...slots.filter((slot) => !isSlot(slot)), { storeId, variantId, ...known, ...told }]
 }
 
 export function pastSlots({ history }: Pick<State, 'history'>, itemId: string): readonly PastSlot[] {

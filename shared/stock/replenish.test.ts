@@ -8,9 +8,10 @@ import type { StockDocument } from './document-rows.ts'
 import { dormant } from './dormant.ts'
 import { incomingOf, type Transfer } from './incoming.ts'
 import { orderSuggestions } from './order-suggestions.ts'
+import { withMovement } from './past-stock.ts'
 import { replenishProposal } from './refill.ts'
 import { latePurchases, replenishActive, replenishDigest } from './replenish-digest.ts'
-import type { StockMovement } from './rows.ts'
+import type { PastSlot, StockMovement } from './rows.ts'
 
 /** Noon of a Monday in Makassar. */
 const AT = '2026-06-01T04:00:00.000Z'
@@ -263,6 +264,14 @@ test('dormant stock is what nobody bought for so many days, with the store that 
   })
   expect(read(59.9).rows).toEqual([])
   expect(read(60, { stockByStore: { main: 0 } }).rows).toEqual([])
+})
+
+test('what was sold last is told by its time, also where an earlier sale arrives after it', () => {
+  const movements = moved([90, 20], [40, -4], [60, -4])
+  const state = stocked(movements)
+  expect(dormant(state, { storeId: 'main', days: 30, at: AT }).rows).toMatchObject([{ lastSale: ago(40) }])
+  const slots = movements.reduce<PastSlot[]>((known, row) => withMovement(state, known, row), [])
+  expect(slots).toMatchObject([{ lastSale: ago(40), lastReceipt: ago(90) }])
 })
 
 test('an order is late once its lead time is over; the day’s summary tells what ran out', () => {
