@@ -329,7 +329,9 @@ export async function customerTimes(browser: Browser, client: string): Promise<[
     const till = await several(() => letterTime(page, '#customer-search'))
     await page.locator('[data-action="close-modal"]').first().click()
     await page.locator('[data-action="navigate"][data-id="customers"]').first().click()
-    return [await several(() => letterTime(page, '[data-page="customers"] input')), till]
+    const onPage = await several(() => letterTime(page, '[data-page="customers"] input'))
+    await context.close()
+    return [onPage, till]
   } finally {
     await shop.close()
   }
@@ -352,7 +354,7 @@ async function savingTime(browser: Browser, client: string): Promise<number> {
       button.click()
     })
     let price = 20_000
-    return await several(async () => {
+    const saving = await several(async () => {
       await page.locator('[data-action="edit-entity"]').first().click()
       await page.locator('#modal-form [name="price"]').fill(String(price++))
       await pause(300)
@@ -360,6 +362,9 @@ async function savingTime(browser: Browser, client: string): Promise<number> {
       await page.locator(SYNCED).waitFor()
       return time
     })
+    // A slowed page goes on taking a core while it waits.
+    await context.close()
+    return saving
   } finally {
     await shop.close()
   }
