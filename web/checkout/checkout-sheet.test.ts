@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
 import { sum } from '../../shared/core/money.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
@@ -10,6 +10,7 @@ import { dice } from '../../shared/testing/random-day.ts'
 import { command, item, NOON, openShift, run, shop } from '../../shared/testing/shop.ts'
 import { ticketDue } from '../../shared/tickets/payments.ts'
 import type { Client, CommandOptions, SheetListener, SheetListeners } from '../app/client.ts'
+import { LATER } from '../app/fake-adds.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { setLanguage, t } from '../i18n.ts'
@@ -109,7 +110,7 @@ function till(
     now: () => clock,
   }
   const ui = createCheckoutUI(client, {
-    watchers: () => [],
+    ...LATER.checkout,
     requireBill: () => false,
     openDrawerFor: async () => ({ skipped: 'no_bridge' }),
     basket: {
@@ -171,7 +172,6 @@ const rounding = (state: State, cashRounding: 100 | 1000): State => ({
 
 let state: State
 beforeEach(() => {
-  vi.stubGlobal('requestAnimationFrame', () => 0)
   setLanguage('en')
   state = shop({ paymentMethods: METHODS, items: [item('coffee', 25_000), item('soap', 21_450)] })
 })

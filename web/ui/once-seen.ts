@@ -1,2 +1,6 @@
-/** Does what nobody waits for once the browser has shown what was drawn so far. */
-export const onceSeen = (work: () => unknown): void => void requestAnimationFrame(() => setTimeout(work))
+/** Does what nobody waits for once the browser has shown what was drawn so far; where none draws, in a moment. */
+export function onceSeen(work: () => unknown): void {
+  const later = () => void setTimeout(work)
+  if ('requestAnimationFrame' in globalThis) requestAnimationFrame(later)
+  else later()
+}
