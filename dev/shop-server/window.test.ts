@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { receivableBalances } from '../../shared/accounts/ledger.ts'
 import { holdsShift, shiftExpected } from '../../shared/cash/expected.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -84,4 +84,20 @@ test.each([1, 2])('a till that holds a week works out what the whole shop does (
   send(30, 'sale.complete', { ...till, id: 'both', lines: [{ itemId: 'class', quantity: 1 }], payments })
   send(30, 'sale.repay', { saleId: 'both', reason: 'On his tab', payments: onTab })
   check()
+})
+
+test('figures are added up anew after a change of the program, and never all the years at once', async () => {
+  const month = busyMonth(1, 30)
+  const state = { ...month, sales: [...month.sales], stockMovements: [...month.stockMovements] }
+  const shop: Parameters<typeof createWindow>[0] = { state, historyDays: 7, now: () => NOW - 50 * DAY }
+  const expected = createWindow(shop)().history
+  const older = shop.window?.()
+  const memory = { state, rows: [], catalogues: [], changes: 0, lastCommand: '', past: older?.past, isOlder: true }
+  const held = createWindow(Object.assign(shop, { memory }))
+  const slices = [state.sales, state.stockMovements].map((rows) => vi.spyOn(rows, 'slice'))
+  await shop.renewFigures?.()
+  for (const { mock } of slices) {
+    for (const { value } of mock.results) expect(value.length).toBeLessThan(state.sales.length / 4)
+  }
+  expect(held().history).toEqual(expected)
 })

@@ -166,7 +166,8 @@ export function createWindow(shop: WindowShop) {
     const then = figures === past ? heldThen() : undefined
     const rows = (then ?? shop.state)[name] as unknown as OpaqueRow[]
     const before = figures.from[name]
-    const late = then ? [] : rows.slice(figures.read[name]).filter((row) => String(row.at) < before)
+    // Where nothing has left yet, nothing is late: whoever looked for it would read all the years at once.
+    const late = then || !before ? [] : rows.slice(figures.read[name]).filter((row) => String(row.at) < before)
     const left = [...late, ...(from > before ? rowsBetween(rows, 'at', before, from) : [])]
     figures.from[name] = from
     if (!then) figures.read[name] = rows.length
