@@ -49,8 +49,26 @@ function start(version: string | null, days = 0, leaveOutDamaged = false) {
   return { shop, said, send, pull, newKey: server.newOwnerKey }
 }
 
-const sale = (days: number, more: object = {}) =>
-  coffee({ actor: 'owner', at: new Date(Date.parse(NOON) + days * DAY).toISOString(), ...more })
+const after = (days: number) => new Date(Date.parse(NOON) + days * DAY).toISOString()
+const sale = (days: number, more: object = {}) => coffee({ actor: 'owner', at: after(days), ...more })
+
+/** Budi still owes a phone whose number is known, and a coffee. */
+function onTab() {
+  const upsert = (entity: string, data: object) => command('entity.upsert', { ...data }, { entity })
+  const payments = [{ methodId: 'tab', amount: 25_000 }]
+  const phone = { itemId: 'phone', variantId: null, serials: ['a1'] }
+  const document = (data: object) => command('document.save', { ...data }, { at: after(-60) })
+  const sold = { id: 'phone', customerId: 'budi', lines: [{ itemId: 'phone', quantity: 1 }], payments }
+  return [
+    upsert('customers', { id: 'budi', name: 'Budi', creditLimit: 1_000_000 }),
+    upsert('paymentMethods', { id: 'tab', name: 'Tab', type: 'account', active: true }),
+    upsert('items', item('phone', 25_000, { trackStock: true })),
+    document({ type: 'purchase_receipt', status: 'received', lines: [{ ...phone, quantity: 1 }] }),
+    sale(-60, { data: sold }),
+    document({ type: 'serial_link', saleId: 'phone', lines: [phone] }),
+    coffee({ actor: 'owner', at: after(-20) }, { customerId: 'budi', payments }),
+  ]
+}
 
 async function trade() {
   const { shop, send, newKey } = start('one')
@@ -60,7 +78,7 @@ async function trade() {
   const ana = command('entity.upsert', { id: 'ana', name: 'Ana', role: 'owner' }, { entity: 'staff' })
   const day = command('shift.open', { id: 'day', staffId: 'ana', startingCash: 50_000 })
   const ice = command('cash.move', { shiftId: 'day', type: 'out', amount: 5_000, note: 'Ice', photos: [PHOTO] })
-  expect(await send(key, free, goods, ana, day, ice, sale(-60), sale(-20), sale(0))).toEqual([])
+  expect(await send(key, free, goods, ana, day, ice, ...onTab(), sale(0))).toEqual([])
   shop.keepState()
   // The server is killed before it keeps these.
   expect(

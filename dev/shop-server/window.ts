@@ -84,7 +84,9 @@ function addMoney(past: PastReceipts, state: State, sales: ReceiptRow[], sign = 
     past.prepaidCarry[id] = carryMove(past.prepaidCarry[id], move)
   }
   const books = { accountPayments: [], valueReceipts: [], valueEntries: [] }
-  for (const move of receivableMoves({ ...state, ...books, sales })) {
+  // What tills held when the state was kept tells of earlier receipts, which count already.
+  const { history: _told, ...own } = state
+  for (const move of receivableMoves({ ...own, ...books, sales })) {
     const amount = sign * move.amount
     const customerId = accountCustomerId(move.accountId)
     if (customerId) past.accountCarry[customerId] = (past.accountCarry[customerId] ?? 0) + amount
@@ -121,7 +123,7 @@ function goodsWithoutReceipt(state: State, from: string, to: string): Pick<Histo
 function goneSerials(state: State, held: State): SerialSummary[] {
   const known = new Set(held.serials)
   const serials = state.serials?.filter((unit) => !known.has(unit)) ?? []
-  return serials.length ? serialSummary({ ...state, serials }) : []
+  return serials.length ? serialSummary({ ...state, serials }) : (state.history?.serials ?? [])
 }
 
 /** Figures of all that left the tills up to an instant, and how far each list was read for them. */
