@@ -137,6 +137,21 @@ test('each row counts once in a state from before it was put away, and where the
   expect([second.sales, second.audit].map((list) => partsOf(list)?.past.length)).toEqual([400, 200])
 })
 
+test('a PIN that was typed long ago still proves a sale after starts at which nobody asked for it', () => {
+  const memory = { state: createState(), rows: [], catalogues: [], changes: 0, lastCommand: '' }
+  const mark = { bytes: 0, line: 0, after: '' }
+  const first = keptState(path(), 'one')
+  for (let count = 0; count < 2_000; count++) first.grants.set(`g${count}`, { kind: 'grant', hash: `${count}` })
+  first.write(memory, mark)
+  for (const kept of [keptState(path(), 'one'), keptState(path(), 'one')]) {
+    kept.read()
+    kept.write(memory, mark)
+  }
+  const last = keptState(path(), 'one')
+  last.read()
+  expect(last.grants.get('g7')).toEqual({ kind: 'grant', hash: '7' })
+})
+
 test('a shop that is made from its journal again takes nothing from the files of before', () => {
   const [mark, memory] = [
     { bytes: 0, line: 0, after: '' },

@@ -146,6 +146,8 @@ export function oldRows(path: string, program: string, damaged: () => void, kept
 
   /** What tells the next start of them. */
   function known(state: State): KeptRows {
+    // Perhaps nobody has asked for them since the start.
+    if (kept?.lists.grants) fileOf('grants')
     const lists = Array.from(files, ([name, { batches }]) => {
       const changed = name === 'grants' ? [] : [...(partsOf(state[name] ?? [])?.past.changed ?? [])]
       return [name, { batches, changed }]
