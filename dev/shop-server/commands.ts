@@ -184,8 +184,6 @@ export function commandRoutes(shop: Shop): Routes {
       if (member !== before) endOutdatedLinks(shop, call, before, member)
     }
     chain.sealSome()
-    // Nobody hears that a command is accepted before it is on the disk.
-    shop.journal.flush()
     return answer(rejected.length ? 409 : 200, {
       accepted,
       rejected,

@@ -10,6 +10,7 @@ import { type Answer, answer, Refused, refuse } from './call.ts'
 import { fileJournal } from './journal.ts'
 import { keptState } from './kept-state.ts'
 import { createShopServer, type ShopServer } from './server.ts'
+import { checkJournal } from './shop.ts'
 import { exportYesterday } from './tax-daily.ts'
 
 const JOURNAL = process.env.SHOP_JOURNAL ?? '.data/shop.jsonl'
@@ -114,6 +115,7 @@ function openServer(): ShopServer {
   const readAhead = async () => {
     await kept.readAhead()
     await shop.renewFigures?.()
+    await checkJournal(shop)
   }
   readAhead().catch(shop.report)
   const writeTaxFiles = () => {

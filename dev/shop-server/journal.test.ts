@@ -47,6 +47,19 @@ test('one server at a time writes a journal, and a power cut leaves none behind'
   // The machine has been started since.
   utimesSync(lock, 0, 0)
   expect([...fileJournal(path).rows]).toEqual([])
+  // The disk was full when it was written.
+  writeFileSync(lock, '')
+  expect([...fileJournal(path).rows]).toEqual([])
+
+  // Of two that started at the same instant, or on two machines, one goes on.
+  const [one, other] = [fileJournal(path), fileJournal(path)]
+  one.append({ kind: 'shop', id: 'one' })
+  expect(() => other.append({ kind: 'shop', id: 'two' })).toThrow(`Another shop server writes ${path}`)
+  expect([...fileJournal(path).rows]).toEqual([{ kind: 'shop', id: 'one' }])
+})
+
+test.runIf(process.platform === 'linux')('a disk that takes nothing is named, with what to do about it', () => {
+  expect(() => fileJournal('/sys/shop.jsonl')).toThrow('/sys belongs to somebody else. Let this program write there')
 })
 
 test('a damaged line is named, and left out only where somebody says so', () => {
@@ -72,17 +85,46 @@ test('what no longer applies leaves nothing behind where the shop goes on withou
   expect(start().shop.accepted.has('sale')).toBe(false)
 })
 
-test('a full disk refuses the row that it has no room for, and keeps those before it whole', () => {
-  const script = `
+/** Runs a script with the journal in a program of its own. */
+function inProgram(script: string, limit = 'unlimited'): string {
+  const start = `
     import { runnerImport } from 'vite'
     const { module } = await runnerImport('./dev/shop-server/journal.ts')
-    const journal = module.fileJournal(process.argv[1])
+    const journal = module.fileJournal(process.argv[1])`
+  const run = `ulimit -f ${limit} && exec "$0" --input-type=module -e "$1" "$2"`
+  return String(spawnSync('sh', ['-c', run, process.execPath, start + script, path]).stdout)
+}
+
+test('what a disk failed to take is written again before anybody hears that it is safe', () => {
+  const said = inProgram(`
+    import fs from 'node:fs'
+    import { syncBuiltinESMExports } from 'node:module'
+    const { fsyncSync } = fs
+    journal.flush()
+    journal.append({ kind: 'shop', id: 'one' })
+    fs.fsyncSync = () => {
+      fs.fsyncSync = fsyncSync
+      syncBuiltinESMExports()
+      throw new Error('EIO')
+    }
+    const written = []
+    const { writeSync } = fs
+    fs.writeSync = (...given) => written.push(String(given[1])) && writeSync(...given)
+    syncBuiltinESMExports()
+    try { journal.flush() } catch {}
+    journal.flush()
+    console.log(written.join())`)
+  expect(said.trim()).toBe('{"kind":"shop","id":"one"}')
+  expect([...fileJournal(path).rows]).toEqual([{ kind: 'shop', id: 'one' }])
+})
+
+test('a full disk refuses the row that it has no room for, and keeps those before it whole', () => {
+  const script = `
     process.on('SIGXFSZ', () => undefined)
     let count = 0
     try { for (; count < 1e4; count++) journal.append({ kind: 'shop', id: String(count).padStart(99, '0') }) } catch {}
     console.log(count)`
-  const run = 'ulimit -f 16 && exec "$0" --input-type=module -e "$1" "$2"'
-  const written = Number(spawnSync('sh', ['-c', run, process.execPath, script, path]).stdout)
+  const written = Number(inProgram(script, '16'))
   const rows = [...fileJournal(path).rows]
   expect(rows).toHaveLength(written)
   expect(written).toBeGreaterThan(10)

@@ -1,12 +1,15 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createState } from '../../shared/engine/state.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON } from '../../shared/testing/shop.ts'
 import { fileJournal } from './journal.ts'
 import { keptState } from './kept-state.ts'
+import { photoFolder } from './media.ts'
 import { createShopServer } from './server.ts'
+import { checkJournal } from './shop.ts'
 import { coffee } from './testing.ts'
 
 const DAY = 86_400_000
@@ -120,10 +123,67 @@ test('a shop goes on with what it held after a change of the program, and with l
   expect(read('two')).toBe(4)
   expect(() => start(null)).toThrow(/Line \d+ of .+ is of no use/)
 
-  writeFileSync(path, `${whole.split('\n').slice(0, 5).join('\n')}\n`)
+  writeFileSync(path, `${whole.split('\n').slice(0, 5).toSpliced(3, 1).join('\n')}\n`)
   expect(() => read('one')).toThrow(/shop\.jsonl has lost lines: .+ npm start -- --leave-out-damaged/)
   expect(read('one', true)).toBeLessThan(4)
   expect((await start('one').pull(key)).sales.length).toBeLessThan(4)
+})
+
+/** The files of the shop in a folder of their own; those of its state may be of a later moment than its journal. */
+function backup(journal: string): void {
+  for (const name of readdirSync(folder))
+    if (!name.endsWith('.lock')) cpSync(join(folder, name), join(folder, 'copy', name), { recursive: true })
+  writeFileSync(join(folder, 'copy', 'shop.jsonl'), journal)
+  path = join(folder, 'copy', 'shop.jsonl')
+}
+
+test('a backup whose journal was copied a moment before its state has all of the shop', async () => {
+  const key = await trade()
+  const before = readFileSync(path, 'utf8')
+  const { send, shop } = start('one')
+  const cheaper = command('entity.upsert', { id: 'coffee', price: 25_000 }, { entity: 'items' })
+  expect(await send(key, cheaper, sale(0), sale(0))).toEqual([])
+  shop.keepState()
+  backup(before)
+  const copy = start('one')
+  expect(copy.said).toEqual([expect.stringContaining('the shop has all of it')])
+  expect([copy.shop.state.sales.length, start(null).shop.state.sales.length]).toEqual([6, 6])
+})
+
+test.each([
+  ['another digit', (text: string) => text.replace('"amount":5000', '"amount":6000')],
+  ['half a line', (text: string) => text.replace('"sale.complete"', '"sale.\0omplete"')],
+  ['no line', (text: string) => text.split('\n').toSpliced(8, 1).join('\n')],
+])('damage is named that no start would meet before the state is lost: %s', async (_name, damage) => {
+  await trade()
+  start('one').shop.keepState()
+  writeFileSync(path, damage(readFileSync(path, 'utf8')))
+  const { shop, said } = start('one')
+  await checkJournal(shop)
+  expect(shop.state.sales).toHaveLength(4)
+  expect(said.at(-1)).toMatch(/^Damaged lines of .+shop\.jsonl: \d/)
+  await checkJournal(start('one').shop)
+})
+
+test('a photo that was half written when the server was killed is none', () => {
+  writeFileSync(join(folder, 'one.png.next'), 'half')
+  expect(photoFolder(folder).has('one')).toBe(false)
+})
+
+test('a state that the disk has no room for leaves it to the journal', () => {
+  const failed = vi.spyOn(console, 'error').mockReturnValue()
+  const memory = { state: createState(), rows: [], catalogues: [], changes: 0, lastCommand: '' }
+  const mark = { bytes: 0, line: 0, after: '' }
+  const kept = keptState(path, 'one')
+  kept.write(memory, mark)
+  const { size } = statSync(`${path}.state`)
+  const full = () => {
+    throw new Error('ENOSPC')
+  }
+  kept.write({ ...memory, lastCommand: 'x'.repeat(9_000), past: { toJSON: full } }, mark)
+  expect(statSync(`${path}.state`).size).toBe(size)
+  expect(failed).toHaveBeenCalledOnce()
+  failed.mockRestore()
 })
 
 test('a damaged copy of the state is put away, and the next start reads the journal', async () => {

@@ -3,6 +3,7 @@ import {
   closeSync,
   fstatSync,
   fsyncSync,
+  ftruncateSync,
   openSync,
   readdirSync,
   readFileSync,
@@ -214,6 +215,10 @@ export function keptState(path: string, program: string = programVersion()): Kep
         written && !isNew ? asWritten(written.stored, written.lengths) : undefined,
       )
       fsyncSync(file)
+    } catch (error) {
+      // The journal needs what room a full disk still has.
+      ftruncateSync(file, isNew ? 0 : endOf(places.values()))
+      throw error
     } finally {
       closeSync(file)
     }

@@ -23,7 +23,10 @@ export interface Photos {
 export function photoFolder(folder: string): Photos & { write(): void } {
   const types = new Map<string, string>()
   try {
-    for (const name of readdirSync(folder)) types.set(...(name.split('.') as [id: string, type: string]))
+    for (const name of readdirSync(folder)) {
+      const [id = '', type = '', ...unfinished] = name.split('.')
+      if (!unfinished.length) types.set(id, type)
+    }
   } catch {
     // The first photo makes it.
   }

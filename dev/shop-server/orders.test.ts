@@ -12,6 +12,10 @@ test('an order that nobody paid in time is cancelled by the server, once, and st
     settings: { orders: { enabled: true, unpaidCancelHours: 24, policies: [half] } } as State['settings'],
     customers: [{ id: 'rina', name: '=Rina', phone: '0812 4407 1925', active: true }] as State['customers'],
   })
+  // The clock of the server was a month ahead until somebody put it right.
+  clock.now += 30 * DAY
+  await owner('GET /api/rejections')
+  clock.now -= 30 * DAY
   const order = command('engagement.save', {
     ...{ id: 'o-4f21c8', kind: 'order', customerId: 'rina', policyId: 'half' },
     ...{ dueAt: '2026-03-07T09:30:00.000Z', lines: [{ itemId: 'coffee', quantity: 2 }] },

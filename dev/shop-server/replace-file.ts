@@ -1,13 +1,33 @@
-import { closeSync, fsyncSync, openSync, renameSync, writeFileSync } from 'node:fs'
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+
+/** Makes the names in a folder safe from a power cut, where the system knows how. */
+export function syncFolder(path: string): void {
+  try {
+    const folder = openSync(path, 'r')
+    fsyncSync(folder)
+    closeSync(folder)
+  } catch {
+    // Windows keeps them by itself.
+  }
+}
 
 /** Writes a file that is there whole or not at all, whatever happens to the power. */
 export function replaceFile(path: string, content: string | Uint8Array): void {
-  const file = openSync(`${path}.next`, 'w', 0o600)
+  const next = `${path}.next`
   try {
-    writeFileSync(file, content)
-    fsyncSync(file)
-  } finally {
-    closeSync(file)
+    const file = openSync(next, 'w', 0o600)
+    try {
+      writeFileSync(file, content)
+      fsyncSync(file)
+    } finally {
+      closeSync(file)
+    }
+    renameSync(next, path)
+  } catch (error) {
+    // Half a file must not take the room that a full disk still has.
+    rmSync(next, { force: true })
+    throw error
   }
-  renameSync(`${path}.next`, path)
+  syncFolder(dirname(path))
 }

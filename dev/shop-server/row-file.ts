@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, openSync, readSync, statSync, writeSync } from 'node:fs'
+import { closeSync, fsyncSync, ftruncateSync, openSync, readSync, statSync, writeSync } from 'node:fs'
 import type { PastRows, Places, Reading } from '../../shared/core/long-list.ts'
 import { rowReadings } from './row-readings.ts'
 
@@ -72,6 +72,10 @@ function writeAt(path: string, at: number, bytes: Uint8Array): void {
   try {
     for (let done = 0; done < bytes.length; ) done += writeSync(file, bytes, done, bytes.length - done, at + done)
     fsyncSync(file)
+  } catch (error) {
+    // The journal needs what room a full disk still has.
+    ftruncateSync(file, at)
+    throw error
   } finally {
     closeSync(file)
   }

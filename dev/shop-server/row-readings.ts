@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import type { Reading } from '../../shared/core/long-list.ts'
 
 /** What functions read of the rows in a file: each row is read once for all of them, as long as the program stays the same. */
@@ -51,6 +51,7 @@ export function rowReadings(
       writeFileSync(path, JSON.stringify({ program, rows, values: Object.fromEntries(values) }), { mode: 0o600 })
     } catch {
       // The disk is full: the next start reads the rows again.
+      rmSync(path, { force: true })
     }
   }
 

@@ -3,7 +3,7 @@ import type { State } from '../../shared/state/model.ts'
 import { command, item } from '../../shared/testing/shop.ts'
 import { readPull } from '../../web/device/pull.ts'
 import type { Device, JournalRow } from './records.ts'
-import { coffee, openTill } from './testing.ts'
+import { coffee, openTill, PIN } from './testing.ts'
 
 const PHOTO = `data:image/png;base64,${'A'.repeat(40)}`
 
@@ -123,6 +123,24 @@ test('a journal put back from an older copy never passes for the one it replaced
   expect(await push(priced('shop:lost'), priced('shop:start'))).toEqual([409, 'CATALOG_VERSION_UNKNOWN'])
   const [status, { state }] = await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` })
   expect([status, (state as State).sales]).toEqual([200, now().state.sales])
+})
+
+test('nobody hears of what a power cut would undo', async () => {
+  const { till, owner, journal } = await openTill()
+  let unsafe = 0
+  const append = () => {
+    unsafe += 1
+  }
+  const flush = () => {
+    unsafe = 0
+  }
+  Object.assign(journal, { append, flush })
+  const grant = { staffId: 'ana', pin: PIN, deviceId: 'till-1' }
+  expect([await till('POST /api/staff/grant', grant), unsafe]).toMatchObject([[200, {}], 0])
+  expect([await owner('POST /api/commands', { commands: [coffee({ actor: 'owner' })] }), unsafe]).toMatchObject([
+    [200, {}],
+    0,
+  ])
 })
 
 test('photos leave the state as references that open the photo', async () => {

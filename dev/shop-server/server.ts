@@ -108,7 +108,7 @@ export function createShopServer(options: ShopOptions) {
 
   /** Before anybody is told how the shop stands. */
   function work(): void {
-    if (shop.now() - worked < MINUTE) return
+    if (Math.abs(shop.now() - worked) < MINUTE) return
     worked = shop.now()
     for (const job of subjectJobs) {
       try {
@@ -123,6 +123,8 @@ export function createShopServer(options: ShopOptions) {
     try {
       work()
       const made = await respond(request)
+      // Nobody hears of what a power cut could still undo.
+      shop.journal.flush()
       shop.keepState(MOST_SINCE_KEPT)
       return made
     } catch (error) {

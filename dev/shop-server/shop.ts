@@ -247,6 +247,18 @@ function readJournal(shop: Shop, { kept, leaveOutDamaged = false }: ShopOptions,
   if (left.length) report(`Left out ${left.length} lines. All that the journal held is in ${journal.leaveOut?.(left)}`)
 }
 
+const MOST_NAMED = 20
+
+/** Tells of damage that hurts nobody yet: it would be met when the state beside the journal is lost too. */
+export async function checkJournal({ journal, report }: Shop): Promise<void> {
+  const lines = (await journal.damaged?.()) ?? []
+  if (!lines.length) return
+  report(
+    `Damaged lines of ${journal.name}: ${lines.slice(0, MOST_NAMED).join(', ')}. The shop goes on, for what they did is ` +
+      'kept beside this file. Its disk may be failing: copy the whole folder to another one.',
+  )
+}
+
 /** All that a start would make of the journal. */
 function memoryOf(shop: Shop): Memory {
   const { state, changes, lastCommand } = shop
@@ -269,23 +281,31 @@ function remember(shop: Shop, memory: Memory): void {
   Object.assign(shop, { memory, state, changes, lastCommand, sinceKept: 0 })
 }
 
+/** Where the shop goes on in a journal that isn't as its state was kept with. */
+function recovered({ journal, report }: Shop, lost: Mark): Mark {
+  const mark = journal.recover?.(lost)
+  if (!mark) {
+    const what = `${journal.name} has lost lines: this shop wrote ${lost.line} of them, and the last isn't there.`
+    throw new Error(
+      `${what} ${UNTOUCHED} Put back the whole file; or go on with what this one holds: npm start -- ${LEAVE_OUT}`,
+    )
+  }
+  report(`${journal.name} lacked lines. What they did was kept beside it, and the shop has all of it.`)
+  return mark
+}
+
 /** Makes the shop as it was: from the state kept beside its journal and what came since, or from the whole journal. */
 function makeShop(shop: Shop, options: ShopOptions): void {
   const { journal } = shop
   const found = options.kept?.read()
-  const isWhole = found && journal.holds?.(found.mark)
-  if (found && !isWhole && !options.leaveOutDamaged) {
-    const lost = `${journal.name} has lost lines: this shop wrote ${found.mark.line} of them, and the last isn't there.`
-    throw new Error(
-      `${lost} ${UNTOUCHED} Put back the whole file; or go on with what this one holds: npm start -- ${LEAVE_OUT}`,
-    )
-  }
-  if (isWhole) remember(shop, found.memory)
+  let mark = found && journal.holds?.(found.mark) ? found.mark : undefined
+  if (found && !options.leaveOutDamaged) mark ??= recovered(shop, found.mark)
+  if (found && mark) remember(shop, found.memory)
   else {
     options.kept?.forget()
     freezeCatalogue(shop, FIRST_CATALOGUE)
   }
-  readJournal(shop, options, isWhole ? found.mark : undefined)
+  readJournal(shop, options, mark)
 }
 
 export function openShop(options: ShopOptions): Shop {
@@ -321,12 +341,19 @@ export function openShop(options: ShopOptions): Shop {
   }
   makeShop(shop, options)
   if (!shop.id) keep(shop, { kind: 'shop', id: randomUUID() })
+  // A server that was killed may have left lines that a power cut would still undo.
+  journal.flush()
   if (kept) {
     shop.keepState = (most = 0) => {
       if (shop.sinceKept <= most) return
       shop.takeBack()
-      // What is kept must never know of more than the journal does after a power cut.
-      journal.flush()
+      try {
+        // What is kept must never know of more than the journal does after a power cut.
+        journal.flush()
+      } catch (error) {
+        report(error)
+        return
+      }
       putAway(shop, kept)
       shop.memory = memoryOf(shop)
       if (journal.mark) kept.write(shop.memory, journal.mark())
