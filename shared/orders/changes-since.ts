@@ -1,6 +1,6 @@
-import { fail } from '../core/errors.ts'
 import { sameJson } from '../core/json.ts'
-import { allowKeys, assertArray, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
+import { allowKeys, type PlainObject, roundQuantity } from '../core/validate.ts'
+import { isSame, sentLines } from '../tickets/changes-since.ts'
 import type { Engagement, EngagementLine } from './rows.ts'
 
 /** What a till changed on its copy of an order, laid over the order as it is now: both changes hold, and no line is lost. */
@@ -39,7 +39,6 @@ export const toldOf = (order: Engagement): ToldOrder => ({
   lines: order.lines.map(asOrdered),
 })
 
-const isSame = (one: unknown, other: unknown): boolean => sameJson(one || null, other || null)
 const isGoods = (one: SentLine, other: SentLine): boolean =>
   one.itemId === other.itemId &&
   isSame(one.variantId, other.variantId) &&
@@ -78,13 +77,6 @@ function linesOver(told: readonly SentLine[], sent: readonly SentLine[], stored:
   return [...[...now.values()].flat(), ...added, ...others]
 }
 
-function toldLines(value: unknown, path: string): SentLine[] {
-  const lines = assertArray(value, path)
-  const isLine = (line: unknown) => isPlainObject(line) && Number.isFinite(line.quantity)
-  if (!lines.every(isLine)) fail('INVALID_LINE', `${path}: each line has a quantity`)
-  return lines as SentLine[]
-}
-
 /** A save as it holds on the order of now; as it stands where it doesn't say which copy it changed. */
 export function savedOver<Data extends { lines?: unknown; changedFrom?: unknown }>(
   stored: Engagement | null,
@@ -95,8 +87,8 @@ export function savedOver<Data extends { lines?: unknown; changedFrom?: unknown 
   const data: PlainObject = sent
   const untouched = MEMBERS.filter((name) => isSame(before[name], data[name]))
   const lines = linesOver(
-    toldLines(before.lines, 'data.changedFrom.lines'),
-    toldLines(sent.lines, 'data.lines'),
+    sentLines(before.lines, 'data.changedFrom.lines'),
+    sentLines(sent.lines, 'data.lines'),
     stored.lines,
   )
   return { ...sent, ...Object.fromEntries(untouched.map((name) => [name, stored[name]])), lines }

@@ -142,3 +142,24 @@ test('who deletes a table takes off what stood there then, and leaves what came 
   expect(run(start, command('ticket.delete', off)).tickets).toEqual([])
   expect(refusal(() => run(start, split(3), command('ticket.delete', off)))).toContain('no longer where it was')
 })
+
+test('guests who pay apart keep their dishes when their till divides the rest once more, though others took some off', () => {
+  const half = {
+    id: 't',
+    newId: 'n',
+    lines: [{ lineId: 'a', quantity: 2 }],
+    changedFrom: { lines: ticket(start).lines },
+  }
+  const off = command('ticket.save', { id: 't', lines: [line('a', 'coffee'), line('b', 'tea')] })
+  const now = run(start, off, command('ticket.split', half))
+  const rest = { id: 't', newId: 'o', lineIds: ['a'], changedFrom: { lines: [line('a', 'coffee'), line('b', 'tea')] } }
+  expect(refusal(() => run(now, command('ticket.split', rest)))).toContain('coffee is no longer where it was')
+  const lines = [line('n:a', 'coffee', 2)]
+  const payments = [{ methodId: 'cash', amount: 50_000 }]
+  const sale = { ticketId: 'n', lines, payments, expectedVersion: 'theirs', changedFrom: { lines } }
+  const paid = run(now, command('sale.complete', sale))
+  expect([dishes(paid), paid.audit.findLast((row) => row.data?.takenOff)?.data]).toEqual([
+    ['1 tea'],
+    { takenOff: [expect.objectContaining({ itemId: 'coffee', quantity: 1 })] },
+  ])
+})

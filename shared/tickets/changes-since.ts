@@ -32,8 +32,8 @@ export const toldOf = (ticket: Ticket): PlainObject => ({
   ...(ticket.firstIds && { firstIds: ticket.firstIds }),
 })
 
-/** Tills write some empty members that stored tickets lack. */
-const isSame = (one: unknown, other: unknown) => sameJson(one || null, other || null)
+/** Tills write some empty members that stored rows lack. */
+export const isSame = (one: unknown, other: unknown): boolean => sameJson(one || null, other || null)
 
 /** Where members of members are changed each for itself: the data of a plugin, by plugin and by field. */
 const DEPTHS: Readonly<Record<string, number>> = { ext: 2 }
@@ -97,12 +97,16 @@ function linesOver(state: State, ticket: Ticket, before: Lines, after: Lines): B
   })
 }
 
-function linesOf(data: PlainObject, path: string, names: PlainObject = data): Lines {
-  const lines = assertArray(data.lines, `${path}.lines`)
+/** The lines of a save, or of the copy that it changed. */
+export function sentLines<Line>(value: unknown, path: string): Line[] {
+  const lines = assertArray(value, path)
   const isLine = (line: unknown) => isPlainObject(line) && Number.isFinite(line.quantity)
-  if (!lines.every(isLine)) fail('INVALID_LINE', `${path}.lines: each line has a quantity`)
-  return byKey(lines as BasketLine[], names)
+  if (!lines.every(isLine)) fail('INVALID_LINE', `${path}: each line has a quantity`)
+  return lines as Line[]
 }
+
+const linesOf = (data: PlainObject, path: string, names: PlainObject = data): Lines =>
+  byKey(sentLines(data.lines, `${path}.lines`), names)
 
 /** What came to a ticket since the copy that somebody deleted. */
 export function linesSince(state: State, ticket: Ticket, changedFrom: unknown): BasketLine[] {
@@ -112,7 +116,8 @@ export function linesSince(state: State, ticket: Ticket, changedFrom: unknown): 
 
 /**
  * What a till split off its copy of a ticket, on the bill that holds these dishes by now: under their names there, and as much
- * as is left of them.
+ * as is left of them. Their new bill knows them as that till does, which goes on with it: a part is no longer the line that it
+ * was taken from, though nothing else is left of that.
  */
 export function dividedSince(state: State, data: PlainObject) {
   const copy = assertPlainObject(data.changedFrom, 'data.changedFrom')
@@ -121,7 +126,8 @@ export function dividedSince(state: State, data: PlainObject) {
   const moved = (whole || assertArray(data.lines, 'data.lines').filter(isPlainObject)).map(({ lineId, quantity }) => {
     const key = firstId(copy, idText(lineId))
     const dish = before.get(key) ?? fail('INVALID_SPLIT', `Unknown ticket line ${idText(lineId)}`)
-    return { key, dish, quantity: Number(quantity ?? dish.quantity) }
+    const part = Number(quantity ?? dish.quantity)
+    return { key, dish, quantity: part, name: part < dish.quantity ? `${idText(data.newId)}:${key}` : key }
   })
   const [first] = moved
   if (!first || sum(moved, (row) => row.quantity) >= sum([...before.values()], (line) => line.quantity)) {
@@ -130,12 +136,15 @@ export function dividedSince(state: State, data: PlainObject) {
   const bills = ticketsWith(state, data.id)
   for (const source of bills) {
     const now = byKey(source.lines, source)
-    const lines = moved.flatMap(({ key, dish, quantity }) => {
+    const names = new Map<string, string>()
+    const lines = moved.flatMap(({ key, dish, quantity, name }) => {
       const line = now.get(key)
       if (!line || !isDish(line, dish)) return []
-      return { lineId: ticketLineKey(line, source.lines.indexOf(line)), quantity: Math.min(quantity, line.quantity) }
+      const lineId = ticketLineKey(line, source.lines.indexOf(line))
+      names.set(lineId, name)
+      return { lineId, quantity: Math.min(quantity, line.quantity) }
     })
-    if (lines.length) return { source, lines }
+    if (lines.length) return { source, lines, names }
   }
   return bills[0] ? refuse(bills[0], first.dish) : fail('UNKNOWN_TICKET', 'Unknown open ticket')
 }

@@ -185,10 +185,10 @@ export function splitTicket(state: State, command: Command): void {
   const left = editRow(state.tickets, source)
   const prefix = `${newId}:`
   const original = (key: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : key)
-  if (source.firstIds) {
-    const firstOf = (key: string) => `${key.startsWith(prefix) ? prefix : ''}${firstId(source, original(key))}`
-    ticket.firstIds = Object.fromEntries(moved.map(({ id = '' }) => [id, firstOf(id)]))
-  }
+  const firstOf = (key: string) =>
+    late?.names.get(original(key)) ?? `${key.startsWith(prefix) ? prefix : ''}${firstId(source, original(key))}`
+  const firstIds = moved.map(({ id = '' }) => [id, firstOf(id)] as const)
+  if (source.firstIds || firstIds.some(([id, first]) => id !== first)) ticket.firstIds = Object.fromEntries(firstIds)
   if (source.lineAuthors) {
     ticket.lineAuthors = lineAuthors(moved, (key) => lineAuthor(source, original(key)))
     left.lineAuthors = lineAuthors(kept, (key) => lineAuthor(source, key))

@@ -1,5 +1,6 @@
 import { nextOrder, ticketsWith } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
 import { editRow, rowsWith } from '../core/row-index.ts'
 import { findById, idText, isPlainObject, roundQuantity } from '../core/validate.ts'
 import { settledWith } from '../sale/held-parts.ts'
@@ -102,8 +103,12 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
   pay(isLine)
   pay(isPart)
   // What somebody took off meanwhile is on no bill, and these guests have paid it: they pay no like dish of others.
+  const offOf = (name: string) => {
+    const taken = tickets.map(({ takenOff = {} }) => Object.entries(takenOff).filter(([id]) => mayBeOf(name, [id])))
+    return Math.max(0, ...taken.map((rows) => sum(rows, ([, quantity]) => quantity)))
+  }
   const off = (copy ? due : []).flatMap(({ name, line }) => {
-    const quantity = Math.min(line.quantity, Math.max(0, ...tickets.map(({ takenOff = {} }) => takenOff[name] ?? 0)))
+    const quantity = Math.min(line.quantity, offOf(name))
     line.quantity = roundQuantity(line.quantity - quantity)
     return quantity > 0 ? { ...line, quantity } : []
   })
