@@ -1,5 +1,11 @@
 import { assertMonth, monthEnded, monthRange, nextMonth, shiftMonth } from '../../shared/plugins/l10n_id/months.ts'
-import { type Closure, type FiscalRecap, fiscalRecap, fiscalStore } from '../../shared/plugins/l10n_id/recap.ts'
+import {
+  type Closure,
+  type FiscalRecap,
+  fiscalRecap,
+  fiscalStore,
+  isTaxed,
+} from '../../shared/plugins/l10n_id/recap.ts'
 import { PLUGIN } from '../../shared/plugins/l10n_id/rules.ts'
 import { receiptsBetween } from '../../shared/reports/scope.ts'
 import { assertArchiveOpen } from '../../shared/sale/archive.ts'
@@ -39,7 +45,7 @@ function hasOlderDue({ state, now }: Shop, storeId: string, month: string): bool
   const oldest = shiftMonth(fiscalMonth(new Date(now()).toISOString(), timeZone), 1 - MONTHS_OFFERED)
   const { from } = monthRange(oldest, timeZone)
   return receiptsBetween(state, from, monthRange(month, timeZone).from).some(
-    (sale) => sale.storeId === storeId && sale.lines?.some((line) => line.taxClass) === true,
+    (sale) => sale.storeId === storeId && isTaxed(sale),
   )
 }
 

@@ -50,6 +50,8 @@ test('a closed month stays as declared, and what comes late counts in the next o
   // A double tap closes it once.
   expect([await close('2026-03'), await close('2026-03')]).toEqual(['2026-03', '2026-03'])
   expect(await sell('2026-03-31T15:30:00.000Z', 'T1-2')).toEqual([200])
+  // Nothing was sold in February, that was known, when March was the first month to be closed.
+  expect(await sell('2026-02-28T04:00:00.000Z', 'T2-1')).toEqual([200])
 
   restart()
   expect(await monthly('2026-03')).toMatchObject({
@@ -58,8 +60,12 @@ test('a closed month stays as declared, and what comes late counts in the next o
   })
   expect(await monthly('2026-04')).toMatchObject({
     status: 'open',
-    recap: { documents: 1, regularisation: { documents: 1, months: ['2026-03'] }, declared: { pbjt: 5_000 } },
+    recap: {
+      ...{ documents: 1, declared: { pbjt: 7_500 } },
+      regularisation: { documents: 2, months: ['2026-02', '2026-03'] },
+    },
   })
+  expect(await monthly('2026-02')).toMatchObject({ recap: { documents: 0 } })
   expect(await read('periods?storeId=main')).toMatchObject({ periods: [{ month: '2026-03', documents: 1 }] })
 
   const archive = (id: string, at: string) =>

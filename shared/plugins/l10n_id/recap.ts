@@ -200,6 +200,10 @@ export function declaredElsewhere(closures: readonly Closure[], month: string): 
   return declared
 }
 
+/** Whether a receipt was written while the shop declared its taxes here. */
+export const isTaxed = (sale: ReceiptRow): boolean =>
+  (sale.lines as readonly ReceiptLine[] | undefined)?.some((line) => line.taxClass) === true
+
 /** The documents that a month declares: its own, and those that came too late for theirs. */
 function takenDocuments(
   state: State,
@@ -213,24 +217,30 @@ function takenDocuments(
     receiptsBetween(state, monthRange(first, timeZone).from, monthRange(month, timeZone).to)
   // Each closing took all that had come by then.
   const covered = Math.max(0, ...closures.map(({ seq = 0 }) => seq))
+  const sinceClosing = covered ? state.sales.slice(covered) : []
   const receipts = own
     ? own.saleIds.flatMap((id) => rowById(state.sales, id) ?? [])
     : covered
-      ? [...since(month), ...state.sales.slice(covered)]
+      ? [...since(month), ...sinceClosing]
       : since([month, ...closed].sort()[0] ?? month)
   const withVoided = receipts.flatMap((row) =>
     isVoid(row) ? [row, rowById(state.sales, row.originalSaleId) ?? row] : row,
   )
   const open = inOrder(state.sales, withVoided).filter(({ id }) => !declared.has(id))
+  // Nobody closes a month before the first that was closed: a receipt that comes of one since is late as well.
+  const first = [...closed].sort()[0] ?? ''
+  const lateIds = new Set(sinceClosing.filter(isTaxed).map(({ id }) => id))
+  const isLate = ({ sale, local }: FiscalDocument) =>
+    closed.has(local.month) || (local.month < first && lateIds.has(sale.id))
   /** The month in which a receipt of a closed one counts. */
   const openAfter = (late: string) => {
-    let next = late
+    let next = late < first ? first : late
     while (closed.has(next)) next = nextMonth(next)
     return next
   }
   const documents = fiscalDocuments(state, open, { storeId, declared })
   const taken = documents.filter(
-    ({ local }) => own || local.month === month || (closed.has(local.month) && openAfter(local.month) === month),
+    (document) => own || (isLate(document) ? openAfter(document.local.month) : document.local.month) === month,
   )
   // A voided sale goes with its void: it comes back in the month of that one.
   const voids = new Set(taken.flatMap(({ sale }) => (isVoid(sale) ? sale.originalSaleId : [])))
