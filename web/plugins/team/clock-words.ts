@@ -6,6 +6,7 @@ import {
   openBreakOf,
   openEntryOf,
 } from '../../../shared/plugins/team/time-entries.ts'
+import { witaDay } from '../../../shared/plugins/team/wita.ts'
 import { formatDate, t } from '../../i18n.ts'
 import { attributes, type Markup } from '../../ui/html.ts'
 import type { IconName } from '../../ui/icons.ts'
@@ -26,8 +27,10 @@ export interface Standing {
   text: string
   tone: Tone
   offers: readonly Punch[]
-  /** The entry that they forgot to end on another day. */
-  forgotten: TimeEntry | null
+  /** What they are still clocked in by. */
+  open: TimeEntry | null
+  /** They went home without a word, that is certain. */
+  forgotten: boolean
 }
 
 /** The time as people read it; a day is named where it is another one. */
@@ -41,18 +44,25 @@ export const noon = (day: string): string => `${day}T12:00:00+08:00`
 export function standingOf(state: ClockState, staffId: string, now: number): Standing {
   const status = clockStatus(state, staffId)
   const entry = openEntryOf(state, staffId)
-  const forgotten = entry && isForgotten(entry, now) ? entry : null
-  if (!entry) return { text: t('timeclock.status.out'), tone: 'off', offers: OFFERS.out, forgotten }
+  if (!entry) return { text: t('timeclock.status.out'), tone: 'off', offers: OFFERS.out, open: null, forgotten: false }
+  const forgotten = isForgotten(entry, now)
   const since = openBreakOf(entry)?.start ?? entry.clockIn
   const time = forgotten ? `${dayText(since)}, ${timeText(since)}` : timeText(since)
   return {
     text: t(`timeclock.status.${status}`, { time }),
     tone: forgotten || status === 'break' ? 'warn' : 'ok',
-    // Whoever comes back after a night at home starts a new day.
-    offers: forgotten ? ['in', 'out'] : OFFERS[status],
+    // Whoever comes back after a night at home starts a new day; a night's work may also just go on.
+    offers: forgotten
+      ? ['in', 'out']
+      : [...OFFERS[status], ...(witaDay(entry.clockIn) === witaDay(now) ? [] : ['in' as const])],
+    open: entry,
     forgotten,
   }
 }
+
+/** The entry whose end they have to tell with this punch. */
+export const unended = ({ open, forgotten }: Standing, punch: Punch | undefined): TimeEntry | null =>
+  forgotten || punch === 'in' ? open : null
 
 /** 125 minutes read 2h05. */
 export const duration = (minutes: number): string =>

@@ -18,7 +18,16 @@ import { attributes, fill, html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { statusLine } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
-import { clockAction, dayText, PUNCH_ICONS, type Punch, type Standing, standingOf, timeText } from './clock-words.ts'
+import {
+  clockAction,
+  dayText,
+  PUNCH_ICONS,
+  type Punch,
+  type Standing,
+  standingOf,
+  timeText,
+  unended,
+} from './clock-words.ts'
 
 /** The shared till: a face, what to record, the PIN. Whoever sells there goes on as before. */
 
@@ -76,7 +85,9 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
     return html`${notice(t('timeclock.forgotten', { since }), 'warn')}${field('leftAt', t('timeclock.leftAt'), '', 'time')}`
   }
 
-  function choices({ text, tone, offers, forgotten }: Standing, chosen: Punch | undefined): Markup {
+  function choices(shown: Standing, chosen: Punch | undefined): Markup {
+    const { text, tone, offers } = shown
+    const forgotten = unended(shown, chosen)
     const choice = (kind: Punch) =>
       html`<label class="choice"><input type="radio" ${attributes({ name: 'punch', value: kind, checked: kind === chosen })}>${uiIcon(PUNCH_ICONS[kind])}<span class="choice-name">${t(`timeclock.punch.${kind}`)}</span></label>`
     return html`<p class="punch-now"><b class="amount" data-clock-now>${timeText(now())}</b>${!forgotten && statusLine(text, tone)}</p>
@@ -135,10 +146,11 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
   async function submit(open: HTMLFormElement): Promise<void> {
     const { staffId, pin } = formValues(open)
     const member = findById(client.state.staff, staffId)
-    const { offers, forgotten } = standing(String(staffId ?? ''))
-    const kind = offers.find((offer) => offer === formText(open, 'punch'))
+    const shown = standing(String(staffId ?? ''))
+    const kind = shown.offers.find((offer) => offer === formText(open, 'punch'))
     if (!kind) throw failure('timeclock.chooseAction')
     if (kind === 'in' && mode() === 'required' && !selfie) throw failure('error.SELFIE_REQUIRED')
+    const forgotten = unended(shown, kind)
     const left = forgotten && leftAt(forgotten, formText(open, 'leftAt'))
     if (forgotten && !left) throw failure('timeclock.leftAtMissing')
 

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { command, run, shop } from '../../../shared/testing/shop.ts'
+import { standingOf, unended } from './clock-words.ts'
+
+test.each([
+  ['late the same evening', '2026-03-02T15:00:00.000Z', ['breakStart', 'out'], false],
+  ['the next morning', '2026-03-02T23:30:00.000Z', ['breakStart', 'out', 'in'], false],
+  ['the next afternoon', '2026-03-03T06:00:00.000Z', ['in', 'out'], true],
+])('who came in the evening and never clocked out can begin a new day: %s', (_when, now, offers, mustSay) => {
+  const clockIn = command('staff.clock.in', { storeId: 'main' }, { actor: 'ana', at: '2026-03-02T10:00:00.000Z' })
+  const standing = standingOf(run(shop(), clockIn), 'ana', Date.parse(now))
+  expect(standing.offers).toEqual(offers)
+  expect(unended(standing, 'out') !== null).toBe(mustSay)
+  expect(unended(standing, 'in')).toBe(standing.open)
+})
