@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { stationPicture } from '../shared/tickets/station-picture.ts'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, enrol, goTo, openShift, receiptText, says, tapItem, unlock } from './till.ts'
+import { confirm, enrol, goTo, openShift, payCash, receiptText, says, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -126,4 +126,50 @@ test('two tills and a waiter share an evening of bad network, and every drawer a
   expect(await closeShift(budi, 150_000 + 50_000 - 5_900)).toContain('Difference Rp 0')
   const { sales } = await shop.state()
   expect(sales.map(({ total }) => total).sort()).toEqual([290_850, 44_100])
+})
+
+test('what a till gave back without the latest news, and what the shop refused, is known when the drawer is counted', async () => {
+  await shop.hire('Mila', { role: 'manager' })
+  const { page: ana, context: counter } = await device('Ana', 1280, 800)
+  await openShift(ana, 100_000)
+  await tapItem(ana, 'bir')
+  const number = await payCash(ana)
+  const { page: mila, context: office } = await device('Mila', 1280, 800)
+  const openReceipt = async (page: Page) => {
+    await goTo(page, 'Receipts & refunds')
+    await page.getByRole('row', { name: number }).click()
+  }
+
+  // The guest leaves a coin, and has the sale taken back at a till that is offline.
+  await openReceipt(mila)
+  await office.setOffline(true)
+  await openReceipt(ana)
+  await confirm(ana, 'Add tip')
+  await ana.getByLabel('Tip amount').fill('2000')
+  await ana.locator('#tip-sheet').getByRole('button', { name: 'Add tip' }).click()
+  await says(ana, 'Tip added')
+  await expect.poll(async () => (await shop.state()).tips).toHaveLength(1)
+  await confirm(mila, 'Void sale')
+  await mila.getByRole('dialog').getByText('Entry error').click()
+  await confirm(mila, 'Void sale Rp 44.100')
+  await says(mila, 'Sale voided')
+  await office.setOffline(false)
+  await expect.poll(async () => (await shop.state()).sales.at(-1)).toMatchObject({ void: true })
+
+  // Ice is paid out of the drawer, without the photo that the owner has just asked for.
+  await confirm(ana, 'Close')
+  await goTo(ana, 'Shifts')
+  await counter.setOffline(true)
+  await shop.upsert('stores', { id: 'main', name: 'Sanur', tipsEnabled: true, cashOutPhotoThreshold: 10_000 })
+  await ana.getByRole('button', { name: 'Cash in / out' }).click()
+  await ana.getByLabel('Amount').fill('20000')
+  await ana.getByRole('dialog').getByText('Other…').click()
+  await ana.getByLabel('Other reason').fill('Ice')
+  await confirm(ana, 'Save')
+  await counter.setOffline(false)
+  await says(ana, 'Cash movement: refused by the shop')
+
+  const ended = await closeShift(ana, 100_000 + 2_000 - 20_000)
+  expect(ended).toContain('Expected cash Rp 102.000')
+  expect(ended).toContain('Expected + refused cash Rp 82.000')
 })

@@ -21,6 +21,7 @@ import type { State } from '../state/model.ts'
 import { parseReason } from '../tickets/reasons.ts'
 import { returnDeposits } from '../value/deposits.ts'
 import { returnPrepaid } from '../value/prepaid-payments.ts'
+import { asSeen } from './as-seen.ts'
 import { assertSaleIdFree } from './complete.ts'
 import type { EffectiveSale, RefundLine, RefundRow, RefundValueLine } from './receipt-rows.ts'
 import { effectiveSale, summarizeTaxes } from './records.ts'
@@ -50,6 +51,7 @@ export const REFUND_KEYS = [
   'shiftId',
   'note',
   'refundTip',
+  'seen',
 ] as const
 
 /** What a refund would give back, worked out without writing anything. */
@@ -276,9 +278,11 @@ function returnMoney(
   returnPrepaid(state, sale, payments, id, command.at, lines)
   const refund = { original: sale, lines, total, payments }
   runHooks('refund.validate', state, refund, { storeId: sale.storeId, command, voided })
-  const surcharge = refundSurcharges(state, sale, payments)
-  const tip = refundTip(state, sale, payments, command.data, { voided, full })
-  const rounding = refundRoundings(state, sale, payments)
+  const then = asSeen(state, sale.id, command.data.seen)
+  const shown = refundableSale(then, sale.id)
+  const surcharge = refundSurcharges(then, shown, payments)
+  const tip = refundTip(then, shown, payments, command.data, { voided, full })
+  const rounding = refundRoundings(then, shown, payments)
   return { payments, ...(surcharge && { surcharge }), ...(rounding && { rounding }), ...tip }
 }
 

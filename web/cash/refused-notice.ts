@@ -1,12 +1,12 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Client } from '../app/client.ts'
-import { pendingRefunds, pendingRefusals, saleFacts } from '../device/refused-money.ts'
-import { t } from '../i18n.ts'
+import { pendingMoves, pendingRefunds, pendingRefusals, saleFacts } from '../device/refused-money.ts'
+import { signedMoney, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 
-/** Money of refused sales and refunds, which lies in the drawer or is missing there although no receipt counts it. */
+/** Money of what the server refused, which lies in the drawer or is missing there although nothing counts it. */
 export function createRefusedNotice(client: Pick<Client, 'envelope' | 'money'>) {
   return function refusedNotice(shift: Pick<Shift, 'id'>): Markup | '' {
     const { envelope } = client
@@ -17,11 +17,15 @@ export function createRefusedNotice(client: Pick<Client, 'envelope' | 'money'>) 
     const where = { shiftId: shift.id }
     const sales = pendingRefusals(envelope.rejected, where, price)
     const refunds = pendingRefunds(envelope.rejected, where)
+    const moves = pendingMoves(envelope.rejected, where)
     const params = ({ count, amount, cash }: typeof sales) => ({
       ...{ count, amount: client.money(Math.abs(amount)), cash: client.money(Math.abs(cash)) },
     })
     return html`${sales.count > 0 && notice(t('shift.rejectedPending', params(sales)), 'warn')}${
       refunds.count > 0 && notice(t('shift.rejectedRefunds', params(refunds)), 'warn')
+    }${
+      moves.count > 0 &&
+      notice(t('shift.rejectedMoves', { count: moves.count, cash: signedMoney(moves.cash, client.money) }), 'warn')
     }`
   }
 }

@@ -8,12 +8,16 @@ import { signedMoney, type TextKey, type translator } from '../i18n.ts'
 /** What stands on the report of a shift: built once, and written on paper, on the screen and in a message alike. */
 
 /** Sales that the server refused and nobody settled yet: their money is in the drawer, and on no receipt. */
-export interface RefusedMoney {
+export interface RefusedMoney extends RefusedSum {
+  /** Refunds that it refused, below zero: their money is gone. */
+  refunds?: RefusedSum
+  /** Cash movements and corrections of payments, with what they make of the drawer. */
+  moves?: RefusedSum
+}
+interface RefusedSum {
   count: number
   amount: number
   cash: number
-  /** Refunds that it refused, below zero: their money is gone. */
-  refunds?: Omit<RefusedMoney, 'refunds'>
 }
 
 export interface ZWords {
@@ -214,25 +218,29 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     ]
   }
 
-  const { refunds = { count: 0, amount: 0, cash: 0 } } = rejected
+  const none: RefusedSum = { count: 0, amount: 0, cash: 0 }
+  const { refunds = none, moves = none } = rejected
   const inDrawer = row(
     tr('zreport.drawerWithRejected'),
-    money(report.expectedCash + rejected.cash + refunds.cash),
+    money(report.expectedCash + rejected.cash + refunds.cash + moves.cash),
     strong,
   )
   const refused: ZRow[] = rejected.count
     ? [
         row(tr('zreport.rejectedSales', { count: rejected.count }), money(rejected.amount), { look: 'z-rejected' }),
         row(tr('zreport.rejectedCash'), money(rejected.cash)),
-        ...(refunds.count ? [] : [inDrawer]),
+        ...(refunds.count || moves.count ? [] : [inDrawer]),
       ]
     : []
   const givenBack: ZRow[] = refunds.count
     ? [
         row(tr('zreport.rejectedRefunds', { count: refunds.count }), signed(refunds.amount), { look: 'z-rejected' }),
         row(tr('zreport.missingCash'), signed(refunds.cash)),
-        inDrawer,
+        ...(moves.count ? [] : [inDrawer]),
       ]
+    : []
+  const notMoved: ZRow[] = moves.count
+    ? [row(tr('zreport.rejectedMoves', { count: moves.count }), signed(moves.cash), { look: 'z-rejected' }), inDrawer]
     : []
 
   const notes = report.denominations.map(({ value, count, amount }) => row(`${money(value)} × ${count}`, money(amount)))
@@ -297,6 +305,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     ['zreport.cashSection', cash()],
     ['zreport.rejectedSection', refused],
     ['zreport.refundsSection', givenBack],
+    ['zreport.movesSection', notMoved],
     ['zreport.denominationsSection', counted],
     ['zreport.methodCountsSection', slips],
     ['zreport.movementsSection', movements],

@@ -1,7 +1,7 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { pendingRefunds, pendingRefusals } from '../device/refused-money.ts'
+import { pendingMoves, pendingRefunds, pendingRefusals } from '../device/refused-money.ts'
 import type { PrintJob, Route } from '../documents/dispatch.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import type { ShareText } from '../documents/share-text.ts'
@@ -41,10 +41,13 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
     const { settings } = state
     const words = receiptWords(settings)
     const rejected = envelope?.demo ? [] : envelope?.rejected
-    const refunds = pendingRefunds(rejected, { shiftId })
     return zReportDocument(
       shiftReport(state, shiftId),
-      { ...pendingRefusals(rejected, { shiftId }), refunds },
+      {
+        ...pendingRefusals(rejected, { shiftId }),
+        refunds: pendingRefunds(rejected, { shiftId }),
+        moves: pendingMoves(rejected, { shiftId }),
+      },
       {
         tr: words.t,
         money: words.money,

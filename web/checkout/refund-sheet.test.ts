@@ -45,3 +45,9 @@ test('what another till just gave back is not given back again', async () => {
   const refund = command('sale.refund', { saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' })
   await expect(voided(run(sold, refund))).rejects.toMatchObject({ code: 'VOID_NOT_ALLOWED' })
 })
+
+test('a void gives back what its button said, also where another till just put the sale down to a card', async () => {
+  const byCard = { payments: [{ methodId: 'qris', amount: 25_000, verified: true }], reason: 'Wrong button' }
+  const { sales } = await voided(run(sold, command('sale.repay', { saleId: 's1', ...byCard })))
+  expect(sales.at(-1)?.payments).toMatchObject([{ methodId: 'cash', amount: 25_000 }])
+})

@@ -2,6 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { refundRestockDefault } from '../../shared/documents/bills.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
+import { seenOf } from '../../shared/sale/as-seen.ts'
 import { listedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { EffectiveSale, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
@@ -11,6 +12,7 @@ import type { RefundPreview } from '../../shared/sale/refunds.ts'
 import type { SaleLine, ValueLine } from '../../shared/sale/rows.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
+import type { State } from '../../shared/state/model.ts'
 import { MAX_REASON_NOTE } from '../../shared/tickets/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type NewsClient, news } from '../app/news.ts'
@@ -133,11 +135,13 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     return card ? rows?.map((row) => ({ ...row, code: card, issue: true as const })) : rows
   }
 
-  async function recorded(sale: EffectiveSale, data: PlainObject, done: string): Promise<void> {
+  /** Books what the sheet said, whatever other tills did to the receipt since it opened on this state. */
+  async function recorded(sale: EffectiveSale, state: State, data: PlainObject, done: string): Promise<void> {
     // Refused here, and not once the money has left the drawer, where another till gave it back already.
     await news(client)
     const drawer = drawerOf(sale, data.void === true)
-    const { id } = await client.command('sale.refund', { saleId: sale.id, ...drawer, ...data })
+    const seen = seenOf(state, sale.id)
+    const { id } = await client.command('sale.refund', { saleId: sale.id, ...drawer, ...data, seen })
     client.closeModal()
     client.render()
     client.toast(done)
@@ -175,10 +179,11 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     switchRow({ label: name, help: money(amount), name: `refund-value-${id}`, checked: false })
 
   function refundSale(id: string | undefined): void {
+    const { state } = client
     const sale = saleOf(id)
     const reasons = deps.reasonChoices('refund', REASON, {}, { open: true })
     const body = html`${notice(t('receipt.refundNotice'))}
-      <div class="refund-lines" data-refund-form="${sale.id}">${sale.lines.map((line, index) => lineBlock(sale, line, index))}${(sale.valueLines ?? []).map(valueBlock)}</div>
+      <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index))}${(sale.valueLines ?? []).map(valueBlock)}</div>
       ${viaField(sale)}
       <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>
       <p class="refund-back" data-refund-back></p>
@@ -189,20 +194,16 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       const lines = refundEntries(sale, values)
       if (!lines.length) throw new Error(t('receipt.refundEmpty'))
       const { reason, reasonId } = deps.readReason(values, REASON)
-      const payments = paymentsBy(
-        sale,
-        settledPreview(client.state, sale, lines, client.now()),
-        String(values.refundMethod),
-      )
+      const payments = paymentsBy(sale, settledPreview(state, sale, lines, client.now()), String(values.refundMethod))
       const data = { lines, ...(payments && { payments }), reason, ...(reasonId && { reasonId }) }
-      await recorded(sale, data, t('receipt.refundDone'))
+      await recorded(sale, state, data, t('receipt.refundDone'))
     }
     client.showModal(t('receipt.refundTitle'), body, submit, {
       cta: true,
       danger: true,
       submit: t('receipt.refund'),
       name: 'refund',
-      input: [{ on: '[name]', run: ({ form }) => refundPreview(form) }],
+      input: [{ on: '[name]', run: ({ form }) => form && showBack(form, sale, state) }],
     })
   }
 
@@ -214,17 +215,15 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   }
 
   /** What the quantities typed so far come to; a dash while they make no refund. */
-  function refundPreview(form: HTMLFormElement | null): void {
-    const total = form?.querySelector('[data-refund-total]')
-    const back = form?.querySelector('[data-refund-back]')
-    const saleId = form?.querySelector<HTMLElement>('[data-refund-form]')?.dataset.refundForm
-    if (!form || !total || !back) return
-    const sale = saleOf(saleId)
+  function showBack(form: HTMLFormElement, sale: EffectiveSale, state: State): void {
+    const total = form.querySelector('[data-refund-total]')
+    const back = form.querySelector('[data-refund-back]')
+    if (!total || !back) return
     const values = formValues(form)
     const lines = refundEntries(sale, values)
-    const preview = lines.length ? unlessRefused(() => settledPreview(client.state, sale, lines, client.now())) : null
+    const preview = lines.length ? unlessRefused(() => settledPreview(state, sale, lines, client.now())) : null
     total.textContent = preview ? money(refundedTotal(preview)) : NO_TOTAL
-    const handed = preview && unlessRefused(() => moneyBack(client.state, sale, preview, String(values.refundMethod)))
+    const handed = preview && unlessRefused(() => moneyBack(state, sale, preview, String(values.refundMethod)))
     back.textContent = preview && handed && backText(handed, preview)
     nameAmount(form, handed ? money(sum([...handed.values()])) : '')
   }
@@ -232,17 +231,18 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   // ---------- a whole sale ----------
 
   function voidSale(id: string | undefined): void {
+    const { state } = client
     const sale = saleOf(id)
     if (!deps.canVoid(sale)) throw new Error(t('error.VOID_NOT_ALLOWED'))
     const lines = wholeSale(sale)
     const title = t('voids.saleTitle')
     /** Coins round what goes back in cash, whichever way it came. */
     const backBy = (methodId: string): string => {
-      const preview = () => previewOf(client.state, sale, lines, client.now())
-      const back = unlessRefused(() => moneyBack(client.state, sale, preview(), methodId, true))
+      const preview = () => previewOf(state, sale, lines, client.now())
+      const back = unlessRefused(() => moneyBack(state, sale, preview(), methodId, true))
       return money(back ? sum([...back.values()]) : listedTotal(sale))
     }
-    const ways = refundMethods(client.state, sale, t)
+    const ways = refundMethods(state, sale, t)
     const submit = `${t('voids.saleSubmit')} ${backBy(ways.qris ? ways.selected : AS_PAID)}`
     const warning = notice(
       t('voids.saleNotice', { number: receiptNumber(sale), total: money(listedTotal(sale)) }),
@@ -251,14 +251,15 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const send = (given: GivenReason, payments?: object) => {
       const { reason, reasonId, note } = given
       const why = { reason, ...(reasonId && { reasonId }), ...(note && { note }) }
-      return recorded(sale, { void: true, lines, ...(payments && { payments }), ...why }, t('voids.saleDone'))
+      return recorded(sale, state, { void: true, lines, ...(payments && { payments }), ...why }, t('voids.saleDone'))
     }
     if (!ways.qris) {
       // What was paid ahead for an order comes back in money: the order is closed.
       const isPaidAhead = sale.payments.some(({ type }) => type === 'deposit')
-      const back = () => refundRows(settledPreview(client.state, sale, lines, client.now()), AS_PAID)
+      const preview = isPaidAhead ? settledPreview : previewOf
+      // Named, for another till may have put the sale down to other methods meanwhile.
       deps.askReason('void', { title, notice: warning, note: true, submit }, (given) =>
-        send(given, isPaidAhead ? back() : undefined),
+        send(given, refundRows(preview(state, sale, lines, client.now()), AS_PAID)),
       )
       return
     }
@@ -274,7 +275,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       async (form) => {
         const values = formValues(form)
         const given = { ...deps.readReason(values, REASON), note: String(values.reasonNote ?? '').trim() }
-        const preview = previewOf(client.state, sale, lines, client.now())
+        const preview = previewOf(state, sale, lines, client.now())
         await send(given, paymentsBy(sale, preview, String(values.refundMethod)))
       },
       {
@@ -335,5 +336,5 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     'repay-sale': ({ dataset }) => repaySale(dataset.id),
   }
 
-  return { refundSale, voidSale, repaySale, refundPreview, actions }
+  return { refundSale, voidSale, repaySale, actions }
 }

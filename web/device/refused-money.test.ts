@@ -1,8 +1,16 @@
 import { expect, test } from 'vitest'
-import { command, run, shop } from '../../shared/testing/shop.ts'
+import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
 import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
 import type { RejectedRow } from './envelope.ts'
-import { cashShare, moneyTaken, pendingRefunds, pendingRefusals, resolveMoney, saleFacts } from './refused-money.ts'
+import {
+  cashShare,
+  moneyTaken,
+  pendingMoves,
+  pendingRefunds,
+  pendingRefusals,
+  resolveMoney,
+  saleFacts,
+} from './refused-money.ts'
 
 const row = (id: string, type: string, data: object, more: Partial<RejectedRow> = {}): RejectedRow => ({
   id,
@@ -92,4 +100,23 @@ test('refused money beside the sales is in the drawer too, or missing there', ()
     payments: [{ methodId: PREPAID_METHOD_ID, code: 'GONE12', amount: 25_000 }],
   }
   expect(moneyTaken({ ...row('e', 'sale.complete', byCard), sale: { ...sale, total: 25_000, taken: 0 } })).toBeNull()
+})
+
+test('a refused pay-in, pay-out or correction of a payment leaves its cash in the drawer, or takes it', () => {
+  const bill = { id: 's1', shiftId: 'mine', lines: [{ itemId: 'coffee', quantity: 1 }] }
+  const byCash = command('sale.complete', { ...bill, payments: [{ methodId: 'cash', amount: 50_000 }] })
+  const byCard = row('c', 'sale.repay', {
+    ...{ id: 'r1', saleId: 's1', reason: 'Wrong button' },
+    payments: [{ methodId: 'qris', amount: 25_000, verified: true }],
+  })
+  const state = run(shop({ shifts: [openShift('mine')] }), byCash, byCard.command)
+  const moved = (id: string, type: string, amount: number) => row(id, 'cash.move', { shiftId: 'mine', type, amount })
+  const rows = [moved('a', 'in', 9_000), moved('b', 'out', 4_000), byCard].map((refused) => ({
+    ...refused,
+    ...saleFacts(state, refused.command),
+  }))
+  const where = { shiftId: 'mine' }
+  expect(pendingMoves(rows, where)).toMatchObject({ count: 3, cash: 9_000 - 4_000 - 25_000 })
+  expect([pendingRefusals(rows, where).count, pendingRefunds(rows, where).count]).toEqual([0, 0])
+  expect(rows.every(moneyTaken)).toBe(true)
 })

@@ -1,6 +1,7 @@
 import { type CatalogSnapshot, stateWithCatalog } from '../../shared/catalogue/snapshot.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById, isPlainObject } from '../../shared/core/validate.ts'
+import { asSeen } from '../../shared/sale/as-seen.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { heldPart } from '../../shared/sale/held-parts.ts'
 import { surchargeFor } from '../../shared/sale/payment-rules.ts'
@@ -62,12 +63,11 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
   }
 }
 
-/** What a refused refund gave back, below zero. Another till may have given back the same: it is worked out without that. */
+/** What a refused refund gave back, below zero: worked out without what another till gave back of the same since. */
 export function refundFacts(state: State, { id, type, data, at }: ClientCommand): SaleFacts | null {
   if (type !== 'sale.refund') return null
   const made = findById(state.sales, data.id ?? id)
-  const sales = state.sales.filter((row) => row.type !== 'REFUND' || row.originalSaleId !== data.saleId)
-  const alone = { ...state, sales }
+  const alone = asSeen(state, String(data.saleId), data.seen ?? [])
   const sale = refundableSale(alone, data.saleId)
   const payments =
     made?.payments ?? refundMoney(alone, sale, data.payments, refundPreview(alone, { ...data, at }), data.void === true)
@@ -77,6 +77,27 @@ export function refundFacts(state: State, { id, type, data, at }: ClientCommand)
     storeId: sale.storeId,
     shiftId: text(made?.shiftId, data.shiftId),
   }
+}
+
+/** Cash moved, and sales put down to another method: no guest waits for it, but the drawer holds more or less. */
+const DRAWER_ONLY: readonly string[] = ['cash.move', 'sale.repay']
+
+export const isDrawerOnly = ({ command }: Pick<RejectedRow, 'command'>): boolean => DRAWER_ONLY.includes(command.type)
+
+function drawerFacts(state: State, { id, type, data }: ClientCommand): SaleFacts | null {
+  if (type === 'cash.move') {
+    const cash = (data.type === 'out' ? -1 : 1) * number(data.amount)
+    return {
+      total: cash,
+      cash,
+      storeId: text(findById(state.shifts, data.shiftId)?.storeId),
+      shiftId: text(data.shiftId),
+    }
+  }
+  const made = findById(state.paymentCorrections, data.id ?? id)
+  if (!made) return null
+  const { total, from, to, storeId, shiftId } = made
+  return { total, cash: cashShare({ payments: to }) - cashShare({ payments: from }), storeId, shiftId }
 }
 
 /** Money that came or went beside the sales, as for a settlement or a deposit; below zero where it was given back. */
@@ -107,8 +128,8 @@ export function outsideFacts({ paymentMethods }: State, { type, data }: ClientCo
 export function saleFacts(state: State, command: ClientCommand, snapshot?: CatalogSnapshot): MoneyFacts | null {
   const part = partFacts(state, command)
   if (part) return { part }
-  const refund = refundFacts(state, command)
-  if (refund) return { sale: refund }
+  const moved = DRAWER_ONLY.includes(command.type) ? drawerFacts(state, command) : refundFacts(state, command)
+  if (moved) return { sale: moved }
   const { type, data, at } = command
   const tip = type === 'sale.tip' && findById(state.tips, data.id ?? command.id)
   if (tip) {
@@ -188,10 +209,10 @@ interface Where {
 }
 
 /** It gave money back: a refund, a share of a table, or a deposit that went home with its guest. */
-const isRefund = ({ command, sale, part }: RejectedRow): boolean =>
-  command.type === 'sale.refund' || (part?.amount ?? sale?.total ?? 0) < 0
+const isRefund = (row: RejectedRow): boolean =>
+  !isDrawerOnly(row) && (row.command.type === 'sale.refund' || (row.part?.amount ?? row.sale?.total ?? 0) < 0)
 const isTaking = (row: RejectedRow): boolean =>
-  !isRefund(row) && (row.command.type === 'sale.complete' || Boolean(row.part ?? row.sale))
+  !isDrawerOnly(row) && !isRefund(row) && (row.command.type === 'sale.complete' || Boolean(row.part ?? row.sale))
 
 function pending(
   isMeant: (row: RejectedRow) => boolean,
@@ -219,3 +240,6 @@ export const pendingRefusals = (
 
 /** The same of money that left the drawer, below zero: no receipt counts that it was given back. */
 export const pendingRefunds = (rows?: readonly RejectedRow[], where?: Where) => pending(isRefund, rows, where)
+
+/** Cash that was moved, and what corrections of a payment make of the drawer: below zero where it holds less. */
+export const pendingMoves = (rows?: readonly RejectedRow[], where?: Where) => pending(isDrawerOnly, rows, where)

@@ -181,6 +181,19 @@ export const cash = {
         'Remboursements refusés : {count}, {amount}, espèces {cash}. Ces espèces ont quitté le tiroir mais comptent encore dans les espèces attendues.',
     },
   },
+  'shift.rejectedMoves': {
+    en: {
+      one: 'Refused cash movement or method correction: {count}, cash {cash}. The expected amounts leave it out.',
+      other:
+        'Refused cash movements and method corrections: {count}, cash {cash}. The expected amounts leave them out.',
+    },
+    id: 'Mutasi kas atau koreksi metode ditolak: {count}, tunai {cash}. Jumlah seharusnya tidak menghitungnya.',
+    fr: {
+      one: 'Mouvement d’espèces ou correction du mode refusé : {count}, espèces {cash}. Les montants attendus n’en tiennent pas compte.',
+      other:
+        'Mouvements d’espèces et corrections du mode refusés : {count}, espèces {cash}. Les montants attendus n’en tiennent pas compte.',
+    },
+  },
   'shift.openTickets': {
     en: { one: '{count} ticket still open', other: '{count} tickets still open' },
     id: '{count} pesanan masih terbuka',

@@ -121,6 +121,26 @@ export const device = {
     fr: 'Aucun reçu ne compte ce remboursement. S’il a été payé en espèces, il manque dans le tiroir.',
   },
   'money.back': { en: 'Nothing is missing any more', id: 'Tidak ada yang kurang lagi', fr: 'Il ne manque plus rien' },
+  'money.moved': {
+    en: 'Not in the expected amounts: cash {cash}',
+    id: 'Tidak termasuk jumlah seharusnya: tunai {cash}',
+    fr: 'Hors des montants attendus : espèces {cash}',
+  },
+  'money.movedHelp': {
+    en: 'Send it again, or put the drawer right by this amount.',
+    id: 'Kirim lagi, atau sesuaikan isi laci sebesar jumlah ini.',
+    fr: 'Renvoyez-le, ou rectifiez le tiroir de ce montant.',
+  },
+  'money.even': {
+    en: 'The drawer is right again',
+    id: 'Isi laci sudah sesuai lagi',
+    fr: 'Le tiroir est de nouveau juste',
+  },
+  'money.resolvedEven': {
+    en: 'Resolved: the drawer is right again · {time}',
+    id: 'Selesai: isi laci sudah sesuai lagi · {time}',
+    fr: 'Résolu : le tiroir est de nouveau juste · {time}',
+  },
   'money.resolvedBack': {
     en: 'Resolved: nothing is missing any more · {time}',
     id: 'Selesai: tidak ada yang kurang lagi · {time}',

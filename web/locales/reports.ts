@@ -768,6 +768,16 @@ export const reports = {
     id: 'Refund ditolak ({count})',
     fr: { one: 'Remboursement refusé ({count})', other: 'Remboursements refusés ({count})' },
   },
+  'zreport.movesSection': {
+    en: 'Refused cash movements and corrections',
+    id: 'Mutasi kas dan koreksi ditolak',
+    fr: 'Mouvements d’espèces et corrections refusés',
+  },
+  'zreport.rejectedMoves': {
+    en: 'Cash they change in the drawer ({count})',
+    id: 'Pengaruhnya pada tunai di laci ({count})',
+    fr: 'Espèces en plus ou en moins dans le tiroir ({count})',
+  },
   'zreport.missingCash': {
     en: 'Of which cash (gone from the drawer)',
     id: 'Termasuk tunai (sudah keluar dari laci)',

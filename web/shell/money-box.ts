@@ -1,6 +1,6 @@
 import type { MoneyResolution, RejectedRow } from '../device/envelope.ts'
-import { moneyTaken } from '../device/refused-money.ts'
-import { t } from '../i18n.ts'
+import { isDrawerOnly, moneyTaken } from '../device/refused-money.ts'
+import { signedMoney, type TextKey, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, statusLine } from '../ui/kit.ts'
 
@@ -20,27 +20,35 @@ function methodsOf({ sale, part, command }: RejectedRow, { money, methodName }: 
   return [names.join(' + ') || '—', cash].filter(Boolean).join(' · ')
 }
 
-/** Money that a refused refund gave back: the drawer lacks it until it returns. */
-function givenBox(row: RejectedRow, amount: number, tools: MoneyBoxTools): Markup {
-  const { money, time } = tools
-  const { id, resolution } = row
+/** What the drawer lacks, or holds too much, until somebody put it right. */
+function drawerBox({ id, resolution }: RejectedRow, time: MoneyBoxTools['time'], text: string, words: DrawerWords) {
   if (resolution) {
-    const text = t('money.resolvedBack', { time: time(resolution.at) })
-    return html`<div class="money-box" data-resolved="${resolution.how}">${statusLine(text, 'ok')}</div>`
+    const told = t(words.resolved, { time: time(resolution.at) })
+    return html`<div class="money-box" data-resolved="${resolution.how}">${statusLine(told, 'ok')}</div>`
   }
   return html`<div class="money-box">
-    ${statusLine(t('money.given', { amount: money(amount), method: methodsOf(row, tools) }), 'warn')}
-    <p>${t('money.givenHelp')}</p>
-    <div class="money-ways">${ghost(t('money.back'), 'sync-money-resolve', { id, attrs: { 'data-how': 'returned' } })}</div>
+    ${statusLine(text, 'warn')}
+    <p>${t(words.help)}</p>
+    <div class="money-ways">${ghost(t(words.done), 'sync-money-resolve', { id, attrs: { 'data-how': 'returned' } })}</div>
   </div>`
 }
+
+type DrawerWords = Record<'help' | 'done' | 'resolved', TextKey>
+const GIVEN = { help: 'money.givenHelp', done: 'money.back', resolved: 'money.resolvedBack' } as const
+const MOVED = { help: 'money.movedHelp', done: 'money.even', resolved: 'money.resolvedEven' } as const
 
 /** What a refused command had taken, and the two ways to settle it. */
 export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
   const { money, time } = tools
   const taken = moneyTaken(row)
   if (!taken) return html``
-  if (taken.amount < 0) return givenBox(row, -taken.amount, tools)
+  if (isDrawerOnly(row)) {
+    return drawerBox(row, time, t('money.moved', { cash: signedMoney(taken.cash, money) }), MOVED)
+  }
+  if (taken.amount < 0) {
+    const given = t('money.given', { amount: money(-taken.amount), method: methodsOf(row, tools) })
+    return drawerBox(row, time, given, GIVEN)
+  }
   if (row.resolution) {
     const { how, at } = row.resolution
     const text = t(how === 'returned' ? 'money.resolvedReturned' : 'money.resolvedRepaid', { time: time(at) })

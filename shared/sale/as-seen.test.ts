@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { shiftExpected } from '../cash/expected.ts'
+import type { State } from '../state/model.ts'
+import { command, item, openShift, run, shop } from '../testing/shop.ts'
+import { seenOf } from './as-seen.ts'
+
+const cash = (amount: number) => [{ methodId: 'cash', amount }]
+const lines = [1, 2].map((lineId) => ({ lineId, quantity: 1 }))
+const sold = run(
+  shop({
+    items: [item('soto', 12_300), item('pecel', 12_300)],
+    shifts: [openShift('s')],
+    stores: [{ id: 'main', name: 'Main', tipsEnabled: true, cashRounding: 500 }],
+  }),
+  command('sale.complete', {
+    ...{ id: 's1', shiftId: 's', payments: cash(24_500) },
+    lines: ['soto', 'pecel'].map((itemId) => ({ itemId, quantity: 1 })),
+  }),
+)
+const drawer = (state: State) => shiftExpected(state, openShift('s'))
+const back = (data: object) => command('sale.refund', { saleId: 's1', shiftId: 's', reason: 'Cold', ...data })
+const dish = (place: 0 | 1) => back({ lines: [lines[place]], payments: cash(12_300) })
+const voided = back({ lines, void: true, payments: cash(24_600) })
+
+test.each([
+  ['of a tip', command('sale.tip', { saleId: 's1', methodId: 'cash', amount: 2_000 }), voided],
+  ['that the other dish was given back', dish(0), dish(1)],
+])('a till that did not know %s books what it handed over', (_what, meanwhile, { data, ...record }) => {
+  const given = { ...record, data: { ...data, seen: seenOf(sold, 's1') } }
+  const others = run(sold, meanwhile)
+  expect(drawer(run(others, given)) - drawer(others)).toBe(drawer(run(sold, given)) - drawer(sold))
+})
