@@ -1,6 +1,8 @@
-import { rowsWith } from '../../shared/core/row-index.ts'
+import { firstNaming } from '../../shared/core/row-index.ts'
 import { assertId, findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { sentFrom } from '../../shared/reports/written.ts'
 import { accessSpec } from '../../shared/state/command-table.ts'
+import type { AuditRow } from '../../shared/state/model.ts'
 import { enrollCode } from '../../web/access/enroll-code.ts'
 import { receiptPrefix } from '../../web/device/numbering.ts'
 import { RELEASE } from '../../web/device/release.ts'
@@ -58,11 +60,11 @@ export function revokeTill(shop: Shop, name: string): Device {
 
 /** Whether a device's id is that of a till, or of a browser in which somebody else works. */
 export function isTaken(shop: Shop, deviceId: string, staffId: string): boolean {
+  if (!deviceId || shop.devices.has(deviceId)) return true
   // Colleagues clock in and out anywhere.
-  const first = rowsWith(shop.state.audit, 'deviceId', deviceId).find(
-    ({ type }) => accessSpec(type)?.only !== 'everyone',
-  )
-  return !deviceId || shop.devices.has(deviceId) || (first !== undefined && first.actor !== staffId)
+  const isWork = ({ type }: AuditRow) => accessSpec(type)?.only !== 'everyone'
+  const first = firstNaming(shop.state.audit, sentFrom, deviceId, isWork)
+  return first !== undefined && first.actor !== staffId
 }
 
 /** Makes a device a till of one shop, and gives the key it comes back with: the only one that it has. */

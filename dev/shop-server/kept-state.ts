@@ -17,6 +17,7 @@ import type { State } from '../../shared/state/model.ts'
 import { type Path, readAhead, readPieces, writePieces } from '../../web/device/pieces.ts'
 import type { CatalogueRow } from './catalogues.ts'
 import type { Mark } from './journal.ts'
+import { readingVersions } from './looked-for.ts'
 import { type Photos, photoFolder } from './media.ts'
 import { divided, type KeptRows, oldRows, type Recent } from './old-rows.ts'
 import type { JournalRow, Secret } from './records.ts'
@@ -114,7 +115,7 @@ function asWritten(stored: Stored, lengths: Lengths = {}): Stored {
 const lengthsOf = (stored: Stored): Lengths =>
   Object.fromEntries(listsIn(stored).flatMap(([name, value]) => (Array.isArray(value) ? [[name, value.length]] : [])))
 
-/** Tells whether figures and indexes were made by these rules. */
+/** Tells whether figures were made by these rules. */
 export function programVersion(): string {
   const hash = createHash('sha256')
   for (const folder of ['shared', 'dev/shop-server']) {
@@ -134,20 +135,21 @@ export function keptState(path: string, program: string = programVersion()): Kep
     isDamaged = true
     rmSync(index, { force: true })
   }
+  const versions = readingVersions()
   const besides = (name: string) => join(dirname(path), name)
   const photos = photoFolder(`${path}.photos`)
   /** Grants that no file holds yet. */
   const waiting = new Map<string, Secret>()
   let pieces = ''
   let places = new Map<string, Place>()
-  let old = oldRows(path, program, damaged)
+  let old = oldRows(path, versions, damaged)
   /** What the file holds: as it was written, or as it was read, with the lengths of its lists then. */
   let written: { stored: Stored; lengths?: Lengths } | undefined
 
   /** The shop is made from its journal: nothing of what was read before may be among it. */
   function forget(): void {
     rmSync(index, { force: true })
-    old = oldRows(path, program, damaged)
+    old = oldRows(path, versions, damaged)
     places = new Map()
     waiting.clear()
     written = undefined
@@ -175,7 +177,7 @@ export function keptState(path: string, program: string = programVersion()): Kep
       }
     }) as unknown as Stored
     stored.recent ??= {}
-    old = oldRows(path, program, damaged, put)
+    old = oldRows(path, versions, damaged, put)
     pieces = name
     places = new Map(known.places.map((place) => [keyOf(place[0]), place]))
     written = { stored, lengths: known.lengths }

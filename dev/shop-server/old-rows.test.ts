@@ -23,6 +23,7 @@ import { busyShop, dice, nextCommand } from '../../shared/testing/random-day.ts'
 import { command } from '../../shared/testing/shop.ts'
 import { nextStep, type Till } from '../../shared/testing/table-day.ts'
 import { keptState } from './kept-state.ts'
+import { readingVersions } from './looked-for.ts'
 import { divided, oldRows } from './old-rows.ts'
 import { createWindow } from './window.ts'
 
@@ -33,6 +34,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }))
 const path = () => join(folder, 'shop.jsonl')
 
+const VERSIONS = readingVersions()
 const START = Date.parse('2026-03-02T04:00:00.000Z')
 const NO_DRAWER = { shiftId: 'none', cash: 0, card: 0, bank: 0 }
 const STEPS = 1_200
@@ -75,7 +77,7 @@ test('a shop whose old rows stand in files does and tells what it did with them 
   let memory = workingCopy({ ...shop, staff, shifts: shop.shifts.filter(({ storeId }) => storeId === 'annex') })
   let state = workingCopy(memory)
   let now = START
-  const old = oldRows(path(), 'one', () => undefined)
+  const old = oldRows(path(), VERSIONS, () => undefined)
   const till: Till = { deviceId: 'till-ana', actor: 'ana', drawer: NO_DRAWER, seen: memory }
 
   function both(record: Command): void {
@@ -105,13 +107,13 @@ test('a shop whose old rows stand in files does and tells what it did with them 
   // The next start, with another version of the program.
   const { recent, ...rest } = divided(state)
   const known = JSON.parse(JSON.stringify(old.known(state)))
-  const opened = { ...rest.state, ...oldRows(path(), 'two', () => undefined, known).lists(recent) } as State
+  const opened = { ...rest.state, ...oldRows(path(), VERSIONS, () => undefined, known).lists(recent) } as State
   expect(JSON.parse(JSON.stringify(opened))).toEqual(JSON.parse(JSON.stringify(memory)))
   expect(told(opened, now)).toEqual(told(memory, now))
 
   // Somebody cleared them away: the shop is made from its journal then, and not without them.
   rmSync(join(folder, known.folder), { recursive: true })
-  expect(() => oldRows(path(), 'two', () => undefined, known).lists(recent)).toThrow('ENOENT')
+  expect(() => oldRows(path(), VERSIONS, () => undefined, known).lists(recent)).toThrow('ENOENT')
 })
 
 const rows = (from: number, to: number) =>
@@ -122,7 +124,7 @@ const rows = (from: number, to: number) =>
 const LATER = START + 5_000 * DAY_MS
 
 test('each row counts once in a state from before it was put away, and where the disk was full', () => {
-  const old = oldRows(path(), 'one', () => undefined, { folder: 'old', lists: {} })
+  const old = oldRows(path(), VERSIONS, () => undefined, { folder: 'old', lists: {} })
   const failed = vi.spyOn(console, 'error').mockReturnValue()
   const inTheWay = join(folder, 'old', 'audit.jsonl')
   mkdirSync(inTheWay, { recursive: true })

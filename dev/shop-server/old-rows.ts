@@ -1,39 +1,15 @@
 import { mkdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { charged, chargedAccounts } from '../../shared/accounts/ledger.ts'
 import { longList, type PastRows, partsOf } from '../../shared/core/long-list.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
-import { soldWith } from '../../shared/plugins/production/void-sale.ts'
-import { leavesCredit } from '../../shared/prepaid/window.ts'
-import { approvalDay } from '../../shared/reports/approvals.ts'
-import { refundOf } from '../../shared/reports/receipts.ts'
-import { utcDay } from '../../shared/reports/scope.ts'
-import { ingredientsIn, orderTypeIn, platformNumberIn, storeIn, unitsIn } from '../../shared/sale/named-in.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
-import { wentTo } from '../../shared/tickets/ticket-slips.ts'
-import { creditedAccounts, givesCredit } from '../../shared/value/lots.ts'
-import { hasValue, namedValue } from '../../shared/value/receipt-moves.ts'
 import { inSteps } from '../../web/device/steps.ts'
+import { LISTS } from './looked-for.ts'
 import type { Secret } from './records.ts'
 import { assertWhole, type Batch, type Looked, type RowFile, rowFile } from './row-file.ts'
+import type { Versions } from './row-readings.ts'
 
-/** What a shop did months ago leaves its memory: the lists that grow with every receipt, and what they are looked for by. */
-export const LISTS = {
-  sales: {
-    at: 'at',
-    members: ['id', 'number', 'shiftId', 'customerId', 'originalSaleId', 'void'],
-    readings: {
-      ...{ utcDay, refundOf, charged, chargedAccounts },
-      ...{ hasValue, namedValue, givesCredit, creditedAccounts, leavesCredit },
-      ...{ storeIn, orderTypeIn, platformNumberIn, ingredientsIn, unitsIn },
-    },
-  },
-  audit: { at: 'at', members: ['id', 'refId'], readings: { approvalDay } },
-  stockMovements: { at: 'at', members: ['id', 'itemId', 'refId'], readings: {} },
-  receiptDocuments: { at: 'at', members: ['id', 'saleId'], readings: {} },
-  kitchenOrders: { at: 'createdAt', members: ['id', 'ticketId', 'saleId'], readings: { wentTo, soldWith } },
-} satisfies { [Name in keyof State]?: Looked }
-
+/** What a shop did months ago leaves its memory. */
 type LongName = keyof typeof LISTS
 const LONG_NAMES = Object.keys(LISTS) as LongName[]
 
@@ -81,7 +57,7 @@ export function divided(state: State): { state: Partial<State>; recent: Recent }
 }
 
 /** `damaged` hears that a file can't be read any more. */
-export function oldRows(path: string, program: string, damaged: () => void, kept?: KeptRows) {
+export function oldRows(path: string, versions: Versions, damaged: () => void, kept?: KeptRows) {
   const folder = kept?.folder ?? `${basename(path)}.old-${Date.now().toString(36)}`
   const files = new Map<FileName, RowFile>()
   // A copy that was made while the server ran may lack the end of them.
@@ -93,7 +69,7 @@ export function oldRows(path: string, program: string, damaged: () => void, kept
     const known = kept?.lists[name]?.batches
     if (!known) mkdirSync(place, { recursive: true })
     const looked = name === 'grants' ? GRANTS : LISTS[name]
-    const file = files.get(name) ?? rowFile(join(place, name), looked, { program, damaged, ...(known && { known }) })
+    const file = files.get(name) ?? rowFile(join(place, name), looked, { versions, damaged, ...(known && { known }) })
     files.set(name, file)
     return file
   }

@@ -1,6 +1,8 @@
+import { randomUUID } from 'node:crypto'
 import { closeSync, fsyncSync, ftruncateSync, openSync, readSync, statSync, writeSync } from 'node:fs'
 import type { PastRows, Places, Reading } from '../../shared/core/long-list.ts'
-import { rowReadings } from './row-readings.ts'
+import { checkOf } from './index-file.ts'
+import { rowReadings, type Versions } from './row-readings.ts'
 
 /**
  * Rows that are months old, in a file with a line for each: they are read when somebody asks for them, so that neither the
@@ -9,6 +11,8 @@ import { rowReadings } from './row-readings.ts'
 
 /** Rows that were added at once. */
 export interface Batch {
+  /** Tells it from one that a crash left in its place; older ones have none. */
+  id?: string
   /** The places of the first one: among all rows, in the text, and in the file of what they are found by. */
   from: { row: number; byte: number; word: number }
   rows: number
@@ -57,14 +61,6 @@ function firstFrom(numbers: Float64Array, wanted: number): number {
     else to = middle
   }
   return from
-}
-
-/** Tells numbers from what a disk may have made of them. */
-function checkOf(numbers: Float64Array): number {
-  let check = 0
-  for (const half of new Uint32Array(numbers.buffer, numbers.byteOffset, 2 * numbers.length))
-    check = (check * 31 + half) | 0
-  return check
 }
 
 function writeAt(path: string, at: number, bytes: Uint8Array): void {
@@ -126,15 +122,15 @@ export interface RowFile extends PastRows {
 }
 
 interface FileOptions {
-  /** Tells one version of the readings from another. */
-  program: string
+  /** Those of the readings. */
+  versions: Versions
   known?: readonly Batch[]
   /** Hears that a file can't be read any more, before its reader does. */
   damaged?: () => void
 }
 
 export function rowFile(path: string, looked: Looked, options: FileOptions): RowFile {
-  const { program, known = [], damaged = () => undefined } = options
+  const { versions, known = [], damaged = () => undefined } = options
   const [texts, words] = [`${path}.jsonl`, `${path}.words`]
   const batches = [...known]
   const length = () => (batches.at(-1)?.from.row ?? 0) + (batches.at(-1)?.rows ?? 0)
@@ -152,7 +148,7 @@ export function rowFile(path: string, looked: Looked, options: FileOptions): Row
     tables = batches.map(({ from, rows, words: own, check }) => {
       const numbers = new Float64Array(rows + own)
       readSync(file as number, new Uint8Array(numbers.buffer), 0, numbers.byteLength, from.word)
-      return checkOf(numbers) === check ? numbers : fail(words)
+      return checkOf(new Uint32Array(numbers.buffer)) === check ? numbers : fail(words)
     })
     if (file !== undefined) closeSync(file)
     return tables
@@ -206,12 +202,18 @@ export function rowFile(path: string, looked: Looked, options: FileOptions): Row
 
   // ---------- what they are found by ----------
 
+  function markAt(rows: number): string | undefined {
+    const last = batches.find(({ from, rows: own }) => from.row + own === rows)
+    return last && (last.id ?? String(last.check))
+  }
+
   const members = looked.members.filter((member) => known.every((batch) => batch.members.includes(member)))
   // A member that was added later is read like a function.
   const later = looked.members.filter((member) => !members.includes(member)).map((member) => [member, member])
-  const readings = rowReadings(`${path}.readings`, { ...looked.readings, ...Object.fromEntries(later) }, program, {
+  const readings = rowReadings(`${path}.readings`, { ...looked.readings, ...Object.fromEntries(later) }, versions, {
     length,
     read,
+    markAt,
   })
 
   function find(reading: Reading, value: unknown): Places {
@@ -267,8 +269,8 @@ export function rowFile(path: string, looked: Looked, options: FileOptions): Row
     writeAt(words, next.word, new Uint8Array(table.buffer))
     tables?.push(table)
     batches.push({
-      ...{ from: next, rows: rows.length, bytes, words: found.length, members: looked.members },
-      ...{ days: Array.from(days, ([day, places]) => [day, ...places]), check: checkOf(table) },
+      ...{ id: randomUUID(), from: next, rows: rows.length, bytes, words: found.length, members: looked.members },
+      ...{ days: Array.from(days, ([day, places]) => [day, ...places]), check: checkOf(new Uint32Array(table.buffer)) },
     })
   }
 

@@ -3,7 +3,7 @@ import { accountCustomerId } from '../../shared/accounts/model.ts'
 import { dayWindow, shiftDay } from '../../shared/core/business-day.ts'
 import { inOrder, rowById, rowsBetween } from '../../shared/core/row-index.ts'
 import { DAY_MS, localDay } from '../../shared/core/time.ts'
-import { voidedSales } from '../../shared/reports/receipts.ts'
+import { voidOf } from '../../shared/reports/written.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { HELD_LISTS, type Held, rowsOf, WHOLE_LISTS } from '../../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../../shared/state/model.ts'
@@ -111,7 +111,7 @@ function addReceipts(past: PastReceipts, state: State, sales: ReceiptRow[]): voi
 /** What was sold before the receipts of a till begin, while it still holds the movements. */
 function goodsWithoutReceipt(state: State, from: string, to: string): Pick<HistoryWindow, 'voided' | 'comped'> {
   const sales = rowsBetween(state.sales, 'at', from, to)
-  const voided = voidedSales(state)
+  const voided = new Set(rowsBetween(state.sales, 'at', from).flatMap((row) => voidOf(row) ?? []))
   const comped = sales.map((sale) => [sale.id, compedGoods(sale)] as const).filter(([, goods]) => goods.length)
   const { voided: before = [], comped: given = {} } = state.history ?? {}
   return {
@@ -133,7 +133,7 @@ interface Past {
   from: { sales: string; stockMovements: string }
   read: { sales: number; stockMovements: number; paymentCorrections: number; saleCustomers: number }
 }
-const SPAN = 7 * DAY_MS
+const SPAN = 2 * DAY_MS
 type KeptPast = Omit<Past, 'stock'> & { stock: Array<[string, PastSlot[]]> }
 
 const nothingPast = (): Past => ({
@@ -143,7 +143,7 @@ const nothingPast = (): Past => ({
   read: { sales: 0, stockMovements: 0, paymentCorrections: 0, saleCustomers: 0 },
 })
 
-/** Instants up to which rows are read, a week after the other: years of them never stand in memory. */
+/** Instants up to which rows are read, some days after the other: years of them never stand in memory. */
 function* spansTo(end: string, from: string): Generator<string> {
   for (let next = Date.parse(from) + SPAN; next < Date.parse(end); next += SPAN) yield new Date(next).toISOString()
   yield end
@@ -176,7 +176,7 @@ export function createWindow(shop: WindowShop) {
     return left as unknown as State[Name]
   }
 
-  /** Adds up what left the tills until these instants, a few weeks at a time. */
+  /** Adds up what left the tills until these instants, some days at a time. */
   function* added(figures: Past, state: State, ends: Past['from']): Generator<void> {
     for (const end of spansTo(ends.sales, figures.from.sales || (state.sales[0]?.at ?? ''))) {
       addReceipts(figures.receipts, state, leaving(figures, 'sales', end))

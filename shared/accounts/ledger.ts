@@ -1,10 +1,11 @@
 import { sum } from '../core/money.ts'
 import { type Names, rowById, rowsNaming, rowsWhere, rowsWith } from '../core/row-index.ts'
-import type { EffectiveSale, PaymentCorrection, ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
+import type { EffectiveSale, ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
 import { effectiveSale } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { ValueReceipt } from '../value/rows.ts'
+import { charged, chargedAccounts, chargedAfterwards } from './charged.ts'
 import { accountCustomerId, customerAccountId } from './model.ts'
 import type { AccountEntry, AccountPost, AccountSettlement, Allocation, CustomerSettlement } from './rows.ts'
 
@@ -53,12 +54,6 @@ export function saleAccountParts(sale: { customerId: string | null; payments?: P
 }
 
 const NONE: readonly string[] = []
-/** Whether payments charge an account. Few do. */
-const charges = ({ type, overdraft }: PaymentRow) => type === 'account' || overdraft !== undefined
-export const charged = (row: ReceiptRow) => row.payments?.some(charges) || null
-const chargedAfterwards = (row: PaymentCorrection) => row.to.some(charges) || null
-/** The accounts that a stored receipt names, before anything was put right. */
-export const chargedAccounts = (row: ReceiptRow) => (charged(row) ? [...saleAccountParts(row).keys()] : NONE)
 
 type Settled = Pick<AccountSettlement, 'customerId'> & { accountId?: string | null }
 const settledAccount = ({ accountId, customerId }: Settled) =>
@@ -100,7 +95,7 @@ export const settledInShift = (state: State, shiftId: string): Settlement[] => [
 const anything = () => true
 
 /** Receipts that charge an account today: it was named on them, or when they were put right. */
-function chargedReceipts(state: State, only: string | null): Iterable<ReceiptRow> {
+export function chargedReceipts(state: State, only: string | null = null): Iterable<ReceiptRow> {
   const customerId = accountCustomerId(only)
   const stored =
     only === null ? rowsWhere(state.sales, charged, anything) : rowsNaming(state.sales, chargedAccounts, only)

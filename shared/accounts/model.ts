@@ -2,11 +2,11 @@ import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { LimitPolicy } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { CUSTOMER_PREFIX } from './charged.ts'
 import type { AccountKind, OpenedAccount } from './rows.ts'
 
 /** Who owes the shop money: every customer has an account without opening one; the others are stored. */
 
-const CUSTOMER_PREFIX = 'cust:'
 const BUSINESS_KINDS: readonly string[] = ['agent', 'company']
 const BUSINESS_TERMS_DAYS = 30
 

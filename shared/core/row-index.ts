@@ -182,7 +182,8 @@ export function rowsNaming<T extends object>(rows: readonly T[] | undefined, nam
   return found.filter((row): row is T => row !== undefined && names(row).includes(value))
 }
 
-const placeOf = (rows: ReadonlyArray<{ id: string }>, id: string): number | undefined =>
+/** Where the row with an id stands. */
+export const placeOf = (rows: ReadonlyArray<{ id: string }>, id: string): number | undefined =>
   placesOf(rows, 'id', id).find((place) => rows[place]?.id === id)
 
 /** `findById` for long lists, and for those that a screen asks hundreds of times in one render. */
@@ -221,6 +222,18 @@ export function rowsWhere<T extends object, Value>(
     for (const place of places) if (valueAt(rows, place, reading as Reading) === value) found.push(place)
   }
   return found.sort((one, other) => one - other).map((place) => rows[place] as T)
+}
+
+/** What a reading gives of any row, without going through the rows of years. */
+export function valuesOf<T extends object, Value>(
+  rows: readonly T[] | undefined,
+  reading: (row: T) => Value | null,
+): Set<Value> {
+  const parts = rows && partsOf(rows)
+  if (!parts) return new Set(rowsWhere(rows, reading, () => true).map((row) => reading(row) as Value))
+  const found = valuesOf(parts.recent as T[], reading)
+  for (const [value, places] of parts.past.values(reading as Reading)) if (places.length) found.add(value as Value)
+  return found
 }
 
 /** Every day that a row may be of, by the member that holds its time. */

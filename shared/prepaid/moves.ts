@@ -2,7 +2,7 @@ import { rowsWhere, rowsWith } from '../core/row-index.ts'
 import { effectivePayments } from '../sale/records.ts'
 import type { State } from '../state/model.ts'
 import { lotKind, type PrepaidKind, prepaidLots } from '../value/lots.ts'
-import { hasValue } from '../value/receipt-moves.ts'
+import { hasValue } from '../value/named-value.ts'
 import type { PrepaidAdjustment, PrepaidExpiry, PrepaidLot } from '../value/rows.ts'
 
 /** Everything that ever happened to prepaid value, one row each. */

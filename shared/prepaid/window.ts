@@ -1,8 +1,8 @@
 import { rowsWhere } from '../core/row-index.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { HistoryWindow, State } from '../state/model.ts'
 import { accountCode, isCardRef } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
+import { givesCredit } from '../value/named-value.ts'
 import type { CompactLot, LotCarry, PrepaidLot, ValueReceipt } from '../value/rows.ts'
 
 /**
@@ -29,12 +29,10 @@ const CHANGES: readonly string[] = ['PREPAID_ADJUST', 'PREPAID_EXPIRE']
 const RADIX = 36
 
 const opensLot = ({ type }: ValueReceipt) => OPENS.includes(type) || type === 'DEPOSIT_REFUND' || null
-export const leavesCredit = (row: ReceiptRow) =>
-  (row.type === 'REFUND' && row.payments?.some(({ newLot }) => newLot !== undefined)) || null
 
 const hasPrepaid = (state: State): boolean =>
   rowsWhere(state.valueReceipts, opensLot, Boolean).length > 0 ||
-  rowsWhere(state.sales, leavesCredit, Boolean).length > 0 ||
+  rowsWhere(state.sales, givesCredit, Boolean).length > 0 ||
   Boolean(state.history?.cards?.length)
 
 /** A lot in one text, with what only punch cards and restricted value have. */

@@ -7,6 +7,7 @@ import type { AuditRow, State } from '../state/model.ts'
 import { staffNameOf } from './control.ts'
 import { groupBy, type Selection } from './groups.ts'
 import { labelOrder } from './order-types.ts'
+import { approvalDay } from './written.ts'
 
 /** What managers allowed with their PIN. */
 export interface ApprovalRow {
@@ -34,9 +35,6 @@ export interface ApprovalSummary {
 }
 
 type Approved = AuditRow & Required<Pick<AuditRow, 'approval'>>
-/** The day in UTC of what needed an approval; a time written in another way is looked at whatever the days. */
-export const approvalDay = ({ approval, at }: AuditRow) => (approval ? (at.endsWith('Z') ? at.slice(0, 10) : '') : null)
-
 /** The shift of the till at that time; where members share a till and have shifts of their own, the actor's. */
 function shiftAt(state: State, { deviceId, actor, at }: AuditRow): Shift | undefined {
   const covering = state.shifts.filter(

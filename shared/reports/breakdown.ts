@@ -17,13 +17,14 @@ import { type CategoryRow, createLineLists, type OptionRow, type TakerRow } from
 import { type LossSummary, lossSummary } from './losses.ts'
 import type { MenuFigures } from './menu-figures.ts'
 import { addOrderType, averageOf, labelOrder, type OrderTypeRow, orderTypeRows } from './order-types.ts'
-import { addCharges, type Charges, isValueOnly, type ReceiptFigures, receiptFigures, writtenAt } from './receipts.ts'
+import { addCharges, type Charges, isValueOnly, type ReceiptFigures, receiptFigures } from './receipts.ts'
 import { reportScope } from './scope.ts'
 import { hasServices, type ServiceRow, serviceRows } from './services.ts'
 import { type ReportHead, reportHead } from './summary.ts'
 import { addTaxClasses, classRows, type TaxClassRow } from './tax-classes.ts'
 import { type WindowTips, windowTips } from './tips.ts'
 import { addTurnover, byNet, type Counted, turnover } from './turnover.ts'
+import { writtenAt } from './written.ts'
 
 export interface BreakdownTotals extends Counted, Charges {
   refundTransactions: number

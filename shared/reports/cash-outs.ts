@@ -5,7 +5,7 @@ import { amountOf } from './amounts.ts'
 import { staffNameOf } from './control.ts'
 import { amountsOf, groupBy, newestFirst, reasonKey, type Selection } from './groups.ts'
 import { labelOrder } from './order-types.ts'
-import { writtenAt } from './receipts.ts'
+import { writtenAt } from './written.ts'
 
 /** Cash that was taken out of the drawers. */
 export interface CashOutRow {

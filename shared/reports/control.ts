@@ -4,7 +4,8 @@ import type { State } from '../state/model.ts'
 import type { VoidRow } from '../tickets/rows.ts'
 import { amountOf } from './amounts.ts'
 import { amountsOf, eventsOf, groupBy, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
-import { isCancelled, isVoid, lineComp, ticketComp, writtenAt } from './receipts.ts'
+import { isCancelled, isVoid, lineComp, ticketComp } from './receipts.ts'
+import { writtenAt } from './written.ts'
 
 /** What left the till without being sold: voided sales, dishes taken off after the kitchen had them, and comps. */
 

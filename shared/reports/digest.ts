@@ -25,9 +25,9 @@ import {
 import type { CashOutToJustify, ConsolidatedDigest, DayFigures, Digest, OpenTicketRow, ZRow } from './digest-rows.ts'
 import { ageingTabs } from './digest-tabs.ts'
 import { type ReportFilters, reportZone } from './filters.ts'
-import { writtenAt } from './receipts.ts'
 import { reportScope } from './scope.ts'
 import { report } from './summary.ts'
+import { writtenAt } from './written.ts'
 
 export interface DigestOptions extends ServerFacts {
   /** A store, or "all". */

@@ -3,7 +3,8 @@ import type { State } from '../state/model.ts'
 import { amountOf } from './amounts.ts'
 import { staffNameOf } from './control.ts'
 import { amountsOf, eventsOf, groupBy, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
-import { isCancelled, writtenAt } from './receipts.ts'
+import { isCancelled } from './receipts.ts'
+import { writtenAt } from './written.ts'
 
 /** Goods given back that did not return to stock. */
 export interface LossRow {

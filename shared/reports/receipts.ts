@@ -1,24 +1,19 @@
 import { sum } from '../core/money.ts'
-import { rowsWith } from '../core/row-index.ts'
+import { valuesOf } from '../core/row-index.ts'
 import { isOrderTax } from '../sale/charges.ts'
 import type { EffectiveSale, ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
 import type { PaymentRow, SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { amountOf, plus, signedAmountOf } from './amounts.ts'
+import { voidOf } from './written.ts'
 
 /** How every report reads a stored receipt. */
 
 /** What older receipts say in other words. */
 interface OlderReceipt {
-  createdAt?: string
   cancelledAt?: unknown
   cancelled_at?: unknown
   status?: unknown
-}
-
-/** When a row was written; empty when it doesn't say. */
-export function writtenAt(row: { at?: string }): string {
-  return row.at ?? (row as OlderReceipt).createdAt ?? ''
 }
 
 export function isCancelled(row: ReceiptRow): boolean {
@@ -28,13 +23,12 @@ export function isCancelled(row: ReceiptRow): boolean {
 
 /** A void takes its sale back whole: neither counts among the sales. */
 export function isVoid(row: ReceiptRow): row is RefundRow {
-  return row.type === 'REFUND' && row.void === true
+  return voidOf(row) !== null
 }
 
-export const refundOf = (row: ReceiptRow): string | null => (row.type === 'REFUND' ? row.originalSaleId : null)
 /** The ids of the sales that were voided, whenever and wherever. */
 export function voidedSales({ sales }: Pick<State, 'sales'>): ReadonlySet<string> {
-  return new Set(rowsWith(sales, 'void', true).flatMap((row) => (isVoid(row) ? row.originalSaleId : [])))
+  return valuesOf(sales, voidOf)
 }
 
 /** A receipt that only sold prepaid value: money taken, and no revenue yet. */

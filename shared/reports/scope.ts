@@ -7,7 +7,8 @@ import type { State } from '../state/model.ts'
 import { rowOf } from './amounts.ts'
 import { type CheckedFilters, checkedFilters, type ReportFilters } from './filters.ts'
 import type { Selection } from './groups.ts'
-import { isCancelled, isVoid, voidedSales, writtenAt } from './receipts.ts'
+import { isCancelled, isVoid, voidedSales } from './receipts.ts'
+import { KNOWN_TYPES, SUSPECT, utcDay, writtenAt } from './written.ts'
 
 /** What every report of a window shares: its stores, its days and the receipts in it. */
 
@@ -79,18 +80,6 @@ function dayStartOf(state: State, storeId: string | null, startOf: (storeId: str
   const starts = new Set(state.stores.map((store) => startOf(store.id)))
   if (![...starts].some(Boolean)) return {}
   return { dayStartsAt: null, dayStartsMixed: starts.size > 1 }
-}
-
-/** In the place of a day, for a row that no report may pass over. */
-const SUSPECT = 'suspect'
-const KNOWN_TYPES: readonly string[] = ['SALE', 'REFUND']
-
-/** The day in UTC, which finds the receipts near a window without reading the others. */
-export function utcDay(row: ReceiptRow): string {
-  const at = KNOWN_TYPES.includes(row.type) ? writtenAt(row) : ''
-  if (at.endsWith('Z')) return at.slice(0, 10)
-  const stamp = Date.parse(at)
-  return Number.isNaN(stamp) ? SUSPECT : new Date(stamp).toISOString().slice(0, 10)
 }
 
 /** Receipts that were written between two instants, the last one not included, and those that don't say when. */

@@ -21,7 +21,7 @@ import { type ControlSummary, controlRows, controlSummary } from './control.ts'
 import { reportZone } from './filters.ts'
 import type { Selection } from './groups.ts'
 import { addOrderType, type OrderTypeRow, orderTypeRows } from './order-types.ts'
-import { compAmountOf, isCancelled, isVoid, receiptFigures, roundingOf, voidedSales, writtenAt } from './receipts.ts'
+import { compAmountOf, isCancelled, isVoid, receiptFigures, roundingOf, voidedSales } from './receipts.ts'
 import { type BillSummary, billSummary } from './shift-bills.ts'
 import {
   createImputations,
@@ -35,6 +35,7 @@ import {
   voidMoney,
 } from './shift-money.ts'
 import { addTaxClasses, classRows, type TaxClassRow, type TaxRow } from './tax-classes.ts'
+import { writtenAt } from './written.ts'
 
 export interface ShiftCorrection {
   id: string

@@ -1,4 +1,5 @@
 import { type Names, rowsNaming, rowsWith } from '../core/row-index.ts'
+import { wentTo } from '../tickets/went-on.ts'
 import type { OpaqueRow, State } from './model.ts'
 
 type Member<Row> = keyof Row & string
@@ -55,8 +56,6 @@ const tellsLater = ({ type, approval, data }: RowOf<'audit'>): boolean =>
   approval !== undefined || (data !== undefined && !/^(entity|sale)\./.test(type)) || /^(ticket|settings)\./.test(type)
 /** A shop that moves here brings years of receipts in an hour. */
 const bringsThePast = ({ type }: RowOf<'audit'>): boolean => type === 'sale.archive'
-/** The tickets to which dishes of a slip went on. */
-const wentTo = ({ left }: RowOf<'kitchenOrders'>): readonly string[] => left?.flatMap(({ to }) => to ?? []) ?? []
 const lastChanged = ({ updatedAt, createdAt }: RowOf<'tasks'>): string => updatedAt ?? createdAt ?? ''
 const lastSeen = ({ events }: RowOf<'serials'>): string => events.at(-1)?.at ?? ''
 

@@ -1,6 +1,7 @@
 import { inOrder, replaceRow, rowsNaming, rowsWith } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder } from './rows.ts'
+import { wentTo } from './went-on.ts'
 
 /** The slips that a ticket has to do with, found among those of years. */
 
@@ -8,10 +9,6 @@ type Slips = Pick<State, 'kitchenOrders'>
 
 export const slipsOf = ({ kitchenOrders }: Slips, ticketId: string): KitchenOrder[] =>
   rowsWith(kitchenOrders, 'ticketId', ticketId)
-
-/** The tickets to which dishes of a slip went on. */
-export const wentTo = ({ left }: Pick<KitchenOrder, 'left'>): readonly string[] =>
-  left?.flatMap(({ to }) => to ?? []) ?? []
 
 /** Slips of other tickets, or of an earlier time, whose dishes went on to this one. */
 export const slipsBefore = ({ kitchenOrders }: Slips, ticketId: string): KitchenOrder[] =>

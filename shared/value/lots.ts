@@ -2,11 +2,12 @@ import { customerAccountId } from '../accounts/model.ts'
 import { promotionTargets } from '../catalogue/promotions.ts'
 import { roundMoney, sum } from '../core/money.ts'
 import { rowById, rowsNaming, rowsWhere } from '../core/row-index.ts'
-import type { ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
+import type { RefundRow } from '../sale/receipt-rows.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import type { Item, ValueItemType, ValueTargets } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { accountCode, compactAccount } from './cards.ts'
+import { creditedAccounts, givesCredit } from './named-value.ts'
 import { movesOf } from './receipt-moves.ts'
 import type { CompactLot, PrepaidAdjustment, PrepaidExpiry, PrepaidLot, ValueReceipt } from './rows.ts'
 
@@ -71,12 +72,7 @@ const openedAccounts = (row: ValueReceipt): readonly string[] => {
   const lot = pieceLot(row)
   return lot ? [lot.account] : NONE
 }
-export const creditedAccounts = (row: ReceiptRow): readonly string[] =>
-  row.type === 'REFUND' && row.payments?.some(({ newLot }) => newLot)
-    ? [...new Set(refundLots(row).map(({ account }) => account))]
-    : NONE
 const opensLot = (row: ValueReceipt) => openedAccounts(row).length > 0 || null
-export const givesCredit = (row: ReceiptRow) => creditedAccounts(row).length > 0 || null
 
 function openedLots(state: State, account: string | undefined): Opened[] {
   const all = account === undefined

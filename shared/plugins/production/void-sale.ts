@@ -7,6 +7,7 @@ import type { HookContext } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
 import type { KitchenOrder, SlipLine } from '../../tickets/rows.ts'
 import { ticketSlips } from '../../tickets/station-picture.ts'
+import { soldWith } from '../../tickets/went-on.ts'
 import { addSlips } from './send.ts'
 import { stationSlip } from './slip.ts'
 
@@ -21,8 +22,6 @@ const add = (sums: Quantities, key: string, quantity: number): Quantities =>
 function soldOn(slip: KitchenOrder, saleId: string): Array<Pick<SlipLine, 'key' | 'quantity'>> {
   return slip.saleId === saleId ? slip.lines : (slip.left ?? []).filter((row) => row.saleId === saleId)
 }
-
-export const soldWith = ({ left }: KitchenOrder): readonly string[] => left?.flatMap((row) => row.saleId ?? []) ?? []
 
 /** What is ready stays on the pass. */
 function underWay(slips: readonly KitchenOrder[]): Quantities {
