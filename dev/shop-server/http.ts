@@ -3,6 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import type { Connect, Plugin } from 'vite'
+import { DAY_MS } from '../../shared/core/time.ts'
 import { manifest } from '../../shared/plugins/l10n_id/manifest.ts'
 import { shortCut } from '../../web/device/short-cuts.ts'
 import { fileMail, mailsOf } from '../mail.ts'
@@ -118,6 +119,7 @@ function openServer(): ShopServer {
     await checkJournal(shop)
   }
   readAhead().catch(shop.report)
+  setInterval(() => void checkJournal(shop).catch(shop.report), DAY_MS).unref()
   const writeTaxFiles = () => {
     try {
       exportYesterday(shop, `${JOURNAL}.tax`)

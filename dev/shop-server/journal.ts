@@ -49,7 +49,7 @@ export interface FileJournal extends Journal {
   holds(mark: Mark): boolean
   /** Where to go on after a mark whose place it lost: with the last lines that the mark knows, or where some before it are gone. */
   recover(mark: Mark): Mark | undefined
-  /** Reads again, in short steps, what a start from a mark leaves out, and names the lines that were damaged since. */
+  /** Reads again, in short steps, what stands before the last mark, and names the lines that were damaged since. */
   damaged(): Promise<string[]>
   /** Goes on without some lines, and gives the name of the copy that keeps them all. */
   leaveOut(lines: readonly number[]): string
@@ -201,7 +201,7 @@ export function fileJournal(path: string): FileJournal {
   let lines = 0
   /** How much of it a power cut leaves. */
   let safe = -1
-  /** What the shop was made from without reading it again. */
+  /** What the state beside it covers: no start reads that again. */
   let covered: Pick<Mark, 'bytes' | 'sums'> = { bytes: 0 }
   /** Of whole blocks, from the first one on; nothing until a journal of years was read for them. */
   let sums: string | undefined = ''
@@ -276,7 +276,8 @@ export function fileJournal(path: string): FileJournal {
     if (sums === undefined) return { bytes: size, line: lines, after }
     let at = (sums.length / SUM) * BLOCK
     for (; at + BLOCK <= size; at += BLOCK) sums += sumOf(part(at, at + BLOCK))
-    return { bytes: size, line: lines, after, sums: sums + sumOf(part(at, size)) }
+    covered = { bytes: size, sums: sums + sumOf(part(at, size)) }
+    return { line: lines, after, ...covered }
   }
 
   /** Of some lines those that can't be read, or all where nobody can tell which of them is another now. */
@@ -320,19 +321,25 @@ export function fileJournal(path: string): FileJournal {
 
   function leaveOut(gone: readonly number[]): string {
     const [kept, next] = [`${path}.${new Date().toISOString().replaceAll(':', '-')}`, `${path}.next`]
-    const target = openSync(next, 'w', 0o600)
     const left = new Set(gone)
-    let number = 0
-    for (const line of linesOf(file)) {
-      number += 1
-      if (!left.has(number)) writeFileSync(target, Buffer.concat([line, Buffer.from([NEWLINE])]))
+    try {
+      const target = openSync(next, 'w', 0o600)
+      let number = 0
+      for (const line of linesOf(file)) {
+        number += 1
+        if (!left.has(number)) writeFileSync(target, Buffer.concat([line, Buffer.from([NEWLINE])]))
+      }
+      fsyncSync(target)
+      closeSync(target)
+    } catch (error) {
+      // The journal needs what room a full disk still has.
+      rmSync(next, { force: true })
+      throw error
     }
-    fsyncSync(target)
-    closeSync(target)
     linkSync(path, kept)
+    closeSync(file)
     renameSync(next, path)
     syncFolder(dirname(path))
-    closeSync(file)
     file = openSync(path, 'a+', 0o600)
     size = fstatSync(file).size
     lines -= left.size

@@ -113,6 +113,16 @@ test.each([0, 15])(
   },
 )
 
+test('a server that runs for weeks keeps what its tills no longer hold', async () => {
+  const key = await trade()
+  const { shop, send } = start('one')
+  shop.keepState()
+  Object.assign(shop, { now: () => Date.parse(NOON) + 15 * DAY })
+  expect(await send(key, command('settings.update', { loyaltyRate: 1 }))).toEqual([])
+  shop.keepState()
+  expect(await start('one', 15).pull(key)).toEqual(await start(null, 15).pull(key))
+})
+
 test('a shop goes on with what it held after a change of the program, and with less only where somebody says so', async () => {
   const key = await trade()
   const whole = readFileSync(path, 'utf8')
@@ -156,13 +166,14 @@ test.each([
   ['no line', (text: string) => text.split('\n').toSpliced(8, 1).join('\n')],
 ])('damage is named that no start would meet before the state is lost: %s', async (_name, damage) => {
   await trade()
-  start('one').shop.keepState()
+  const running = start('one')
+  running.shop.keepState()
   writeFileSync(path, damage(readFileSync(path, 'utf8')))
-  const { shop, said } = start('one')
-  await checkJournal(shop)
-  expect(shop.state.sales).toHaveLength(4)
-  expect(said.at(-1)).toMatch(/^Damaged lines of .+shop\.jsonl: \d/)
-  await checkJournal(start('one').shop)
+  for (const { shop, said } of [running, start('one')]) {
+    await checkJournal(shop)
+    expect(shop.state.sales).toHaveLength(4)
+    expect(said.at(-1)).toMatch(/^Damaged lines of .+shop\.jsonl: \d/)
+  }
 })
 
 test('a photo that was half written when the server was killed is none', () => {

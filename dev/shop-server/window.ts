@@ -288,6 +288,11 @@ export function createWindow(shop: WindowShop) {
   }
 
   shop.renewFigures = renewFigures
-  shop.window = () => ({ held: held(), past: { ...past, stock: [...past.stock] } satisfies KeptPast, isOlder })
+  shop.window = () => {
+    const recent = held()
+    // A copy: these figures grow in place, and what is kept is compared with what was kept before.
+    const figures: KeptPast = structuredClone({ ...past, stock: [...past.stock] })
+    return { held: recent, past: figures, isOlder }
+  }
   return held
 }
