@@ -4,6 +4,7 @@ import { findSales } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { HELD_LISTS, rowsOf } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
+import { inSteps } from '../../web/device/steps.ts'
 import type { Call, Routes } from './call.ts'
 import type { Shop } from './shop.ts'
 import { ofShops, readShops } from './views.ts'
@@ -13,7 +14,8 @@ import { ofShops, readShops } from './views.ts'
 const MOST_RECEIPTS = 200
 const USUAL_RECEIPTS = 50
 
-const WEEK = 7 * DAY_MS
+/** Receipts that are searched at once, while nobody else is answered. */
+const SPAN = 7 * DAY_MS
 const FIRST_DAY = new Date(0).toISOString()
 
 const cursorOf = ({ at, id }: ReceiptRow) => `${at} ${id}`
@@ -22,22 +24,27 @@ export function historyRoutes(shop: Shop): Routes {
   const newest = (rows: readonly ReceiptRow[]) =>
     rows.toSorted((one, other) => (cursorOf(one) < cursorOf(other) ? 1 : -1))
 
-  /** Those that hold a text, newest first: some weeks are read, and those before them only where that isn't enough. */
-  function* searched(query: URLSearchParams): Generator<ReceiptRow> {
+  /** Those that hold a text, newest first: some weeks are read, and after a pause those before them. */
+  function* searched(query: URLSearchParams): Generator<ReceiptRow | null> {
     const { state } = shop
     const everything = { role: 'owner', actorId: '', text: query.get('q') ?? '', storeId: query.get('storeId') ?? '' }
     const [last = '~'] = [query.get('to'), query.get('before')?.replace(' ', '~')].flatMap((end) => end ?? []).sort()
     const end = Math.min(shop.now(), Date.parse(last.split('~')[0] ?? '') || shop.now())
     let to = last
-    for (let weeks = 4; to > FIRST_DAY; weeks *= 2) {
-      const from = new Date(Math.max(0, end - weeks * WEEK)).toISOString()
-      yield* newest(findSales({ ...state, sales: rowsBetween(state.sales, 'at', from, to) }, everything))
+    for (let [start, span] = [end, SPAN]; to > FIRST_DAY; ) {
+      start = Math.max(0, start - span)
+      const from = new Date(start).toISOString()
+      const sales = rowsBetween(state.sales, 'at', from, to)
+      yield* newest(findSales({ ...state, sales }, everything))
+      yield null
+      // Before the first receipt there may be others, of an earlier system.
+      if (!sales.length) span *= 2
       to = from
     }
   }
 
   /** Receipts by whatever they are asked for, newest first. */
-  function selected(query: URLSearchParams): Iterable<ReceiptRow> {
+  function selected(query: URLSearchParams): Iterable<ReceiptRow | null> {
     const { sales } = shop.state
     const [id, shiftId, customerId] = ['id', 'shiftId', 'customerId'].map((name) => query.get(name))
     if (id) return [rowById(sales, id)].filter((row) => row !== undefined)
@@ -76,13 +83,18 @@ export function historyRoutes(shop: Shop): Routes {
     return Object.fromEntries(found)
   }
 
-  function sales({ query, principal }: Call) {
+  async function sales({ query, principal }: Call) {
+    const due = inSteps()
     const { state } = shop
     const [to, before] = [query.get('to'), query.get('before')]
     const limit = Math.min(MOST_RECEIPTS, Number(query.get('limit')) || USUAL_RECEIPTS)
     const isOwn = ofShops(state, readShops(shop, principal))
     const found: ReceiptRow[] = []
     for (const row of selected(query)) {
+      if (!row) {
+        await due()
+        continue
+      }
       if (isOwn(row) && (!to || row.at < to) && (!before || cursorOf(row) < before)) found.push(row)
       if (found.length > limit) break
     }

@@ -5,13 +5,14 @@ import {
   ppnCsv,
   sptpdCsv,
 } from '../../shared/plugins/l10n_id/exports.ts'
-import { receiptGaps } from '../../shared/plugins/l10n_id/gaps.ts'
+import { highestNumber, numbersOf, receiptGaps } from '../../shared/plugins/l10n_id/gaps.ts'
 import { assertMonth, fiscalPeriod } from '../../shared/plugins/l10n_id/months.ts'
 import { ppnRecap } from '../../shared/plugins/l10n_id/ppn.ts'
 import { type FiscalRecap, fiscalDaily, fiscalRecap, fiscalStore } from '../../shared/plugins/l10n_id/recap.ts'
 import { PLUGIN } from '../../shared/plugins/l10n_id/rules.ts'
 import { fiscalTimeZone, localParts } from '../../shared/sale/fiscal-month.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
+import { stepByStep } from '../../web/device/steps.ts'
 import { refuse } from './call.ts'
 import type { Shop } from './shop.ts'
 import type { taxChain } from './tax-chain.ts'
@@ -100,19 +101,16 @@ export function taxFigures(shop: Shop, chain: ReturnType<typeof taxChain>) {
     return { storeId, ...period, rows: fiscalDaily(shop.state, { storeId, ...period }) }
   }
 
-  function gaps({ query, storeId, redact }: TaxQuery) {
+  async function gaps({ query, storeId, redact }: TaxQuery) {
     const { from, to } = periodOf(query)
     const { state, refusals, accepted } = shop
     const timeZone = fiscalTimeZone(state, storeId)
     const rejections = [...refusals.values()]
       .filter((row) => row.storeId === storeId)
       .map((row) => ({ ...row, accepted: accepted.has(row.commandId) }))
-    const most = (rows: readonly object[]) =>
-      rows.reduce<number>((found, row) => {
-        const { number, archived } = row as { number?: string; archived?: true }
-        return archived ? found : Math.max(found, Number(/-(\d{1,9})$/.exec(number ?? '')?.[1] ?? 0))
-      }, 0)
-    const highest = Math.max(most(state.sales), most(rejections))
+    // Years of receipts are read once, between the requests of the tills.
+    await stepByStep(numbersOf(state.sales))
+    const highest = highestNumber({ sales: state.sales, rejections })
     if (highest > state.sales.length + MOST_GAPS) refuse(422, 'FISCAL_EXPORT_RANGE', 'Too many numbers are missing')
     const inRange = (at: string) => {
       const { date } = localParts(at, timeZone)
@@ -123,9 +121,9 @@ export function taxFigures(shop: Shop, chain: ReturnType<typeof taxChain>) {
     return redact ? { ...report, gaps: report.gaps.map((gap) => ({ ...gap, message: null })) } : report
   }
 
-  function verify({ query, storeId }: TaxQuery) {
+  async function verify({ query, storeId }: TaxQuery) {
     const { from, to } = periodOf(query)
-    const found = chain.verify({ storeId, from, to, timeZone: fiscalTimeZone(shop.state, storeId) })
+    const found = await chain.verify({ storeId, from, to, timeZone: fiscalTimeZone(shop.state, storeId) })
     return { ok: found.break === undefined, from, to, chain: found }
   }
 

@@ -102,7 +102,7 @@ export function taxOffice(shop: Shop, figures: Readonly<Record<string, Figure>>)
     if (!storeIds.includes(storeId)) refuse(403, 'AUDITOR_SCOPE', 'This access does not cover this store')
   }
 
-  const read = (route: string, figure: Figure) => (call: Call) => {
+  const read = (route: string, figure: Figure) => async (call: Call) => {
     const hash = hashOf(call.token)
     const known = accesses.all().find((row) => row.hash === hash)
     // Whoever guesses waits, and fills no journal; whoever holds a token doesn't wait for them.
@@ -118,7 +118,7 @@ export function taxOffice(shop: Shop, figures: Readonly<Record<string, Figure>>)
     try {
       assertOpens(access ?? refuse(401, 'AUDITOR_TOKEN_INVALID', 'This token is not valid'), storeId)
       assertTaxed(shop, storeId)
-      const found = figure({ query: call.query, storeId, redact: true })
+      const found = await figure({ query: call.query, storeId, redact: true })
       const { rows } = found as { rows?: unknown[] }
       log({ ...entry, status: 200, ...(Array.isArray(rows) && { rows: rows.length }) })
       if (!isFile(found)) return found

@@ -55,10 +55,10 @@ export function taxRoutes(shop: Shop): Routes {
     return { periods: rows }
   }
 
-  function close({ body }: Call) {
+  async function close({ body }: Call) {
     const storeId = textOf(body.storeId)
     assertTaxed(shop, storeId)
-    const { month, closedAt } = closeMonth(shop, storeId, body.month, chain.seal())
+    const { month, closedAt } = closeMonth(shop, storeId, body.month, await chain.seal())
     return { month, closedAt }
   }
 

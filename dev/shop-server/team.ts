@@ -4,10 +4,12 @@ import { findById } from '../../shared/core/validate.ts'
 import { hideFromDevices, hidePoolsFromDevices } from '../../shared/plugins/team/device-projection.ts'
 import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
 import { payrollCsv } from '../../shared/plugins/team/pool-files.ts'
+import { readTaken } from '../../shared/plugins/team/service-pool.ts'
 import { dayStartMs } from '../../shared/plugins/team/wita.ts'
 import { runHooks } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Principal } from '../../web/device/envelope.ts'
+import { stepByStep } from '../../web/device/steps.ts'
 import { type Call, type Routes, refuse } from './call.ts'
 import type { Query, Reports } from './reports.ts'
 import type { Shop } from './shop.ts'
@@ -26,6 +28,11 @@ export function teamReports(shop: Shop): Reports {
       { storeId: query.storeId ?? null, kind: 'report', filters: { ...query, kind } },
     )
   }
+  /** Years of receipts are read between the requests of the tills, and once. */
+  async function pool(query: Query) {
+    await stepByStep(readTaken(shop.state))
+    return section('service-pool')(query)
+  }
   /** The pool's shares are its own; the tips beside them stand on the receipts of its whole period. */
   function payroll({ id, storeId }: Query) {
     const { state } = shop
@@ -36,7 +43,7 @@ export function teamReports(shop: Shop): Reports {
 
   return {
     commissions: section('commissions'),
-    'service-pool': section('service-pool'),
+    'service-pool': pool,
     'pool-payroll': payroll,
   }
 }

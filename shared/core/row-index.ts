@@ -182,8 +182,7 @@ export function rowsNaming<T extends object>(rows: readonly T[] | undefined, nam
   return found.filter((row): row is T => row !== undefined && names(row).includes(value))
 }
 
-/** Where the row with an id stands. */
-export const placeOf = (rows: ReadonlyArray<{ id: string }>, id: string): number | undefined =>
+const placeOf = (rows: ReadonlyArray<{ id: string }>, id: string): number | undefined =>
   placesOf(rows, 'id', id).find((place) => rows[place]?.id === id)
 
 /** `findById` for long lists, and for those that a screen asks hundreds of times in one render. */
@@ -200,13 +199,12 @@ export function inOrder<T extends { id: string }>(rows: readonly T[], found: Ite
   return placed.sort(([one], [other]) => one - other).map(([, row]) => row)
 }
 
-/** The rows of which a reading gives one of the values asked for, in their order. */
-export function rowsWhere<T extends object, Value>(
-  rows: readonly T[] | undefined,
+/** Where the rows stand of which a reading gives one of the values asked for, in their order. */
+export function placesWhere<T extends object, Value>(
+  rows: readonly T[],
   reading: (row: T) => Value | null,
   accepts: (value: Value) => boolean,
-): T[] {
-  if (!rows) return []
+): number[] {
   const found: number[] = []
   const parts = partsOf(rows)
   if (parts) {
@@ -214,14 +212,23 @@ export function rowsWhere<T extends object, Value>(
     for (const [value, places] of past.values(reading as Reading)) {
       if (accepts(value as Value)) for (const place of places) found.push(place)
     }
-    const before = found.sort((one, other) => one - other).map((place) => past.at(place) as T)
-    return before.concat(rowsWhere(recent as T[], reading, accepts))
+    found.sort((one, other) => one - other)
+    for (const place of placesWhere(recent as T[], reading, accepts)) found.push(past.length + place)
+    return found
   }
   for (const [value, places] of indexOf(rows, reading as Reading).places) {
     if (!accepts(value as Value)) continue
     for (const place of places) if (valueAt(rows, place, reading as Reading) === value) found.push(place)
   }
-  return found.sort((one, other) => one - other).map((place) => rows[place] as T)
+  return found.sort((one, other) => one - other)
+}
+
+export function rowsWhere<T extends object, Value>(
+  rows: readonly T[] | undefined,
+  reading: (row: T) => Value | null,
+  accepts: (value: Value) => boolean,
+): T[] {
+  return rows ? placesWhere(rows, reading, accepts).map((place) => rows[place] as T) : []
 }
 
 /** What a reading gives of any row, without going through the rows of years. */

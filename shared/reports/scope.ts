@@ -1,6 +1,6 @@
 import { clockMinutes, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
-import { rowsWhere } from '../core/row-index.ts'
+import { placesWhere, rowsWhere } from '../core/row-index.ts'
 import { DAY_MS, dayIn, instantAt, zoneOffset } from '../core/time.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
@@ -82,11 +82,17 @@ function dayStartOf(state: State, storeId: string | null, startOf: (storeId: str
   return { dayStartsAt: null, dayStartsMixed: starts.size > 1 }
 }
 
+/** Where the receipts stand that may be from between two instants. */
+export function placesNear({ sales }: Pick<State, 'sales'>, from: string, to: string): number[] {
+  const [first, last] = [dayIn(Date.parse(from)), dayIn(Date.parse(to))]
+  return placesWhere(sales, utcDay, (day) => day === SUSPECT || (day >= first && day <= last))
+}
+
 /** Receipts that were written between two instants, the last one not included, and those that don't say when. */
-export function receiptsBetween({ sales }: Pick<State, 'sales'>, from: string, to: string): ReceiptRow[] {
+export function receiptsBetween(state: Pick<State, 'sales'>, from: string, to: string): ReceiptRow[] {
   const [start, end] = [Date.parse(from), Date.parse(to)]
-  const [first, last] = [dayIn(start), dayIn(end)]
-  return rowsWhere(sales, utcDay, (day) => day === SUSPECT || (day >= first && day <= last)).filter((row) => {
+  const near = placesNear(state, from, to).map((place) => state.sales[place] as ReceiptRow)
+  return near.filter((row) => {
     const at = instantAt(writtenAt(row))
     return Number.isNaN(at) || (at >= start && at < end)
   })

@@ -1,5 +1,5 @@
 import { allocate, sum } from '../core/money.ts'
-import { rowsWith } from '../core/row-index.ts'
+import { rowsBetween, rowsWith } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
 import type { ReceiptRow, TipRow } from './receipt-rows.ts'
 import type { TipShare } from './rows.ts'
@@ -99,8 +99,10 @@ function laterTip(row: TipRow): TipMovement {
 }
 
 export function tipRows(state: State, scope: TipScope = {}): TipMovement[] {
-  const { shiftId } = scope
-  const receipts = shiftId ? rowsWith(state.sales, 'shiftId', shiftId) : state.sales
+  const { shiftId, from, to } = scope
+  const receipts = shiftId
+    ? rowsWith(state.sales, 'shiftId', shiftId)
+    : rowsBetween(state.sales, 'at', from ?? '', to ?? undefined)
   const later = shiftId ? rowsWith(state.tips, 'shiftId', shiftId) : (state.tips ?? [])
   const counts = (row: { storeId: string; at: string }) => inScope(row, scope)
   return tipMovements(receipts.filter(counts), later.filter(counts))

@@ -23,3 +23,14 @@ export function inSteps(): () => Promise<void> | undefined {
     })
   }
 }
+
+/** Finishes work that pauses often, and serves whoever else asks meanwhile. */
+export async function stepByStep<T>(work: Generator<void, T>): Promise<T> {
+  const due = inSteps()
+  for (;;) {
+    const { done, value } = work.next()
+    if (done) return value
+    const pause = due()
+    if (pause) await pause
+  }
+}

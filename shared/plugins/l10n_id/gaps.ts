@@ -1,3 +1,6 @@
+import { addedUp, finished } from '../../core/added-up.ts'
+import { sum } from '../../core/money.ts'
+import { rowOf } from '../../reports/amounts.ts'
 import type { ReceiptRow } from '../../sale/receipt-rows.ts'
 
 /** Receipt numbers that no sale carries. The tax office asks after each; a refusal explains it. */
@@ -38,13 +41,24 @@ function readNumber(value: unknown): { prefix: string; n: number } | null {
   return found ? { prefix: found[1] ?? '', n: Number(found[2]) } : null
 }
 
-interface Till {
-  highest: number
-  accepted: Map<number, string>
-  /** Sold in another shop, where the till stood before. */
-  elsewhere: Set<number>
-  refused: Map<number, RefusalEntry>
-}
+/** Numbers without a gap, from the first to the last of them, and when that one was sold. */
+type Run = [first: number, last: number, at: string]
+
+const byFirst = ([one]: Run, [other]: Run) => one - other
+
+/** The numbers that sales carry, by till and by store. Nearly each follows the one before: years of them are a few runs. */
+export const numbersOf = addedUp<ReceiptRow, Map<string, Map<string, Run[]>>>(
+  () => new Map(),
+  (tills, sale) => {
+    const read = sale.type === 'SALE' && !sale.archived ? readNumber(sale.number) : null
+    if (!read) return
+    const stores = rowOf(tills, read.prefix, () => new Map<string, Run[]>())
+    const runs = rowOf(stores, sale.storeId, () => [])
+    const last = runs.at(-1)
+    if (last && read.n === last[1] + 1) last.splice(1, 2, read.n, sale.at)
+    else runs.push([read.n, read.n, sale.at])
+  },
+)
 
 interface GapScope {
   sales: readonly ReceiptRow[]
@@ -53,59 +67,68 @@ interface GapScope {
   inRange?: (at: string) => boolean
 }
 
-function tillsOf({ sales, rejections, storeId }: GapScope): Array<[string, Till]> {
-  const tills = new Map<string, Till>()
-  const tillAt = (value: unknown) => {
-    const read = readNumber(value)
-    if (!read) return null
-    const till = tills.get(read.prefix) ?? { highest: 0, accepted: new Map(), elsewhere: new Set(), refused: new Map() }
-    tills.set(read.prefix, till)
-    till.highest = Math.max(till.highest, read.n)
-    return { till, n: read.n }
-  }
-  for (const sale of sales) {
-    if (sale.storeId !== storeId || sale.type !== 'SALE' || sale.archived) continue
-    const found = tillAt(sale.number)
-    found?.till.accepted.set(found.n, sale.at)
-  }
-  for (const row of rejections) {
-    const found = row.accepted ? null : tillAt(row.number)
-    if (found && !found.till.refused.has(found.n)) found.till.refused.set(found.n, row)
-  }
-  for (const sale of sales) {
-    if (sale.storeId === storeId || sale.type !== 'SALE' || sale.archived) continue
-    const read = readNumber(sale.number)
-    if (read) tills.get(read.prefix)?.elsewhere.add(read.n)
-  }
-  return [...tills].sort(([one], [other]) => one.localeCompare(other))
+/** The highest number that any till gave. */
+export function highestNumber({ sales, rejections }: Pick<GapScope, 'sales' | 'rejections'>): number {
+  const runs = [...finished(numbersOf(sales)).values()].flatMap((stores) => [...stores.values()].flat())
+  return rejections.reduce((most, row) => Math.max(most, readNumber(row.number)?.n ?? 0), highestOf(runs))
 }
 
-export function receiptGaps({ inRange = () => true, ...scope }: GapScope): GapReport {
+/** The numbers up to one that are in no run: the first and the last of each row of them. */
+function* missingIn(runs: readonly Run[], highest: number): Generator<readonly [first: number, last: number]> {
+  let next = 1
+  for (const [first, last] of runs.toSorted(byFirst)) {
+    if (next > highest) return
+    if (first > next) yield [next, Math.min(first - 1, highest)]
+    next = Math.max(next, last + 1)
+  }
+  if (next <= highest) yield [next, highest]
+}
+
+const highestOf = (runs: readonly Run[]) => runs.reduce((most, [, last]) => Math.max(most, last), 0)
+
+function countOf(runs: readonly Run[]): number {
+  const highest = highestOf(runs)
+  return highest - sum([...missingIn(runs, highest)], ([first, last]) => last - first + 1)
+}
+
+export function receiptGaps({ sales, rejections, storeId, inRange = () => true }: GapScope): GapReport {
+  const numbers = finished(numbersOf(sales))
+  const refused = new Map<string, Map<number, RefusalEntry>>()
+  for (const row of rejections) {
+    const read = row.accepted ? null : readNumber(row.number)
+    if (!read) continue
+    const own = rowOf(refused, read.prefix, () => new Map<number, RefusalEntry>())
+    if (!own.has(read.n)) own.set(read.n, row)
+  }
+
   const gaps: Gap[] = []
-  const tills = tillsOf(scope).map(([prefix, { highest, accepted, elsewhere, refused }]) => {
+  const own = [...numbers].flatMap(([prefix, stores]) => (stores.has(storeId) ? prefix : []))
+  const prefixes = [...new Set([...own, ...refused.keys()])].sort((one, other) => one.localeCompare(other))
+  const tills = prefixes.map((prefix) => {
     const before = gaps.length
-    let last: string | null = null
-    for (let n = 1; n <= highest; n++) {
-      const soldAt = accepted.get(n)
-      if (soldAt !== undefined) {
-        last = soldAt
-        continue
+    const stores = numbers.get(prefix) ?? new Map<string, Run[]>()
+    const accepted = stores.get(storeId) ?? []
+    const refusals = refused.get(prefix) ?? new Map<number, RefusalEntry>()
+    const highest = Math.max(highestOf(accepted), ...refusals.keys())
+    // Some were sold in another shop, where the till stood before.
+    for (const [first, last] of missingIn([...stores.values()].flat(), highest)) {
+      const [below] = accepted.filter((run) => run[1] < first).sort(([, one], [, other]) => other - one)
+      for (let n = first; n <= last; n++) {
+        const refusal = refusals.get(n)
+        const at = refusal?.at || below?.[2]
+        if (at && !inRange(at)) continue
+        gaps.push({
+          ...{ number: `${prefix}-${n}`, prefix, n, justified: refusal !== undefined },
+          code: refusal?.code ?? null,
+          message: refusal?.message ?? null,
+          at: refusal?.at ?? null,
+          rejectedAt: refusal?.rejectedAt ?? null,
+          deviceId: refusal?.deviceId ?? null,
+          commandId: refusal?.commandId ?? null,
+        })
       }
-      if (elsewhere.has(n)) continue
-      const refusal = refused.get(n)
-      const at = refusal?.at || last
-      if (at && !inRange(at)) continue
-      gaps.push({
-        ...{ number: `${prefix}-${n}`, prefix, n, justified: refusal !== undefined },
-        code: refusal?.code ?? null,
-        message: refusal?.message ?? null,
-        at: refusal?.at ?? null,
-        rejectedAt: refusal?.rejectedAt ?? null,
-        deviceId: refusal?.deviceId ?? null,
-        commandId: refusal?.commandId ?? null,
-      })
     }
-    return { prefix, highest, accepted: accepted.size, gaps: gaps.length - before }
+    return { prefix, highest, accepted: countOf(accepted), gaps: gaps.length - before }
   })
   const justified = gaps.filter((gap) => gap.justified).length
   return { tills, gaps, justified, unexplained: gaps.length - justified }

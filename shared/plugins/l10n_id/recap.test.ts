@@ -185,9 +185,10 @@ describe('files and missing numbers', () => {
 
   it('asks for each number that no till and no refusal explains', () => {
     const numbered = (number: string, storeId = 'main') => receipt(number, day(1, 5), [], { number, storeId })
+    // T1-6 was sold where the till stood before, and T1-12 where it stands now.
+    const elsewhere = ['T1-6', 'T1-12'].map((number) => numbered(number, 'beach'))
     const report = receiptGaps({
-      // T1-6 was sold where the till stood before.
-      sales: [...['T1-1', 'T1-0002', 'T1-5', 'T1-7'].map((number) => numbered(number)), numbered('T1-6', 'beach')],
+      sales: [...['T1-1', 'T1-0002', 'T1-7', 'T1-5'].map((number) => numbered(number)), ...elsewhere],
       rejections: [
         { number: 'T1-3', code: 'SHIFT_CLOSED', message: 'The shift is closed' },
         { number: 'T1-9', accepted: true },

@@ -1,15 +1,17 @@
-import { saleAccountParts } from '../../accounts/ledger.ts'
+import { chargedReceipts, saleAccountParts } from '../../accounts/ledger.ts'
 import { createUnpaid } from '../../accounts/unpaid.ts'
+import { addedUp, finished } from '../../core/added-up.ts'
 import { shiftDay } from '../../core/business-day.ts'
 import { EngineError } from '../../core/errors.ts'
 import { allocate, sum, wholePercentOf } from '../../core/money.ts'
 import { findById, isPlainObject } from '../../core/validate.ts'
 import { fingerprint } from '../../documents/fingerprint.ts'
+import { rowOf } from '../../reports/amounts.ts'
 import { isCancelled } from '../../reports/receipts.ts'
 import { writtenAt } from '../../reports/written.ts'
 import type { EffectiveSale, ReceiptRow, RefundRow } from '../../sale/receipt-rows.ts'
 import { effectiveSale } from '../../sale/records.ts'
-import { tipRows } from '../../sale/tip-movements.ts'
+import { tipMovements } from '../../sale/tip-movements.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE } from '../../state/shops.ts'
 import { dayFormatter } from './commissions.ts'
@@ -35,22 +37,53 @@ export interface PoolPreview
 
 const within = (day: string, { from, to }: Period) => day !== '' && day >= from && day <= to
 
-/** What a store's receipts say of service and tips, read once however many periods are added up. */
+/** What receipts say of service and tips, by store and day. */
+type Taken = Map<string, { service: number; refunds: number; tips: number }>
+
+function addReceipt(taken: Taken, row: ReceiptRow, dayOf: ReturnType<typeof dayFormatter>): void {
+  const amount = isCancelled(row) ? 0 : Math.round(row.serviceCharge ?? 0)
+  const tips = tipMovements([row], [])
+  if (!amount && !tips.length) return
+  const of = (storeId: string, at: string) =>
+    rowOf(taken, `${storeId} ${dayOf(at)}`, () => ({ service: 0, refunds: 0, tips: 0 }))
+  if (amount) of(row.storeId || MAIN_STORE, writtenAt(row))[row.type === 'REFUND' ? 'refunds' : 'service'] += amount
+  for (const tip of tips) of(tip.storeId, tip.at).tips += tip.amount
+}
+
+type Read = (sales: readonly ReceiptRow[]) => Generator<void, Taken>
+/** By the clock that tells their days. */
+const readers = new Map<string, Read>()
+
+/** Years of receipts, some at a time: those that were read before are not read again. */
+export function readTaken(state: Pick<State, 'sales' | 'settings'>): Generator<void, Taken> {
+  const dayOf = dayFormatter(state)
+  const make = (): Read =>
+    addedUp(
+      () => new Map(),
+      (taken, row) => addReceipt(taken, row, dayOf),
+    )
+  return rowOf(readers, state.settings.timeZone ?? '', make)(state.sales)
+}
+
+/** What is read once however many periods are added up. */
 interface Books {
-  services: ReadonlyArray<{ day: string; row: ReceiptRow; amount: number }>
-  tips: ReadonlyArray<{ day: string; amount: number }>
+  taken: Taken
+  /** Sales on account, whose service somebody may still owe. */
+  charged: ReadonlyArray<{ day: string; row: ReceiptRow; amount: number }>
+  laterTips: ReadonlyArray<{ day: string; amount: number }>
   unpaid: ReturnType<typeof createUnpaid>
 }
 
 function booksOf(state: State, storeId: string): Books {
   const dayOf = dayFormatter(state)
-  const services = state.sales.flatMap((row) => {
+  const charged = Array.from(chargedReceipts(state)).flatMap((row) => {
     const amount = Math.round(row.serviceCharge ?? 0)
-    const counts = amount !== 0 && (row.storeId || MAIN_STORE) === storeId && !isCancelled(row)
+    const counts = row.type === 'SALE' && amount !== 0 && (row.storeId || MAIN_STORE) === storeId && !isCancelled(row)
     return counts ? [{ day: dayOf(writtenAt(row)), row, amount }] : []
   })
-  const tips = tipRows(state, { storeId }).map(({ at, amount }) => ({ day: dayOf(at), amount }))
-  return { services, tips, unpaid: createUnpaid(state) }
+  const later = (state.tips ?? []).filter((row) => row.storeId === storeId)
+  const laterTips = later.map(({ at, amount }) => ({ day: dayOf(at), amount }))
+  return { taken: finished(readTaken(state)), charged, laterTips, unpaid: createUnpaid(state) }
 }
 
 /** The part of a sale's service that nobody paid for yet. */
@@ -70,18 +103,18 @@ export function poolBase(
   books: Books = booksOf(state, storeId),
 ): Base {
   const base = { serviceCharge: 0, refunds: 0, unsettledExcluded: 0 }
-  for (const { day, row, amount } of books.services) {
-    if (!within(day, period)) continue
-    if (row.type === 'REFUND') {
-      base.refunds += amount
-      continue
-    }
-    base.serviceCharge += amount
-    if (!includeUnsettled) {
-      base.unsettledExcluded += unpaidService(effectiveSale(state, row), amount, books.unpaid)
-    }
+  let tips = 0
+  for (let day = period.from; day <= period.to; day = shiftDay(day, 1)) {
+    const taken = books.taken.get(`${storeId} ${day}`)
+    base.serviceCharge += taken?.service ?? 0
+    base.refunds += taken?.refunds ?? 0
+    if (tipsPooled) tips += taken?.tips ?? 0
   }
-  const tips = tipsPooled ? sum(books.tips, ({ day, amount }) => (within(day, period) ? amount : 0)) : 0
+  const isIn = ({ day }: { day: string }) => within(day, period)
+  if (tipsPooled) tips += sum(books.laterTips.filter(isIn), ({ amount }) => amount)
+  for (const { row, amount } of includeUnsettled ? [] : books.charged.filter(isIn)) {
+    base.unsettledExcluded += unpaidService(effectiveSale(state, row), amount, books.unpaid)
+  }
   const collected = base.serviceCharge - base.refunds - base.unsettledExcluded + tips
   return { ...base, tips, tipsPooled, collected }
 }
