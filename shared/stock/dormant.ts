@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
-import { rowsWith } from '../core/row-index.ts'
-import { DAY_MS, instantAt } from '../core/time.ts'
+import { rowsWith, rowsWithSince } from '../core/row-index.ts'
+import { DAY_MS, dayBefore, instantAt } from '../core/time.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { costOf, stockValue } from './average-cost.ts'
@@ -51,8 +51,13 @@ export function dormant(
   const limit = at - days * DAY_MS
   const rows = storeSlots(state, store.id).flatMap(({ item, variantId, stock, names }): DormantRow[] => {
     if (stock <= 0) return []
+    const isOwn = (row: StockMovement) => row.storeId === store.id && (row.variantId ?? null) === variantId
+    const recent = rowsWithSince(state.stockMovements, 'itemId', item.id, ['at', dayBefore(limit)])
+    // Most goods sell: nobody needs to look at their years before.
+    const isRecent = ({ at: moved }: StockMovement) => instantAt(moved) > limit && instantAt(moved) <= at
+    if (recent.some((row) => isOwn(row) && isSale(row) && isRecent(row))) return []
     const known = rowsWith(state.stockMovements, 'itemId', item.id).filter((row) => instantAt(row.at) <= at)
-    const own = known.filter((row) => row.storeId === store.id && (row.variantId ?? null) === variantId)
+    const own = known.filter(isOwn)
     const past = pastSlots(state, item.id).find((slot) => slot.storeId === store.id && slot.variantId === variantId)
     const lastOf = (rows: StockMovement[], before: string | undefined) =>
       rows.reduce((last, row) => latest(last, row.at), before) ?? null

@@ -1,5 +1,6 @@
 import { sum } from '../core/money.ts'
-import { instantAt } from '../core/time.ts'
+import { newestWith, rowsBetween } from '../core/row-index.ts'
+import { dayBefore, instantAt } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { reportZone } from '../reports/filters.ts'
 import type { State } from '../state/model.ts'
@@ -103,14 +104,11 @@ export interface ValuationFilter {
 
 const slotKey = (storeId: string, variantId: string | null) => (variantId ? `${storeId}|${variantId}` : storeId)
 
-/** What the ledger says of a slot on both sides of a moment. */
+/** What the ledger says of a slot since a moment. */
 interface SlotPast {
-  /** What moved since. */
   moved: number
-  /** Whether a cost was written since. */
+  /** Whether a cost was written. */
   costed: boolean
-  /** The last row by then that wrote one. */
-  last?: StockMovement
 }
 
 /** By item, then by slot. */
@@ -118,24 +116,34 @@ function pastOf(state: State, to: number): Map<string, Map<string, SlotPast>> {
   const items = new Map<string, Map<string, SlotPast>>()
   // Nothing has moved since now.
   if (to === Infinity) return items
-  for (const row of state.stockMovements) {
+  for (const row of rowsBetween(state.stockMovements, 'at', dayBefore(to))) {
+    if (!(instantAt(row.at) > to)) continue
     const slots = items.get(row.itemId) ?? new Map<string, SlotPast>()
     if (!slots.size) items.set(row.itemId, slots)
     const key = slotKey(row.storeId, row.variantId)
     const past = slots.get(key) ?? { moved: 0, costed: false }
     slots.set(key, past)
-    if (instantAt(row.at) > to) {
-      past.moved += row.quantity
-      past.costed ||= row.costAfter !== undefined
-    } else if (row.costAfter !== undefined) past.last = row
+    past.moved += row.quantity
+    past.costed ||= row.costAfter !== undefined
   }
   return items
 }
 
+/** The last row by then that wrote a cost. */
+function lastCosted(state: State, { item, variantId, storeId }: HeldSlot, to: number): StockMovement | undefined {
+  const key = slotKey(storeId, variantId)
+  for (const row of newestWith(state.stockMovements, 'itemId', item.id)) {
+    if (row.costAfter !== undefined && slotKey(row.storeId, row.variantId) === key && instantAt(row.at) <= to)
+      return row
+  }
+  return undefined
+}
+
 /** What a unit cost at that time: history is never valued at a cost that came later. */
-function costThen(state: State, { item, storeId, variantId }: HeldSlot, past: SlotPast | undefined): UnitValue {
+function costThen(state: State, slot: HeldSlot, past: SlotPast | undefined, to: number): UnitValue {
+  const { item, storeId, variantId } = slot
   if (!past?.costed) return costOf(state, item, storeId, variantId)
-  const { last } = past
+  const last = lastCosted(state, slot, to)
   if (last?.costAfter === undefined) {
     const unitCost = referenceCost(item, variantId)
     return { unitCost, source: unitCost > 0 ? 'reference' : 'none' }
@@ -169,7 +177,7 @@ export function valuationAt(state: State, filter: ValuationFilter = {}): PastVal
     const past = items.get(item.id)?.get(slotKey(slot.storeId, variantId))
     const quantity = roundQuantity(slot.quantity - (past?.moved ?? 0))
     if (quantity === 0) return []
-    const row = valuedSlot(slot, quantity, costThen(state, slot, past))
+    const row = valuedSlot(slot, quantity, costThen(state, slot, past, to))
     const retailValue = stockValue(quantity, slotPrice(item, variantId))
     return [{ ...row, categoryId: item.categoryId || null, estimated: row.source !== 'average', retailValue }]
   })

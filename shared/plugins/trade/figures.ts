@@ -2,11 +2,14 @@ import { receivableBalances, settlementPieces } from '../../accounts/ledger.ts'
 import { customerAccountId } from '../../accounts/model.ts'
 import { isDay, shiftDay } from '../../core/business-day.ts'
 import { sum } from '../../core/money.ts'
-import { rowsWhere } from '../../core/row-index.ts'
-import { DEFAULT_TIME_ZONE, instantAt, localDay } from '../../core/time.ts'
+import { rowById, rowsWhere } from '../../core/row-index.ts'
+import { DAY_MS, DEFAULT_TIME_ZONE, dayBefore, dayIn, instantAt, localDay } from '../../core/time.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
 import { missesTransfer, paymentReviewRows } from '../../payments/review.ts'
-import type { EffectiveSale, ReceiptRow, RefundRow } from '../../sale/receipt-rows.ts'
+import { unproven } from '../../payments/unproven.ts'
+import { voidedSales } from '../../reports/receipts.ts'
+import { receiptsBetween } from '../../reports/scope.ts'
+import type { EffectiveSale, RefundRow } from '../../sale/receipt-rows.ts'
 import { effectiveSale } from '../../sale/records.ts'
 import type { PaymentRow } from '../../sale/rows.ts'
 import type { Item } from '../../schemas/items.ts'
@@ -127,8 +130,14 @@ function scopeOf({ storeId = null, from = '', to = '', timeZone = DEFAULT_TIME_Z
   return { dayOf, holds }
 }
 
-const salesIn = (state: State, holds: (row: Dated) => boolean): Sale[] =>
-  state.sales.filter(holds).map((sale) => effectiveSale(state, sale))
+function salesIn(state: State, { from, to }: TradeOptions, holds: (row: Dated) => boolean): Sale[] {
+  // Whatever the zone, a day more on both sides holds them all.
+  const first = dayBefore(Date.parse(from ?? '') || -Infinity)
+  const last = dayIn((Date.parse(to ?? '') || Infinity) + 2 * DAY_MS)
+  return receiptsBetween(state, first, last)
+    .filter(holds)
+    .map((sale) => effectiveSale(state, sale))
+}
 
 // ---------- by product and by customer ----------
 
@@ -185,18 +194,19 @@ export function tradeSales(state: State, sales: readonly Sale[], balances = rece
 }
 
 export function tradeBreakdown(state: State, options: TradeOptions = {}): TradeBreakdown {
-  return tradeSales(state, salesIn(state, scopeOf(options).holds))
+  return tradeSales(state, salesIn(state, options, scopeOf(options).holds))
 }
 
 // ---------- the whole ----------
 
-/** What may lack the proof of a transfer, and what takes a sale back: a tenth of what a till holds. */
-const mayLackProof = ({ type, payments }: ReceiptRow) =>
-  type === 'REFUND' || payments?.some((row) => row.type === 'transfer') || null
-
 function missingTransfers(state: State, storeId: string) {
-  const sales = rowsWhere(state.sales, mayLackProof, () => true)
-  return paymentReviewRows({ ...state, sales: [...sales] }, { storeId }).filter(missesTransfer)
+  const voided = voidedSales(state)
+  // A photo may have come or gone since.
+  const touched = new Set((state.paymentProofs ?? []).map(({ saleId }) => saleId))
+  const others = rowsWhere(state.sales, unproven, Boolean).filter(({ id }) => !touched.has(id))
+  const found = [...others, ...Array.from(touched).flatMap((id) => rowById(state.sales, id) ?? [])]
+  const sales = found.filter(({ id }) => !voided.has(id))
+  return paymentReviewRows({ ...state, sales }, { storeId }).filter(missesTransfer)
 }
 
 /** Customers who owe something now, wherever they bought; the largest debt first. */
@@ -216,7 +226,7 @@ export function tradeSummary(state: State, options: TradeOptions = {}): TradeSum
   const { holds, dayOf } = scopeOf({ ...options, storeId })
   const here = storeId ?? 'main'
   const balances = receivableBalances(state)
-  const sales = salesIn(state, holds)
+  const sales = salesIn(state, options, holds)
   // What a customer pays on their account stands in one list or in the other.
   const settlements = [...(state.accountPayments ?? []), ...settlementPieces(state)].filter(holds)
   const byDay = daysOf(from, to).map((date): TradeDay => ({ date, sales: 0, collected: 0, notas: 0 }))
