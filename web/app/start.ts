@@ -74,11 +74,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     const window = platform.page.defaultView
     window?.addEventListener('online', () => {
       page.serverUnreachable = false
-      // One that was under way still failed without the network: what waits must not wait for the next.
-      const again = async () => {
-        if (page.serverUnreachable) await client.sync(false)
-      }
-      if (client.envelope && !client.envelope.demo) void client.sync(false).then(again)
+      if (client.envelope && !client.envelope.demo) void client.sync(false)
       else client.render()
     })
     window?.addEventListener('offline', () => {

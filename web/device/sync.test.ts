@@ -184,6 +184,21 @@ test('the pulled state wins: what no longer applies on it waits for the server t
   expect(catalogVersion).toBe(`command:${renamed.id}`)
 })
 
+test('what a rule forbids that came while it was stored is judged at once, and not with the next look', async () => {
+  const sold = coffee('s1')
+  const till = await openWindow(createMemoryStorage(workspace()), {
+    '/api/commands': () => ({
+      accepted: [],
+      rejected: [{ id: sold.id, code: 'CATALOG_ITEM_MISSING', message: 'Gone' }],
+    }),
+    '/api/bootstrap': () => ({ state: shop({ items: [item('tea', 15_000)] }) }),
+  })
+  void till.sync(false)
+  await till.enqueue(sold)
+  await till.sync(false)
+  expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [{ id: sold.id, sale: { total: 25_000 } }] })
+})
+
 test('an answer from before another window’s push never takes that window’s sale away', async () => {
   const storage = createMemoryStorage(workspace())
   const sold = coffee('s1', { number: 'A-1' })

@@ -304,10 +304,11 @@ export function createSync(deps: SyncDeps) {
       onRender()
     }
     const left = getEnvelope()
-    if (failed || !left?.outbox.length || left.demo) return
-    const wait = relay.nextLook(left)
-    if (again) void sync(false)
-    else if (wait) setTimeout(() => void sync(false), wait)
+    if (!left?.outbox.length || left.demo) return
+    // Also after a failure: what was stored meanwhile may be what a new rule forbids, or the network has just come back.
+    if (again) return void sync(false)
+    const wait = !failed && relay.nextLook(left)
+    if (wait) setTimeout(() => void sync(false), wait)
   }
 
   return {
