@@ -87,7 +87,8 @@ test.each([
   ['cut short', '[{"id":'],
   ['a row short', '[null]'],
 ])('a list that is %s is fetched anew, and nothing of the queue is lost', async (_name, text) => {
-  const queued = { ...changed, pullTag: 'known' }
+  const catalogSnapshots = { v1: { ...basketCatalog, items: basketCatalog.items!.slice(1) } }
+  const queued = { ...changed, pullTag: 'known', catalogSnapshots }
   const databases = createMemoryDatabases((entries) => {
     writeWorkspace(entries, queued, null)
     entries.put(text, ['state', 'items', 0])
@@ -132,7 +133,8 @@ test('an item that is saved is stored alone, and a catalogue that a sale waits w
     const now = { ...state, items: items.with(3, { ...items[3]!, price }) } as typeof state
     return { ...whole, state: now, cart: null, catalogSnapshots: { ...held, [version]: buildCatalogSnapshot(now) } }
   }
-  const [before, after] = [at('v1', 5_000), at('v2', 6_000)]
+  const before = at('v1', 5_000)
+  const after = at('v2', 6_000, before.catalogSnapshots)
   const waits = at('v3', 7_000, after.catalogSnapshots)
   const put = vi.fn()
   const databases = createMemoryDatabases((entries) => {

@@ -1,5 +1,7 @@
 import { type CatalogSnapshot, freezeItems, saysTheSame } from '../../shared/catalogue/snapshot.ts'
+import { type Change, changed, changeOf } from '../../shared/core/changes.ts'
 import { isPlainObject } from '../../shared/core/validate.ts'
+import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Envelope, Stored } from './envelope.ts'
 import { type Path, readPieces, writePieces } from './pieces.ts'
@@ -16,25 +18,48 @@ export interface Entries {
 
 /** In the place of frozen items that are those of the shop: who saves one item needn't store thousands twice. */
 const OF_SHOP = 'of the shop'
-const shortened = new WeakMap<CatalogSnapshot, object>()
+
+/** What makes the shop's items those of an earlier catalogue. An older version that doesn't know it takes the shop's. */
+interface ShortCatalogue extends Omit<CatalogSnapshot, 'items'> {
+  items: typeof OF_SHOP
+  itemsBefore?: Change
+}
+
+/** Each catalogue as it is stored beside a list of the shop's items. */
+const shortened = new WeakMap<readonly Item[], WeakMap<CatalogSnapshot, ShortCatalogue>>()
+
+function shorten(snapshot: CatalogSnapshot, frozen: readonly Item[], items: readonly Item[]): ShortCatalogue {
+  const itemsBefore = saysTheSame(frozen, items) ? null : changeOf(freezeItems(items), frozen)
+  return { ...snapshot, items: OF_SHOP, ...(itemsBefore && { itemsBefore }) }
+}
 
 function shortCatalogue(snapshot: CatalogSnapshot, { items }: State): object {
-  if (!snapshot.items || !saysTheSame(snapshot.items, items)) return snapshot
-  const known = shortened.get(snapshot)
-  if (known) return known
-  const short = { ...snapshot, items: OF_SHOP }
-  shortened.set(snapshot, short)
+  if (!snapshot.items) return snapshot
+  const known = shortened.get(items) ?? new WeakMap<CatalogSnapshot, ShortCatalogue>()
+  const short = known.get(snapshot) ?? shorten(snapshot, snapshot.items, items)
+  shortened.set(items, known.set(snapshot, short))
   return short
 }
 
+function itemsOf(items: readonly Item[], before: Change | undefined): unknown {
+  const own = freezeItems(items)
+  try {
+    return before ? changed(own, before) : own
+  } catch {
+    // The disk lost some of the shop's.
+    return own
+  }
+}
+
 /** The items are frozen when somebody first asks for them: the till opens before. */
-function wholeCatalogue(stored: CatalogSnapshot, state: State): CatalogSnapshot {
-  if ((stored.items as unknown) !== OF_SHOP) return stored
-  return Object.defineProperty(stored, 'items', {
+function wholeCatalogue(stored: object, state: State): CatalogSnapshot {
+  const { itemsBefore, ...snapshot }: Partial<ShortCatalogue> = stored
+  if (snapshot.items !== OF_SHOP) return snapshot as object
+  return Object.defineProperty(snapshot as object, 'items', {
     configurable: true,
     get() {
-      const value = freezeItems(state.items)
-      Object.defineProperty(stored, 'items', { value, writable: true })
+      const value = itemsOf(state.items, itemsBefore)
+      Object.defineProperty(snapshot, 'items', { value, writable: true })
       return value
     },
   })

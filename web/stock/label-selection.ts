@@ -1,7 +1,7 @@
 import type { Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { t } from '../i18n.ts'
-import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { ghost, iconButton, textButton } from '../ui/kit.ts'
 
 /** Items of the catalogue that are ticked for labels, for as long as the client runs. */
@@ -35,6 +35,9 @@ export function createLabelSelection(client: Pick<Client, 'render'>, page: Docum
   const selectionBar = (): Markup | false =>
     selecting &&
     html`<div class="selection-bar">${iconButton('close', t('lists.cancelSelection'), 'labels-cancel')}<span role="status">${t('lists.selected', { count: selection.size })}</span>${textButton(t('labels.print'), 'labels-print')}</div>`
+
+  /** Classes of the page. Styles that ask its rows (`:has`) would be worked out for all of it with each row drawn anew. */
+  const marks = () => classes(selecting && 'is-selecting', selection.size > 0 && 'has-ticked')
 
   function tick({ dataset, checked }: HTMLInputElement): void {
     const { labelItem = '' } = dataset
@@ -73,7 +76,7 @@ export function createLabelSelection(client: Pick<Client, 'render'>, page: Docum
     { in: 'page:catalog', on: '[data-label-all]', run: tickAll },
   ]
   return {
-    list: { has, checkbox, headerCheckbox, toolbar, selectionBar, selecting: () => selecting },
+    list: { has, checkbox, headerCheckbox, toolbar, selectionBar, marks },
     selection,
     start,
     cancel,
