@@ -3,11 +3,14 @@ import { findById } from '../../../shared/core/validate.ts'
 import { planSend } from '../../../shared/plugins/production/plan.ts'
 import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import { concerns } from '../../../shared/tickets/station-picture.ts'
 import type { Client } from '../../app/client.ts'
+import type { NewsClient } from '../../app/news.ts'
 import type { TextKey } from '../../i18n.ts'
+import { sentByOthers } from '../../kitchen/sent-by-others.ts'
 import { pause } from './pause.ts'
 
 /** What goes to the stations without a tap of its own: after "Save & send", a void, a payment at the counter. */
@@ -18,6 +21,8 @@ export interface AutoSendDeps {
   isSaving(): boolean
   /** Tells that it went out, and prints it. */
   sent(command: ClientCommand, text: TextKey): void
+  /** Shows what each station would get, and asks. */
+  send(ticketId: string): void
 }
 
 /** Somebody else sent it, or there is nothing in it for a station. */
@@ -26,10 +31,18 @@ const EXPECTED: readonly unknown[] = ['KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREAD
 /** They may take dishes off a ticket that the stations have. */
 const CHANGES: readonly string[] = ['ticket.save', 'ticket.delete']
 
-type Job = { ticketId: string } | { saleId: string } | { changesOf: string }
+interface Round {
+  ticketId: string
+  /** The shop as this till knew it before the round was saved. */
+  before: State
+}
+type Job = Round | { saleId: string } | { changesOf: string }
 
-export function createAutoSend(client: Pick<Client, 'state' | 'command' | 'showError'>, deps: AutoSendDeps) {
-  let saveAndSend = false
+export function createAutoSend(
+  client: NewsClient & Pick<Client, 'state' | 'command' | 'showError'>,
+  deps: AutoSendDeps,
+) {
+  let saveAndSend: State | null = null
   const sends: Job[] = []
   const changes: Job[] = []
   let draining = false
@@ -40,10 +53,10 @@ export function createAutoSend(client: Pick<Client, 'state' | 'command' | 'showE
     const { state } = client
     const isSave = type === 'ticket.save' || type === 'ticket.lines.add'
     // Somebody who gave the sheet up doesn't mean the next table that is saved.
-    if (!deps.isSaving()) saveAndSend = false
+    if (!deps.isSaving()) saveAndSend = null
     if (isSave && saveAndSend) {
-      saveAndSend = false
-      sends.push({ ticketId: text(data.id) })
+      sends.push({ ticketId: text(data.id), before: saveAndSend })
+      saveAndSend = null
       return
     }
     if (type === 'sale.complete' && !data.ticketId) {
@@ -76,10 +89,22 @@ export function createAutoSend(client: Pick<Client, 'state' | 'command' | 'showE
     return { data: { ticketId: ticket.id, ...(allergy && { allergy }) }, text: 'plugin.production.send.done' }
   }
 
+  /** What was due before this round would go out too: without the network, others may have sent it. */
+  function maySendAgain({ ticketId, before }: Round): boolean {
+    const ticket = findById(before.tickets, ticketId)
+    if (!ticket || !sentByOthers(client, ticket)) return false
+    return planSend(before, ticketId).slips.some(({ lines }) => lines.some(({ quantity }) => quantity > 0))
+  }
+
   async function run(job: Job): Promise<void> {
     let wanted: ReturnType<typeof due>
     try {
       wanted = due(job)
+      if (wanted && 'before' in job && maySendAgain(job)) {
+        while (deps.isSaving()) await pause()
+        deps.send(job.ticketId)
+        return
+      }
     } catch {
       // The ticket went, or holds a dish that did: who opens the sheet reads why.
       return
@@ -119,7 +144,7 @@ export function createAutoSend(client: Pick<Client, 'state' | 'command' | 'showE
     drain,
     /** The next save is followed by a send. */
     setSaveAndSend(on: boolean): void {
-      saveAndSend = on
+      saveAndSend = on ? client.state : null
     },
   }
 }

@@ -58,7 +58,7 @@ function till(state = restaurant()) {
     get state() {
       return world.state
     },
-    envelope: { deviceId: 'till-1' },
+    envelope: { deviceId: 'till-1', lastSync: '2026-12-31T12:00:00.000Z' },
     page,
     command: async (type: string, data: object) => {
       if (page.busy) throw new Error('busy')
@@ -134,6 +134,31 @@ test('without a network only paper reaches a station, and the waiter is told of 
   expect(notices.at(-1)).toBe(
     'Sent to Kitchen · No connection: Bar will only see this once this device is back online. Tell them yourself.',
   )
+})
+
+test.each([
+  ['asks first where an earlier round is due too, which others may have sent', false, ['ticket.save', 'ticket.save']],
+  [
+    'sends a new round to where the earlier one was sent',
+    true,
+    ['ticket.save', 'production.send', 'ticket.save', 'production.send'],
+  ],
+])('without a network "Save & send" %s', async (_name, isSent, types) => {
+  const round = till()
+  const { client, ui, world, save } = round
+  await save(1)
+  if (isSent) await client.command('production.send', { ticketId: 't1' })
+  world.offline = true
+  ui.offerSend()
+  const form = { requestSubmit: () => save(2, { expectedRevision: 1 }), addEventListener() {} }
+  ui.actions['production-save-send']?.({ closest: () => form } as never)
+  await soon()
+  world.saving = false
+  await soon()
+  expect(round.types().filter((type) => type !== 'production.printed')).toEqual(types)
+
+  if (!isSent) await world.submit(fakeForm({}))
+  expect(round.types()).toContain('production.send')
 })
 
 test('two waiters who send the same table have it cooked once', async () => {

@@ -55,8 +55,8 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
     void printSlips(slips)
   }
 
-  const { after, drain, setSaveAndSend } = createAutoSend(client, { isBusy, isSaving, sent })
   const { send, release } = createSendSheet(client, { sent, failedSlips })
+  const { after, drain, setSaveAndSend } = createAutoSend(client, { isBusy, isSaving, sent, send })
   const openMessage = createMessageSheet(client, sent)
 
   /** Stands beside "Save": a round is saved and on its way with one tap. */

@@ -90,10 +90,11 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     const stored = ticketAllergy(ticket)
     const direct = plan.lines.filter((line) => !plan.routes.get(line.key)?.length)
     const isDue = plan.slips.length > 0
+    const held = heldLines(plan, ticketId)
 
     const out = html`<div class="send-out"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
-      ${isDue && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${stations(plan)}
-      ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishes(direct) })}</p>`}${heldLines(plan, ticketId)}</div>`
+      ${(isDue || held) && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${stations(plan)}
+      ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishes(direct) })}</p>`}${held}</div>`
     const options =
       isDue &&
       html`<div class="send-options">${holdFields(plan)}${allergyFields(stored ?? lastAllergy(state, ticketId))}</div>`
