@@ -79,6 +79,7 @@ export function bootstrapRoutes(shop: Shop): Routes {
     const before = call.forms.includes('changes') && told.find((view) => view.tag === tag)?.state
     const about = {
       principal,
+      shop: shop.id,
       catalogVersion: `shop:${shop.catalogVersion}`,
       etag,
       ...(receiptPrefix && { receiptPrefix }),

@@ -148,6 +148,16 @@ function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }
   }
 }
 
+/**
+ * A till tells the shop that its work belongs to, and the last that it knows to be here. Judged without what it builds on, it
+ * would be refused, or taken for something else.
+ */
+function assertHasAll(shop: Shop, { shop: named, after }: PlainObject): void {
+  if (named !== undefined && named !== shop.id) refuse(409, 'OTHER_SHOP', 'This work belongs to another shop')
+  const lacks = Array.isArray(after) && after.some((id) => !shop.accepted.has(textOf(id)))
+  if (lacks) refuse(409, 'SERVER_PUT_BACK', 'This server was put back from a copy and lacks what came before')
+}
+
 const isCommand = (value: unknown): value is ClientCommand =>
   isPlainObject(value) && typeof value.id === 'string' && typeof value.type === 'string' && isPlainObject(value.data)
 
@@ -162,6 +172,7 @@ export function commandRoutes(shop: Shop): Routes {
     if (!Array.isArray(carried) || carried.length > MOST_COMMANDS || !carried.every(isCarried)) {
       return refuse(400, 'INVALID_COMMANDS', 'carried must be a list of at most 100 commands')
     }
+    assertHasAll(shop, call.body)
     const accepted: string[] = []
     const rejected: Refusal[] = []
     const team = shop.state.staff

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { rightsVersion } from '../../shared/access/roles.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command } from '../../shared/testing/shop.ts'
-import { approvalFor, verifyPin } from '../../web/device/pin-crypto.ts'
+import { approvalFor, verifyPin, withProof } from '../../web/device/pin-crypto.ts'
 import { coffee, office, openTill, PASSWORD, PIN } from './testing.ts'
 
 /** Who gets in, tried as a manager of one shop would who wants more. Mia runs the beach, and is a cashier in the main one. */
@@ -89,6 +89,19 @@ test('what a manager approved, as it stands in the queue, serves for nothing els
   expect(await push({ ...sold(50), approval })).toEqual([409, 'APPROVAL_GRANT_INVALID'])
   expect(await push(coffee({ actor: 'owner', grant: String(approval.grant) }))).toEqual([409, 'STAFF_GRANT_INVALID'])
   expect(await push({ ...first, approval })).toEqual([200])
+})
+
+test('what a till remembers of a sale proves that sale alone, also at a server put back to before the PIN was typed', async () => {
+  const { till, journal, restart, push } = await openTill()
+  const copy = journal.rows.length
+  const [, { grant }] = await till('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-1' })
+  const sold = coffee({ id: 'sold', grant: String(grant) })
+  expect(await push(sold)).toEqual([200])
+  const remembered = await withProof(sold)
+  ;(journal.rows as unknown[]).splice(copy)
+  restart()
+  expect(await push({ ...coffee(), grant: remembered.grant as string })).toEqual([409, 'STAFF_GRANT_INVALID'])
+  expect(await push(await withProof(remembered))).toEqual([200])
 })
 
 test('nobody takes the id of a till, and a lost till reads nothing', async () => {

@@ -14,7 +14,7 @@ import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { Refused, refuse } from './call.ts'
 import type { Secret } from './records.ts'
-import { open, openProof } from './secrets.ts'
+import { grantOf, open, openProof } from './secrets.ts'
 import { catalogueOf, type Shop } from './shop.ts'
 
 /** Whether a command may be applied for whoever sent it. It refuses by throwing, with the code that the till shows. */
@@ -56,7 +56,7 @@ function assertActor(shop: Shop, command: ClientCommand, principal: Principal): 
   const byKey = [OWNER_KEY, staffActor(shop.state, OWNER_KEY)].includes(actor)
   if (principal.kind === 'owner' && byKey && !grant) return
   if (!grant) refuse(403, 'STAFF_GRANT_REQUIRED', 'This operation needs a staff grant')
-  assertGrant(shop, open(shop, grant, ['grant']), actor, command)
+  assertGrant(shop, grantOf(shop, command), actor, command)
 }
 
 function assertApprover(shop: Shop, command: ClientCommand): void {

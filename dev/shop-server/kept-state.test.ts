@@ -133,7 +133,7 @@ test('a shop goes on with what it held after a change of the program, and with l
   expect(read('two')).toBe(4)
   expect(() => start(null)).toThrow(/Line \d+ of .+ is of no use/)
 
-  writeFileSync(path, `${whole.split('\n').slice(0, 5).toSpliced(3, 1).join('\n')}\n`)
+  writeFileSync(path, `${whole.split('\n').slice(0, 6).toSpliced(4, 1).join('\n')}\n`)
   expect(() => read('one')).toThrow(/shop\.jsonl has lost lines: .+ npm start -- --leave-out-damaged/)
   expect(read('one', true)).toBeLessThan(4)
   expect((await start('one').pull(key)).sales.length).toBeLessThan(4)

@@ -9,7 +9,7 @@ import type { Principal } from '../../web/device/envelope.ts'
 import { commandText } from '../../web/device/relay/protocol.ts'
 import { type Call, Refused, type Routes, refuse, textOf } from './call.ts'
 import { keptList } from './lists.ts'
-import { open } from './secrets.ts'
+import { grantOf, open } from './secrets.ts'
 import { isOwner } from './sessions.ts'
 import type { Shop } from './shop.ts'
 
@@ -48,7 +48,7 @@ export function carriedBy(
   const key = device?.active ? readKey(publicKeys(shop).get(device.id)?.publicKey ?? '') : null
   const signed = Buffer.from(String(signature), 'base64')
   const isTheirs = key && verify('sha256', Buffer.from(commandText(cmd)), { key, dsaEncoding: 'ieee-p1363' }, signed)
-  if (!device || !isTheirs || !open(shop, cmd.grant, ['grant'])) {
+  if (!device || !isTheirs || !grantOf(shop, cmd)) {
     return refuse(403, 'CARRIED_GRANT_INVALID', 'This operation was not signed by its till and its member')
   }
   return { command: cmd, principal: { kind: 'device', deviceId: device.id, storeId: device.storeId } }

@@ -1,5 +1,7 @@
 import { createHash, createHmac, randomBytes, randomInt, randomUUID, timingSafeEqual } from 'node:crypto'
-import type { Secret } from './records.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import { keptList } from './lists.ts'
+import type { GrantFacts, Secret } from './records.ts'
 import { keep, type Shop } from './shop.ts'
 
 /** Without 0, 1, I, L and O, which look alike. */
@@ -27,7 +29,37 @@ export function revoke(shop: Shop, text: string): void {
   if (open(shop, text)) keep(shop, { kind: 'secret', name, secret: null })
 }
 
-const find = ({ secrets, grants }: Shop, name: string): Secret | undefined => secrets.get(name) ?? grants.get(name)
+/** A key that never leaves this server. Asked for at the start, it is in every copy of the journal. */
+export function keyOf(shop: Shop, name: 'pins' | 'grants'): string {
+  const keys = keptList<{ secret: string }>(shop, 'keys')
+  if (!keys.get(name)) keys.put(name, { secret: randomBytes(32).toString('hex') })
+  return keys.get(name)?.secret ?? ''
+}
+
+const proofOf = (shop: Shop, name: string) =>
+  createHmac('sha256', keyOf(shop, 'grants')).update(name).digest('base64url')
+
+/**
+ * A member's grant says what it is for and is signed, not kept: a server that was put back from a copy still knows those that
+ * it has given since, and takes again what tills did with them.
+ */
+export function signGrant(shop: Shop, facts: GrantFacts): string {
+  const name = Buffer.from(JSON.stringify(facts)).toString('base64url')
+  return `${name}.${proofOf(shop, name)}`
+}
+
+function signedGrant(shop: Shop, name: string): Secret | undefined {
+  try {
+    const grant = JSON.parse(Buffer.from(name, 'base64url').toString()) as GrantFacts
+    return { kind: 'grant', grant, hash: hashOf(proofOf(shop, name)).toString('hex') }
+  } catch {
+    return undefined
+  }
+}
+
+/** Grants of before were kept. */
+const find = (shop: Shop, name: string): Secret | undefined =>
+  shop.secrets.get(name) ?? shop.grants.get(name) ?? signedGrant(shop, name)
 
 /** What the text opens, if it was issued here and still holds. */
 export function open(shop: Shop, text: unknown, kinds?: readonly Secret['kind'][]): Secret | null {
@@ -51,4 +83,6 @@ export function openProof(shop: Shop, text: unknown, purpose: unknown): Secret |
   return sameText(proof, text.slice(at + 1)) ? secret : null
 }
 
-export const encodedFacts = (facts: object): string => Buffer.from(JSON.stringify(facts)).toString('base64url')
+/** What proves who acted. A till that sends something again has no more than the proof for it. */
+export const grantOf = (shop: Shop, { id, actor, grant }: ClientCommand): Secret | null =>
+  openProof(shop, grant, [id, actor]) ?? open(shop, grant, ['grant'])

@@ -4,7 +4,7 @@ import { staffInStore } from '../../shared/access/write-stores.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import { type Call, createAttempts, doubling, type Routes, refuse, textOf } from './call.ts'
-import { encodedFacts, issue, sameText } from './secrets.ts'
+import { keyOf, sameText, signGrant } from './secrets.ts'
 import type { Shop } from './shop.ts'
 import { createPinMarks } from './views.ts'
 
@@ -22,6 +22,7 @@ function pinMatches({ pinHash, pinSalt, pinIterations = 100_000 }: Staff, pin: s
 export function grantRoutes(shop: Shop): Routes {
   const guarded = createAttempts(shop.now, undefined, doubling)
   const seenBy = createPinMarks(shop)
+  keyOf(shop, 'grants')
 
   function grant({ body, principal }: Call) {
     const staffId = textOf(body.staffId)
@@ -50,9 +51,8 @@ export function grantRoutes(shop: Shop): Routes {
       expiresAt: shop.now() + GRANT_MS,
       proves: 'command' as const,
     }
-    const text = issue(shop, { kind: 'grant', grant: facts }, encodedFacts(facts))
     return {
-      grant: text,
+      grant: signGrant(shop, facts),
       expiresAt: facts.expiresAt,
       // Whoever asks tells by it, from the member as they see them, when these rights have changed.
       rightsVersion: rightsVersion(state, seenBy(principal, member)),

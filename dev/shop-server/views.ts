@@ -1,4 +1,4 @@
-import { createHmac, randomBytes } from 'node:crypto'
+import { createHmac } from 'node:crypto'
 import { dashboardShops } from '../../shared/access/roles.ts'
 import { staffInStore } from '../../shared/access/write-stores.ts'
 import { rowById } from '../../shared/core/row-index.ts'
@@ -10,7 +10,7 @@ import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE, receiptShop } from '../../shared/state/shops.ts'
 import { withStockOf } from '../../shared/stock/own-shops.ts'
 import type { Principal } from '../../web/device/envelope.ts'
-import { keptList } from './lists.ts'
+import { keyOf } from './secrets.ts'
 import type { Shop } from './shop.ts'
 
 /** What each party may hold of the shop's data. */
@@ -55,12 +55,8 @@ export function withBooksOf(whole: State, held: State, shops: readonly string[])
  * own key. Everybody else gets a mark in their place, which only tells that there is a PIN, and when it changes.
  */
 export function createPinMarks(shop: Shop) {
-  const keys = keptList<{ secret: string }>(shop, 'keys')
-  if (!keys.get('pins')) keys.put('pins', { secret: randomBytes(32).toString('hex') })
-  const mark = (hash: string) =>
-    createHmac('sha256', keys.get('pins')?.secret ?? '')
-      .update(hash)
-      .digest('hex')
+  const key = keyOf(shop, 'pins')
+  const mark = (hash: string) => createHmac('sha256', key).update(hash).digest('hex')
 
   return function seenBy({ kind, deviceId }: Principal, member: Staff): Staff {
     const storeId = shop.devices.get(deviceId ?? '')?.storeId

@@ -12,6 +12,11 @@ export const device = {
     id: 'Prefiks struk ini milik kasir lain: kasir ini akan menerima prefiksnya sendiri dan memberi nomor baru pada penjualan yang tertunda.',
     fr: 'Ce préfixe de reçu appartient à une autre caisse : celle-ci reçoit son propre préfixe et renumérote seule ses ventes en attente.',
   },
+  'error.OTHER_SHOP': {
+    en: 'This server belongs to another shop. Nothing was sent to it: reconnect this device to its own server.',
+    id: 'Server ini milik toko lain. Tidak ada yang dikirim ke sana: hubungkan kembali perangkat ini ke servernya sendiri.',
+    fr: 'Ce serveur est celui d’un autre magasin. Rien ne lui a été envoyé : reconnectez cet appareil à son propre serveur.',
+  },
   'error.OFFLINE_FORBIDDEN': {
     en: 'This ticket is shared: paying, splitting, merging or deleting it needs the relay till or the server. Try again when one of them is reachable.',
     id: 'Pesanan ini dipakai bersama: membayar, memisah, menggabung atau menghapusnya butuh kasir relay atau server. Coba lagi saat salah satunya terhubung.',

@@ -85,7 +85,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   /** The workspace that the server gives, stored in the place of the last one. */
   async function replaceWorkspace(connection: Connection, home: string): Promise<Envelope> {
     const answer = await fetchWorkspace(connection)
-    const { state, principal = { kind: 'owner' }, catalogVersion, receiptPrefix, etag } = answer
+    const { state, principal = { kind: 'owner' }, catalogVersion, receiptPrefix, etag, shop } = answer
     stop()
     const next: Envelope = {
       version: 1,
@@ -96,6 +96,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
       principal,
       ...(catalogVersion && { catalogVersion }),
       ...(etag && { pullTag: etag }),
+      ...(shop && { shop }),
       // A till that sells before its first sync must not number its receipts as another does.
       ...(receiptPrefix && { receiptPrefix }),
       lastSync: client.now(),

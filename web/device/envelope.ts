@@ -3,7 +3,7 @@ import type { ToldOrder } from '../../shared/orders/changes-since.ts'
 import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
 import type { Ext } from '../../shared/schemas/ext.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import type { State } from '../../shared/state/model.ts'
+import type { AuditRow, State } from '../../shared/state/model.ts'
 import type { TrainingCounts } from '../../shared/training/rows.ts'
 import type { HardwareIntent } from './hardware-intents.ts'
 import type { RelayLayer } from './relay/rows.ts'
@@ -116,16 +116,38 @@ export interface CartSnapshot {
   ordering?: Ordering | null
 }
 
+/** What the server has taken once and lacks now, as this device knows of it. */
+export interface GoneRow extends AuditRow {
+  number?: string
+  total?: number
+  customer?: string
+}
+
+/** The server was put back from a copy. */
+export interface PutBack {
+  /** When this device saw that. */
+  at: string
+  /** What this device can't send again. Other tills may. */
+  gone: GoneRow[]
+  /** What of that each command came after. */
+  behind: Record<string, string[]>
+}
+
 /** The device's whole workspace, changed only through the sync engine's `persist`. */
 export interface Envelope {
   version: number
   state: State
   outbox: ClientCommand[]
+  /** What the server took lately: put back from a copy, it lacks that. */
+  sent?: ClientCommand[]
+  putBack?: PutBack
   rejected?: RejectedRow[]
   sentAgain?: SentAgain[]
   conflicts?: Conflict[]
   principal?: Principal
   deviceId: string
+  /** The server's name for the shop that all this belongs to. */
+  shop?: string
   demo?: boolean
   catalogVersion?: string
   catalogSnapshots?: Record<string, CatalogSnapshot>

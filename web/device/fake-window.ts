@@ -1,7 +1,13 @@
 import { applyWithCatalog, buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import type { PlainObject } from '../../shared/core/validate.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
-import type { EnvelopeStorage } from './storage.ts'
+import { createBridge } from './bridge.ts'
+import type { Envelope } from './envelope.ts'
+import { createMemoryDatabases } from './memory-storage.ts'
+import { createStorage, type EnvelopeStorage } from './storage.ts'
+import { writeWorkspace } from './stored-workspace.ts'
 import { createSync, type SyncDeps } from './sync.ts'
+import { createTransport } from './transport.ts'
 
 /** The sync engine of a window that shows nothing, for tests. */
 export const UNSEEN = {
@@ -39,4 +45,32 @@ export async function openWindow(storage: EnvelopeStorage, answers: Record<strin
     toast: (text) => screen.toasts.push(text),
   })
   return { ...engine, screen, asked }
+}
+
+/** A till at a shop server, as its owner opens it. */
+export async function openTill(id: string, fetch: typeof globalThis.fetch, token: string, now: () => string) {
+  const till = { offline: false, envelope: null as Envelope | null }
+  const { request } = createTransport({
+    fetch: async (...asked) => {
+      if (till.offline) throw new TypeError('Failed to fetch')
+      return fetch(...asked)
+    },
+  })
+  const ask = (method: string, path: string, body?: object) => request(method, path, body, 'http://shop')
+  await ask('POST', '/api/session', { token })
+  const { state, etag: pullTag, ...more } = (await ask('GET', '/api/bootstrap')) as PlainObject
+  const workspace = { version: 1, state, outbox: [], deviceId: id, pullTag, ...more } as unknown as Envelope
+  const databases = createMemoryDatabases((entries) => writeWorkspace(entries, workspace, null))
+  const storage = createStorage({ bridge: createBridge({}), databases })
+  till.envelope = await storage.load()
+  const engine = createSync({
+    ...UNSEEN,
+    ...{ storage, now },
+    request: (method, path, body, options) => request(method, path, body, 'http://shop', options),
+    getEnvelope: () => till.envelope,
+    setEnvelope: (next) => {
+      till.envelope = next
+    },
+  })
+  return { id, till, engine }
 }

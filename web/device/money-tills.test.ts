@@ -7,7 +7,6 @@ import { shiftExpected } from '../../shared/cash/expected.ts'
 import { buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
 import { EngineError } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
-import type { PlainObject } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { moneyBooks } from '../../shared/testing/money-books.ts'
@@ -16,16 +15,9 @@ import { dice } from '../../shared/testing/random-day.ts'
 import { command } from '../../shared/testing/shop.ts'
 import { deposits } from '../../shared/value/deposits.ts'
 import { prepaidLots } from '../../shared/value/lots.ts'
-import { createBridge } from './bridge.ts'
-import type { Envelope } from './envelope.ts'
-import { UNSEEN } from './fake-window.ts'
-import { createMemoryDatabases } from './memory-storage.ts'
+import { openTill } from './fake-window.ts'
 import { receiptPrefix } from './numbering.ts'
 import { pendingRefunds, pendingRefusals } from './refused-money.ts'
-import { createStorage } from './storage.ts'
-import { writeWorkspace } from './stored-workspace.ts'
-import { createSync } from './sync.ts'
-import { createTransport } from './transport.ts'
 
 /** Weeks on three tills that often have no network, with money that comes and goes in every way that there is. */
 
@@ -68,34 +60,16 @@ test.each([2, 4, 5])(
     const ownerKey = server.newOwnerKey()
     const counter = moneyBooks()
 
-    async function open(id: string) {
-      const till = { offline: false, envelope: null as Envelope | null }
-      const fetch = serverFetch(() => server)
-      const { request } = createTransport({
-        fetch: async (...asked) => {
-          if (till.offline) throw new TypeError('Failed to fetch')
-          return fetch(...asked)
-        },
-      })
-      const ask = (method: string, path: string, body?: object) => request(method, path, body, 'http://shop')
-      await ask('POST', '/api/session', { token: ownerKey })
-      const { state, etag: pullTag, ...more } = (await ask('GET', '/api/bootstrap')) as PlainObject
-      const workspace = { version: 1, state, outbox: [], deviceId: id, pullTag, ...more } as unknown as Envelope
-      const databases = createMemoryDatabases((entries) => writeWorkspace(entries, workspace, null))
-      const storage = createStorage({ bridge: createBridge({}), databases })
-      till.envelope = await storage.load()
-      const engine = createSync({
-        ...UNSEEN,
-        ...{ storage, now: iso },
-        request: (method, path, body, options) => request(method, path, body, 'http://shop', options),
-        getEnvelope: () => till.envelope,
-        setEnvelope: (next) => {
-          till.envelope = next
-        },
-      })
-      return { id, till, engine }
-    }
-    const tills = await Promise.all(TILLS.map(open))
+    const tills = await Promise.all(
+      TILLS.map((id) =>
+        openTill(
+          id,
+          serverFetch(() => server),
+          ownerKey,
+          iso,
+        ),
+      ),
+    )
 
     for (let step = 0; step < STEPS; step++) {
       clock.now += (1 + draw.below(60)) * MINUTE

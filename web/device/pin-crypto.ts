@@ -82,22 +82,36 @@ function factsOf(grant: string): unknown {
   }
 }
 
+const PROOF = /\.[0-9a-f]{64}$/
+
 /**
- * An approval waits in the queue, and in the list of refusals for days. Where the server understands it, a proof for this
- * one command stands there in the place of the manager's grant, which opens the till in their name.
+ * What stands on the device for days must not hold a grant, which opens the till in its member's name. Where the server
+ * understands it, this proof for one command takes its place.
  */
+async function proofFor(grant: string, purpose: readonly unknown[]): Promise<string> {
+  const facts = factsOf(grant)
+  // A page that came without encryption can't make one.
+  if (!crypto.subtle || PROOF.test(grant) || !isPlainObject(facts) || facts.proves !== 'command') return grant
+  const at = grant.lastIndexOf('.') + 1
+  const secret = await crypto.subtle.digest('SHA-256', utf8(grant.slice(at)))
+  const key = await crypto.subtle.importKey('raw', secret, { name: 'HMAC', hash: 'SHA-256' }, false, ['sign'])
+  const proof = await crypto.subtle.sign('HMAC', key, utf8(JSON.stringify(purpose)))
+  return grant.slice(0, at) + toHex(new Uint8Array(proof))
+}
+
+/** An approval waits in the queue, and in the list of refusals for days. */
 export async function approvalFor(
   { id, actor }: Pick<ClientCommand, 'id' | 'actor'>,
   approval: Approval,
 ): Promise<Approval> {
   const { grant, actions } = approval
-  const facts = grant && factsOf(grant)
-  if (!grant || !isPlainObject(facts) || facts.proves !== 'command') return approval
-  const at = grant.lastIndexOf('.') + 1
-  const secret = await crypto.subtle.digest('SHA-256', utf8(grant.slice(at)))
-  const key = await crypto.subtle.importKey('raw', secret, { name: 'HMAC', hash: 'SHA-256' }, false, ['sign'])
-  const proof = await crypto.subtle.sign('HMAC', key, utf8(JSON.stringify([id, actor, actions])))
-  return { ...approval, grant: grant.slice(0, at) + toHex(new Uint8Array(proof)) }
+  return grant ? { ...approval, grant: await proofFor(grant, [id, actor, actions]) } : approval
+}
+
+/** A command that the server has taken, as it can be sent again. */
+export async function withProof(command: ClientCommand): Promise<ClientCommand> {
+  const { id, actor, grant } = command
+  return grant ? { ...command, grant: await proofFor(grant, [id, actor]) } : command
 }
 
 export const grantExpired = (sealed: Partial<SealedGrant>, now: number): boolean =>

@@ -19,6 +19,7 @@ export interface PullAnswer {
   catalogVersion?: string
   etag?: string
   receiptPrefix?: string
+  shop?: string
 }
 
 const text = (value: unknown) => (typeof value === 'string' && value ? value : undefined)
@@ -40,12 +41,14 @@ export function readPull(answer: unknown, last: Pulled | null = null): PullAnswe
   const state = stateIn(body, last)
   const principal = isPlainObject(body.principal) ? (body.principal as Principal) : undefined
   const [catalogVersion, etag, prefix] = [text(body.catalogVersion), text(body.etag), text(body.receiptPrefix)]
+  const shop = text(body.shop)
   return {
     notModified: body.notModified === true,
     state: Array.isArray(state.items) && state.settings !== null ? (state as State) : null,
     ...(principal && { principal }),
     ...(catalogVersion && { catalogVersion }),
     ...(etag && { etag }),
+    ...(shop && { shop }),
     ...(prefix && RECEIPT_PREFIX.test(prefix) && { receiptPrefix: prefix }),
   }
 }
@@ -101,6 +104,7 @@ export function rebuilt(
     ...withMoneyOf(envelope, conflicts),
     ...(rejected && { rejected }),
     pullTag: answer.etag ?? null,
+    ...(answer.shop && { shop: answer.shop }),
     ...(principal && { principal }),
     ...(receiptPrefix && { receiptPrefix }),
     ...(catalogVersion && { catalogVersion }),

@@ -1,11 +1,10 @@
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { accessSpec, commandIs } from '../../shared/state/command-table.ts'
 import { type Envelope, isSettled, type RejectedRow, type SentAgain } from './envelope.ts'
 import { saleNumber } from './numbering.ts'
 import { saleOf, withOrder } from './paid-orders.ts'
 import { saleFacts } from './refused-money.ts'
 import { withTable } from './refused-tables.ts'
-import { withoutJudged } from './relay/layer.ts'
+import { isPassing, withoutJudged } from './relay/layer.ts'
 import { tableNamed } from './table-work.ts'
 
 /** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
@@ -67,8 +66,7 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
   const rows = refusals.flatMap((refusal): RejectedRow[] => {
     // Another window may have moved it here already.
     const command = envelope.outbox.find((entry) => entry.id === refusal.id)
-    // Nobody could do anything about these: a paper is issued again, and what went along by itself lapses by itself.
-    if (!command || commandIs(command.type, 'paper') || accessSpec(command.type)?.unasked) return []
+    if (!command || isPassing(command)) return []
     const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal
     const facts = factsOf(envelope, command)
     const kept = withOrder(envelope, withTable(envelope, command, code))

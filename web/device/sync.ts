@@ -1,3 +1,5 @@
+import { rowById } from '../../shared/core/row-index.ts'
+import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { commandIs } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -9,6 +11,17 @@ import { isLateRound, pastRefusals, toFollow, withoutRefusals } from './past-ref
 import { readAhead } from './pieces.ts'
 import { type Pulled, pullMark, readPull, rebuilt } from './pull.ts'
 import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
+import {
+  broughtBack,
+  isComingBack,
+  lastTaken,
+  missingThere,
+  refusedBehind,
+  toAskFor,
+  toRemember,
+  withoutGone,
+  withSent,
+} from './put-back.ts'
 import { markKept, openRefusals, quarantine, settled } from './quarantine.ts'
 import { type PushRequest, withCarried } from './relay/carried.ts'
 import { createRelayHooks } from './relay/hooks.ts'
@@ -17,7 +30,7 @@ import { requeued, withKnownCatalogue } from './send-again.ts'
 import { shareAhead } from './sharing.ts'
 import type { EnvelopeStorage } from './storage.ts'
 import type { ServerError, ServerRequest } from './transport.ts'
-import { createWrites, type WindowChannel } from './writes.ts'
+import { createWrites, isElsewhere, type WindowChannel } from './writes.ts'
 
 /** The device's queue and its road to the shop server. Nothing here touches the screen. */
 
@@ -90,8 +103,10 @@ export function createSync(deps: SyncDeps) {
   const report = (): void => deps.onStatus(status())
 
   function refusalText(): string {
-    const count = openRefusals(getEnvelope())
-    return count ? t('sync.rejectedCount', { count }) : ''
+    const envelope = getEnvelope()
+    const [count, missing] = [openRefusals(envelope), missingThere(envelope, now()).length]
+    if (count) return t('sync.rejectedCount', { count })
+    return missing ? t('sync.missingCount', { count: missing }) : ''
   }
 
   /** As a till replays it later: with the catalogue it was made with, and without effect where it no longer applies. */
@@ -154,10 +169,12 @@ export function createSync(deps: SyncDeps) {
     return renumbered
   }
 
-  async function send({ commands, ...more }: PushRequest): Promise<PushAnswer> {
+  /** Nothing where the server lacks what came before these. */
+  async function send({ commands, ...more }: PushRequest): Promise<PushAnswer | null> {
     try {
       return readPush(await request('POST', '/api/commands', { commands, ...more }), commands)
     } catch (error) {
+      if ((error as ServerError).code === 'SERVER_PUT_BACK') return null
       const body = judgedBody(error)
       if (!body) throw error
       return readPush(body, commands)
@@ -181,14 +198,25 @@ export function createSync(deps: SyncDeps) {
       if (!ready.length) return
       const asked = withCarried(envelope, syncBatch(ready, envelope.deviceId), new Set([...brought, ...held]))
       const batch = asked.commands
-      const answer = await send(asked)
+      const answer = await send({ ...asked, ...(envelope.shop && { shop: envelope.shop, after: lastTaken(envelope) }) })
+      if (!answer) {
+        // It may name its state as before.
+        await persist((latest) => ({ ...latest, pullTag: null }))
+        await pull()
+        continue
+      }
       for (const { command } of asked.carried ?? []) brought.add(command.id)
       const { accepted, rejected, errors, error } = answer
       if (!accepted.length && !rejected.length) throw new Error(error || t('sync.noneAccepted'))
       const at = now()
+      const taken = await toRemember(batch, accepted)
       await persist((latest) => {
         const refused = holding(answer, batch, latest.outbox)
-        const next = { ...settled(quarantine(latest, refused, at), accepted), lastSync: at }
+        const next = {
+          ...settled(quarantine(latest, refused, at), accepted),
+          ...withSent(latest, taken, at),
+          lastSync: at,
+        }
         // The server has it in another order than it stands here.
         return asked.carried || held.size ? { ...next, pullTag: null } : next
       })
@@ -196,6 +224,26 @@ export function createSync(deps: SyncDeps) {
       if (prefix) await adoptPrefix(prefix.own, [prefix.wrong], true)
       if (errors.length) throw new Error(failures(answer))
     }
+  }
+
+  /** What the server has of all that it once had, where it was put back from a copy. */
+  async function knownAgain(envelope: Envelope, pulled: State): Promise<ReadonlySet<string> | null> {
+    const ids = toAskFor(envelope, pulled)
+    return ids.length ? ((await relay.askKnown(ids))?.known ?? null) : null
+  }
+
+  /** What others have brought again, and what can follow it now. */
+  async function hearOfOthers(): Promise<void> {
+    const envelope = getEnvelope()
+    const ids = envelope?.putBack?.gone.map(({ id }) => id) ?? []
+    if (!envelope || !ids.length) return
+    // A till that is switched off may come tomorrow: the state tells by then.
+    const asked = isComingBack(envelope, now()) ? await relay.askKnown(ids) : null
+    const there = new Set([...(asked?.known ?? []), ...(asked?.refused ?? [])])
+    for (const id of ids) if (rowById(envelope.state.audit, id)) there.add(id)
+    if (!there.size) return
+    for (const { id } of refusedBehind(envelope, there)) await requeue(id)
+    await persist((latest) => withoutGone(latest, there))
   }
 
   /** One pull; false when another window pushed or signed in meanwhile, so that the answer is of the past. */
@@ -211,8 +259,13 @@ export function createSync(deps: SyncDeps) {
       forms: known ? ['pieces', 'changes'] : ['pieces'],
     })
     const answer = readPull(body, known)
+    if (isElsewhere(asked, answer)) throw new Error(t('error.OTHER_SHOP'))
     await readAhead(asked.state)
     const state = answer.state && (await shareAhead(asked.state, answer.state))
+    // Whoever tells what changed since the last answer has all that stood in that.
+    const isWhole =
+      asked.shop !== undefined && asked.shop === answer.shop && !isPlainObject((body as PlainObject).changes)
+    const has = state && isWhole ? await knownAgain(asked, state) : null
     const unchanged = answer.notModified && Boolean(pullTag)
     if (!unchanged && !state) throw new Error(t('sync.invalidCatalog'))
     let current = true
@@ -220,10 +273,14 @@ export function createSync(deps: SyncDeps) {
       current = pullMark(latest) === mark
       if (!current) return latest
       if (unchanged || !state) return { ...prunePeers(latest, ofRoom), lastSync: now() }
-      return rebuilt(latest, { ...answer, state }, now(), deps, ofRoom)
+      const whole = has ? broughtBack(latest, state, has, now()) : latest
+      again ||= whole.outbox.length > latest.outbox.length
+      return rebuilt(whole, { ...answer, state }, now(), deps, ofRoom)
     })
     if (current && state) lastPull = { tag: answer.etag ?? '', state }
-    const conflicts = unchanged || !current ? 0 : (getEnvelope()?.conflicts?.length ?? 0)
+    const latest = getEnvelope()
+    const early = latest ? relay.waiting(latest) : null
+    const conflicts = unchanged || !current ? 0 : (latest?.conflicts?.filter(({ id }) => !early?.has(id)).length ?? 0)
     if (conflicts) throw new Error(t('sync.conflicts', { count: conflicts }))
     return current
   }
@@ -286,12 +343,15 @@ export function createSync(deps: SyncDeps) {
     report()
     let failed = false
     try {
+      await hearOfOthers()
       await push()
       await pull()
       await followPrefix()
       await followCatalogue()
-      await forgetPast()
-      await followTables()
+      if (!isComingBack(getEnvelope() as Envelope, now())) {
+        await forgetPast()
+        await followTables()
+      }
       lastError = refusalText()
       if (manual) toast(t('sync.done'))
     } catch (error) {

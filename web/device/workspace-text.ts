@@ -32,6 +32,7 @@ const MEMBERS: Readonly<Record<string, Write>> = {
   catalogSnapshots: (snapshots) =>
     recordText(snapshots as object, (snapshot) => kept(snapshot, (record) => recordText(record, listText))),
   outbox: listText,
+  sent: listText,
   relay: (relay) => recordText((relay ?? {}) as object, listText),
   cart: (cart) => (cart ? recordText(cart, cartText) : 'null'),
 }

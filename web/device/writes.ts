@@ -27,18 +27,25 @@ export function unionById<T extends { id: string }>(first: readonly T[] = [], se
   return [...first, ...second.filter((row) => !known.has(row.id))]
 }
 
+/** Both name their shop, and it is another one. */
+export const isElsewhere = (one: { shop?: string } | null, other: { shop?: string } | null | undefined): boolean =>
+  Boolean(one?.shop && other?.shop) && one?.shop !== other?.shop
+
 const inherits = (next: Envelope | null, stored: Stored): boolean =>
   Boolean(next?.state && stored?.state && !next.demo && !stored.demo && next.deviceId) &&
-  next?.deviceId === stored?.deviceId
+  next?.deviceId === stored?.deviceId &&
+  !isElsewhere(next, stored)
 
 /** A sign-in again on the same device keeps what still waits; another device, the demo or training never inherits it. */
 export function mergeStoredQueues(next: Envelope | null, stored: Stored): Envelope | null {
   if (!next || !stored || !inherits(next, stored)) return next
   const rejected = unionById(stored.rejected, next.rejected)
-  const { serverApplied, sentAgain, sentNumbers, endedLines, relay } = stored
+  const { serverApplied, sent, putBack, sentAgain, sentNumbers, endedLines, relay } = stored
   return {
     ...(sentNumbers && { sentNumbers }),
     ...(serverApplied && { serverApplied }),
+    ...(sent && { sent }),
+    ...(putBack && { putBack }),
     ...(sentAgain && { sentAgain }),
     ...(endedLines && { endedLines }),
     ...(relay && { relay }),

@@ -53,6 +53,11 @@ export const device = {
     id: '{count} operasi ditolak server',
     fr: { one: '{count} opération refusée par le serveur', other: '{count} opérations refusées par le serveur' },
   },
+  'sync.missingCount': {
+    en: { one: '{count} operation is missing on the server', other: '{count} operations are missing on the server' },
+    id: '{count} operasi tidak ada di server',
+    fr: { one: '{count} opération manque au serveur', other: '{count} opérations manquent au serveur' },
+  },
   'sync.nextOrder': {
     en: '{tables}: paid at another till meanwhile. What was ordered here since stands there as a new order, still to be paid.',
     id: '{tables}: sudah dibayar di kasir lain. Yang dipesan di sini setelahnya menjadi pesanan baru, belum dibayar.',

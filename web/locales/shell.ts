@@ -474,6 +474,12 @@ export const shell = {
     id: 'Tidak ada yang hilang: operasi yang ditolak tetap di perangkat ini dan di cadangannya. Kirim lagi, atau simpan untuk manajer.',
     fr: 'Rien n’est perdu : les opérations refusées restent sur cet appareil et dans ses sauvegardes. Renvoyez-les, ou gardez-les pour le responsable.',
   },
+  'syncStatus.missingHelp': {
+    en: 'The server was put back from an older copy. What stands here, from {date} on and with sales of {amount}, is lost there, and this device can’t send it again. A till that was switched off brings its own work back; enter the rest again.',
+    id: 'Server dipulihkan dari salinan lama. Yang tercantum di sini, sejak {date} dan termasuk penjualan {amount}, hilang dari server, dan perangkat ini tidak bisa mengirimnya lagi. Kasir yang tadi mati akan mengirim kembali pekerjaannya; sisanya masukkan lagi.',
+    fr: 'Le serveur a été rétabli à partir d’une copie plus ancienne. Ce qui figure ici, depuis le {date} et avec {amount} de ventes, y est perdu, et cet appareil ne peut pas le renvoyer. Une caisse qui était éteinte renvoie son propre travail ; ressaisissez le reste.',
+  },
+  'syncStatus.missingSeen': { en: 'Take off this list', id: 'Hapus dari daftar ini', fr: 'Retirer de cette liste' },
   'syncStatus.keep': { en: 'Keep', id: 'Simpan', fr: 'Garder' },
   'syncStatus.kept': { en: 'Kept for the manager', id: 'Disimpan untuk manajer', fr: 'Gardée pour le responsable' },
   'syncStatus.retry': { en: 'Send again', id: 'Kirim lagi', fr: 'Renvoyer' },

@@ -1,6 +1,9 @@
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
 import type { RejectedRow } from '../device/envelope.ts'
+import { missingThere, withoutGone } from '../device/put-back.ts'
 import { pendingCount } from '../device/sync.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -12,6 +15,7 @@ import { createRefusedSender, type SenderDeps } from './send-refused.ts'
 /** Whether this device's work is safe and sent, and what can be done about the commands that the server refused. */
 
 const SHOWN_COMMANDS = 10
+const SHOWN_MISSING = 200
 const PHONE = '(max-width: 43.6875em)'
 
 type SyncClient = Pick<
@@ -48,6 +52,30 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     return html`<section class="refusals" aria-label="${title}"><h3>${title}</h3><p class="muted">${t('syncStatus.rejectedHelp')}</p>${rows.map(rejectedRow)}</section>`
   }
 
+  /** What was taken once, and is gone with the server's last days. Money first here too. */
+  function missingSection(): Markup | false {
+    const { envelope, state, money } = client
+    const missing = missingThere(envelope, client.now())
+    if (!missing.length) return false
+    const title = t('sync.missingCount', { count: missing.length })
+    const facts = { date: time(missing[0]?.at), amount: money(sum(missing, ({ total }) => total)) }
+    const rows = missing.toSorted((one, other) => Number(!one.total) - Number(!other.total))
+    const listed = rows.slice(0, SHOWN_MISSING).map(({ type, number, customer, at, actor, total }) =>
+      listRow({
+        title: [commandLabel(type), number && `#${number}`, customer].filter(Boolean).join(' · '),
+        subtitle: `${time(at)} · ${findById(state.staff, actor)?.name ?? actor}`,
+        ...(total && { trailing: money(total) }),
+      }),
+    )
+    return html`<section class="refusals" aria-label="${title}"><h3>${title}</h3><p class="muted">${t('syncStatus.missingHelp', facts)}</p>${listGroup(listed)}${ghost(t('syncStatus.missingSeen'), 'sync-missing-seen')}</section>`
+  }
+
+  async function seen(): Promise<void> {
+    const ids = new Set(missingThere(client.envelope, client.now()).map(({ id }) => id))
+    await client.persist((latest) => withoutGone(latest, ids))
+    await syncAndShow()
+  }
+
   const sheetBody = () => page.querySelector('#modal-root [data-sync-sheet]')?.closest('.modal-body')
 
   /** Drawn again after each answer: whoever reads stays where they were. */
@@ -70,7 +98,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
       t('syncStatus.title'),
       html`<div data-sync-sheet>${notice(text, lastError && !demo ? 'warn' : 'ok')}</div>
         ${!demo && html`<div class="stats sync-figures">${figures}</div>`}
-        ${rejectedSection()}
+        ${rejectedSection()}${!demo && missingSection()}
         ${rows.length > 0 && listGroup(rows, 'sync-waiting')}
         <div class="sync-actions">${!demo && primary(t('syncStatus.now'), 'sync')}${ghost(t('settings.sync.export'), 'export-backup')}</div>`,
       null,
@@ -94,6 +122,11 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
   }
 
   const sender = createRefusedSender(client, deps, { show: syncStatus, syncAndShow })
-  const actions: ActionTable = { sync: syncAndShow, 'sync-status': openAndSync, ...sender.actions }
+  const actions: ActionTable = {
+    sync: syncAndShow,
+    'sync-status': openAndSync,
+    'sync-missing-seen': seen,
+    ...sender.actions,
+  }
   return { syncStatus, rejectedSection, rejectedRow, resignRejected: sender.resignRejected, actions }
 }

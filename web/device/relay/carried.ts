@@ -7,6 +7,9 @@ export interface PushRequest {
   commands: ClientCommand[]
   deviceId: string
   carried?: Array<Carried & { after?: string }>
+  /** The shop that this belongs to, and the last that its server had. */
+  shop?: string
+  after?: string[]
 }
 
 const MOST_CARRIED = 100

@@ -1,6 +1,7 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { type EngineRules, type EnqueueOptions, prepared, queued } from '../enqueue.ts'
 import type { Envelope } from '../envelope.ts'
+import { tooEarly } from '../put-back.ts'
 import { quarantine } from '../quarantine.ts'
 import type { ServerRequest } from '../transport.ts'
 import type { Writes } from '../writes.ts'
@@ -196,7 +197,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
 
   const waiting = (envelope: Envelope): ReadonlySet<string> => {
     const from = Date.parse(deps.now()) - MONEY_WAIT_MS
-    return heldBack(envelope, (id) => (missing.get(id) ?? from) < from)
+    const behindMoney = heldBack(envelope, (id) => (missing.get(id) ?? from) < from)
+    return new Set([...behindMoney, ...tooEarly(envelope, deps.now())])
   }
 
   let held = 0
@@ -213,31 +215,41 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     return size && look < LONGEST_LOOK_MS ? look : null
   }
 
+  /** Which of these the server has, and which it refused; nothing where it can't tell. */
+  async function askKnown(ids: readonly string[]) {
+    const [known, refused] = [new Set<string>(), new Set<string>()]
+    for (let at = 0; at < ids.length; at += MOST_ASKED) {
+      const answer = await deps.request('POST', '/api/relay/known', { ids: ids.slice(at, at + MOST_ASKED) })
+      const told = answer as { known?: string[]; refused?: string[] }
+      if (!told?.known) return null
+      for (const id of told.known) known.add(id)
+      for (const id of told.refused ?? []) refused.add(id)
+    }
+    return { known, refused }
+  }
+
   /** Asked before a pull: what the server takes later, the pulled state may lack. */
   async function knownIds(): Promise<KnownIds> {
     const ids = (real()?.relay?.peers ?? []).map(({ id }) => id)
     if (!ids.length) return NONE_KNOWN
-    const [known, refused] = [new Set<string>(), new Set<string>()]
     try {
-      for (let at = 0; at < ids.length; at += MOST_ASKED) {
-        const answer = await deps.request('POST', '/api/relay/known', { ids: ids.slice(at, at + MOST_ASKED) })
-        const told = answer as { known?: string[]; refused?: string[] }
-        for (const id of told?.known ?? []) known.add(id)
-        for (const id of ids) if (!missing.has(id)) missing.set(id, Date.parse(deps.now()))
-        for (const id of told?.refused ?? []) refused.add(id)
-      }
+      const told = await askKnown(ids)
+      if (!told) return NONE_KNOWN
+      const { known, refused } = told
+      for (const id of ids) if (!missing.has(id)) missing.set(id, Date.parse(deps.now()))
       // What they did here must go: the next pull brings the whole state.
       if (refused.size) await change((latest) => withoutRefused(latest, refused))
+      return { asked: new Set(ids.filter((id) => !underWay.has(id))), known }
     } catch {
       // Then the log of the pulled state tells.
       return NONE_KNOWN
     }
-    return { asked: new Set(ids.filter((id) => !underWay.has(id))), known }
   }
 
   return {
     enqueue,
     knownIds,
+    askKnown,
     waiting,
     nextLook,
     cloud: (reached: boolean) => relay?.cloud(reached),

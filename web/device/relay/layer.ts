@@ -168,7 +168,9 @@ export function knownWith({ asked, known }: KnownIds, { relay }: Envelope, { aud
   return { asked, known: new Set([...known, ...found]) }
 }
 
-const isPassing = ({ type }: ClientCommand) => commandIs(type, 'paper') || accessSpec(type)?.unasked === true
+/** Nobody could do anything about these: a paper is issued again, and what went along by itself lapses by itself. */
+export const isPassing = ({ type }: { type: string }): boolean =>
+  commandIs(type, 'paper') || accessSpec(type)?.unasked === true
 
 /**
  * What the server can't take yet. Behind money that another till took and has yet to bring, it would refuse what followed at

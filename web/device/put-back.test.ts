@@ -1,0 +1,148 @@
+import { expect, test } from 'vitest'
+import { serverFetch } from '../../dev/shop-server/fetch.ts'
+import { memoryJournal } from '../../dev/shop-server/journal.ts'
+import type { JournalRow } from '../../dev/shop-server/records.ts'
+import { createShopServer } from '../../dev/shop-server/server.ts'
+import type { PlainObject } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/state/model.ts'
+import { command, item, NOON, shop } from '../../shared/testing/shop.ts'
+import { openTill } from './fake-window.ts'
+import { missingThere } from './put-back.ts'
+
+const MINUTE = 60_000
+const firstState = () =>
+  shop({
+    items: [item('coffee', 20_000), item('cake', 30_000)],
+    customers: [{ id: 'dewi', name: 'Dewi' }],
+    staff: [{ id: 'owner', name: 'Owner', role: 'owner', active: true }],
+  })
+const coffee = { id: 'c', itemId: 'coffee', quantity: 1 }
+const cake = { id: 'k', itemId: 'cake', quantity: 1 }
+const dishes = ({ tickets, sales }: State) => [tickets, sales].map((rows) => rows.map(({ lines }) => lines.length))
+
+/** Two tills of one shop, whose server can be put back from a copy of its journal. */
+async function room() {
+  const clock = { now: Date.parse(NOON) }
+  const iso = () => new Date(clock.now).toISOString()
+  const start = (journal = memoryJournal()) => ({
+    journal,
+    server: createShopServer({ journal, firstState, now: () => clock.now, mail: () => undefined }),
+  })
+  let now = start()
+  const key = now.server.newOwnerKey()
+  const open = (id: string) =>
+    openTill(
+      id,
+      serverFetch(() => now.server),
+      key,
+      iso,
+    )
+  const [one, two] = [await open('one'), await open('two')] as const
+  const sync = async (...tills: Array<typeof one>) => {
+    for (const { engine } of tills) await engine.sync(false)
+  }
+  return {
+    ...{ one, two, clock, sync },
+    state: () => now.server.shop.state,
+    copy: () => now.journal.rows.slice(),
+    putBack(rows: JournalRow[]) {
+      clock.now += 5 * MINUTE
+      now = start(memoryJournal(rows))
+    },
+    async work({ id, engine }: typeof one, type: string, data: PlainObject) {
+      clock.now += MINUTE / 2
+      await engine.enqueue(command(type, data, { id: `${id}-${clock.now}`, deviceId: id, at: iso() }))
+      await sync(one, two)
+    },
+    left: () => [one, two].map(({ till: { envelope } }) => [envelope?.outbox.length, envelope?.rejected ?? []]),
+  }
+}
+
+/** They serve two tables together, and one pays the first. */
+async function evening({ one, two, work, sync }: Awaited<ReturnType<typeof room>>) {
+  await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
+  await work(two, 'ticket.lines.add', { id: 't', lines: [cake] })
+  await work(one, 'ticket.save', { id: 'u', name: 'M2', lines: [cake] })
+  const expectedVersion = two.till.envelope?.state.tickets[0]?.version
+  const payments = [{ methodId: 'cash', amount: 50_000 }]
+  const sale = { id: 's', ticketId: 't', expectedVersion, lines: [coffee, cake], payments, customerId: 'dewi' }
+  await work(two, 'sale.complete', sale)
+  await sync(one)
+}
+
+const NOTHING_LEFT = [
+  [0, []],
+  [0, []],
+]
+
+test('a server that was put back from a copy has all again that the tills had brought, in its old order', async () => {
+  const all = await room()
+  const { one, two, work, sync, state } = all
+  const copy = all.copy()
+  await evening(all)
+  expect(dishes(state())).toEqual([[1], [2]])
+  all.putBack(copy)
+  // Whoever paid the table asks before the till that opened it, and has more for it.
+  await work(two, 'ticket.lines.add', { id: 'u', lines: [coffee] })
+  await sync(two, one, two)
+  expect(dishes(state())).toEqual([[2], [2]])
+  expect(all.left()).toEqual(NOTHING_LEFT)
+})
+
+test('what builds on the work of a till that was switched off follows when it comes the next day', async () => {
+  const all = await room()
+  const { one, two, clock, sync, state } = all
+  const copy = all.copy()
+  await evening(all)
+  all.putBack(copy)
+  one.till.offline = true
+  await sync(two)
+  expect(missingThere(two.till.envelope, new Date(clock.now).toISOString())).toEqual([])
+  clock.now += 60 * MINUTE
+  await sync(two, two)
+  expect(two.engine.status().lastError).toMatch(/refused/)
+  clock.now += 12 * 60 * MINUTE
+  one.till.offline = false
+  await sync(one, one, two, two)
+  expect(dishes(state())).toEqual([[1], [2]])
+  expect(all.left()).toEqual(NOTHING_LEFT)
+  expect(two.engine.status().lastError).toBe('')
+})
+
+test('a till says what the server has lost and it can no longer send', async () => {
+  const all = await room()
+  const { one, two, clock, sync, state } = all
+  const copy = all.copy()
+  await evening(all)
+  all.putBack(copy)
+  for (const { engine } of [one, two]) await engine.persist((latest) => ({ ...latest, sent: [] }))
+  await sync(one, two)
+  clock.now += 60 * MINUTE
+  await sync(one, two)
+  expect(dishes(state())).toEqual([[], []])
+  const missing = missingThere(one.till.envelope, new Date(clock.now).toISOString())
+  expect(missing.map(({ type, total, customer }) => [type, total, customer])).toEqual([
+    ['ticket.save', undefined, undefined],
+    ['ticket.lines.add', undefined, undefined],
+    ['ticket.save', undefined, undefined],
+    ['sale.complete', 50_000, 'Dewi'],
+  ])
+  expect(one.engine.status().lastError).toMatch(/4 operations are missing/)
+})
+
+test("the server of another shop gets nothing of this one's, and changes nothing here", async () => {
+  const all = await room()
+  const { one, sync, state } = all
+  await evening(all)
+  const before = one.till.envelope?.state
+  // It opens to the same key.
+  all.putBack(all.copy().filter(({ kind }) => kind === 'secret'))
+  one.till.offline = true
+  await all.work(one, 'ticket.save', { id: 'v', name: 'M3', lines: [coffee] })
+  one.till.offline = false
+  await sync(one)
+  expect(dishes(state())).toEqual([[], []])
+  expect(one.till.envelope?.outbox).toHaveLength(1)
+  expect(one.till.envelope?.state.sales).toEqual(before?.sales)
+  expect(one.engine.status().lastError).toMatch(/another shop/)
+})

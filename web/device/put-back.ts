@@ -1,0 +1,166 @@
+import { rowById } from '../../shared/core/row-index.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import type { AuditRow, State } from '../../shared/state/model.ts'
+import { type Envelope, type GoneRow, isSettled, type RejectedRow } from './envelope.ts'
+import { withProof } from './pin-crypto.ts'
+import { isPassing } from './relay/layer.ts'
+import { touchedKeys } from './relay/routing.ts'
+import { unionById } from './writes.ts'
+
+/**
+ * A shop server that was put back from a copy lacks what it has taken since. Each till remembers what it sent, and brings it
+ * again: table by table in the order in which the server had it.
+ */
+
+const HOUR = 3_600_000
+/** Copies are made every night. */
+const REMEMBERED = 36 * HOUR
+/** Photos would fill the till's memory. */
+const LONGEST = 50_000
+/** A till that is switched off holds up the others no longer. */
+const PATIENCE = HOUR / 2
+
+const ageOf = ({ at }: { at: string }, now: string) => Date.parse(now) - Date.parse(at)
+
+/** What to remember of that which the server has just taken. */
+export function toRemember(batch: readonly ClientCommand[], accepted: readonly string[]): Promise<ClientCommand[]> {
+  const isKept = (command: ClientCommand) => !isPassing(command) && JSON.stringify(command).length < LONGEST
+  return Promise.all(batch.filter((command) => accepted.includes(command.id) && isKept(command)).map(withProof))
+}
+
+export function withSent({ sent = [] }: Envelope, taken: readonly ClientCommand[], now: string) {
+  const [oldest] = sent
+  // Seldom: whatever stands behind it is stored anew.
+  const isLong = oldest && ageOf(oldest, now) > 2 * REMEMBERED
+  const recent = isLong ? sent.filter((command) => ageOf(command, now) < REMEMBERED) : sent
+  return taken.length ? { sent: unionById(recent, taken) } : {}
+}
+
+/** All that a command names: tables, its shift, the sale that it gives back, the prices that it was made at. */
+const namedIn = ({ data, catalogVersion = '' }: ClientCommand): unknown[] => [
+  ...Object.values(data).flat(),
+  catalogVersion.replace(/^(command|shop):/, ''),
+]
+
+/** Tells whether what another till did, as the log names it, comes before a command that names these. */
+function createIsBase({ kitchenOrders = [], ticketPayments = [] }: State) {
+  const tables = new Map<string | null, string | null>([
+    ...kitchenOrders.map(({ id, sendId = id, ticketId }) => [sendId, ticketId] as const),
+    ...ticketPayments.map(({ id, ticketId }) => [id, ticketId] as const),
+  ])
+  return ({ id, refId, type, data }: AuditRow, names: readonly unknown[]): boolean => {
+    const about = [id, refId, tables.get(id), tables.get(refId), ...((data?.tables ?? []) as string[])]
+    // Which tables were joined isn't told.
+    return type.endsWith('.merge') || about.some((name) => name && names.includes(name))
+  }
+}
+
+/** What the server has lost and nothing here brings back, with the money that it was about. */
+function goneOf(envelope: Envelope, pulled: State, known: ReadonlySet<string>): GoneRow[] {
+  const { state, relay, sent = [], outbox, rejected = [] } = envelope
+  const held = new Set([...(relay?.peers ?? []), ...sent, ...outbox, ...rejected].map(({ id }) => id))
+  // Some commands add notes to the log, under names that begin with theirs.
+  const isNote = ({ id }: AuditRow) =>
+    id.includes(':') && rowById(state.audit, id.slice(0, id.indexOf(':'))) !== undefined
+  const isGone = (row: AuditRow) =>
+    !rowById(pulled.audit, row.id) && !known.has(row.id) && !held.has(row.id) && !isPassing(row) && !isNote(row)
+  return state.audit.filter(isGone).map((row) => {
+    const sale = rowById(state.sales, row.refId)
+    if (row.type !== 'sale.complete' || sale?.type !== 'SALE') return row
+    const customer = findById(state.customers, sale.customerId)?.name
+    return { ...row, total: sale.total, ...(sale.number && { number: sale.number }), ...(customer && { customer }) }
+  })
+}
+
+/**
+ * The last that the server had of this device, and of others. One that lacks these was put back from a copy, and judges
+ * nothing before it has again what came first.
+ */
+export function lastTaken({ sent = [], state, relay, deviceId }: Envelope): string[] {
+  const isTaken = (row: AuditRow) => row.deviceId !== deviceId && !relay?.peers?.some(({ id }) => id === row.id)
+  return [sent.at(-1), state.audit?.findLast(isTaken)].flatMap((row) => row?.id ?? [])
+}
+
+/** What to ask the server for, once the state that it gives lacks the last of these. */
+export function toAskFor(envelope: Envelope, pulled: State): string[] {
+  const isThere = (id: string) => rowById(pulled.audit, id) !== undefined
+  if (lastTaken(envelope).every(isThere)) return []
+  const ids = [...(envelope.sent ?? []), ...envelope.state.audit].map(({ id }) => id)
+  return [...new Set(ids)].filter((id) => !isThere(id))
+}
+
+/** What this device sent and the server lacks waits again, behind what others have to bring before it. */
+export function broughtBack(envelope: Envelope, pulled: State, known: ReadonlySet<string>, now: string): Envelope {
+  const { sent = [], state, outbox, putBack, deviceId } = envelope
+  const isThere = ({ id }: ClientCommand) => known.has(id) || rowById(pulled.audit, id) !== undefined
+  const lost = sent.filter((command) => !isThere(command))
+  const gone = goneOf(envelope, pulled, known)
+  if (!lost.length && !gone.length) return envelope
+  const places = new Map(state.audit.map(({ id }, place) => [id, place]))
+  const placeOf = ({ id }: { id: string }) => places.get(id) ?? Number.POSITIVE_INFINITY
+  const isBase = createIsBase(state)
+  const awaited = gone.filter((row) => row.deviceId !== deviceId)
+  const waiting = unionById(lost, outbox)
+  const behind = waiting.map((command) => {
+    const names = namedIn(command)
+    const bases = awaited.filter((row) => placeOf(row) < placeOf(command) && isBase(row, names)).map(({ id }) => id)
+    return [command.id, [...(putBack?.behind[command.id] ?? []), ...bases]]
+  })
+  return {
+    ...envelope,
+    sent: sent.filter(isThere),
+    outbox: waiting,
+    putBack: {
+      at: now,
+      behind: Object.fromEntries(behind),
+      gone: unionById(putBack?.gone, gone),
+    },
+  }
+}
+
+/** Whether other tills have yet to bring what the server lacks: nothing is past until then, nor paid elsewhere. */
+export const isComingBack = ({ putBack, deviceId }: Envelope, now: string): boolean =>
+  Boolean(putBack?.gone.some((row) => row.deviceId !== deviceId) && ageOf(putBack, now) < PATIENCE)
+
+/** What nobody has brought again by now. People have to know of it. */
+export const missingThere = (envelope: Envelope | null, now: string): readonly GoneRow[] =>
+  envelope && !isComingBack(envelope, now) ? (envelope.putBack?.gone ?? []) : []
+
+/** Other tills have brought some of it, or were refused it. */
+export function withoutGone(envelope: Envelope, ids: ReadonlySet<string>): Envelope {
+  const { putBack, ...rest } = envelope
+  const gone = putBack?.gone.filter(({ id }) => !ids.has(id)) ?? []
+  return putBack && gone.length ? { ...rest, putBack: { ...putBack, gone } } : rest
+}
+
+/** What others have to bring before a command of this device. */
+function basesOf({ putBack, deviceId }: Envelope, command: ClientCommand): readonly string[] {
+  const names = namedIn(command)
+  const isBase = (row: GoneRow) => row.deviceId !== deviceId && row.refId !== null && names.includes(row.refId)
+  return putBack?.behind[command.id] ?? putBack?.gone.filter(isBase).map(({ id }) => id) ?? []
+}
+
+/** What was refused while a till that had to come first was switched off. */
+export const refusedBehind = (envelope: Envelope, ids: ReadonlySet<string>): RejectedRow[] =>
+  (envelope.rejected ?? []).filter((row) => !isSettled(row) && basesOf(envelope, row.command).some((id) => ids.has(id)))
+
+/** What can't go yet, with all that builds on it. */
+export function tooEarly(envelope: Envelope, now: string): Set<string> {
+  const early = new Set<string>()
+  if (!isComingBack(envelope, now)) return early
+  const gone = new Set(envelope.putBack?.gone.map(({ id }) => id))
+  const touched = new Set<unknown>()
+  const drawers = new Set<unknown>()
+  for (const command of envelope.outbox) {
+    const { type, data } = command
+    const isEarly = basesOf(envelope, command).some((id) => gone.has(id))
+    // A drawer is counted after what went into it.
+    const isCounted = type === 'shift.close' && drawers.has(data.id)
+    if (!isEarly && !isCounted && !namedIn(command).some((name) => touched.has(name))) continue
+    early.add(command.id)
+    drawers.add(data.shiftId)
+    for (const key of touchedKeys(command)) touched.add(key.slice(2))
+  }
+  return early
+}
