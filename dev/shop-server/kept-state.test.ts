@@ -197,10 +197,21 @@ test('a state that the disk has no room for leaves it to the journal', () => {
   failed.mockRestore()
 })
 
-test('a damaged copy of the state is put away, and the next start reads the journal', async () => {
-  await trade()
-  const kept = `${path}.state`
-  writeFileSync(kept, readFileSync(kept, 'utf8').replaceAll('"type":"SALE"', '"type":"SAL\0"'))
-  expect(() => start('one').shop.state.sales).toThrow('Nothing is lost: start again')
+test('a damaged copy of the state is put away, and the journal makes the shop without losing a line', async () => {
+  const key = await trade()
+  const damage = (kept: string) => {
+    writeFileSync(kept, readFileSync(kept, 'utf8').replaceAll('"type":"SALE"', '"type":"SAL\0"'))
+  }
+  damage(`${path}.state`)
+  const { shop, said } = start('one', 0, true)
+  expect(said).toEqual([expect.stringContaining('shop.jsonl.state is damaged. Nothing is lost: the shop is made')])
+  expect(shop.state.sales).toHaveLength(4)
+
+  // Where no line came since, it is met later, and refuses no sale.
+  shop.keepState()
+  damage(`${path}.state-2`)
+  const running = start('one')
+  expect(await running.send(key, sale(0))).toBeUndefined()
+  expect(String(running.said)).toContain('Nothing is lost: start again')
   expect(start('one').shop.state.sales).toHaveLength(4)
 })

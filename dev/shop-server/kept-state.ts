@@ -22,6 +22,7 @@ import { type Photos, photoFolder } from './media.ts'
 import { divided, type KeptRows, oldRows, type Recent } from './old-rows.ts'
 import type { JournalRow, Secret } from './records.ts'
 import { replaceFile } from './replace-file.ts'
+import { DamagedCopy } from './row-file.ts'
 
 /**
  * The shop as it stood after a line of its journal, kept beside it: a start reads only what came since, also after a change
@@ -171,9 +172,7 @@ export function keptState(path: string, program: string = programVersion()): Kep
         return JSON.parse(bytes.toString())
       } catch {
         damaged()
-        throw new Error(
-          `${besides(name)} is damaged. Nothing is lost: start again, and the shop is made from its journal`,
-        )
+        throw new DamagedCopy(besides(name))
       }
     }) as unknown as Stored
     stored.recent ??= {}

@@ -36,6 +36,16 @@ export interface Looked {
 
 export type Row = Record<string, unknown>
 
+/** A file that is made anew from the journal can't be read any more. */
+export class DamagedCopy extends Error {
+  readonly file: string
+
+  constructor(file: string) {
+    super(`${file} is damaged. Nothing is lost: start again, and the shop is made from its journal`)
+    this.file = file
+  }
+}
+
 /** A word and the row that holds it make one number; a batch has fewer rows than this. */
 const SPAN = 2 ** 20
 const NUMBER = Float64Array.BYTES_PER_ELEMENT
@@ -137,7 +147,7 @@ export function rowFile(path: string, looked: Looked, options: FileOptions): Row
 
   function fail(what: string): never {
     damaged()
-    throw new Error(`${what} is damaged. Nothing is lost: start again, and the shop is made from its journal`)
+    throw new DamagedCopy(what)
   }
 
   /** Of each batch the places of its rows in the text, and after them its words, from the smallest on. */

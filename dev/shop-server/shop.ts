@@ -25,6 +25,7 @@ import type {
   TwoFactor,
   TwoFactorPolicy,
 } from './records.ts'
+import { DamagedCopy } from './row-file.ts'
 
 /** The shop server's whole memory. Every change of it is a row of the journal, so a restart makes it again. */
 export interface Shop {
@@ -231,6 +232,7 @@ function readJournal(shop: Shop, { kept, leaveOutDamaged = false }: ShopOptions,
     try {
       take(shop, row, (command) => applied(shop, command, apply))
     } catch (error) {
+      if (error instanceof DamagedCopy) throw error
       const command = row.kind === 'command' ? ` (${row.command.type} ${row.command.id})` : ''
       const fault = `Line ${line} of ${journal.name ?? 'the journal'}${command} is of no use: ${(error as Error).message}.`
       if (leaveOutDamaged) {
@@ -309,6 +311,17 @@ function makeShop(shop: Shop, options: ShopOptions): void {
 }
 
 export function openShop(options: ShopOptions): Shop {
+  try {
+    return madeShop(options)
+  } catch (error) {
+    if (!(error instanceof DamagedCopy)) throw error
+    const { report = console.error } = options
+    report(`${error.file} is damaged. Nothing is lost: the shop is made from its journal, which may take some minutes.`)
+    return madeShop(options)
+  }
+}
+
+function madeShop(options: ShopOptions): Shop {
   const { journal, mail, firstState = createState, now = Date.now, report = console.error, kept } = options
   const shop: Shop = {
     ...{ journal, mail, now, report, id: '', state: firstState(), takeBack: () => undefined },
@@ -350,12 +363,12 @@ export function openShop(options: ShopOptions): Shop {
       try {
         // What is kept must never know of more than the journal does after a power cut.
         journal.flush()
+        putAway(shop, kept)
+        shop.memory = memoryOf(shop)
       } catch (error) {
         report(error)
         return
       }
-      putAway(shop, kept)
-      shop.memory = memoryOf(shop)
       if (journal.mark) kept.write(shop.memory, journal.mark())
       shop.sinceKept = 0
     }
