@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { enrol, unlock } from './till.ts'
+import { enrol, goTo, payCash, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser()
@@ -47,4 +47,31 @@ test('a till shows its lock before the program is there, and takes a PIN and a l
   await unlock(page, 'Ana')
   arrives()
   await page.getByText('Ouvrez la caisse').first().waitFor()
+})
+
+test('a new till sells before the weeks of its shop are here, also where the network breaks off meanwhile', async () => {
+  await shop.hire('Budi', { role: 'owner' })
+  await shop.order('settings.update', { requireShift: false })
+  await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 15_000, trackStock: false })
+  const at = new Date(Date.now() - 10 * 86_400_000).toISOString()
+  const payments = [{ methodId: 'cash', amount: 15_000 }]
+  await shop.order('sale.complete', { number: 'OLD-7', lines: [{ itemId: 'kopi', quantity: 1 }], payments }, { at })
+  const { page, context } = await open({ serviceWorkers: 'block' })
+  let restComes = false
+  await page.route(/api\/bootstrap/, (route) =>
+    route.request().headers()['if-none-match'] && !restComes ? route.abort() : route.continue(),
+  )
+  await page.goto(shop.url)
+  await enrol(page, shop)
+  await unlock(page, 'Budi')
+  await page.locator('.item-card').waitFor()
+  await context.setOffline(true)
+  await page.getByText('This device has the last 2 days so far').waitFor()
+  await tapItem(page, 'Kopi')
+  await payCash(page)
+  restComes = true
+  await context.setOffline(false)
+  await goTo(page, 'Receipts')
+  await page.getByText('OLD-7').waitFor()
+  await expect.poll(async () => (await shop.receiptNumbers()).length).toBe(2)
 })

@@ -24,15 +24,15 @@ const LINES = 20
 const TAPS = 30
 const TURNS = 7
 /** A café that opens its first till on a phone's network. */
-const PHONE = { offline: false, latency: 300, downloadThroughput: 1_500_000 / 8, uploadThroughput: 750_000 / 8 }
-const TABLET = { viewport: { width: 1280, height: 800 }, hasTouch: true, isMobile: true, locale: 'en-GB' }
+export const PHONE = { offline: false, latency: 300, downloadThroughput: 1_500_000 / 8, uploadThroughput: 750_000 / 8 }
+export const TABLET = { viewport: { width: 1280, height: 800 }, hasTouch: true, isMobile: true, locale: 'en-GB' }
 
 declare const waits: number[]
 
-const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
+export const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
 
 /** Runs in the page: from a key or a tap to the frame that shows what it did. */
-function watchWaits() {
+export function watchWaits() {
   const waits: number[] = []
   Object.assign(globalThis, { waits })
   const watch = ({ timeStamp }: Event) =>
@@ -59,14 +59,14 @@ function tellLock() {
   observer.observe(document, { childList: true, subtree: true })
 }
 
-async function slowDown(page: Page): Promise<CDPSession> {
+export async function slowDown(page: Page): Promise<CDPSession> {
   const session = await page.context().newCDPSession(page)
   await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
   return session
 }
 
 /** From a click to the frame that shows what it leads to. A button that isn't on the page is put there. */
-function clickToSight(page: Page, button: string, sight: string): Promise<number> {
+export function clickToSight(page: Page, button: string, sight: string): Promise<number> {
   return page.evaluate(
     ([button = '', sight = '']) =>
       new Promise<number>((resolve) => {
@@ -92,7 +92,7 @@ async function several(measure: () => Promise<number>): Promise<number> {
 
 // ---------- the shop ----------
 
-function createOffice({ url, ownerKey }: ServedShop) {
+export function createOffice({ url, ownerKey }: ServedShop) {
   async function ask(path: string, body: object) {
     const headers = { authorization: `Bearer ${ownerKey}` }
     const response = await fetch(`${url}${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
@@ -140,7 +140,7 @@ async function connect(context: BrowserContext, { url, ownerKey }: ServedShop): 
   return page
 }
 
-const SYNCED = '.sync-status.is-ok:not(.is-syncing)'
+export const SYNCED = '.sync-status.is-ok:not(.is-syncing)'
 
 /** A finger rests on the glass for a moment; the wait starts when it lifts. */
 async function tapWait(page: Page, session: CDPSession): Promise<number> {

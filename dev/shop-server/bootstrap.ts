@@ -14,19 +14,22 @@ import { createPrepaidView } from './prepaid.ts'
 import type { Shop } from './shop.ts'
 import { withoutEarnings } from './team.ts'
 import { createPinMarks, ofShops, readShops, withBooksOf } from './views.ts'
-import { createWindow, windowStart } from './window.ts'
+import { createWindow, FIRST_DAYS, windowStart } from './window.ts'
 
 /** The state as one party may see it. */
 function viewFor(
   shop: Shop,
   principal: Principal,
+  days: number,
   seenBy: ReturnType<typeof createPinMarks>,
   heldBy: ReturnType<typeof createWindow>,
   withPrepaid: ReturnType<typeof createPrepaidView>,
 ): State {
   const { kind, deviceId, storeId } = principal
   const shops = readShops(shop, principal)
-  const owed = shops ? withLedgerOf(shop.state, heldBy(shops), shops, ofShops(shop.state, shops)) : heldBy()
+  const owed = shops
+    ? withLedgerOf(shop.state, heldBy(shops, days), shops, ofShops(shop.state, shops))
+    : heldBy(null, days)
   const held = withPrepaid(owed, principal, shops)
   const books = shops ? withBooksOf(shop.state, held, shops) : held
   const team = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
@@ -68,14 +71,16 @@ export function bootstrapRoutes(shop: Shop): Routes {
     const { principal, query } = call
     const receiptPrefix = principal.kind === 'device' && principal.deviceId && prefixOf(shop, principal.deviceId)
     const party = [principal.kind, principal.deviceId, principal.staffId].filter(Boolean).join('.')
-    const view = [windowStart(shop.now(), shop.historyDays), party].join('.')
+    const days = call.forms.includes('recent') ? Math.min(shop.historyDays, FIRST_DAYS) : shop.historyDays
+    const view = [windowStart(shop.now(), days), days, party].join('.')
     const etag = [shop.id, shop.changes, shop.lastCommand, view].join('.')
     const tag = query.get('since') ?? call.tag
     const known = given.get(tag)
     const upToDate = known !== undefined && tag.endsWith(view) && madeAllSince(shop, call, known)
     if (tag === etag || upToDate) return query.has('since') ? { notModified: true } : answer(304, null)
     const told = views.get(party) ?? []
-    const state = told.find((view) => view.tag === etag)?.state ?? viewFor(shop, principal, seenBy, heldBy, withPrepaid)
+    const state =
+      told.find((view) => view.tag === etag)?.state ?? viewFor(shop, principal, days, seenBy, heldBy, withPrepaid)
     const before = call.forms.includes('changes') && told.find((view) => view.tag === tag)?.state
     const about = {
       principal,

@@ -191,6 +191,18 @@ test('a till need not fetch what it sold itself, but all that anybody else did',
   expect(await asked(second.etag)).toBe(200)
 })
 
+test('a new till begins with two days of its shop, and gets the others with its next pull', async () => {
+  const { push, owner, grant, clock } = await openTill()
+  const daysAgo = (days: number) => new Date(clock.now - days * 86_400_000).toISOString()
+  await push(coffee({ grant, at: daysAgo(3) }), coffee({ grant }))
+  const [, first] = await owner('GET /api/bootstrap', undefined, { 'x-tobrena-forms': 'recent' })
+  expect(first.state).toMatchObject({ sales: [{ at: daysAgo(0) }], history: { begins: true, partial: true } })
+  const [, next] = await owner('GET /api/bootstrap', undefined, { 'if-none-match': `"${first.etag}"` })
+  expect((next.state as State).sales).toHaveLength(2)
+  expect(next.state).not.toHaveProperty('history.begins')
+  expect(await owner('GET /api/bootstrap', undefined, { 'if-none-match': `"${next.etag}"` })).toEqual([304, {}])
+})
+
 test('news of other tills come as what changed, and a server that restarted tells everything again', async () => {
   const { push, owner, grant, restart } = await openTill()
   const forms = { 'x-tobrena-forms': 'pieces changes' }

@@ -5,14 +5,15 @@ import { inOrder, rowById, rowsBetween } from '../../shared/core/row-index.ts'
 import { DAY_MS, localDay } from '../../shared/core/time.ts'
 import { voidOf } from '../../shared/reports/written.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
-import { HELD_LISTS, type Held, rowsOf, WHOLE_LISTS } from '../../shared/state/lists.ts'
+import { HELD_LISTS, type Held, rowsOf, TIMESHEET_DAYS, WHOLE_LISTS } from '../../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../../shared/state/model.ts'
 import type { SerialSummary } from '../../shared/stock/document-rows.ts'
 import { compedGoods, withMovement } from '../../shared/stock/past-stock.ts'
-import type { PastSlot } from '../../shared/stock/rows.ts'
+import type { PastSlot, StockMovement } from '../../shared/stock/rows.ts'
 import { serialSummary } from '../../shared/stock/serials.ts'
 import { carryMove, valueMoves } from '../../shared/value/receipt-moves.ts'
 import { inSteps } from '../../web/device/steps.ts'
+import { LISTS } from './looked-for.ts'
 import type { Shop } from './shop.ts'
 import { ofShops } from './views.ts'
 
@@ -20,6 +21,9 @@ import { ofShops } from './views.ts'
  * What a till holds of the shop: the rows that it works with, and the figures that its rules need of all the others. Both
  * are found without reading the years before: they take as long in an old shop as in a new one.
  */
+
+/** With these a till begins to sell, however old its shop: the night is whole in them. */
+export const FIRST_DAYS = 2
 
 /** The first instant that devices hold. */
 export function windowStart(now: number, days: number): string {
@@ -108,6 +112,10 @@ function addReceipts(past: PastReceipts, state: State, sales: ReceiptRow[]): voi
   addMoney(past, state, sales)
 }
 
+function addMovements(stock: Past['stock'], state: State, rows: readonly StockMovement[]): void {
+  for (const row of rows) stock.set(row.itemId, withMovement(state, stock.get(row.itemId) ?? [], row))
+}
+
 /** What was sold before the receipts of a till begin, while it still holds the movements. */
 function goodsWithoutReceipt(state: State, from: string, to: string): Pick<HistoryWindow, 'voided' | 'comped'> {
   const sales = rowsBetween(state.sales, 'at', from, to)
@@ -186,9 +194,7 @@ export function createWindow(shop: WindowShop) {
       ends.stockMovements,
       figures.from.stockMovements || (state.stockMovements[0]?.at ?? ''),
     )) {
-      for (const row of leaving(figures, 'stockMovements', end)) {
-        figures.stock.set(row.itemId, withMovement(state, figures.stock.get(row.itemId) ?? [], row))
-      }
+      addMovements(figures.stock, state, leaving(figures, 'stockMovements', end))
       yield
     }
   }
@@ -245,13 +251,16 @@ export function createWindow(shop: WindowShop) {
     isOlder = false
   }
 
-  /** The state as tills hold it, with the receipts of some shops only where the reader may see no others. */
-  function held(shops: readonly string[] | null = null): State {
-    const { historyDays: days } = shop
+  /**
+   * The state as tills hold it, with the receipts of some shops only where the reader may see no others. A till that begins
+   * with fewer days has no more of what grows with every receipt, and of nothing a whole year.
+   */
+  function held(shops: readonly string[] | null = null, days = shop.historyDays): State {
     const now = shop.now()
-    const start = (count: number) => windowStart(now, count)
-    const from = start(days)
-    if (from < past.from.sales) {
+    const begins = days < shop.historyDays
+    const start = (count: number) => windowStart(now, begins ? Math.min(count, TIMESHEET_DAYS) : count)
+    const [from, usualFrom] = [start(days), start(shop.historyDays)]
+    if (usualFrom < past.from.sales) {
       // A clock that was put back brings rows back too.
       memory = undefined
       past = nothingPast()
@@ -264,14 +273,19 @@ export function createWindow(shop: WindowShop) {
     // The shop's own lists grow, and this copy is compared with the next one.
     const recent = { ...state } as State & Record<string, unknown>
     for (const name of WHOLE_LISTS) if (state[name]) recent[name as string] = [...(state[name] as unknown[])]
-    let stockFrom = from
-    for (const [name, list] of HELD_LISTS) {
+    let [stockFrom, usualStockFrom] = [from, usualFrom]
+    for (const [name, usual] of HELD_LISTS) {
+      const list = begins && name in LISTS ? { ...usual, days } : usual
       const rows = state[name] as OpaqueRow[] | undefined
       if (rows) recent[name as string] = heldRows(rows, list, window)
-      if (name === 'stockMovements') stockFrom = start(list.days ?? days)
+      if (name !== 'stockMovements') continue
+      stockFrom = start(list.days ?? days)
+      usualStockFrom = start(usual.days ?? shop.historyDays)
     }
-    const known = pastUntil(from, stockFrom)
-    const receipts = structuredClone(known.receipts)
+    const known = pastUntil(usualFrom, usualStockFrom)
+    const [receipts, stock] = [structuredClone(known.receipts), new Map(known.stock)]
+    addReceipts(receipts, state, rowsBetween(state.sales, 'at', usualFrom, from))
+    addMovements(stock, state, rowsBetween(state.stockMovements, 'at', usualStockFrom, stockFrom))
     if (shops) {
       const isOwn = ofShops(state, shops)
       const others = recent.sales.filter((row) => !isOwn(row))
@@ -280,8 +294,8 @@ export function createWindow(shop: WindowShop) {
     }
     const { count, ...carried } = receipts
     recent.history = {
-      ...{ from, days, partial: count > 0, ...carried },
-      ...{ stockFrom, stock: Object.fromEntries(known.stock), serials: goneSerials(state, recent) },
+      ...{ from, days, partial: count > 0, ...carried, ...(begins && { begins }) },
+      ...{ stockFrom, stock: Object.fromEntries(stock), serials: goneSerials(state, recent) },
       ...goodsWithoutReceipt(state, stockFrom, from),
     }
     return recent

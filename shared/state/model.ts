@@ -85,6 +85,8 @@ export interface AvailabilityRow {
 
 /** What the server adds when it serves only a window of the history. */
 export interface HistoryWindow extends PlainObject {
+  /** A new till sells already; the weeks that it will hold too are on their way. */
+  begins?: true
   /** Variants, by ingredient, that receipts older than the window name. */
   ingredients?: Record<string, string[]>
   /** Units, by item, that receipts older than the window name. */

@@ -45,6 +45,7 @@ function browser(
       submit = handler
     },
     closeModal() {},
+    async sync() {},
     render() {},
     toast() {},
     errorText: String,

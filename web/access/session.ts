@@ -26,6 +26,7 @@ type SessionClient = Pick<
   | 'page'
   | 'request'
   | 'persist'
+  | 'sync'
   | 'render'
   | 'showModal'
   | 'closeModal'
@@ -71,7 +72,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   async function fetchWorkspace({ token = '', apiUrl, signedIn }: Connection): Promise<PullAnswer & { state: State }> {
     if (!signedIn) await access.open(token, apiUrl)
     await clearMediaCache()
-    const answer = readPull(await client.request('GET', '/api/bootstrap'))
+    const answer = readPull(await client.request('GET', '/api/bootstrap', undefined, { forms: ['recent'] }))
     if (!answer.state) throw failure('login.invalidData')
     return { ...answer, state: answer.state }
   }
@@ -120,6 +121,8 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     identity.applyBoundStore()
     page.view = client.homeView()
     client.render()
+    // The weeks that it holds too come while somebody begins to sell.
+    void client.sync(false)
   }
 
   /** The sign-in form with the workspace's own key. */

@@ -247,6 +247,7 @@ export function createTill(core: Core, hands: TillHands) {
   const split = createSplitBill(client, { document: page, basket })
   const held = createHeldDishes(client, { release: production.release, followTicket: tickets.followTicket })
   const takenOff = (saleId: string) => takenOffText(client, saleId)
+  core.adds.add('banner', older.banner)
   core.adds.add('receipt', ({ id }) => takenOff(id) && notice(takenOff(id), 'warn'))
   const news = createSaleNews(client, {
     document: page,

@@ -56,7 +56,8 @@ export async function openTill(id: string, fetch: typeof globalThis.fetch, token
       return fetch(...asked)
     },
   })
-  const ask = (method: string, path: string, body?: object) => request(method, path, body, 'http://shop')
+  const ask = (method: string, path: string, body?: object) =>
+    request(method, path, body, 'http://shop', { forms: ['recent'] })
   await ask('POST', '/api/session', { token })
   const { state, etag: pullTag, ...more } = (await ask('GET', '/api/bootstrap')) as PlainObject
   const workspace = { version: 1, state, outbox: [], deviceId: id, pullTag, ...more } as unknown as Envelope

@@ -19,9 +19,13 @@ import { openTill } from './fake-window.ts'
 import { receiptPrefix } from './numbering.ts'
 import { pendingRefunds, pendingRefusals } from './refused-money.ts'
 
-/** Weeks on three tills that often have no network, with money that comes and goes in every way that there is. */
+/**
+ * Weeks on three tills that often have no network, with money that comes and goes in every way that there is. In the
+ * middle comes a new one, which begins with fewer days than the others hold.
+ */
 
 const TILLS = ['one', 'two', 'three']
+const NEW_TILL = 'new'
 const STEPS = 420
 /** Money whose command says which drawer it went into. */
 const NAMES_SHIFT = [
@@ -46,13 +50,13 @@ function told(state: State, at: string) {
 }
 
 test.each([2, 4, 5])(
-  'three tills and the shop come to the same money, and to what lies in the drawers (%i)',
+  'the tills and the shop come to the same money, and to what lies in the drawers (%i)',
   async (seed) => {
     const draw = dice(seed)
     const clock = { now: Date.parse('2026-03-02T01:00:00.000Z') }
     const iso = () => new Date(clock.now).toISOString()
     const firstState = () => ({
-      ...moneyShop(seed, TILLS),
+      ...moneyShop(seed, [...TILLS, NEW_TILL]),
       staff: [{ id: 'owner', name: 'Owner', role: 'owner', active: true }],
     })
     const quiet = { mail: () => undefined, historyDays: DAYS_HELD }
@@ -60,18 +64,16 @@ test.each([2, 4, 5])(
     const ownerKey = server.newOwnerKey()
     const counter = moneyBooks()
 
-    const tills = await Promise.all(
-      TILLS.map((id) =>
-        openTill(
-          id,
-          serverFetch(() => server),
-          ownerKey,
-          iso,
-        ),
-      ),
-    )
+    // Each has a sign-in of its own.
+    const connection = () => serverFetch(() => server)
+    const open = (id: string) => openTill(id, connection(), ownerKey, iso)
+    const tills = await Promise.all(TILLS.map(open))
 
     for (let step = 0; step < STEPS; step++) {
+      if (step === STEPS / 2) {
+        tills.push(await open(NEW_TILL))
+        expect(tills.at(-1)?.till.envelope?.state.history).toMatchObject({ begins: true, partial: true })
+      }
       clock.now += (1 + draw.below(60)) * MINUTE
       const { id, till, engine } = draw.pick(tills)
       const event = draw.below(10)

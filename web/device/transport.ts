@@ -17,8 +17,8 @@ export interface ServerRequestOptions {
   forms?: readonly AnswerForm[]
 }
 
-/** In pieces that are read one by one, or only what changed since the tag. */
-export type AnswerForm = 'pieces' | 'changes'
+/** In pieces that are read one by one, only what changed since the tag, or the last days alone for a till that begins. */
+export type AnswerForm = 'pieces' | 'changes' | 'recent'
 
 export type ServerRequest = (
   method: string,
@@ -145,7 +145,8 @@ export function createTransport(deps: TransportDeps = {}) {
 
   async function requestInApp(method: string, path: string, body: unknown, { tag, grant, forms }: Asked) {
     let target = tag ? withQuery(path, 'since', tag) : path
-    if (tag && forms.includes('changes')) target = withQuery(target, 'forms', 'changes')
+    const form = forms.find((name) => name !== 'pieces')
+    if (form) target = withQuery(target, 'forms', form)
     if (grant) target = withQuery(target, 'grant', grant)
     const text = body === undefined ? '' : JSON.stringify(body)
     const answer = bridge.offers('requestAsync')

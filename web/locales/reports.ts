@@ -328,6 +328,11 @@ export const reports = {
   'reports.file.stock': { en: 'stock-valuation', id: 'nilai-stok', fr: 'valorisation-stock' },
 
   // Figures that only the server holds in full
+  'history.begins': {
+    en: 'This device has the last {days} days so far; the weeks before come by themselves.',
+    id: 'Perangkat ini baru memuat {days} hari terakhir; minggu-minggu sebelumnya menyusul sendiri.',
+    fr: 'Cet appareil n’a encore que les {days} derniers jours ; les semaines d’avant viendront seules.',
+  },
   'history.loadOlder': { en: 'Load older receipts', id: 'Muat struk lama', fr: 'Charger des reçus plus anciens' },
   'history.noOlder': {
     en: 'No older receipts.',

@@ -60,6 +60,7 @@ async function office() {
     },
     page: createPageMemory('2026-03-02'),
     networkDown: () => false,
+    homeView: () => 'pos' as const,
     actor: () => 'owner',
     role: () => 'owner',
     can: () => true,

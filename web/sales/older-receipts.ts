@@ -6,10 +6,15 @@ import type { Client } from '../app/client.ts'
 import { mergeCorrections, mergeRows, mergeSales, partialHistory, withWholeShifts } from '../device/fetched-receipts.ts'
 import { withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
 
 /** Receipts older than what this device holds, read from the server when somebody asks for them. */
 
-export type OlderReceiptsClient = Pick<Client, 'state' | 'envelope' | 'request' | 'persist' | 'networkDown'>
+export type OlderReceiptsClient = Pick<
+  Client,
+  'state' | 'envelope' | 'page' | 'request' | 'persist' | 'networkDown' | 'homeView'
+>
 
 type Query = Readonly<Record<string, string | number | null | undefined>>
 
@@ -107,8 +112,16 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
     if (customerId && canFetch()) await fetchSales({ customerId, limit: PAGE })
   }
 
+  /** On a new till the weeks are still on their way. What it opens with shows none of them, unless they don't come. */
+  function banner(): Markup | false {
+    const { begins, days } = client.state.history ?? {}
+    if (!begins || !partial() || (client.page.view === client.homeView() && !client.networkDown())) return false
+    const words = t('history.begins', { days: Number(days) })
+    return html`<div class="banner is-warn" role="status">${uiIcon('cloud-sync')}<span>${words}</span></div>`
+  }
+
   /** For a page's own reading: nothing of it is kept. */
-  return { partial, canFetch, windowFrom, readSales: read, loadOlder, ensureSale, ensureShift, ensureCustomer }
+  return { banner, partial, canFetch, windowFrom, readSales: read, loadOlder, ensureSale, ensureShift, ensureCustomer }
 }
 
 export type OlderReceipts = ReturnType<typeof createOlderReceipts>
