@@ -9,6 +9,7 @@ import { applyHere } from './apply-here.ts'
 import type { Core } from './core.ts'
 import type { createLanguage } from './language.ts'
 import { itemPanel, officeScreens } from './office.ts'
+import { createPatientDraw } from './patient-draw.ts'
 import { createRender } from './render.ts'
 import type { Room } from './room.ts'
 import * as rooms from './rooms/index.ts'
@@ -75,7 +76,10 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
     },
   })
 
+  const { drawn, drawNews } = createPatientDraw(page, render)
+
   function render(): void {
+    drawn()
     draw()
     const idle = !client.envelope || access.signInBlocked() || identity.locked()
     for (const watcher of core.adds.to('session')) watcher.shown?.({ idle })
@@ -96,7 +100,7 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
     synced() {
       till.news.check()
       for (const watcher of core.adds.to('session')) watcher.synced?.()
-      void access.revokeStaleGrants().then(render)
+      void access.revokeStaleGrants().then(() => drawNews())
     },
     queued: (command: ClientCommand) => till.production.after(command),
   }
