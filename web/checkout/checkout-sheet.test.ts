@@ -603,6 +603,8 @@ test('no money is taken into a shift that was closed elsewhere', async () => {
     news: run(open, command('shift.close', { id: 's1', actualCash: 0 })),
   })
   tap('checkout')
+  // The sheet is seen before the till asks.
+  await new Promise((seen) => setTimeout(seen))
   await expect(confirm()).rejects.toThrow('No open shift at this store.')
   expect(() => tap('pay-method', { id: 'qris' })).toThrow('No open shift at this store.')
   expect([sent, log]).toEqual([[], ['open']])
