@@ -1,5 +1,6 @@
 import { type CatalogSnapshot, stateWithCatalog } from '../../shared/catalogue/snapshot.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { sentCopy } from '../../shared/plugins/production/late-send.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
@@ -82,6 +83,12 @@ function withCopy({ tickets }: State, command: ClientCommand): ClientCommand {
   if (divided) {
     const { lines, firstIds } = divided
     return { ...command, data: { ...data, changedFrom: { lines, ...(firstIds && { firstIds }) } } }
+  }
+  const releases = type === 'production.release'
+  const sent = (releases || (type === 'production.send' && data.mode !== 'changes')) && findById(tickets, data.ticketId)
+  if (sent) {
+    const changedFrom = sentCopy(sent, releases ? (data.lineIds ?? 'held') : data.release)
+    return { ...command, data: { ...data, changedFrom } }
   }
   const deleted = type === 'ticket.delete' && findById(tickets, data.id)
   if (deleted) return { ...command, data: { ...data, changedFrom: toldOf(deleted) } }

@@ -17,6 +17,7 @@ import {
   ORDERS,
   orderedFor,
   SENDS,
+  sentAndOpen,
   ticketsHolding,
 } from './table-work.ts'
 
@@ -60,6 +61,7 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
     const { ticketId } = data
     // Its dishes may still come.
     if (isNamed(ticketId)) return false
+    if (data.changedFrom && !sentAndOpen(state, data).length) return true
     return SENT.includes(code) || !(isAnywhere(ticketId) || isOpen(nextOrder(ticketId)))
   }
   if (type === 'restaurant.table.move') return !isOpen(data.id) || wasMoved(envelope, command)

@@ -22,6 +22,7 @@ import {
   ORDERS,
   orderedFor,
   SENDS,
+  sentAndOpen,
   ticketsHolding,
   withData,
 } from './table-work.ts'
@@ -210,12 +211,16 @@ function orderAsItFits(envelope: Envelope, command: ClientCommand, code: string)
   return withLaterRounds(state, command)
 }
 
-/** Stations hear of dishes under the ticket on which these are now, and of none that waits and left it. */
+/**
+ * The shop finds the dishes on whatever bill they are now, but for those that were paid or taken off. An older till told
+ * none: stations hear of the ticket on which these would be, and of none that waits and left it.
+ */
 function sendAsItFits({ state }: Envelope, command: ClientCommand): ClientCommand {
-  const { ticketId, hold } = command.data
+  const { ticketId, hold, changedFrom, ...data } = command.data
   const [open] = ticketsWith(state, ticketId)
   if (!open) return command
-  const { hold: _known, ...data } = command.data
+  if (changedFrom)
+    return withData(command, { changedFrom: { ...changedFrom, lines: sentAndOpen(state, command.data) } })
   const waiting = Array.isArray(hold) ? hold.filter((id) => lineWith(open.lines, id)) : []
   return { ...command, data: { ...data, ticketId: open.id, ...(waiting.length && { hold: waiting }) } }
 }

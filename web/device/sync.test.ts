@@ -626,6 +626,21 @@ test('rounds taken offline for a table that was paid meanwhile become its next o
   expect(server.state.kitchenOrders).toMatchObject([{ ticketName: 'Table 4', lines: [{ quantity: 5 }] }])
 })
 
+test('a till without its network sends what it knew of a table: what others ordered since is still to be sent', async () => {
+  const start = applyCommand(shop(), command('plugins.enable', { id: 'production' }))
+  const order = (itemId: string) => command('ticket.lines.add', { id: 't1', lines: [{ itemId, quantity: 1 }] })
+  const seen = applyCommand(start, order('coffee'))
+  const { shop: server, routes } = judging(applyCommand(seen, order('tea')))
+  const till = await openWindow(createMemoryStorage(workspace({ state: seen })), routes(buildCatalogSnapshot(seen)))
+  await till.enqueue(command('production.send', { ticketId: 't1' }))
+  await till.sync(false)
+  const slips = () => server.state.kitchenOrders.map(({ lines }) => lines.map(({ itemId }) => itemId))
+  expect(slips()).toEqual([['coffee']])
+  await till.enqueue(command('production.send', { ticketId: 't1' }))
+  await till.sync(false)
+  expect(slips()).toEqual([['coffee'], ['tea']])
+})
+
 test('a change of the menu that the shop refused holds up no sale that costs the same without it', async () => {
   const judged = ({ id, type, catalogVersion }: ClientCommand) => {
     if (type !== 'sale.complete') return [{ id, code: 'GRANT_REVOKED' }]

@@ -52,6 +52,13 @@ export const ticketsHolding = (state: State, ticketId: unknown, dishes: readonly
 export const isThis = (bill: Ticket, line: BasketLine) => (dish: BasketLine) =>
   dish.itemId === line.itemId && mayBeOf(firstId(bill, line.id ?? ''), [dish.id ?? ''])
 
+/** What a till told the stations of, as far as it stands on some bill. */
+export function sentAndOpen(state: State, { ticketId, changedFrom }: Data): BasketLine[] {
+  const copy = changedFrom as Data
+  const open = ticketsWith(state, ticketId).flatMap((bill) => bill.lines.map(({ id = '' }) => firstId(bill, id)))
+  return linesOf(copy).filter(({ id = '' }) => open.some((name) => mayBeOf(name, [firstId(copy, id)])))
+}
+
 /** The table that a command is about, where this till still knows its name. */
 export function tableNamed({ tickets, restaurantTables }: State, data: Data): string | undefined {
   const ticket = findById(tickets, data.ticketId ?? data.id)

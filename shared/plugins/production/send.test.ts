@@ -61,6 +61,37 @@ test('an order changed on a phone without its network keeps the course that wait
   expect(state.tickets[0]?.ext).toEqual({ production: { allergens: ['peanuts'] } })
 })
 
+const hot = [{ id: 'new', itemId: 'tea', quantity: 3, note: 'Hot' }]
+const add = command('ticket.lines.add', { id: 't1', lines: hot })
+const instead = command('ticket.save', { id: 't1', lines: hot })
+const other = command('ticket.save', { id: 't2', name: 'T2', lines: lines(['bread', 1]) })
+const apart = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['tea'] })
+const join = command('ticket.merge', { ids: ['t2', 't1'], targetId: 't2' })
+const stop = send({ hold: ['tea'] })
+test.each([
+  ['others ordered more', [add], ['2 soup', '1 tea'], ['3 tea']],
+  ['some guests pay apart', [apart], ['2 soup', '1 tea'], []],
+  ['the guests have something else', [instead], [], ['3 tea']],
+  ['their table joined another', [other, join], ['2 soup', '1 tea'], []],
+  ['another till let some wait', [stop], ['1 tea'], []],
+])('what a till sent without its network is at work, and nothing else, though %s', (_name, meanwhile, late, next) => {
+  const known = ['soup', 'tea'].map((id) => ({ id, quantity: id === 'soup' ? 2 : 1 }))
+  const asked = ({ kitchenOrders }: State, from: State) =>
+    kitchenOrders
+      .slice(from.kitchenOrders.length)
+      .flatMap((slip) => (slip.kind === 'expo' ? [] : slip.lines.map((line) => `${line.quantity} ${line.name}`)))
+  const sendIn = (state: State, data: object) => {
+    const order = again(data)
+    return refusal(() => run(state, order)).startsWith('KITCHEN') ? state : run(state, order)
+  }
+  const before = run(kitchen(), save(['soup', 2], ['tea', 1]), ...meanwhile)
+  const sent = sendIn(before, { changedFrom: { lines: known } })
+  expect(asked(sent, before)).toEqual(late)
+  const all = sent.tickets.reduce((state, { id }) => sendIn(state, { ticketId: id }), sent)
+  expect(asked(all, sent)).toEqual(next)
+  expect(new Set(all.kitchenOrders.map(({ id }) => id)).size).toBe(all.kitchenOrders.length)
+})
+
 test('a dish switched off since it was sent keeps no other dish from its station', () => {
   const off = command('entity.upsert', { id: 'soup', active: false }, { entity: 'items' })
   const add = (itemId: string) => command('ticket.lines.add', { id: 't1', lines: [{ itemId, quantity: 1 }] })

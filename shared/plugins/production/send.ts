@@ -7,9 +7,10 @@ import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { closeSlip, leaveWaiting, settleArrivals } from '../../tickets/hand-over.ts'
-import type { KitchenOrder } from '../../tickets/rows.ts'
+import type { KitchenOrder, Ticket } from '../../tickets/rows.ts'
 import { assertChosen } from '../../tickets/slips.ts'
 import { concerning, slipsOf } from '../../tickets/ticket-slips.ts'
+import { sentSince } from './late-send.ts'
 import { lineHeld } from './line-data.ts'
 import { lastVoid, type PlannedSlip, planSale, planSend, type SendMode, type SendPlan } from './plan.ts'
 import { productionActive, productionSetting } from './settings.ts'
@@ -88,7 +89,8 @@ function about(state: State, ticketId: string, slip: PlannedSlip, mode: SendMode
 const isAtWork = (state: State, ticketId: string, stationId: string): boolean =>
   concerning(state, ticketId).some((slip) => slip.stationId === stationId && !slip.closedAt)
 
-export function sendTicket(state: State, command: Command, data: PlainObject): void {
+/** Gives the plan back where it has nothing for any station. */
+function tellStations(state: State, command: Command, data: PlainObject): SendPlan | null {
   const ticketId = assertId(data.ticketId, 'data.ticketId')
   const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')
   changeTicket(state, ticketId, data, mode)
@@ -101,7 +103,7 @@ export function sendTicket(state: State, command: Command, data: PlainObject): v
     source.lines,
     plan.slips.flatMap(({ lines }) => lines),
   )
-  if (!plan.slips.length) refuseEmpty(state, ticketId, plan)
+  if (!plan.slips.length) return plan
 
   const allergy = source.ticket ? ticketAllergy(source.ticket) : (plan.slips[0]?.previous?.allergy ?? null)
   const head = { ticketId, ticketName: source.name, storeId: source.storeId }
@@ -124,6 +126,30 @@ export function sendTicket(state: State, command: Command, data: PlainObject): v
     slips.map(({ stationId }) => stationId),
   )
   addSlips(state, [...slips, ...passes])
+  return null
+}
+
+/** What a till sent from an older copy of a ticket goes out of every bill that holds it by now, and nothing else does. */
+function tellSent(state: State, command: Command, data: PlainObject): SendPlan | null {
+  const { ticketId: own, mode, allergy } = data
+  const plans = sentSince(state, data).map(({ ticketId, release, hold, unknown }, index): SendPlan | null => {
+    const ticket = () => editRow(state.tickets, findById(state.tickets, ticketId) as Ticket)
+    if (unknown.length) holdLines(ticket(), unknown)
+    // The slips of each bill have ids of their own.
+    const id = index ? `${command.id}:${index}` : command.id
+    const changes = { ...(release.length && { release }), ...(hold.length && { hold }) }
+    const plan = tellStations(state, { ...command, id }, { ticketId, mode, allergy, ...changes })
+    if (unknown.length) releaseLines(ticket(), unknown)
+    return plan
+  })
+  if (plans.includes(null)) return null
+  if (!findById(state.tickets, own)) fail('UNKNOWN_TICKET', 'its dishes are on no open ticket')
+  return plans[0] ?? null
+}
+
+export function sendTicket(state: State, command: Command, data: PlainObject): void {
+  const empty = (data.changedFrom === undefined ? tellStations : tellSent)(state, command, data)
+  if (empty) refuseEmpty(state, assertId(data.ticketId, 'data.ticketId'), empty)
 }
 
 export function sendSale(state: State, command: Command): void {
@@ -155,7 +181,7 @@ export function sendSale(state: State, command: Command): void {
   addSlips(state, [...slips, ...passes])
 }
 
-const SEND_KEYS = ['ticketId', 'mode', 'release', 'hold', 'allergy'] as const
+const SEND_KEYS = ['ticketId', 'mode', 'release', 'hold', 'allergy', 'changedFrom'] as const
 
 export function sendCommand(state: State, command: Command): void {
   if (command.data.saleId !== undefined) sendSale(state, command)
@@ -164,6 +190,6 @@ export function sendCommand(state: State, command: Command): void {
 
 /** Lets what waited go out. */
 export function releaseCommand(state: State, command: Command): void {
-  const { ticketId, lineIds } = allowKeys(command.data, ['ticketId', 'lineIds'], 'data')
-  sendTicket(state, command, { ticketId, release: lineIds ?? 'held' })
+  const { lineIds, ...data } = allowKeys(command.data, ['ticketId', 'lineIds', 'changedFrom'], 'data')
+  sendTicket(state, command, { ...data, release: lineIds ?? 'held' })
 }

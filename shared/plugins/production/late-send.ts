@@ -1,0 +1,63 @@
+import { ticketsWith } from '../../catalogue/as-ordered.ts'
+import { assertArray, assertPlainObject, findById, idText, type PlainObject } from '../../core/validate.ts'
+import type { State } from '../../state/model.ts'
+import { sentLines } from '../../tickets/changes-since.ts'
+import type { Ticket } from '../../tickets/rows.ts'
+import { firstId, mayBeOf } from '../../tickets/ticket-record.ts'
+import { lineHeld, lineIdOf } from './line-data.ts'
+
+/** What a till without its network told the stations: by the time the shop hears of it, the table holds other dishes. */
+
+/** What a till tells of the copy that it sends: what waits stays out, unless this releases it. */
+export function sentCopy(ticket: Ticket, release: unknown) {
+  const isSent = (id: string) => release === 'held' || (Array.isArray(release) && release.includes(id))
+  const lines = ticket.lines.flatMap((line, index) => {
+    const id = lineIdOf(line, index)
+    return lineHeld(line) && !isSent(id) ? [] : { id, quantity: line.quantity }
+  })
+  return { lines, ...(ticket.firstIds && { firstIds: ticket.firstIds }) }
+}
+
+export interface SentLines {
+  ticketId: string
+  /** What others let wait meanwhile, though it went out. */
+  release: string[]
+  /** What the till let wait. */
+  hold: string[]
+  /** What it knew nothing of: no paper asks for that. */
+  unknown: string[]
+}
+
+/** The bills that hold the dishes that a till sent from its copy of a ticket, with their lines by the names of now. */
+export function sentSince(state: State, { ticketId, changedFrom, hold }: PlainObject): SentLines[] {
+  const copy = assertPlainObject(changedFrom, 'data.changedFrom')
+  const waiting = assertArray(hold ?? [], 'data.hold').map((id) => firstId(copy, idText(id)))
+  const sent = sentLines<{ id?: unknown; quantity: number }>(copy.lines, 'data.changedFrom.lines').map(
+    ({ id, quantity }) => ({ name: firstId(copy, idText(id)), quantity }),
+  )
+  const linesOf = (ticket: Ticket | undefined) =>
+    (ticket?.lines ?? []).map((line, index) => {
+      const id = lineIdOf(line, index)
+      return { id, name: firstId(ticket ?? {}, id), quantity: line.quantity, isHeld: lineHeld(line) }
+    })
+  const own = findById(state.tickets, ticketId)
+  const here = new Map(linesOf(own).map(({ name, quantity }) => [name, quantity]))
+  const gone = sent.filter(({ name, quantity }) => quantity > (here.get(name) ?? 0))
+  const bills = ticketsWith(state, ticketId)
+  const names = bills.flatMap((ticket) => linesOf(ticket).map(({ name }) => name))
+  // The order of some may still be on its way to the next bill of this table.
+  if (!own && sent.some((line) => !names.some((name) => mayBeOf(name, [line.name])))) return []
+  return bills.flatMap((ticket): SentLines[] => {
+    const known = (ticket === own ? sent : gone).map(({ name }) => name)
+    const row: SentLines = { ticketId: ticket.id, release: [], hold: [], unknown: [] }
+    let isSent = ticket === own
+    for (const { id, name, isHeld } of linesOf(ticket)) {
+      const isKnown = mayBeOf(name, known)
+      isSent ||= isKnown
+      if (isKnown && mayBeOf(name, waiting)) row.hold.push(id)
+      else if (isKnown && isHeld) row.release.push(id)
+      else if (!isKnown && !isHeld) row.unknown.push(id)
+    }
+    return isSent ? [row] : []
+  })
+}
