@@ -92,7 +92,7 @@ test('what a manager approved, as it stands in the queue, serves for nothing els
 })
 
 test('what a till remembers of a sale proves that sale alone, also at a server put back to before the PIN was typed', async () => {
-  const { till, journal, restart, push } = await openTill()
+  const { till, owner, key, journal, restart, push } = await openTill()
   const copy = journal.rows.length
   const [, { grant }] = await till('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-1' })
   const sold = coffee({ id: 'sold', grant: String(grant) })
@@ -102,6 +102,12 @@ test('what a till remembers of a sale proves that sale alone, also at a server p
   restart()
   expect(await push({ ...coffee(), grant: remembered.grant as string })).toEqual([409, 'STAFF_GRANT_INVALID'])
   expect(await push(await withProof(remembered))).toEqual([200])
+
+  // Another copy is older than the till: its owner connects it anew.
+  ;(journal.rows as unknown[]).splice(journal.rows.findIndex(({ kind }) => kind === 'device'))
+  restart()
+  await owner('POST /api/session', { token: key })
+  expect(await owner('POST /api/commands', { commands: [remembered] })).toMatchObject([200, { accepted: ['sold'] }])
 })
 
 test('nobody takes the id of a till, and a lost till reads nothing', async () => {

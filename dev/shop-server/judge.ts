@@ -35,8 +35,9 @@ function assertGrant(shop: Shop, secret: Secret | null, staffId: string, command
   if (grant.expiresAt <= Date.parse(command.at)) refuse(403, 'STAFF_GRANT_EXPIRED', 'This staff grant had expired')
   const member = findById(shop.state.staff, staffId)
   if (member?.active === false || grant.rightsVersion !== rightsVersion(shop.state, member)) deny('grantRevoked')
-  const shopOfDevice = shop.devices.get(command.deviceId)?.storeId ?? null
-  if (grant.storeId !== shopOfDevice) deny('grantStore')
+  const device = shop.devices.get(command.deviceId)
+  // A server that was put back may have forgotten the till, whose shop stands in the grant all the same.
+  if (device && grant.storeId !== device.storeId) deny('grantStore')
 }
 
 function assertActor(shop: Shop, command: ClientCommand, principal: Principal): void {
