@@ -146,3 +146,35 @@ test("the server of another shop gets nothing of this one's, and changes nothing
   expect(one.till.envelope?.state.sales).toEqual(before?.sales)
   expect(one.engine.status().lastError).toMatch(/another shop/)
 })
+
+test('what was sold at prices that the office had changed since the copy counts once these are entered again', async () => {
+  const all = await room()
+  const { one, two, clock, sync, state } = all
+  const copy = all.copy()
+  const change = () => command('entity.upsert', { id: 'coffee', price: 25_000 }, { entity: 'items', deviceId: 'one' })
+  await one.engine.enqueue(change())
+  await sync(one, two)
+  const sell = async (line: typeof coffee, amount: number) => {
+    const { catalogVersion = '', catalogSnapshots } = two.till.envelope ?? {}
+    const payments = [{ methodId: 'cash', amount }]
+    clock.now += MINUTE
+    const at = new Date(clock.now).toISOString()
+    const sale = command('sale.complete', { id: line.id, lines: [line], payments }, { deviceId: 'two', at })
+    await two.engine.enqueue({ ...sale, catalogVersion }, { snapshot: catalogSnapshots?.[catalogVersion] ?? null })
+    await sync(two)
+  }
+  await sell(coffee, 25_000)
+  await sell(cake, 30_000)
+  expect(state().sales).toHaveLength(2)
+  all.putBack(copy)
+  await one.engine.persist((latest) => ({ ...latest, sent: [] }))
+  await sync(two)
+  clock.now += 60 * MINUTE
+  await sync(two, two)
+  expect(state().sales.map(({ total }) => total)).toEqual([30_000])
+  expect(two.till.envelope?.rejected).toMatchObject([{ code: 'CATALOG_VERSION_UNKNOWN', sale: { total: 25_000 } }])
+  await one.engine.enqueue(change())
+  await sync(one, two, two)
+  expect(state().sales.map(({ total }) => total)).toEqual([30_000, 25_000])
+  expect(two.till.envelope?.rejected).toEqual([])
+})

@@ -188,3 +188,16 @@ test('everything that can wait or be refused has a name to its reader', () => {
   const built = [...COMMANDS].flatMap(([type, { run }]) => (run === later ? [] : [type]))
   expect(built.filter((type) => commandLabel(type) === type)).toEqual([])
 })
+
+test('what the server lost is listed with its money, until somebody has seen to it', async () => {
+  const row = { entity: null, actor: 'ana', deviceId: 'till', at: NOW, refId: null }
+  const gone = [
+    { ...row, id: 'a', type: 'ticket.save' },
+    { ...row, id: 'b', type: 'sale.complete', number: 'K7-9', total: 50_000, customer: 'Dewi' },
+  ]
+  const { syncStatus, actions, client, shown } = sheetOver({ putBack: { at: NOW, behind: {}, gone } })
+  syncStatus()
+  expect(shown.body).toMatch(/sales of Rp 50000.+Sale · #K7-9 · Dewi.+Rp 50000.+Open ticket/s)
+  await actions['sync-missing-seen']?.({} as HTMLElement)
+  expect(client.envelope.putBack).toBeUndefined()
+})
