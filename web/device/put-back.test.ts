@@ -151,9 +151,11 @@ test('what was sold at prices that the office had changed since the copy counts 
   const all = await room()
   const { one, two, clock, sync, state } = all
   const copy = all.copy()
-  const change = () => command('entity.upsert', { id: 'coffee', price: 25_000 }, { entity: 'items', deviceId: 'one' })
-  await one.engine.enqueue(change())
-  await sync(one, two)
+  const change = async (id: string, price: number) => {
+    await one.engine.enqueue(command('entity.upsert', { id, price }, { entity: 'items', deviceId: 'one' }))
+    await sync(one, two)
+  }
+  await change('coffee', 25_000)
   const sell = async (line: typeof coffee, amount: number) => {
     const { catalogVersion = '', catalogSnapshots } = two.till.envelope ?? {}
     const payments = [{ methodId: 'cash', amount }]
@@ -166,6 +168,8 @@ test('what was sold at prices that the office had changed since the copy counts 
   await sell(coffee, 25_000)
   await sell(cake, 30_000)
   expect(state().sales).toHaveLength(2)
+  // Nobody keeps the catalogue of before any more.
+  await change('cake', 35_000)
   all.putBack(copy)
   await one.engine.persist((latest) => ({ ...latest, sent: [] }))
   await sync(two)
@@ -173,8 +177,8 @@ test('what was sold at prices that the office had changed since the copy counts 
   await sync(two, two)
   expect(state().sales.map(({ total }) => total)).toEqual([30_000])
   expect(two.till.envelope?.rejected).toMatchObject([{ code: 'CATALOG_VERSION_UNKNOWN', sale: { total: 25_000 } }])
-  await one.engine.enqueue(change())
-  await sync(one, two, two)
+  await change('coffee', 25_000)
+  await sync(two, two)
   expect(state().sales.map(({ total }) => total)).toEqual([30_000, 25_000])
   expect(two.till.envelope?.rejected).toEqual([])
 })

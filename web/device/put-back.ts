@@ -4,6 +4,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { AuditRow, State } from '../../shared/state/model.ts'
 import { type Envelope, type GoneRow, isSettled, type RejectedRow } from './envelope.ts'
 import { withProof } from './pin-crypto.ts'
+import { withMoneyOf } from './quarantine.ts'
 import { isPassing } from './relay/layer.ts'
 import { touchedKeys } from './relay/routing.ts'
 import { unionById } from './writes.ts'
@@ -109,6 +110,8 @@ export function broughtBack(envelope: Envelope, pulled: State, known: ReadonlySe
   })
   return {
     ...envelope,
+    // The catalogues that they were made with may be gone from here too: today's prices must never stand in for them.
+    ...withMoneyOf({ ...envelope, outbox: waiting }, lost),
     sent: sent.filter(isThere),
     outbox: waiting,
     putBack: {
@@ -121,7 +124,8 @@ export function broughtBack(envelope: Envelope, pulled: State, known: ReadonlySe
 
 /** Whether other tills have yet to bring what the server lacks: nothing is past until then, nor paid elsewhere. */
 export const isComingBack = ({ putBack, deviceId }: Envelope, now: string): boolean =>
-  Boolean(putBack?.gone.some((row) => row.deviceId !== deviceId) && ageOf(putBack, now) < PATIENCE)
+  // Somebody may have put a wrong clock right since.
+  Boolean(putBack?.gone.some((row) => row.deviceId !== deviceId) && Math.abs(ageOf(putBack, now)) < PATIENCE)
 
 /** What nobody has brought again by now. People have to know of it. */
 export const missingThere = (envelope: Envelope | null, now: string): readonly GoneRow[] =>
