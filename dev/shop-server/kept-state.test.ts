@@ -199,8 +199,8 @@ test('a state that the disk has no room for leaves it to the journal', () => {
 
 test('a damaged copy of the state is put away, and the journal makes the shop without losing a line', async () => {
   const key = await trade()
-  const damage = (kept: string) => {
-    writeFileSync(kept, readFileSync(kept, 'utf8').replaceAll('"type":"SALE"', '"type":"SAL\0"'))
+  const damage = (kept: string, text = '"type":"SALE"') => {
+    writeFileSync(kept, readFileSync(kept, 'utf8').replaceAll(text, text.replace(':', '\0')))
   }
   damage(`${path}.state`)
   const { shop, said } = start('one', 0, true)
@@ -209,9 +209,10 @@ test('a damaged copy of the state is put away, and the journal makes the shop wi
 
   // Where no line came since, it is met later, and refuses no sale.
   shop.keepState()
-  damage(`${path}.state-2`)
+  damage(`${path}.state-2`, '"id":"budi"')
   const running = start('one')
-  expect(await running.send(key, sale(0))).toBeUndefined()
+  const sold = coffee({ actor: 'owner' }, { customerId: 'budi', payments: [{ methodId: 'cash', amount: 30_000 }] })
+  expect(await running.send(key, sold)).toBeUndefined()
   expect(String(running.said)).toContain('Nothing is lost: start again')
   expect(start('one').shop.state.sales).toHaveLength(4)
 })

@@ -87,6 +87,18 @@ test('a till whose answer was lost asks again with its code, until it is revoked
   expect(await again('POST /api/devices/enroll', enrol)).toMatchObject([409, { code: 'ENROLL_CODE_USED' }])
 })
 
+test('a new key, and that a lost till is shut out, are told once a power cut changes nothing about it', async () => {
+  const { journal, newKey, revoke } = await openTill()
+  let safe = 0
+  journal.flush = () => {
+    safe = journal.rows.length
+  }
+  for (const change of [newKey, () => revoke('Bar')]) {
+    change()
+    expect(safe).toBe(journal.rows.length)
+  }
+})
+
 test('whoever guesses keys and codes locks nobody out', async () => {
   const { key, browser, owner } = await openTill()
   const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })

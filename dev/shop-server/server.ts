@@ -119,12 +119,16 @@ export function createShopServer(options: ShopOptions) {
     }
   }
 
+  /** Nobody hears of what a power cut could still undo. */
+  function safely<T>(made: T): T {
+    shop.journal.flush()
+    return made
+  }
+
   async function handle(request: ServerCall): Promise<Answer> {
     try {
       work()
-      const made = await respond(request)
-      // Nobody hears of what a power cut could still undo.
-      shop.journal.flush()
+      const made = safely(await respond(request))
       shop.keepState(MOST_SINCE_KEPT)
       return made
     } catch (error) {
@@ -143,10 +147,10 @@ export function createShopServer(options: ShopOptions) {
     for (const [name, { principal }] of shop.secrets) {
       if (principal?.kind === 'owner') keep(shop, { kind: 'secret', name, secret: null })
     }
-    return issue(shop, { kind: 'owner', principal: OWNER }, 'owner')
+    return safely(issue(shop, { kind: 'owner', principal: OWNER }, 'owner'))
   }
 
-  const revoke = (name: string) => revokeTill(shop, name)
+  const revoke = (name: string) => safely(revokeTill(shop, name))
   return { handle, newOwnerKey, revoke, hasOwnerKey: () => shop.secrets.has('owner'), shop: shop as Readonly<Shop> }
 }
 
