@@ -216,3 +216,12 @@ test('a damaged copy of the state is put away, and the journal makes the shop wi
   expect(String(running.said)).toContain('Nothing is lost: start again')
   expect(start('one').shop.state.sales).toHaveLength(4)
 })
+
+test('a photo that its folder has lost, or holds damaged, is found in the journal', async () => {
+  await trade()
+  const id = start('one').shop.state.cashMovements[0]?.photos?.[0]?.split(':')[1] ?? ''
+  const file = join(`${path}.photos`, `${id}.png`)
+  writeFileSync(file, 'half')
+  expect(start('one').shop.photos.get(id)).toBeUndefined()
+  expect(start('one').shop.photos.get(id)).toEqual({ type: 'image/png', bytes: Buffer.alloc(30) })
+})

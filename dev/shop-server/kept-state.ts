@@ -56,8 +56,8 @@ export interface Grants {
 export interface KeptState {
   readonly photos: Photos
   readonly grants: Grants
-  /** Null where there is none. */
-  read(): { memory: Memory; mark: Mark } | null
+  /** Null where there is none. A backup that was copied while the shop worked may lack its last photos. */
+  read(): { memory: Memory; mark: Mark; lacksPhotos: boolean } | null
   write(memory: Memory, mark: Mark): void
   /** The next start makes the shop from its journal. */
   forget(): void
@@ -79,6 +79,8 @@ interface Index {
   places: Place[]
   lengths: Lengths
   old: KeptRows
+  /** How many there were. */
+  photos?: number
 }
 
 /** A file with more of what is out of date than this is written anew. */
@@ -157,7 +159,7 @@ export function keptState(path: string, program: string = programVersion()): Kep
     isDamaged = false
   }
 
-  function load(): { memory: Memory; mark: Mark } {
+  function load(): ReturnType<KeptState['read']> {
     const known: Index = JSON.parse(readFileSync(index, 'utf8'))
     const { pieces: name = `${basename(path)}.state`, old: put } = known
     const file = openSync(besides(name), 'r')
@@ -186,7 +188,11 @@ export function keptState(path: string, program: string = programVersion()): Kep
     const isOlder = known.program !== program
     const state = Object.assign(stored.state, old.lists(recent)) as State
     const figures = { ...(held && !isOlder && { held }), past, isOlder }
-    return { memory: { ...rest, ...figures, state }, mark: known.mark }
+    return {
+      memory: { ...rest, ...figures, state },
+      mark: known.mark,
+      lacksPhotos: photos.count() < (known.photos ?? 0),
+    }
   }
 
   function write({ isOlder, ...memory }: Memory, mark: Mark): void {
@@ -231,6 +237,7 @@ export function keptState(path: string, program: string = programVersion()): Kep
       places: [...next.values()],
       lengths,
       old: old.known(memory.state),
+      photos: photos.count(),
     }
     replaceFile(index, JSON.stringify(told))
     clearAway(told)

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { partsOf } from '../../shared/core/long-list.ts'
 import { collectionNames } from '../../shared/state/collections.ts'
@@ -19,8 +19,10 @@ export interface Photos {
   set(id: string, photo: Photo): unknown
 }
 
+const idOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
+
 /** Photos in files of their own: people take thousands a year. They are written before a state that names them. */
-export function photoFolder(folder: string): Photos & { write(): void } {
+export function photoFolder(folder: string): Photos & { count(): number; write(): void } {
   const types = new Map<string, string>()
   try {
     for (const name of readdirSync(folder)) {
@@ -32,11 +34,21 @@ export function photoFolder(folder: string): Photos & { write(): void } {
   }
   const fileOf = (id: string, type: string) => join(folder, `${id}.${type}`)
   const waiting = new Map<string, Photo>()
+  function read(id: string, type: string): Photo | undefined {
+    const file = fileOf(id, type)
+    if (!existsSync(file)) return undefined
+    const bytes = readFileSync(file)
+    if (idOf(bytes) === id) return { type: `image/${type}`, bytes }
+    // It is damaged: the next start finds it in the journal.
+    rmSync(file)
+    return undefined
+  }
   return {
+    count: () => types.size,
     has: (id) => waiting.has(id) || types.has(id),
     get(id) {
       const type = types.get(id)
-      return type ? { type: `image/${type}`, bytes: readFileSync(fileOf(id, type)) } : waiting.get(id)
+      return type ? read(id, type) : waiting.get(id)
     },
     set: (id, photo) => waiting.set(id, photo),
     write() {
@@ -60,7 +72,7 @@ export function withReferences(photos: Photos, text: string): string {
   if (!hasPhotos(text)) return text
   return text.replace(PHOTO, (_found, type: string, code: string) => {
     const bytes = Buffer.from(code, 'base64')
-    const id = createHash('sha256').update(bytes).digest('hex')
+    const id = idOf(bytes)
     if (!photos.has(id)) photos.set(id, { type, bytes })
     return `"media:${id}"`
   })

@@ -296,14 +296,21 @@ function recovered({ journal, report }: Shop, lost: Mark): Mark {
   return mark
 }
 
+/** Each came with a command. */
+function findPhotos({ journal, photos }: Shop): void {
+  for (const row of journal.rows) if (row.kind === 'command') withReferences(photos, JSON.stringify(row.command.data))
+}
+
 /** Makes the shop as it was: from the state kept beside its journal and what came since, or from the whole journal. */
 function makeShop(shop: Shop, options: ShopOptions): void {
   const { journal } = shop
   const found = options.kept?.read()
   let mark = found && journal.holds?.(found.mark) ? found.mark : undefined
   if (found && !options.leaveOutDamaged) mark ??= recovered(shop, found.mark)
-  if (found && mark) remember(shop, found.memory)
-  else {
+  if (found && mark) {
+    if (found.lacksPhotos) findPhotos(shop)
+    remember(shop, found.memory)
+  } else {
     options.kept?.forget()
     freezeCatalogue(shop, FIRST_CATALOGUE)
   }
