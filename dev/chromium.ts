@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { delimiter, dirname, join } from 'node:path'
-import { type Browser, chromium } from 'playwright-core'
+import { type Browser, type BrowserContext, type BrowserContextOptions, chromium } from 'playwright-core'
 
 /** The browser that plays what people do: any that is built on Chromium. */
 
@@ -40,8 +40,14 @@ export function ensureChromium(): void {
   throw new Error('The stories need a browser: install Chromium, or name one in CHROMIUM')
 }
 
-/** Without a window. */
-export function launchChromium(): Promise<Browser> {
+function installed() {
   const executablePath = systemBrowser()
-  return chromium.launch(executablePath ? { executablePath } : {})
+  return executablePath ? { executablePath } : {}
 }
+
+/** Without a window. */
+export const launchChromium = (): Promise<Browser> => chromium.launch(installed())
+
+/** A device whose pages find again what they stored, in this folder, when its browser is started anew. */
+export const launchDevice = (folder: string, device: BrowserContextOptions): Promise<BrowserContext> =>
+  chromium.launchPersistentContext(folder, { ...installed(), ...device })

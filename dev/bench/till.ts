@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Browser, BrowserContext, CDPSession, Page } from 'playwright-core'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { hashPin } from '../../web/device/pin-crypto.ts'
-import { launchChromium } from '../chromium.ts'
+import { launchChromium, launchDevice } from '../chromium.ts'
 import { buildClient, type ServedShop, serveShop } from '../served-client.ts'
 import { fileJournal } from '../shop-server/journal.ts'
 import { keptState } from '../shop-server/kept-state.ts'
@@ -23,6 +23,7 @@ const MANY_CUSTOMERS = 20_000
 const LINES = 20
 const TAPS = 30
 const TURNS = 7
+const MORNINGS = 10
 /** A café that opens its first till on a phone's network. */
 export const PHONE = { offline: false, latency: 300, downloadThroughput: 1_500_000 / 8, uploadThroughput: 750_000 / 8 }
 export const TABLET = { viewport: { width: 1280, height: 800 }, hasTouch: true, isMobile: true, locale: 'en-GB' }
@@ -219,14 +220,15 @@ async function newsWait(
   return [wait, bytes]
 }
 
-/** The installed client without a network, until the lock shows who may begin. */
-async function lockTime(browser: Browser, shop: ServedShop): Promise<number> {
+/** An enrolled till that kept the program, and was switched off. Gives the folder of what is on its disk. */
+async function tillAtNight(shop: ServedShop): Promise<string> {
   const { ask, order } = createOffice(shop)
   const pin = await hashPin('4711')
   await order('entity.upsert', { id: 'sari', name: 'Sari', role: 'cashier', active: true, ...pin }, { entity: 'staff' })
   const { code } = await ask('api/devices/enroll-code', { storeId: 'main' })
-  const context = await browser.newContext(TABLET)
-  const page = await context.newPage()
+  const disk = mkdtempSync(join(tmpdir(), 'tablet-'))
+  const device = await launchDevice(disk, TABLET)
+  const page = await device.newPage()
   await page.goto(shop.url)
   await page.getByRole('button', { name: 'Enter the setup code' }).click()
   await page.getByLabel('Setup code').fill(code)
@@ -234,20 +236,32 @@ async function lockTime(browser: Browser, shop: ServedShop): Promise<number> {
   await page.locator('[data-screen="lock"]').waitFor()
   await page.evaluate(() => navigator.serviceWorker.ready.then(() => undefined))
   await pause(1_000)
-  await context.setOffline(true)
-  await page.close()
-  await context.addInitScript(tellLock)
-  const time = await several(async () => {
-    const opened = await context.newPage()
-    await slowDown(opened)
-    const told = opened.waitForEvent('console', (message) => message.text().startsWith('locked'))
-    await opened.goto(shop.url, { waitUntil: 'commit' })
-    const found = Number((await told).text().split(' ')[1])
-    await opened.close()
-    return found
-  })
-  await context.close()
+  await device.close()
+  return disk
+}
+
+/** It is switched on without a network, until the lock shows who may begin: nothing of the day before is still running. */
+async function morningTime(disk: string, url: string): Promise<number> {
+  const device = await launchDevice(disk, TABLET)
+  await device.setOffline(true)
+  await device.addInitScript(tellLock)
+  const page = await device.newPage()
+  // The address bar of a desktop browser is pages of its own, which load for as long as a till opens. No tablet has them.
+  await pause(1_500)
+  await slowDown(page)
+  const told = page.waitForEvent('console', (message) => message.text().startsWith('locked'))
+  await page.goto(url, { waitUntil: 'commit' })
+  const time = Number((await told).text().split(' ')[1])
+  await device.close()
   return time
+}
+
+async function lockTimes(shop: ServedShop): Promise<[usual: number, worst: number]> {
+  const disk = await tillAtNight(shop)
+  const times: number[] = []
+  while (times.length < MORNINGS) times.push(await morningTime(disk, shop.url))
+  rmSync(disk, { recursive: true })
+  return [median(times), Math.max(...times)]
 }
 
 // ---------- the table ----------
@@ -287,8 +301,9 @@ async function measured(browser: Browser, client: string, days: number): Promise
     const news: Array<[number, number]> = []
     while (news.length < TURNS) news.push(await newsWait(page, office))
     await context.close()
+    const [lock, slowestLock] = await lockTimes(shop)
     return {
-      ...{ start, tap, ...pages, lock: await lockTime(browser, shop) },
+      ...{ start, tap, ...pages, lock, slowestLock },
       payment: median(sales.map(([time]) => time)),
       receipt: median(sales.map(([, time]) => time)),
       key: median(news.map(([wait]) => wait)),
@@ -408,6 +423,7 @@ const LIMITS: ReadonlyArray<readonly [key: string, name: string, unit: string, l
   ['floor', 'the floor', 'ms', 70],
   ['kitchen', 'the kitchen', 'ms', 70],
   ['lock', 'the till opens without a network, to the lock', 'ms', 500],
+  ['slowestLock', `the slowest of ${MORNINGS} mornings`, 'ms', 500],
 ]
 
 export async function benchTill(): Promise<void> {
