@@ -67,6 +67,7 @@ export class FakeElement extends EventTarget {
   }
 
   insertBefore(child: FakeElement, next: FakeElement | null) {
+    child.remove()
     child.parent = this
     this.children.splice(next ? this.children.indexOf(next) : this.children.length, 0, child)
   }

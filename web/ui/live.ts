@@ -1,4 +1,4 @@
-import { type Attributes, attributes, fill, Markup } from './html.ts'
+import { type Attributes, attributes, fill, html, Markup } from './html.ts'
 import { pageWidth } from './page-width.ts'
 import { retell } from './retell.ts'
 
@@ -165,6 +165,15 @@ function keepFocus(root: Element): () => void {
 
 const replace = (element: Element, next: Markup): void => element.replaceWith(elementOf(next, element.ownerDocument))
 
+/** Draws several pieces anew at once: the browser reads one long text faster than many short ones. */
+function replaceAll(pieces: ReadonlyMap<Element, Markup>, page: Document): void {
+  if (!pieces.size) return
+  const template = page.createElement('template')
+  fill(template, html`${[...pieces.values()]}`)
+  // Each leaves the template as it takes its place.
+  for (const element of pieces.keys()) element.replaceWith(template.content.firstElementChild as Element)
+}
+
 function setAttributes(element: Element, before: Attributes, after: Attributes): void {
   if (before instanceof Markup || after instanceof Markup) return
   for (const name of Object.keys(before)) {
@@ -179,10 +188,12 @@ function setAttributes(element: Element, before: Attributes, after: Attributes):
 function updateChildren(element: Element, before: readonly Markup[], after: readonly Markup[]): void {
   if (before.length === after.length) {
     // Hundreds of tiles stay as they are: those elements aren't even looked up.
+    const anew = new Map<Element, Markup>()
     for (const [at, is] of after.entries()) {
       const was = before[at] as Markup
-      if (was !== is) update(element.children[at] as Element, was, is)
+      if (was !== is) update(element.children[at] as Element, was, is, anew)
     }
+    replaceAll(anew, element.ownerDocument)
     return
   }
   const elements = [...element.children]
@@ -203,11 +214,13 @@ function updateChildren(element: Element, before: readonly Markup[], after: read
 /** Two pages are never the same place: one would open where the other was scrolled to. */
 const pageOf = ({ attrs }: LiveMarkup) => (attrs instanceof Markup ? undefined : attrs['data-page'])
 
-/** Brings an element from the markup it was made of to the next one. */
-export function update(element: Element, before: Markup, after: Markup): void {
+/** Brings an element from the markup it was made of to the next one, or notes in `anew` that it is to be replaced. */
+export function update(element: Element, before: Markup, after: Markup, anew?: Map<Element, Markup>): void {
   if (before === after) return
   if (!(before instanceof LiveMarkup && after instanceof LiveMarkup)) {
-    if (before.text !== after.text && !retell(element, before, after)) replace(element, after)
+    if (before.text === after.text || retell(element, before, after)) return
+    if (anew) anew.set(element, after)
+    else replace(element, after)
     return
   }
   // Somebody else may have put something in, or this is another page: then the piece is drawn anew.
