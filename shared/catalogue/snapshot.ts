@@ -52,7 +52,7 @@ const frozenItems = new WeakMap<object, PlainObject>()
 function frozenOnce(item: Item): PlainObject {
   const known = frozenItems.get(item)
   if (known) return known
-  const frozen = clone(without(item, UNFROZEN_KEYS))
+  const frozen = without(item, UNFROZEN_KEYS)
   frozenItems.set(item, frozen)
   return frozen
 }

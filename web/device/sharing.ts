@@ -23,13 +23,29 @@ function ownRows(before: readonly unknown[]): (row: unknown) => unknown {
 /** Lists that were compared before the write that needs them, and the ones that this device held then. */
 const compared = new WeakMap<readonly unknown[], readonly unknown[]>()
 
-/** Most lists only grow: what is known of their rows then holds, and of one that didn't even grow, all does. */
+/** Most lists only grow. */
+const goesOn = (before: readonly object[], rows: readonly object[]) => before.every((row, place) => row === rows[place])
+
+/** What is known of the rows of a list then holds, and of one that didn't even grow, all does. */
 function goingOn(before: object[], rows: object[]): object[] {
-  if (!before.every((row, place) => row === rows[place])) return rows
+  if (!goesOn(before, rows)) return rows
   if (before.length === rows.length) return before
   const grown = copyRows(before)
   for (const row of rows.slice(before.length)) grown.push(row)
   return grown
+}
+
+/** A pulled list with the rows that this device held already, looked up in short steps. */
+async function ownList(before: object[], pulled: object[], due: ReturnType<typeof inSteps>): Promise<object[]> {
+  if (goesOn(before, pulled)) return pulled
+  const own = ownRows(before)
+  const rows: object[] = []
+  for (const row of pulled) {
+    rows.push(own(row) as object)
+    const pause = due()
+    if (pause) await pause
+  }
+  return rows
 }
 
 /** The pulled state with the rows that this device held already: what did not change is neither stored nor drawn again. */
@@ -51,14 +67,7 @@ export async function shareAhead(held: State, pulled: State): Promise<State> {
   for (const [name, member] of Object.entries(pulled)) {
     const before: unknown = held[name as keyof State]
     if (member === before || !Array.isArray(member) || !Array.isArray(before)) continue
-    const own = ownRows(before)
-    const rows: object[] = []
-    for (const row of member) {
-      rows.push(own(row) as object)
-      const pause = due()
-      if (pause) await pause
-    }
-    const list = goingOn(before, rows)
+    const list = goingOn(before, await ownList(before, member, due))
     compared.set(list, before)
     next[name] = list
   }
