@@ -133,6 +133,8 @@ function isCountedOtherwise(frozen: Item, { components, stockByStore = {} }: Ite
 
 /** A frozen definition; what only its current row has, such as a photo, stays, but for what would change the sale. */
 function frozenItem(frozen: Item, row: Item | undefined): Item {
+  // Most of them are sold as they stand.
+  if (row?.stockByStore && frozenOnce(row) === frozen && !isCountedOtherwise(frozen, row)) return row
   const item = { ...row, ...frozen }
   for (const key of TERMS_OF_SALE) if (frozen[key] === undefined && row?.[key] !== undefined) delete item[key]
   if (row && isCountedOtherwise(frozen, row)) item.trackStock = false
