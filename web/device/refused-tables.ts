@@ -135,12 +135,15 @@ function wasDeletedWith({ voids = [] }: State, ticketId: unknown, dishes: readon
  * Guests paid all that stands on their table, and dishes that the shop had refused to note there: the sale closes it. What
  * somebody took off meanwhile is no such dish; it may stand on another bill.
  */
-function closesTable({ state, rejected = [] }: Envelope, { data }: ClientCommand): Ticket | undefined {
+function closesTable({ state, outbox, rejected = [] }: Envelope, { data }: ClientCommand): Ticket | undefined {
   const open = findById(state.tickets, data.ticketId)
   const lines = linesOf(data)
   if (!open?.version || !open.lines.every((line) => isAmong(lines, line))) return undefined
-  const refused = rejected.filter((row) => orderedFor(row.command) === data.ticketId)
-  const known = [...open.lines, ...refused.flatMap((row) => linesOf(row.command.data))]
+  // They may be on their way once more, just before this.
+  const orders = [...rejected.map(({ command }) => command), ...outbox].filter(
+    (command) => orderedFor(command) === data.ticketId,
+  )
+  const known = [...open.lines, ...orders.flatMap((command) => linesOf(command.data))]
   return lines.every((line) => isAmong(known, line)) ? open : undefined
 }
 

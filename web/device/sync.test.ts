@@ -330,19 +330,27 @@ test('an order and its slip leave the list once their guests have paid without t
   expect([server.shop.state.sales.length, server.shop.state.tickets]).toEqual([1, []])
 })
 
-test('a table is closed by the sale of all its dishes, also of those that the shop refused to note on it', async () => {
-  const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
-  const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines: lines.slice(0, 1) }))
-  const round = command('ticket.lines.add', { id: 't1', lines: lines.slice(1) })
-  const { version: expectedVersion } = applyCommand(table, round).tickets[0] ?? {}
-  const payments = [{ methodId: 'cash', amount: 40_000 }]
-  const sale = coffee('s1', { ticketId: 't1', expectedVersion, lines, payments })
-  const off = command('entity.upsert', { id: 'tea', active: false }, { entity: 'items' })
-  const server = judging(applyCommand(table, off))
-  const till = await refusedAt(server, table, [round, sale])
-  expect(await till.sendAgain(sale)).toEqual([])
-  expect([server.shop.state.sales[0]?.total, server.shop.state.tickets]).toEqual([40_000, []])
-})
+test.each([
+  ['one dish', ['tea']],
+  ['several', ['tea', 'more-tea']],
+])(
+  'a table is closed by the sale of all its dishes, also of those that the shop refused to note on it: %s',
+  async (_name, off) => {
+    const lines = ['coffee', ...off].map((id) => ({ id, itemId: id === 'coffee' ? id : 'tea', quantity: 1 }))
+    const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines: lines.slice(0, 1) }))
+    const round = command('ticket.lines.add', { id: 't1', lines: lines.slice(1) })
+    const { version: expectedVersion } = applyCommand(table, round).tickets[0] ?? {}
+    const total = 25_000 + 15_000 * off.length
+    const payments = [{ methodId: 'cash', amount: total }]
+    const sale = coffee('s1', { ticketId: 't1', expectedVersion, lines, payments })
+    const server = judging(
+      applyCommand(table, command('entity.upsert', { id: 'tea', active: false }, { entity: 'items' })),
+    )
+    const till = await refusedAt(server, table, [round, sale])
+    await expect.poll(() => till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
+    expect([server.shop.state.sales[0]?.total, server.shop.state.tickets]).toEqual([total, []])
+  },
+)
 
 test('guests whose table others had joined to the next pay there, with what they ordered since', async () => {
   const dish = (id: string, itemId: string) => ({ id, itemId, quantity: 1 })

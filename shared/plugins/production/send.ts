@@ -131,7 +131,7 @@ function tellStations(state: State, command: Command, data: PlainObject): SendPl
 
 /** What a till sent from an older copy of a ticket goes out of every bill that holds it by now, and nothing else does. */
 function tellSent(state: State, command: Command, data: PlainObject): SendPlan | null {
-  const { ticketId: own, mode, allergy } = data
+  const { mode, allergy } = data
   const plans = sentSince(state, data).map(({ ticketId, release, hold, unknown }, index): SendPlan | null => {
     const ticket = () => editRow(state.tickets, findById(state.tickets, ticketId) as Ticket)
     if (unknown.length) holdLines(ticket(), unknown)
@@ -143,8 +143,7 @@ function tellSent(state: State, command: Command, data: PlainObject): SendPlan |
     return plan
   })
   if (plans.includes(null)) return null
-  if (!findById(state.tickets, own)) fail('UNKNOWN_TICKET', 'its dishes are on no open ticket')
-  return plans[0] ?? null
+  return plans[0] ?? fail('UNKNOWN_TICKET', 'its dishes are on no open ticket')
 }
 
 export function sendTicket(state: State, command: Command, data: PlainObject): void {
