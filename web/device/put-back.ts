@@ -17,6 +17,8 @@ import { unionById } from './writes.ts'
 const HOUR = 3_600_000
 /** Copies are made every night. */
 const REMEMBERED = 36 * HOUR
+/** So many stay however old they seem: a clock may be days off, and so may the copies of a small shop. */
+const ALWAYS = 500
 /** Photos would fill the till's memory. */
 const LONGEST = 50_000
 /** A till that is switched off holds up the others no longer. */
@@ -33,8 +35,10 @@ export function toRemember(batch: readonly ClientCommand[], accepted: readonly s
 export function withSent({ sent = [] }: Envelope, taken: readonly ClientCommand[], now: string) {
   const [oldest] = sent
   // Seldom: whatever stands behind it is stored anew.
-  const isLong = oldest && ageOf(oldest, now) > 2 * REMEMBERED
-  const recent = isLong ? sent.filter((command) => ageOf(command, now) < REMEMBERED) : sent
+  const isLong = oldest && sent.length > 2 * ALWAYS && ageOf(oldest, now) > 2 * REMEMBERED
+  const isRecent = (command: ClientCommand, at: number) =>
+    at >= sent.length - ALWAYS || ageOf(command, now) < REMEMBERED
+  const recent = isLong ? sent.filter(isRecent) : sent
   return taken.length ? { sent: unionById(recent, taken) } : {}
 }
 
