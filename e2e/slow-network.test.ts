@@ -49,7 +49,7 @@ test('a till shows its lock before the program is there, and takes a PIN and a l
   await page.getByText('Ouvrez la caisse').first().waitFor()
 })
 
-test('a new till sells before the weeks of its shop are here, also where the network breaks off meanwhile', async () => {
+test('a new till sells before the weeks of its shop are here, also where the network breaks off and it is closed meanwhile', async () => {
   await shop.hire('Budi', { role: 'owner' })
   await shop.order('settings.update', { requireShift: false })
   await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 15_000, trackStock: false })
@@ -69,8 +69,10 @@ test('a new till sells before the weeks of its shop are here, also where the net
   await page.getByText('This device has the last 2 days so far').waitFor()
   await tapItem(page, 'Kopi')
   await payCash(page)
-  restComes = true
   await context.setOffline(false)
+  restComes = true
+  await page.reload()
+  await unlock(page, 'Budi')
   await goTo(page, 'Receipts')
   await page.getByText('OLD-7').waitFor()
   await expect.poll(async () => (await shop.receiptNumbers()).length).toBe(2)
