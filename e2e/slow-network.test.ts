@@ -66,7 +66,7 @@ test('a new till sells before the weeks of its shop are here, also where the net
   await unlock(page, 'Budi')
   await page.locator('.item-card').waitFor()
   await context.setOffline(true)
-  await page.getByText('This device has the last 2 days so far').waitFor()
+  await page.getByText("This device has today's receipts so far").waitFor()
   await tapItem(page, 'Kopi')
   await payCash(page)
   await context.setOffline(false)

@@ -14,7 +14,7 @@ import { createPrepaidView } from './prepaid.ts'
 import type { Shop } from './shop.ts'
 import { withoutEarnings } from './team.ts'
 import { createPinMarks, ofShops, readShops, withBooksOf } from './views.ts'
-import { createWindow, FIRST_DAYS, windowStart } from './window.ts'
+import { createWindow, firstDays, windowStart } from './window.ts'
 
 /** The state as one party may see it. */
 function viewFor(
@@ -71,7 +71,7 @@ export function bootstrapRoutes(shop: Shop): Routes {
     const { principal, query } = call
     const receiptPrefix = principal.kind === 'device' && principal.deviceId && prefixOf(shop, principal.deviceId)
     const party = [principal.kind, principal.deviceId, principal.staffId].filter(Boolean).join('.')
-    const days = call.forms.includes('recent') ? Math.min(shop.historyDays, FIRST_DAYS) : shop.historyDays
+    const days = call.forms.includes('recent') ? Math.min(shop.historyDays, firstDays(shop)) : shop.historyDays
     const view = [windowStart(shop.now(), days), days, party].join('.')
     const etag = [shop.id, shop.changes, shop.lastCommand, view].join('.')
     const tag = query.get('since') ?? call.tag

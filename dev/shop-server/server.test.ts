@@ -203,7 +203,7 @@ test('a till need not fetch what it sold itself, but all that anybody else did',
   expect(await asked(second.etag)).toBe(200)
 })
 
-test('a new till begins with two days of its shop, and gets the others with its next pull', async () => {
+test('a new till begins with the day of its shop, and gets the others with its next pull', async () => {
   const { push, owner, grant, clock } = await openTill()
   const daysAgo = (days: number) => new Date(clock.now - days * 86_400_000).toISOString()
   await push(coffee({ grant, at: daysAgo(3) }), coffee({ grant }))

@@ -52,7 +52,7 @@ test.each([1, 2])('a till that holds a week works out what the whole shop does (
     expect(till.sales.length).toBeLessThan(shop.state.sales.length / 5)
     expect(told(till, shop.clock, till)).toEqual(told(shop.state, shop.clock, till))
     // One that begins can't know how fast goods sell, but all that money and tables hang on.
-    const first = heldNow(null, 2)
+    const first = heldNow(null, 1)
     const { demand, dormant, orders, ...known } = told(shop.state, shop.clock, first)
     expect(told(first, shop.clock, first)).toMatchObject(known)
   }

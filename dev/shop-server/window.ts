@@ -22,13 +22,19 @@ import { ofShops } from './views.ts'
  * are found without reading the years before: they take as long in an old shop as in a new one.
  */
 
-/** With these a till begins to sell, however old its shop: the night is whole in them. */
-export const FIRST_DAYS = 2
-
 /** The first instant that devices hold. */
 export function windowStart(now: number, days: number): string {
   return dayWindow(shiftDay(localDay(now), 1 - days)).from
 }
+
+/** With today a till begins to sell, however old its shop; with yesterday too, where that day's shifts are still at work. */
+export function firstDays({ state, now }: Pick<Shop, 'state' | 'now'>): number {
+  const today = windowStart(now(), 1)
+  return state.shifts.some((shift) => shift.status === 'open' && shift.openedAt < today) ? 2 : 1
+}
+
+/** The other tills of a room tell a new one their work of a day: it has to know what of it the shop has. */
+const LEAST_DAYS: Readonly<Record<string, number>> = { audit: 2 }
 
 // ---------- rows ----------
 
@@ -275,7 +281,7 @@ export function createWindow(shop: WindowShop) {
     for (const name of WHOLE_LISTS) if (state[name]) recent[name as string] = [...(state[name] as unknown[])]
     let [stockFrom, usualStockFrom] = [from, usualFrom]
     for (const [name, usual] of HELD_LISTS) {
-      const list = begins && name in LISTS ? { ...usual, days } : usual
+      const list = begins && name in LISTS ? { ...usual, days: LEAST_DAYS[name] ?? days } : usual
       const rows = state[name] as OpaqueRow[] | undefined
       if (rows) recent[name as string] = heldRows(rows, list, window)
       if (name !== 'stockMovements') continue

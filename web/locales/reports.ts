@@ -329,9 +329,15 @@ export const reports = {
 
   // Figures that only the server holds in full
   'history.begins': {
-    en: 'This device has the last {days} days so far; the weeks before come by themselves.',
-    id: 'Perangkat ini baru memuat {days} hari terakhir; minggu-minggu sebelumnya menyusul sendiri.',
-    fr: 'Cet appareil n’a encore que les {days} derniers jours ; les semaines d’avant viendront seules.',
+    en: {
+      one: "This device has today's receipts so far; the weeks before come by themselves.",
+      other: 'This device has the last {count} days so far; the weeks before come by themselves.',
+    },
+    id: 'Perangkat ini baru memuat {count} hari terakhir; minggu-minggu sebelumnya menyusul sendiri.',
+    fr: {
+      one: 'Cet appareil n’a encore que les reçus d’aujourd’hui ; les semaines d’avant viendront seules.',
+      other: 'Cet appareil n’a encore que les {count} derniers jours ; les semaines d’avant viendront seules.',
+    },
   },
   'history.loadOlder': { en: 'Load older receipts', id: 'Muat struk lama', fr: 'Charger des reçus plus anciens' },
   'history.noOlder': {
@@ -340,19 +346,40 @@ export const reports = {
     fr: 'Aucun reçu plus ancien.',
   },
   'history.windowNote': {
-    en: 'This device keeps the last {days} days; older receipts are read from the server.',
-    id: 'Perangkat ini menyimpan {days} hari terakhir; struk yang lebih lama dibaca dari server.',
-    fr: 'Cet appareil garde les {days} derniers jours ; les reçus plus anciens sont lus sur le serveur.',
+    en: {
+      one: "This device has today's receipts; older ones are read from the server.",
+      other: 'This device keeps the last {count} days; older receipts are read from the server.',
+    },
+    id: 'Perangkat ini menyimpan {count} hari terakhir; struk yang lebih lama dibaca dari server.',
+    fr: {
+      one: 'Cet appareil a les reçus d’aujourd’hui ; les plus anciens sont lus sur le serveur.',
+      other: 'Cet appareil garde les {count} derniers jours ; les reçus plus anciens sont lus sur le serveur.',
+    },
   },
   'history.partialReport': {
-    en: "This till keeps the last {days} days of receipts: earlier ones are not counted here. Full reports are in the owner's Console.",
-    id: 'Kasir ini menyimpan struk {days} hari terakhir: yang lebih lama tidak dihitung di sini. Laporan lengkap ada di Konsol pemilik.',
-    fr: 'Cette caisse garde les reçus des {days} derniers jours : les précédents ne sont pas comptés ici. Les rapports complets sont dans la Console du propriétaire.',
+    en: {
+      one: "This till has today's receipts: earlier ones are not counted here. Full reports are in the owner's Console.",
+      other:
+        "This till keeps the last {count} days of receipts: earlier ones are not counted here. Full reports are in the owner's Console.",
+    },
+    id: 'Kasir ini menyimpan struk {count} hari terakhir: yang lebih lama tidak dihitung di sini. Laporan lengkap ada di Konsol pemilik.',
+    fr: {
+      one: 'Cette caisse a les reçus d’aujourd’hui : les précédents ne sont pas comptés ici. Les rapports complets sont dans la Console du propriétaire.',
+      other:
+        'Cette caisse garde les reçus des {count} derniers jours : les précédents ne sont pas comptés ici. Les rapports complets sont dans la Console du propriétaire.',
+    },
   },
   'history.offlineReport': {
-    en: 'Offline: only the last {days} days of receipts are on this device. Reconnect for the full period.',
-    id: 'Offline: hanya struk {days} hari terakhir yang ada di perangkat ini. Sambungkan lagi untuk seluruh periode.',
-    fr: 'Hors ligne : seuls les reçus des {days} derniers jours sont sur cet appareil. Reconnectez-vous pour la période complète.',
+    en: {
+      one: "Offline: only today's receipts are on this device. Reconnect for the full period.",
+      other: 'Offline: only the last {count} days of receipts are on this device. Reconnect for the full period.',
+    },
+    id: 'Offline: hanya struk {count} hari terakhir yang ada di perangkat ini. Sambungkan lagi untuk seluruh periode.',
+    fr: {
+      one: 'Hors ligne : seuls les reçus d’aujourd’hui sont sur cet appareil. Reconnectez-vous pour la période complète.',
+      other:
+        'Hors ligne : seuls les reçus des {count} derniers jours sont sur cet appareil. Reconnectez-vous pour la période complète.',
+    },
   },
   'history.serverLoading': {
     en: 'Calculating the full period on the server…',

@@ -67,8 +67,8 @@ export function createServedReports(client: ServedReportsClient, older: Pick<Old
   /** Why the server can't be asked; empty when it can. */
   function hindrance(): string {
     const days = Number(client.state.history?.days) || USUAL_DAYS
-    if (!serverReports(client)) return t('history.partialReport', { days })
-    return client.networkDown() ? t('history.offlineReport', { days }) : ''
+    if (!serverReports(client)) return t('history.partialReport', { count: days })
+    return client.networkDown() ? t('history.offlineReport', { count: days }) : ''
   }
 
   /** Once for each sync; what the server said before stands until it has counted again. */

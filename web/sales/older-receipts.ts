@@ -96,7 +96,7 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
     if (!shift || !partial() || holdsShift(state, shift)) return
     // Its report would say that it sold nothing, or less than it did.
     if (client.networkDown()) {
-      throw new Error(t('history.offlineReport', { days: Number(state.history?.days) || KEPT_DAYS }))
+      throw new Error(t('history.offlineReport', { count: Number(state.history?.days) || KEPT_DAYS }))
     }
     const pages: SalesPage[] = []
     let before: string | null = null
@@ -116,7 +116,7 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
   function banner(): Markup | false {
     const { begins, days } = client.state.history ?? {}
     if (!begins || !partial() || (client.page.view === client.homeView() && !client.networkDown())) return false
-    const words = t('history.begins', { days: Number(days) })
+    const words = t('history.begins', { count: Number(days) })
     return html`<div class="banner is-warn" role="status">${uiIcon('cloud-sync')}<span>${words}</span></div>`
   }
 

@@ -62,7 +62,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
     if (!history.partial()) return false
     const days = Number(client.state.history?.days) || KEPT_DAYS
     const load = ghost(t('history.loadOlder'), 'load-older-sales', { icon: 'download', disabled: !history.canFetch() })
-    return html`<div class="older-sales">${load}<span class="muted">${t('history.windowNote', { days })}</span></div>`
+    return html`<div class="older-sales">${load}<span class="muted">${t('history.windowNote', { count: days })}</span></div>`
   }
 
   function renderSales(): Markup {
