@@ -30,6 +30,8 @@ export const TABLET = { viewport: { width: 1280, height: 800 }, hasTouch: true, 
 
 declare const waits: number[]
 
+type Figures = Record<string, number>
+
 export const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
 
 /** Runs in the page: from a key or a tap to the frame that shows what it did. */
@@ -256,17 +258,14 @@ async function morningTime(disk: string, url: string): Promise<number> {
   return time
 }
 
-async function lockTimes(shop: ServedShop): Promise<[usual: number, worst: number]> {
-  const disk = await tillAtNight(shop)
+async function lockTimes(disk: string, url: string): Promise<Figures> {
   const times: number[] = []
-  while (times.length < MORNINGS) times.push(await morningTime(disk, shop.url))
+  while (times.length < MORNINGS) times.push(await morningTime(disk, url))
   rmSync(disk, { recursive: true })
-  return [median(times), Math.max(...times)]
+  return { lock: median(times), slowestLock: Math.max(...times) }
 }
 
 // ---------- the table ----------
-
-type Figures = Record<string, number>
 
 /** The time that the processor takes to start the server and to take a sale: how busy the machine is changes little. */
 async function startTime(days: number): Promise<number> {
@@ -284,34 +283,41 @@ async function startTime(days: number): Promise<number> {
   return (SLOWER * (user + system)) / 1_000
 }
 
+async function dayTimes(browser: Browser, shop: ServedShop): Promise<Figures> {
+  const office = createOffice(shop)
+  await setTables(office)
+  const context = await browser.newContext(TABLET)
+  const page = await connect(context, shop)
+  const session = await slowDown(page)
+  const tap = await tapWait(page, session)
+  const sales: Array<[number, number]> = []
+  while (sales.length < TURNS) sales.push(await sell(page))
+  const pages: Figures = {}
+  for (const view of ['sales', 'tickets', 'floor', 'kitchen']) pages[view] = await several(() => pageTime(page, view))
+  const news: Array<[number, number]> = []
+  while (news.length < TURNS) news.push(await newsWait(page, office))
+  await context.close()
+  return {
+    ...{ tap, ...pages },
+    payment: median(sales.map(([time]) => time)),
+    receipt: median(sales.map(([, time]) => time)),
+    key: median(news.map(([wait]) => wait)),
+    news: median(news.map(([, bytes]) => bytes)) / 1_000,
+  }
+}
+
 async function measured(browser: Browser, client: string, days: number): Promise<Figures> {
   const start = await startTime(days)
   const shop = await serveShop(client, (folder) => pastShop(days, folder))
+  let [day, disk]: [Figures, string] = [{}, '']
   try {
-    const office = createOffice(shop)
-    await setTables(office)
-    const context = await browser.newContext(TABLET)
-    const page = await connect(context, shop)
-    const session = await slowDown(page)
-    const tap = await tapWait(page, session)
-    const sales: Array<[number, number]> = []
-    while (sales.length < TURNS) sales.push(await sell(page))
-    const pages: Figures = {}
-    for (const view of ['sales', 'tickets', 'floor', 'kitchen']) pages[view] = await several(() => pageTime(page, view))
-    const news: Array<[number, number]> = []
-    while (news.length < TURNS) news.push(await newsWait(page, office))
-    await context.close()
-    const [lock, slowestLock] = await lockTimes(shop)
-    return {
-      ...{ start, tap, ...pages, lock, slowestLock },
-      payment: median(sales.map(([time]) => time)),
-      receipt: median(sales.map(([, time]) => time)),
-      key: median(news.map(([wait]) => wait)),
-      news: median(news.map(([, bytes]) => bytes)) / 1_000,
-    }
+    day = await dayTimes(browser, shop)
+    disk = await tillAtNight(shop)
   } finally {
     await shop.close()
   }
+  // Its server has stopped: whatever it does for itself would take time from a till that can't reach it.
+  return { start, ...day, ...(await lockTimes(disk, shop.url)) }
 }
 
 /** Each letter of some names and a number, as fast as people type, until the page shows who it leaves. */
