@@ -13,9 +13,9 @@ export const device = {
     fr: 'Ce préfixe de reçu appartient à une autre caisse : celle-ci reçoit son propre préfixe et renumérote seule ses ventes en attente.',
   },
   'error.OTHER_SHOP': {
-    en: 'This server belongs to another shop. Nothing was sent to it: reconnect this device to its own server.',
-    id: 'Server ini milik toko lain. Tidak ada yang dikirim ke sana: hubungkan kembali perangkat ini ke servernya sendiri.',
-    fr: 'Ce serveur est celui d’un autre magasin. Rien ne lui a été envoyé : reconnectez cet appareil à son propre serveur.',
+    en: 'This server belongs to another shop. Nothing was sent to it: reconnect this device to its own server. If that is gone for good, export a backup here, then disconnect.',
+    id: 'Server ini milik toko lain. Tidak ada yang dikirim ke sana: hubungkan kembali perangkat ini ke servernya sendiri. Jika server itu hilang untuk selamanya, ekspor cadangan di sini, lalu keluar.',
+    fr: 'Ce serveur est celui d’un autre magasin. Rien ne lui a été envoyé : reconnectez cet appareil à son propre serveur. Si celui-ci est perdu pour de bon, exportez une sauvegarde ici, puis déconnectez l’appareil.',
   },
   'error.OFFLINE_FORBIDDEN': {
     en: 'This ticket is shared: paying, splitting, merging or deleting it needs the relay till or the server. Try again when one of them is reachable.',

@@ -148,6 +148,8 @@ export interface Envelope {
   deviceId: string
   /** The server's name for the shop that all this belongs to. */
   shop?: string
+  /** The server that this device reaches now belongs to another one. */
+  elsewhere?: true
   demo?: boolean
   catalogVersion?: string
   catalogSnapshots?: Record<string, CatalogSnapshot>

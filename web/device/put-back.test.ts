@@ -6,8 +6,10 @@ import { createShopServer } from '../../dev/shop-server/server.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, shop } from '../../shared/testing/shop.ts'
-import { openTill } from './fake-window.ts'
+import { openTill, openWindow } from './fake-window.ts'
+import { createMemoryStorage } from './memory-storage.ts'
 import { missingThere } from './put-back.ts'
+import type { PushRequest } from './relay/carried.ts'
 
 const MINUTE = 60_000
 const firstState = () =>
@@ -145,6 +147,7 @@ test("the server of another shop gets nothing of this one's, and changes nothing
   expect(one.till.envelope?.outbox).toHaveLength(1)
   expect(one.till.envelope?.state.sales).toEqual(before?.sales)
   expect(one.engine.status().lastError).toMatch(/another shop/)
+  expect(one.till.envelope?.elsewhere).toBe(true)
 })
 
 test('what was sold at prices that the office had changed since the copy counts once these are entered again', async () => {
@@ -181,4 +184,19 @@ test('what was sold at prices that the office had changed since the copy counts 
   await sync(two, two)
   expect(state().sales.map(({ total }) => total)).toEqual([30_000, 25_000])
   expect(two.till.envelope?.rejected).toEqual([])
+})
+
+test('what waits goes also where the server doesn’t find what it has just told', async () => {
+  const told = { ...firstState(), audit: [{ id: 'x', type: 'shift.open', deviceId: 'two' }] } as unknown as State
+  const waits = command('shift.open')
+  const till = { version: 1, state: told, outbox: [waits], deviceId: 'one', shop: 's' }
+  const window = await openWindow(createMemoryStorage(till), {
+    '/api/bootstrap': () => ({ state: told, shop: 's' }),
+    '/api/commands': (body) => {
+      if ((body as PushRequest).after?.length) throw Object.assign(new Error('Lacks x'), { code: 'SERVER_PUT_BACK' })
+      return { accepted: [waits.id], rejected: [] }
+    },
+  })
+  await window.sync(false)
+  expect(window.screen.envelope?.outbox).toEqual([])
 })

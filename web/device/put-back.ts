@@ -61,15 +61,21 @@ function createIsBase({ kitchenOrders = [], ticketPayments = [] }: State) {
   }
 }
 
+/** Of the commands that it was asked about, those that the server has, and those that it refused. */
+export interface Judged {
+  known: ReadonlySet<string>
+  refused: ReadonlySet<string>
+}
+
 /** What the server has lost and nothing here brings back, with the money that it was about. */
-function goneOf(envelope: Envelope, pulled: State, known: ReadonlySet<string>): GoneRow[] {
+function goneOf(envelope: Envelope, pulled: State, judged: ReadonlySet<string>): GoneRow[] {
   const { state, relay, sent = [], outbox, rejected = [] } = envelope
   const held = new Set([...(relay?.peers ?? []), ...sent, ...outbox, ...rejected].map(({ id }) => id))
   // Some commands add notes to the log, under names that begin with theirs.
   const isNote = ({ id }: AuditRow) =>
     id.includes(':') && rowById(state.audit, id.slice(0, id.indexOf(':'))) !== undefined
   const isGone = (row: AuditRow) =>
-    !rowById(pulled.audit, row.id) && !known.has(row.id) && !held.has(row.id) && !isPassing(row) && !isNote(row)
+    !rowById(pulled.audit, row.id) && !judged.has(row.id) && !held.has(row.id) && !isPassing(row) && !isNote(row)
   return state.audit.filter(isGone).map((row) => {
     const sale = rowById(state.sales, row.refId)
     if (row.type !== 'sale.complete' || sale?.type !== 'SALE') return row
@@ -83,7 +89,9 @@ function goneOf(envelope: Envelope, pulled: State, known: ReadonlySet<string>): 
  * nothing before it has again what came first.
  */
 export function lastTaken({ sent = [], state, relay, deviceId }: Envelope): string[] {
-  const isTaken = (row: AuditRow) => row.deviceId !== deviceId && !relay?.peers?.some(({ id }) => id === row.id)
+  const waiting = new Set(relay?.peers?.map(({ id }) => id))
+  // The notes of a command stand before it, with its name in theirs.
+  const isTaken = ({ id, deviceId: from }: AuditRow) => from !== deviceId && !id.includes(':') && !waiting.has(id)
   return [sent.at(-1), state.audit?.findLast(isTaken)].flatMap((row) => row?.id ?? [])
 }
 
@@ -96,11 +104,11 @@ export function toAskFor(envelope: Envelope, pulled: State): string[] {
 }
 
 /** What this device sent and the server lacks waits again, behind what others have to bring before it. */
-export function broughtBack(envelope: Envelope, pulled: State, known: ReadonlySet<string>, now: string): Envelope {
+export function broughtBack(envelope: Envelope, pulled: State, { known, refused }: Judged, now: string): Envelope {
   const { sent = [], state, outbox, putBack, deviceId } = envelope
   const isThere = ({ id }: ClientCommand) => known.has(id) || rowById(pulled.audit, id) !== undefined
   const lost = sent.filter((command) => !isThere(command))
-  const gone = goneOf(envelope, pulled, known)
+  const gone = goneOf(envelope, pulled, new Set([...known, ...refused]))
   if (!lost.length && !gone.length) return envelope
   const places = new Map(state.audit.map(({ id }, place) => [id, place]))
   const placeOf = ({ id }: { id: string }) => places.get(id) ?? Number.POSITIVE_INFINITY

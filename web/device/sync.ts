@@ -6,6 +6,7 @@ import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
 import type { EngineRules } from './enqueue.ts'
 import { type Envelope, isSettled } from './envelope.ts'
+import { codeOf, failure } from './failure.ts'
 import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { isLateRound, pastRefusals, toFollow, withoutRefusals } from './past-refusals.ts'
 import { readAhead } from './pieces.ts'
@@ -14,6 +15,7 @@ import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from '.
 import {
   broughtBack,
   isComingBack,
+  type Judged,
   lastTaken,
   missingThere,
   refusedBehind,
@@ -189,6 +191,7 @@ export function createSync(deps: SyncDeps) {
 
   async function push(): Promise<void> {
     const brought = new Set<string>()
+    let isFresh = false
     for (let round = 0; round < PUSH_ROUNDS; round++) {
       const envelope = getEnvelope()
       // A demo may have taken the workspace's place while an answer was under way.
@@ -198,11 +201,14 @@ export function createSync(deps: SyncDeps) {
       if (!ready.length) return
       const asked = withCarried(envelope, syncBatch(ready, envelope.deviceId), new Set([...brought, ...held]))
       const batch = asked.commands
-      const answer = await send({ ...asked, ...(envelope.shop && { shop: envelope.shop, after: lastTaken(envelope) }) })
+      // Nothing that waits may hang on what this device takes for the server's, where that has just told all it has.
+      const after = isFresh ? [] : lastTaken(envelope)
+      const answer = await send({ ...asked, ...(envelope.shop && { shop: envelope.shop, after }) })
       if (!answer) {
         // It may name its state as before.
         await persist((latest) => ({ ...latest, pullTag: null }))
         await pull()
+        isFresh = true
         continue
       }
       for (const { command } of asked.carried ?? []) brought.add(command.id)
@@ -227,9 +233,9 @@ export function createSync(deps: SyncDeps) {
   }
 
   /** What the server has of all that it once had, where it was put back from a copy. */
-  async function knownAgain(envelope: Envelope, pulled: State): Promise<ReadonlySet<string> | null> {
+  async function knownAgain(envelope: Envelope, pulled: State): Promise<Judged | null> {
     const ids = toAskFor(envelope, pulled)
-    return ids.length ? ((await relay.askKnown(ids))?.known ?? null) : null
+    return ids.length ? relay.askKnown(ids) : null
   }
 
   /** What others have brought again, and what can follow it now. */
@@ -259,7 +265,7 @@ export function createSync(deps: SyncDeps) {
       forms: known ? ['pieces', 'changes'] : ['pieces'],
     })
     const answer = readPull(body, known)
-    if (isElsewhere(asked, answer)) throw new Error(t('error.OTHER_SHOP'))
+    if (isElsewhere(asked, answer)) throw failure('error.OTHER_SHOP', { code: 'OTHER_SHOP' })
     await readAhead(asked.state)
     const state = answer.state && (await shareAhead(asked.state, answer.state))
     // Whoever tells what changed since the last answer has all that stood in that.
@@ -323,6 +329,11 @@ export function createSync(deps: SyncDeps) {
     if (tables) toast(t('sync.nextOrder', { tables }))
   }
 
+  async function noteElsewhere(isElsewhere: boolean): Promise<void> {
+    if (Boolean(getEnvelope()?.elsewhere) === isElsewhere) return
+    await persist(({ elsewhere: _, ...latest }) => ({ ...latest, ...(isElsewhere && { elsewhere: true }) }))
+  }
+
   /** Sends what waits, then takes the server's state. It never rejects: a failure shows in the status. */
   function sync(manual = true): Promise<void> {
     if (running) {
@@ -346,6 +357,7 @@ export function createSync(deps: SyncDeps) {
       await hearOfOthers()
       await push()
       await pull()
+      await noteElsewhere(false)
       await followPrefix()
       await followCatalogue()
       if (!isComingBack(getEnvelope() as Envelope, now())) {
@@ -356,6 +368,7 @@ export function createSync(deps: SyncDeps) {
       if (manual) toast(t('sync.done'))
     } catch (error) {
       failed = true
+      if (codeOf(error) === 'OTHER_SHOP') await noteElsewhere(true).catch(console.error)
       lastError = getEnvelope() ? errorText(error) : ''
       if (manual) onError(error)
     } finally {

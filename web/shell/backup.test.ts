@@ -87,6 +87,14 @@ test('a backup frees the refusals that it holds, and is named after the day in t
   expect(till.saved.name).toBe('tobrena-backup-2026-03-03.json')
 })
 
+test('what waits for a server that another shop’s has replaced can be saved and signed out', async () => {
+  const till = device(workspace({ outbox: [command('shift.open')], elsewhere: true }))
+  await till.exportBackup()
+  const { outbox, rejected } = till.client.envelope
+  expect([outbox, rejected]).toMatchObject([[], [{ code: 'OTHER_SHOP', exported: true }]])
+  expect(JSON.parse(await till.saved.text()).outbox).toHaveLength(1)
+})
+
 const { items, sales, stores, settings } = shop()
 test.each([
   ['no JSON', '{', 'not a valid JSON'],

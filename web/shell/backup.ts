@@ -3,7 +3,7 @@ import { wholeState } from '../../shared/engine/state.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
-import { markExported } from '../device/quarantine.ts'
+import { markExported, quarantine } from '../device/quarantine.ts'
 import type { EnvelopeStorage } from '../device/storage.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { notice } from '../ui/states.ts'
@@ -80,8 +80,11 @@ export function createBackup(client: BackupClient, { page, storage, resetBasket 
     client.toast(t('backup.exported'))
     if (!envelope) await storage.leaveOut()
     // A refusal that arrives while the file is written is in no backup.
-    const refused = (envelope?.rejected ?? []).filter((row) => !row.exported).map((row) => row.id)
-    if (refused.length) await client.persist((latest) => markExported(latest, refused))
+    const refused = (envelope?.rejected ?? []).filter((row) => !row.exported)
+    // Where another shop's server has taken the place of this one's, nothing would ever leave: a sign-out erases it now.
+    const stuck = envelope?.elsewhere ? envelope.outbox.map(({ id }) => ({ id, code: 'OTHER_SHOP', status: 409 })) : []
+    const saved = [...refused, ...stuck].map(({ id }) => id)
+    if (saved.length) await client.persist((latest) => markExported(quarantine(latest, stuck, exportedAt), saved))
   }
 
   async function importBackup(): Promise<void> {

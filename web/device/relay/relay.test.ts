@@ -240,3 +240,43 @@ test('nothing of practice leaves its till, and nobody passes for another', async
   expect(garden.tables()).toEqual(bar.tables())
   expect(garden.screen.envelope.relay).toMatchObject({ missed: 1 })
 })
+
+test('who is back online sends at once, whatever others in the room have yet to bring', async () => {
+  const { room, shop, tills } = await threeTills()
+  const [bar, floor, garden] = tills
+  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a'), dish('b')] })
+  for (const till of tills) await till.sync()
+  await quiet(...tills)
+  room.online = false
+  const { version } = rowOf(floor, 't1') ?? {}
+  const half = { id: 't1', newId: 't2', name: 'Table 2', lineIds: ['b'], expectedVersion: version }
+  expect(await floor.does('ticket.split', half)).toBe('done')
+  await quiet(...tills)
+  expect(await garden.does('ticket.save', { id: 't3', name: 'Table 3', storeId: 'main', lines: [dish('c')] })).toBe(
+    'done',
+  )
+  await quiet(...tills)
+  room.online = true
+  await garden.sync()
+  expect(garden.syncer.status().lastError).toBe('')
+  expect(garden.screen.envelope.outbox).toEqual([])
+  expect(shop.shop().state.tickets.map(({ id }) => id)).toContain('t3')
+})
+
+test('what the server refused another till is forgotten here, and no sign of a server that lost something', async () => {
+  const { room, owner, tills } = await threeTills()
+  const [bar, floor, garden] = tills
+  await bar.does('ticket.save', { id: 't0', name: 'Table 0', storeId: 'main', lines: [dish('a')] })
+  for (const till of tills) await till.sync()
+  await quiet(...tills)
+  room.online = false
+  await floor.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await quiet(...tills)
+  expect(garden.tables()).toHaveLength(2)
+  room.online = true
+  const gone = command('entity.upsert', { id: 'ana', active: false }, { entity: 'staff' })
+  await owner('POST /api/commands', { commands: [gone] })
+  await floor.sync()
+  await garden.sync()
+  expect([garden.tables().length, garden.screen.envelope.putBack]).toEqual([1, undefined])
+})
