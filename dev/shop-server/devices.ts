@@ -8,7 +8,7 @@ import { receiptPrefix } from '../../web/device/numbering.ts'
 import { RELEASE } from '../../web/device/release.ts'
 import { type Call, type Routes, refuse, textOf } from './call.ts'
 import type { Device } from './records.ts'
-import { issue, typedCode } from './secrets.ts'
+import { endKeys, hasKey, issue, typedCode } from './secrets.ts'
 import { isOwner } from './sessions.ts'
 import { keep, type Shop } from './shop.ts'
 
@@ -31,14 +31,6 @@ export function prefixOf(shop: Shop, deviceId: string): string {
 /** A prefix that nobody used yet belongs to the device that sold with it first. */
 export function claimPrefix(shop: Shop, prefix: string, deviceId: string): void {
   if (!shop.prefixes.has(prefix)) keep(shop, { kind: 'prefix', prefix, deviceId })
-}
-
-/** Ends every key and sign-in of a till, so that one which was lost reads nothing more. */
-function endKeys(shop: Shop, deviceId: string): void {
-  for (const [name, { principal }] of shop.secrets) {
-    const isTill = principal?.kind === 'device' && principal.deviceId === deviceId
-    if (isTill) keep(shop, { kind: 'secret', name, secret: null })
-  }
 }
 
 /** Shuts out the till of this name or id. What it sold stays, and so do its receipt numbers. */
@@ -67,9 +59,8 @@ export function isTaken(shop: Shop, deviceId: string, staffId: string): boolean 
   return first !== undefined && first.actor !== staffId
 }
 
-/** Makes a device a till of one shop, and gives the key it comes back with: the only one that it has. */
+/** Makes a device a till of one shop, and gives the key it comes back with: the only one, once it was used. */
 export function enrolDevice(shop: Shop, { id, name, storeId }: Pick<Device, 'id' | 'name' | 'storeId'>) {
-  endKeys(shop, id)
   // What a device may do is never its own choice: here each one becomes a till.
   const device: Device = { id, name: name.slice(0, 120) || id, storeId, profile: 'till', active: true }
   keep(shop, { kind: 'device', device })
@@ -128,7 +119,8 @@ export function deviceRoutes(shop: Shop): Routes {
     const again = isActive && code.usedBy === deviceId
     if (code.usedBy && !again) refuse(409, 'ENROLL_CODE_USED', 'This setup code was already used')
     if (code.expiresAt <= shop.now()) refuse(409, 'ENROLL_CODE_EXPIRED', 'This setup code expired')
-    if (isActive && !again) refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
+    if (isActive && !again && hasKey(shop, deviceId))
+      refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
     code.usedBy = deviceId
     return code.storeId
   }

@@ -29,6 +29,26 @@ export function revoke(shop: Shop, text: string): void {
   if (open(shop, text)) keep(shop, { kind: 'secret', name, secret: null })
 }
 
+const keysOf = ({ secrets }: Shop, deviceId = '') =>
+  [...secrets].filter(([, { principal }]) => principal?.kind === 'device' && principal.deviceId === deviceId)
+
+/** Whether a till ever came with a key of its own: the answer that held it may have been lost. */
+export const hasKey = (shop: Shop, deviceId: string): boolean =>
+  keysOf(shop, deviceId).some(([, { kind, at }]) => kind === 'session' || at !== undefined)
+
+/** Ends the keys and sign-ins of a till, so that one which was lost reads nothing more. */
+export function endKeys(shop: Shop, deviceId?: string, spared?: string): void {
+  for (const [name] of keysOf(shop, deviceId)) if (name !== spared) keep(shop, { kind: 'secret', name, secret: null })
+}
+
+/** The former key of a till opens it until the new one has arrived there. */
+export function noteUse(shop: Shop, text: string, secret: Secret): void {
+  if (secret.kind !== 'device' || secret.at !== undefined) return
+  const name = text.slice(0, text.lastIndexOf('.'))
+  endKeys(shop, secret.principal?.deviceId, name)
+  keep(shop, { kind: 'secret', name, secret: { ...secret, at: shop.now() } })
+}
+
 /** A key that never leaves this server. Asked for at the start, it is in every copy of the journal. */
 export function keyOf(shop: Shop, name: 'pins' | 'grants'): string {
   const keys = keptList<{ secret: string }>(shop, 'keys')

@@ -87,6 +87,25 @@ test('a till whose answer was lost asks again with its code, until it is revoked
   expect(await again('POST /api/devices/enroll', enrol)).toMatchObject([409, { code: 'ENROLL_CODE_USED' }])
 })
 
+test('a till keeps its key until the new one has arrived, whenever the server was killed', async () => {
+  const { browser, owner, till, restart } = await openTill()
+  const newCode = async () => (await owner('POST /api/devices/enroll-code', { storeId: 'main' }))[1].code
+  const reads = async () => (await till('GET /api/bootstrap'))[0]
+  const renewed = { deviceId: 'till-1', name: 'Bar', storeId: 'main' }
+  const [, { token }] = await owner('POST /api/devices/enroll', renewed)
+  restart()
+  expect(await reads()).toBe(200)
+  await browser()('POST /api/session', { token })
+  expect(await reads()).toBe(401)
+
+  const lost = { deviceId: 'till-2', code: await newCode() }
+  const second = browser()
+  expect((await second('POST /api/devices/enroll', lost))[0]).toBe(200)
+  expect((await second('POST /api/devices/enroll', lost))[0]).toBe(200)
+  restart()
+  expect((await second('POST /api/devices/enroll', { ...lost, code: await newCode() }))[0]).toBe(200)
+})
+
 test('a new key, and that a lost till is shut out, are told once a power cut changes nothing about it', async () => {
   const { journal, newKey, revoke } = await openTill()
   let safe = 0

@@ -7,7 +7,7 @@ import { revokeTill } from './devices.ts'
 import type { Secret } from './records.ts'
 import { reportRoutes } from './reports.ts'
 import { createRouter } from './router.ts'
-import { issue, open } from './secrets.ts'
+import { issue, noteUse, open } from './secrets.ts'
 import { isOwner, SESSION_COOKIE } from './sessions.ts'
 import { keep, MOST_SINCE_KEPT, openShop, type Shop, type ShopOptions } from './shop.ts'
 import { subjectJobs, subjectReports, subjectRoutes } from './subjects.ts'
@@ -80,6 +80,7 @@ export function createShopServer(options: ShopOptions) {
       const code = token ? 'SESSION_INVALID' : 'UNAUTHORIZED'
       return refuse(401, (secret && endOf(secret)) ?? code, 'You are not signed in')
     }
+    noteUse(shop, token, secret)
     if (secret.kind === 'session') shop.lastSeen.set(token.slice(0, token.lastIndexOf('.')), shop.now())
     const may = who.includes(principal.kind) || (who.includes('owner') && isOwner(shop, principal))
     return may ? principal : refuse(403, 'FORBIDDEN', 'Owner access required')

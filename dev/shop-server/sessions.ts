@@ -2,7 +2,7 @@ import { rightsVersion, roleBase } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Principal } from '../../web/device/envelope.ts'
 import { answer, type Call, type Routes, refuse, textOf, type Visitor } from './call.ts'
-import { issue, open, revoke } from './secrets.ts'
+import { issue, noteUse, open, revoke } from './secrets.ts'
 import { keep, type Shop } from './shop.ts'
 
 /** Browsers that are signed in, with a key or with a member's account. */
@@ -64,6 +64,7 @@ export function sessionRoutes(shop: Shop): Routes {
   function openSession({ body, from }: Call) {
     const key = open(shop, body.token, ['owner', 'device'])
     if (!key?.principal) return refuse(403, 'ACCESS_KEY_INVALID', 'Wrong access key.')
+    noteUse(shop, textOf(body.token), key)
     return answer(200, { ok: true }, sessionFor(shop, key.principal, from))
   }
 
