@@ -1,7 +1,7 @@
 import { createPublicKey, type KeyObject, randomBytes, randomUUID, verify } from 'node:crypto'
 import { decide } from '../../shared/access/decision.ts'
 import { staffRole } from '../../shared/access/roles.ts'
-import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { accessSpec } from '../../shared/state/command-table.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
@@ -9,7 +9,7 @@ import type { Principal } from '../../web/device/envelope.ts'
 import { commandText } from '../../web/device/relay/protocol.ts'
 import { type Call, Refused, type Routes, refuse, textOf } from './call.ts'
 import { keptList } from './lists.ts'
-import { grantOf, open } from './secrets.ts'
+import { grantOf, memberAsking } from './secrets.ts'
 import { isOwner } from './sessions.ts'
 import type { Shop } from './shop.ts'
 
@@ -96,11 +96,8 @@ export function relayRoutes(shop: Shop): Routes {
   /** The owner, or whoever runs this shop and has just proved it at the till. */
   function assertMay({ principal, body }: Call, storeId: string): void {
     if (isOwner(shop, principal)) return
-    const grant = open(shop, body.grant, ['grant'])?.grant
-    const isHere = grant?.deviceId === principal.deviceId && grant?.staffId === body.staffId
-    const isValid = isHere && Number(grant?.expiresAt) > shop.now()
-    const member = isValid ? findById(shop.state.staff, grant?.staffId) : undefined
-    if (!member || member.active === false) {
+    const member = memberAsking(shop, principal, body.grant)
+    if (!member || member.id !== body.staffId) {
       throw new Refused(403, 'STAFF_GRANT_REQUIRED', 'This operation needs a staff grant')
     }
     const role = staffRole(shop.state, member, storeId) ?? ''

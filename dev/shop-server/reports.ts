@@ -1,4 +1,3 @@
-import { grantStale } from '../../shared/access/decision.ts'
 import { dashboardShops, roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
 import { rowById, rowsWhere } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -11,11 +10,10 @@ import { digestText } from '../../shared/reports/digest-text.ts'
 import { salesExportRows, salesInRange } from '../../shared/reports/sales-export.ts'
 import { report } from '../../shared/reports/summary.ts'
 import { refundOf } from '../../shared/reports/written.ts'
-import type { Staff } from '../../shared/schemas/people.ts'
 import { localeOf, translate } from '../../web/i18n.ts'
 import { type Call, type Routes, refuse } from './call.ts'
 import { joined } from './router.ts'
-import { open } from './secrets.ts'
+import { memberAsking } from './secrets.ts'
 import type { Shop } from './shop.ts'
 import { closingsIn } from './tax-closings.ts'
 
@@ -28,20 +26,10 @@ export type Reports = Readonly<Record<string, (query: Query, readable: Readable,
 /** The shops whose figures the reader may see; null for all. */
 export type Readable = readonly string[] | null
 
-/** The member who asks: with their own account, or at a till with the grant of their PIN. */
-function reader(shop: Shop, { principal, grant }: Call): Staff | null {
-  const { staff } = shop.state
-  if (principal.kind === 'staff') return findById(staff, principal.staffId) ?? null
-  const facts = open(shop, grant, ['grant'])?.grant
-  const member = findById(staff, facts?.staffId)
-  const holds = facts && facts.deviceId === principal.deviceId && facts.expiresAt > shop.now()
-  return holds && member && !grantStale(shop.state, member.id, facts.rightsVersion) ? member : null
-}
-
 function assertReads(shop: Shop, call: Call, storeId: string | null): Readable {
   if (call.principal.kind === 'owner') return null
   const { state } = shop
-  const member = reader(shop, call)
+  const member = memberAsking(shop, call.principal, call.grant)
   const shops = dashboardShops(state, member)
   const inShops = shops === null || (storeId !== null && shops.includes(storeId))
   if (!member || !inShops || !roleCan(state, staffRole(state, member, storeId), 'reports.view')) {
@@ -52,7 +40,8 @@ function assertReads(shop: Shop, call: Call, storeId: string | null): Readable {
 
 /** All the shops whose figures the reader may see, for a table of them all. */
 export function readableShops(shop: Shop, call: Call): Readable {
-  const own = call.principal.kind === 'owner' ? null : dashboardShops(shop.state, reader(shop, call))
+  const own =
+    call.principal.kind === 'owner' ? null : dashboardShops(shop.state, memberAsking(shop, call.principal, call.grant))
   return assertReads(shop, call, own?.[0] ?? null)
 }
 
@@ -63,7 +52,9 @@ export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
     const { grant: _grant, kind = '', ...query } = Object.fromEntries(call.query)
     const readable = assertReads(shop, call, query.storeId || null)
     const [, make] = reports.get(kind) ?? refuse(501, 'NOT_AVAILABLE', 'This report is not available in this version')
-    const isOwner = call.principal.kind === 'owner' || roleBase(shop.state, reader(shop, call)?.role) === 'owner'
+    const isOwner =
+      call.principal.kind === 'owner' ||
+      roleBase(shop.state, memberAsking(shop, call.principal, call.grant)?.role) === 'owner'
     return make(query, readable, isOwner)
   }
 

@@ -1,5 +1,9 @@
 import { createHash, createHmac, randomBytes, randomInt, randomUUID, timingSafeEqual } from 'node:crypto'
+import { grantStale } from '../../shared/access/decision.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { Staff } from '../../shared/schemas/people.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import type { Principal } from '../../web/device/envelope.ts'
 import { keptList } from './lists.ts'
 import type { GrantFacts, Secret } from './records.ts'
 import { keep, type Shop } from './shop.ts'
@@ -101,6 +105,15 @@ export function openProof(shop: Shop, text: unknown, purpose: unknown): Secret |
   if (!secret) return null
   const proof = createHmac('sha256', Buffer.from(secret.hash, 'hex')).update(JSON.stringify(purpose)).digest('hex')
   return sameText(proof, text.slice(at + 1)) ? secret : null
+}
+
+/** The member who asks: with their own account, or at a till with the grant of their PIN while it still says what they may. */
+export function memberAsking(shop: Shop, { kind, staffId, deviceId }: Principal, text: unknown): Staff | null {
+  if (kind === 'staff') return findById(shop.state.staff, staffId) ?? null
+  const grant = open(shop, text, ['grant'])?.grant
+  const holds = grant && grant.deviceId === deviceId && grant.expiresAt > shop.now()
+  if (!holds || grantStale(shop.state, grant.staffId, grant.rightsVersion)) return null
+  return findById(shop.state.staff, grant.staffId) ?? null
 }
 
 /** What proves who acted. A till that sends something again has no more than the proof for it. */

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
+import { command } from '../../shared/testing/shop.ts'
 import { does, stockRoom } from '../../shared/testing/stock-room.ts'
 import { openTill, PIN } from './testing.ts'
 
 test('a manager who proves their PIN reads what a shop asked for, and nobody else does', async () => {
   const { stores, staff, items } = stockRoom()
-  const { till, browser, push, grant } = await openTill({ stores, staff, items })
+  const { till, owner, browser, push, grant } = await openTill({ stores, staff, items })
   const lines = [{ itemId: 'beer', quantity: 12 }]
   const asked = does('ana', 'staff.transfer.request', { id: 't', storeId: 'main', sourceStoreId: 'ubud', lines })
   expect(await push({ ...asked, grant, deviceId: 'till-1' })).toEqual([200])
@@ -20,4 +21,8 @@ test('a manager who proves their PIN reads what a shop asked for, and nobody els
     expect(await review(more)).toMatchObject([403, { code: 'STAFF_MANAGER_REQUIRED' }])
   }
   expect((await review({ staffId: 'mia', grant: mia.grant }, browser()))[0]).toBe(401)
+  // Whoever knew the PIN of before is out with it.
+  const pin = command('entity.upsert', { id: 'mia', pinHash: 'a'.repeat(64) }, { entity: 'staff' })
+  await owner('POST /api/commands', { commands: [pin] })
+  expect((await review({ staffId: 'mia', grant: mia.grant }))[0]).toBe(403)
 })

@@ -2,22 +2,16 @@ import { roleCan, staffRole } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { managesPapers } from '../../shared/staff/waiting.ts'
 import { type Call, type Routes, refuse, textOf } from './call.ts'
-import { open } from './secrets.ts'
+import { memberAsking } from './secrets.ts'
 import type { Shop } from './shop.ts'
 
 /** How much one shop asked of another, for the manager who approves it on a till that doesn't know. */
 export function transferRoutes(shop: Shop): Routes {
-  /** A till proves who asks by the grant of their PIN. */
   function mayReview({ body, principal }: Call): boolean {
     if (principal.kind === 'owner') return true
     const staffId = textOf(body.staffId)
-    const grant = open(shop, textOf(body.grant), ['grant'])?.grant
-    const proven =
-      principal.kind === 'staff'
-        ? principal.staffId === staffId
-        : grant?.staffId === staffId && grant.deviceId === principal.deviceId && grant.expiresAt > shop.now()
-    const member = findById(shop.state.staff, staffId)
-    if (!proven || !member || member.active === false) return false
+    const member = memberAsking(shop, principal, body.grant)
+    if (!member || member.id !== staffId) return false
     return managesPapers(shop.state, staffId) && roleCan(shop.state, staffRole(shop.state, member), 'stock.review')
   }
 
