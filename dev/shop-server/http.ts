@@ -110,27 +110,26 @@ function openServer(): ShopServer {
   const server = createShopServer({
     ...{ journal: fileJournal(JOURNAL), mail: fileMail(mailsOf(JOURNAL)), leaveOutDamaged, kept },
   })
-  const { shop } = server
   // A test may have cleared the shop away by then.
-  process.once('exit', () => existsSync(JOURNAL) && shop.keepState())
+  process.once('exit', () => existsSync(JOURNAL) && server.shop.keepState())
   // Nobody shuts a computer down properly at night: what waits longest is kept while the shop is quiet.
   let before = 0
   setInterval(() => {
-    if (shop.sinceKept === before) shop.keepState()
-    before = shop.sinceKept
+    if (server.shop.sinceKept === before) server.shop.keepState()
+    before = server.shop.sinceKept
   }, QUIET_MS).unref()
   const readAhead = async () => {
     await kept.readAhead()
-    await shop.renewFigures?.()
-    await checkJournal(shop)
+    await server.shop.renewFigures?.()
+    await checkJournal(server.shop)
   }
-  readAhead().catch(shop.report)
-  setInterval(() => void checkJournal(shop).catch(shop.report), DAY_MS).unref()
+  readAhead().catch(server.shop.report)
+  setInterval(() => void checkJournal(server.shop).catch(server.shop.report), DAY_MS).unref()
   const writeTaxFiles = () => {
     try {
-      exportYesterday(shop, `${JOURNAL}.tax`)
+      exportYesterday(server.shop, `${JOURNAL}.tax`)
     } catch (error) {
-      shop.report(error)
+      server.shop.report(error)
     }
   }
   setInterval(writeTaxFiles, manifest.server.worker.everyMs).unref()

@@ -207,14 +207,14 @@ test('a damaged copy of the state is put away, and the journal makes the shop wi
   expect(said).toEqual([expect.stringContaining('shop.jsonl.state is damaged. Nothing is lost: the shop is made')])
   expect(shop.state.sales).toHaveLength(4)
 
-  // Where no line came since, it is met later, and refuses no sale.
+  // Where no line came since, it is met later: by a sale, which waits until the journal has made the shop anew.
   shop.keepState()
   damage(`${path}.state-2`, '"id":"budi"')
   const running = start('one')
   const sold = coffee({ actor: 'owner' }, { customerId: 'budi', payments: [{ methodId: 'cash', amount: 30_000 }] })
-  expect(await running.send(key, sold)).toBeUndefined()
-  expect(String(running.said)).toContain('Nothing is lost: start again')
-  expect(start('one').shop.state.sales).toHaveLength(4)
+  expect(await running.send(key, sold)).toEqual([])
+  expect(String(running.said)).toContain('is damaged. Nothing is lost')
+  expect(start('one').shop.state.sales).toHaveLength(5)
 })
 
 test('a photo that its folder has lost, or holds damaged, is found in the journal', async () => {

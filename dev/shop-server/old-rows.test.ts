@@ -176,7 +176,7 @@ test('a shop that is made from its journal again takes nothing from the files of
   writeFileSync(file(), '\0', { flag: 'r+' })
   const damaged = keptState(path(), 'one')
   const state = damaged.read()?.memory.state ?? made()
-  expect(() => state.sales[0]).toThrow('start again')
+  expect(() => state.sales[0]).toThrow('Nothing is lost')
   damaged.write({ ...memory, state }, mark)
   expect(keptState(path(), 'one').read()).toBeNull()
 

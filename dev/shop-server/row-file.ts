@@ -38,11 +38,8 @@ export type Row = Record<string, unknown>
 
 /** A file that is made anew from the journal can't be read any more. */
 export class DamagedCopy extends Error {
-  readonly file: string
-
   constructor(file: string) {
-    super(`${file} is damaged. Nothing is lost: start again, and the shop is made from its journal`)
-    this.file = file
+    super(`${file} is damaged. Nothing is lost: the shop is made from its journal`)
   }
 }
 

@@ -7,9 +7,10 @@ import { revokeTill } from './devices.ts'
 import type { Secret } from './records.ts'
 import { reportRoutes } from './reports.ts'
 import { createRouter } from './router.ts'
+import { DamagedCopy } from './row-file.ts'
 import { issue, noteUse, open } from './secrets.ts'
 import { isOwner, SESSION_COOKIE } from './sessions.ts'
-import { keep, MOST_SINCE_KEPT, openShop, type Shop, type ShopOptions } from './shop.ts'
+import { keep, MOST_SINCE_KEPT, madeAnew, openShop, type Shop, type ShopOptions } from './shop.ts'
 import { subjectJobs, subjectReports, subjectRoutes } from './subjects.ts'
 import { visitorOf } from './visitor.ts'
 
@@ -48,8 +49,7 @@ function readBody({ body }: ServerCall): PlainObject {
   return refuse(400, 'INVALID_JSON', 'The body must be a JSON record')
 }
 
-export function createShopServer(options: ShopOptions) {
-  const shop = openShop(options)
+function serverOf(shop: Shop) {
   const find = createRouter([...subjectRoutes(shop), reportRoutes(shop, subjectReports(shop))])
   // After a start that read the whole journal, the next one needn't.
   shop.keepState(MOST_SINCE_KEPT)
@@ -115,6 +115,7 @@ export function createShopServer(options: ShopOptions) {
       try {
         job(shop)
       } catch (error) {
+        if (error instanceof DamagedCopy) throw error
         shop.report(error)
       }
     }
@@ -136,6 +137,7 @@ export function createShopServer(options: ShopOptions) {
       const { message, code } = error as Error & { code?: string }
       if (error instanceof Refused) return answer(error.status, { error: message, code })
       if (error instanceof EngineError) return answer(400, { error: message, code })
+      if (error instanceof DamagedCopy) throw error
       shop.report(error)
       if (code === 'ENOSPC') return answer(500, { error: 'The disk of this server is full', code: 'DISK_FULL' })
       return answer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
@@ -153,6 +155,36 @@ export function createShopServer(options: ShopOptions) {
 
   const revoke = (name: string) => safely(revokeTill(shop, name))
   return { handle, newOwnerKey, revoke, hasOwnerKey: () => shop.secrets.has('owner'), shop: shop as Readonly<Shop> }
+}
+
+export function createShopServer(options: ShopOptions) {
+  let server = serverOf(openShop(options))
+
+  /** Whoever meets a damaged copy of the shop's state waits until its journal has made it anew. */
+  async function handle(request: ServerCall): Promise<Answer> {
+    const asked = server
+    try {
+      return await asked.handle(request)
+    } catch (error) {
+      if (asked === server) {
+        const shop = madeAnew(options, error)
+        // An answer that is still under way there must not keep what it held.
+        Object.assign(asked.shop, { keepState: () => undefined })
+        server = serverOf(shop)
+      }
+      return server.handle(request)
+    }
+  }
+
+  return {
+    handle,
+    newOwnerKey: () => server.newOwnerKey(),
+    revoke: (name: string) => server.revoke(name),
+    hasOwnerKey: () => server.hasOwnerKey(),
+    get shop() {
+      return server.shop
+    },
+  }
 }
 
 export type ShopServer = ReturnType<typeof createShopServer>

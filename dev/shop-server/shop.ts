@@ -317,14 +317,19 @@ function makeShop(shop: Shop, options: ShopOptions): void {
   readJournal(shop, options, mark)
 }
 
+/** What a damaged copy of its state can't tell, the journal does. */
+export function madeAnew(options: ShopOptions, error: unknown): Shop {
+  if (!(error instanceof DamagedCopy)) throw error
+  const { report = console.error } = options
+  report(`${error.message}, which may take some minutes.`)
+  return madeShop(options)
+}
+
 export function openShop(options: ShopOptions): Shop {
   try {
     return madeShop(options)
   } catch (error) {
-    if (!(error instanceof DamagedCopy)) throw error
-    const { report = console.error } = options
-    report(`${error.file} is damaged. Nothing is lost: the shop is made from its journal, which may take some minutes.`)
-    return madeShop(options)
+    return madeAnew(options, error)
   }
 }
 
