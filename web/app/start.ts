@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { wholeState } from '../../shared/engine/state.ts'
 import type { Envelope } from '../device/envelope.ts'
+import type { Failure } from '../device/failure.ts'
 import { firstTexts, getLanguage, LANGUAGES, t, textsComing } from '../i18n.ts'
 import { navigationKeys } from '../shell/pages.ts'
 import { fill, html } from '../ui/html.ts'
@@ -53,9 +54,11 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
   function storageFailed(error: unknown): void {
     deps.applyLanguage()
     const reason = error instanceof Error ? error.message : String(error)
+    const isDamaged = (error as Failure).key === 'storage.unreadable'
+    const [retry, save] = isDamaged ? [ghost, primary] : [primary, ghost]
     fill(
       root(),
-      html`<main class="launch"><section class="panel"><h1>${t('boot.storageTitle')}</h1>${statusLine(reason, 'error')}<p>${t('boot.storageHelp')}</p>${primary(t('boot.retry'), 'reload')}${ghost(t('settings.sync.export'), 'export-backup')}</section></main>`,
+      html`<main class="launch"><section class="panel"><h1>${t('boot.storageTitle')}</h1>${statusLine(reason, 'error')}${!isDamaged && html`<p>${t('boot.storageHelp')}</p>`}${retry(t('boot.retry'), 'reload')}${save(t('settings.sync.export'), 'export-backup')}</section></main>`,
     )
   }
 

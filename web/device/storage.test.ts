@@ -104,16 +104,41 @@ test.each([
   expect(await window().load()).toEqual({ ...queued, writeId: 'w4' })
 })
 
-test('where the queue itself can’t be read, nothing opens over it, and the rest can be saved', async () => {
+const queue = Array.from({ length: 20 }, (_, at) => command('shift.open', {}, { id: `c${at}` }))
+const principal = { kind: 'device', deviceId: 'till-1' } as const
+const till: Envelope = { ...changed, outbox: queue, principal, grants: {}, demo: false, pullTag: 'known' }
+const practice: Envelope = { ...whole, demo: true, training: { sessionId: 'x', storeId: 'main' }, trainingOf: till }
+
+test.each<[string, Envelope, Path, unknown, Partial<Envelope> | null]>([
+  ['refusals', till, ['rejected', 0], LOST, { ...till, rejected: [] }],
+  ['oldest sales', till, ['outbox', 0], LOST, { ...till, outbox: queue.slice(16) }],
+  [
+    'last sale',
+    till,
+    ['outbox', 16],
+    JSON.stringify(queue.slice(16)).slice(0, -9),
+    { ...till, outbox: queue.slice(0, 19) },
+  ],
+  ['name', till, ['deviceId'], LOST, till],
+  ['sign-in', till, ['principal'], '{"kind', till],
+  ['word that it is real', till, ['demo'], LOST, till],
+  ['practice', practice, ['training'], LOST, till],
+  ['shop while somebody practised', practice, ['trainingOf'], LOST, null],
+])('a device that lost its %s opens with the rest once a file has it all', async (_name, stored, path, text, left) => {
   const databases = createMemoryDatabases((entries) => {
-    writeWorkspace(entries, changed, null)
-    entries.put(LOST, ['rejected', 0])
+    writeWorkspace(entries, stored, null)
+    entries.put(text, path)
   })
   const storage = createStorage({ bridge: createBridge({}), databases })
-  await expect(storage.load().then((envelope) => ({ ...envelope }))).rejects.toThrow()
-  expect(await storage.readable()).toMatchObject({ 'outbox.0': JSON.stringify(changed.outbox) })
+  await expect(storage.load().then((envelope) => ({ ...envelope }))).rejects.toThrow('Export a backup')
+  expect(await storage.readable()).toHaveProperty([path.join('.')], text === LOST ? '' : text)
   await storage.leaveOut()
-  expect(await storage.load()).toEqual({ ...changed, rejected: [] })
+  const opened = await storage.load()
+  expect(opened && { ...opened, pullTag: 'known' }).toEqual(left)
+  if (!opened) return
+  // Once they are sent, none comes back.
+  await storage.update(opened.writeId, () => ({ ...opened, outbox: [] }))
+  expect((await createStorage({ bridge: createBridge({}), databases }).load())?.outbox).toEqual([])
 })
 
 test('a browser that runs out of space is asked once to spare a till, and never a demo', async () => {

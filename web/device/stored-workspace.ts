@@ -4,7 +4,9 @@ import { isPlainObject } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Envelope, Stored } from './envelope.ts'
+import { failure } from './failure.ts'
 import { type Path, readPieces, writePieces } from './pieces.ts'
+import { randomId } from './random-id.ts'
 
 /** How a workspace stands in the device's database. */
 
@@ -134,23 +136,63 @@ const sparing =
       damaged()
       return rows
     } catch (error) {
-      if (VITAL.includes(path[0])) throw error
+      if (VITAL.includes(path[0])) throw failure('storage.unreadable', { cause: error })
       damaged()
       return undefined
     }
   }
 
-const QUEUE: readonly unknown[] = ['outbox', 'rejected']
+const PRACTICE: readonly unknown[] = ['demo', 'training', 'trainingOf']
+
+function parsed(text: unknown) {
+  try {
+    return JSON.parse(String(text))
+  } catch {
+    return undefined
+  }
+}
+
+/** The rows that are whole before the place where a text was cut. */
+function wholeRows(text = ''): Array<{ deviceId?: string }> {
+  for (let end = text.lastIndexOf('}'); end > 0; end = text.lastIndexOf('}', end - 1)) {
+    const rows = parsed(`${text.slice(0, end + 1)}]`)
+    if (rows) return rows
+  }
+  return []
+}
+
+type Piece = readonly [Path, string]
+const isLost = ([[name], text]: Piece) => VITAL.includes(name) && parsed(text) === undefined
+
+/** A device whose own part can't be read: the rest tells who it is, and the rows that are whole still leave. */
+function withoutUnreadable(pieces: readonly Piece[]): Stored {
+  const textOf = (name: string) => pieces.findLast(([path]) => path[0] === name)?.[1]
+  // Practice ends, and the workspace comes back that it had laid aside.
+  if (textOf('trainingOf') !== undefined && pieces.some((piece) => PRACTICE.includes(piece[0][0]) && isLost(piece))) {
+    return parsed(textOf('trainingOf')) ?? null
+  }
+  const principal = parsed(textOf('principal'))
+  const made = [...wholeRows(textOf('sent')), ...wholeRows(textOf('outbox'))].at(-1)
+  const deviceId = parsed(textOf('deviceId')) ?? principal?.deviceId ?? made?.deviceId ?? randomId('device')
+  const known: Record<string, unknown> = {
+    deviceId,
+    // Nobody but a till keeps what opens with a PIN. The next pull tells its shop.
+    principal: { kind: textOf('grants') ? 'device' : 'owner', deviceId },
+    demo: textOf('principal') === undefined,
+  }
+  const mended = pieces.map((piece): [Path, string] => {
+    const [path, text] = piece
+    return [path, isLost(piece) ? JSON.stringify(known[String(path[0])] ?? wholeRows(text)) : text]
+  })
+  return readWorkspace(mended, () => undefined).stored
+}
 
 export function leaveOutUnreadable(store: Entries, entries: readonly Entry[]): void {
-  for (const [path, text] of entries) {
-    if (!Array.isArray(path) || !QUEUE.includes(path[0])) continue
-    try {
-      JSON.parse(String(text))
-    } catch {
-      store.put('[]', path)
-    }
-  }
+  const pieces = entries.filter((entry): entry is [Path, string] => Array.isArray(entry[0]))
+  if (!pieces.some(isLost)) return
+  const left = withoutUnreadable(pieces)
+  // What was sold and left out must not stand here as if it had been sent: the next pull brings the whole state.
+  writeWorkspace(store, left ? { ...left, pullTag: null } : null, null)
 }
 
 export interface Found {

@@ -14,6 +14,11 @@ export const device = {
     fr: 'Échec de l’enregistrement sur cet appareil',
   },
   'storage.saveAborted': { en: 'Save cancelled', id: 'Penyimpanan dibatalkan', fr: 'Enregistrement annulé' },
+  'storage.unreadable': {
+    en: 'Part of what only this device holds can’t be read. Export a backup, which keeps all of it as it is, then try again: the device opens with the rest.',
+    id: 'Sebagian data yang hanya ada di perangkat ini tidak dapat dibaca. Ekspor cadangan, yang menyimpan semuanya apa adanya, lalu coba lagi: perangkat terbuka dengan sisanya.',
+    fr: 'Une partie de ce que cet appareil est seul à détenir est illisible. Exportez une sauvegarde, qui garde tout tel quel, puis réessayez : l’appareil s’ouvre avec le reste.',
+  },
   'storage.bridgeMissing': {
     en: 'Android function unavailable: {name}',
     id: 'Fungsi Android tidak tersedia: {name}',
