@@ -119,7 +119,7 @@ function openServer(): ShopServer {
     before = server.shop.sinceKept
   }, QUIET_MS).unref()
   const readAhead = async () => {
-    await kept.readAhead()
+    await server.shop.readAhead?.()
     await server.shop.renewFigures?.()
     await checkJournal(server.shop)
   }

@@ -6,6 +6,7 @@ import { unproven } from '../../shared/payments/unproven.ts'
 import { approvalDay, refundOf, sentFrom, utcDay, voidOf } from '../../shared/reports/written.ts'
 import { ingredientsIn, orderTypeIn, platformNumberIn, storeIn, unitsIn } from '../../shared/sale/named-in.ts'
 import type { State } from '../../shared/state/model.ts'
+import { boughtItem } from '../../shared/stock/bought.ts'
 import { soldWith, wentTo } from '../../shared/tickets/went-on.ts'
 import { creditedAccounts, givesCredit, hasValue, namedValue } from '../../shared/value/named-value.ts'
 import type { Looked } from './row-file.ts'
@@ -24,7 +25,7 @@ export const LISTS = {
     },
   },
   audit: { at: 'at', members: ['id', 'refId'], readings: { approvalDay, sentFrom } },
-  stockMovements: { at: 'at', members: ['id', 'itemId', 'refId'], readings: {} },
+  stockMovements: { at: 'at', members: ['id', 'itemId', 'refId'], readings: { boughtItem } },
   receiptDocuments: { at: 'at', members: ['id', 'saleId'], readings: {} },
   kitchenOrders: { at: 'createdAt', members: ['id', 'ticketId', 'saleId'], readings: { wentTo, soldWith } },
 } satisfies { [Name in keyof State]?: Looked }

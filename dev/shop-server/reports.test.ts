@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { command, item } from '../../shared/testing/shop.ts'
 import type { Client } from '../../web/app/client.ts'
 import { createFleetPanel } from '../../web/device/fleet-panel.ts'
+import type { Shop } from './shop.ts'
 import { coffee, openTill, PIN } from './testing.ts'
 
 const DAY = 'storeId=main&from=2026-03-02&to=2026-03-02'
@@ -76,4 +77,21 @@ test('one device’s broken report and one absurd price break no page for the ot
   // Nor does an absurd command keep the others of its device waiting.
   const part = command('ticket.pay', { paymentId: odd, methodId: odd, ticketId: odd }, { actor: 'ana', grant })
   expect(await push(part, coffee({ grant }))).toEqual([409, expect.any(String)])
+})
+
+test('after an update, whoever asks for figures of years waits for them, and no till does', async () => {
+  const { owner, till, shop } = await openTill()
+  const told: string[] = []
+  let read = () => {}
+  const ahead = new Promise<void>((resolve) => {
+    read = resolve
+  })
+  ;(shop() as Shop).readAhead = () => ahead
+  const asked = ['/api/reports?kind=summary', '/api/digest?storeId=main&day=2026-03-02'].map((path) =>
+    owner(`GET ${path}`).then(([status]) => told.push(`owner ${status}`)),
+  )
+  told.push(`till ${(await till('GET /api/bootstrap'))[0]}`)
+  read()
+  await Promise.all(asked)
+  expect(told).toEqual(['till 200', 'owner 200', 'owner 200'])
 })

@@ -48,13 +48,14 @@ export function readableShops(shop: Shop, call: Call): Readable {
 export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
   const reports = joined(tables)
 
-  function answerReport(call: Call) {
+  async function answerReport(call: Call) {
     const { grant: _grant, kind = '', ...query } = Object.fromEntries(call.query)
     const readable = assertReads(shop, call, query.storeId || null)
     const [, make] = reports.get(kind) ?? refuse(501, 'NOT_AVAILABLE', 'This report is not available in this version')
     const isOwner =
       call.principal.kind === 'owner' ||
       roleBase(shop.state, memberAsking(shop, call.principal, call.grant)?.role) === 'owner'
+    await shop.readAhead?.()
     return make(query, readable, isOwner)
   }
 
@@ -88,10 +89,12 @@ export function salesReports(shop: Shop): Reports {
 
 export function digestRoutes(shop: Shop): Routes {
   /** Nothing is mailed from here, so that there is nothing to say of deliveries. */
-  function digest(call: Call) {
-    const { state, refusals, accepted } = shop
+  async function digest(call: Call) {
+    const { refusals, accepted } = shop
     const [storeId, day] = [call.query.get('storeId') ?? '', call.query.get('day') ?? '']
     assertReads(shop, call, storeId === 'all' ? null : storeId)
+    await shop.readAhead?.()
+    const { state } = shop
     // What counts after all is in the figures themselves.
     const rejected = [...refusals.values()].filter((row) => row.storeId === storeId && !accepted.has(row.commandId))
     const closedMonths = closingsIn(shop, storeId).map((closing) => closing.month)

@@ -71,6 +71,8 @@ export interface Shop {
   memory?: Memory
   /** What tills hold now, to be kept as well. */
   window?: () => Pick<Memory, 'held' | 'past' | 'isOlder'>
+  /** Reads some at a time what figures of years are found by: whoever asks for them waits, and no till does. */
+  readAhead?: () => Promise<void>
   /** Adds those figures up again after a change of the program. */
   renewFigures?: () => Promise<void>
   /** Keeps it again where more than so many rows came since. */
@@ -369,6 +371,11 @@ function madeShop(options: ShopOptions): Shop {
   // A server that was killed may have left lines that a power cut would still undo.
   journal.flush()
   if (kept) {
+    let ahead: Promise<void> | undefined
+    shop.readAhead = () => {
+      ahead ??= kept.readAhead().catch(report)
+      return ahead
+    }
     shop.keepState = (most = 0) => {
       if (shop.sinceKept <= most) return
       shop.takeBack()

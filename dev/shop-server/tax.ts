@@ -39,9 +39,10 @@ export function taxRoutes(shop: Shop): Routes {
   const chain = taxChain(shop)
   const { shared, own } = taxFigures(shop, chain)
 
-  const read = (figure: Figure) => (call: Call) => {
+  const read = (figure: Figure) => async (call: Call) => {
     const storeId = call.query.get('storeId') ?? ''
     assertTaxed(shop, storeId)
+    await shop.readAhead?.()
     return figure({ query: call.query, storeId, redact: false })
   }
 

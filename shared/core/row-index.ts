@@ -19,8 +19,7 @@ export type Names<T> = (row: T) => readonly string[]
 /** The indexes of each list, by what they read. */
 const indexes = new WeakMap<Rows, Map<Reading, Index>>()
 
-function valueAt(rows: Rows, place: number, reading: Reading): unknown {
-  const row = rows[place]
+function valueIn(row: object | undefined, reading: Reading): unknown {
   if (!row) return undefined
   return typeof reading === 'string' ? (row as Record<string, unknown>)[reading] : reading(row as never)
 }
@@ -43,7 +42,7 @@ function indexOf(rows: Rows, reading: Reading): Index {
   if (grown && known.length === rows.length) return known
   const index: Index = { places: grown ? known.places : new Map(), length: rows.length, last: rows.at(-1) }
   for (let place = grown ? known.length : 0; place < rows.length; place++) {
-    const value = valueAt(rows, place, reading)
+    const value = valueIn(rows[place], reading)
     if (Array.isArray(value)) for (const name of value) addPlace(index, name, place)
     else if (value !== undefined && value !== null) addPlace(index, value, place)
   }
@@ -112,7 +111,7 @@ export function replaceRow<T extends { id: string }>(rows: T[], row: T, next: T)
   const readings = indexes.get(rows) ?? new Map<Reading, Index>()
   for (const [reading, index] of readings) {
     if (place >= index.length) continue
-    const value = valueAt(rows, place, reading)
+    const value = valueIn(rows[place], reading)
     for (const name of Array.isArray(value) ? value : [value]) if (name != null) addPlace(index, name, place)
     // Other copies of the list go on with the index as it was.
     readings.set(reading, { ...index, last: rows[index.length - 1] })
@@ -152,11 +151,15 @@ export function rowsWithSince<T extends object>(
 }
 
 /** The same rows, the newest first, for whoever needs the last few of years. */
-export function* newestWith<T extends object>(rows: readonly T[], member: MemberOf<T>, value: string): Generator<T> {
-  const places = placesOf(rows, member, value)
+export function* newestWith<T extends object>(
+  rows: readonly T[],
+  reading: MemberOf<T> | ((row: T) => string | null),
+  value: string,
+): Generator<T> {
+  const places = placesOf(rows, reading as Reading, value)
   for (let at = places.length - 1; at >= 0; at--) {
     const row = rows[places[at] as number]
-    if (row && row[member as keyof T] === value) yield row
+    if (row && valueIn(row, reading as Reading) === value) yield row
   }
 }
 
@@ -218,7 +221,7 @@ export function placesWhere<T extends object, Value>(
   }
   for (const [value, places] of indexOf(rows, reading as Reading).places) {
     if (!accepts(value as Value)) continue
-    for (const place of places) if (valueAt(rows, place, reading as Reading) === value) found.push(place)
+    for (const place of places) if (valueIn(rows[place], reading as Reading) === value) found.push(place)
   }
   return found.sort((one, other) => one - other)
 }

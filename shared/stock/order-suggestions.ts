@@ -3,6 +3,7 @@ import { findById, roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { costOf, stockValue } from './average-cost.ts'
+import { boughtItem } from './bought.ts'
 import { demandWindow } from './demand.ts'
 import { incomingAt } from './incoming.ts'
 import { pastPrice, supplierPrice } from './past-stock.ts'
@@ -11,7 +12,6 @@ import { reorderRule } from './reorder-rules.ts'
 import {
   instantOf,
   knownStore,
-  PURCHASE_TYPES,
   REPLENISH_DEFAULTS,
   type SlotName,
   type StoreSlot,
@@ -83,8 +83,8 @@ function lastPurchaseCost(
   storeId: string,
   pricesOf: SuggestionOptions['pricesOf'],
 ): number {
-  for (const row of newestWith(state.stockMovements, 'itemId', item.id)) {
-    if (!PURCHASE_TYPES.includes(row.type) || (variantId !== null && row.variantId !== variantId)) continue
+  for (const row of newestWith(state.stockMovements, boughtItem, item.id)) {
+    if (variantId !== null && row.variantId !== variantId) continue
     if (pricesOf && !pricesOf.includes(row.storeId)) continue
     const price = supplierPrice(state, row)
     if (price > 0) return price

@@ -4,7 +4,8 @@ import { hasOwn } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import { roundUnitCost } from './average-cost.ts'
-import { PURCHASE_TYPES, RECEIPT_TYPES, SALE_TYPES } from './replenish.ts'
+import { PURCHASE_TYPES } from './bought.ts'
+import { RECEIPT_TYPES, SALE_TYPES } from './replenish.ts'
 import type { CompedGoods, PastSlot, StockMovement } from './rows.ts'
 
 /** What restocking reads of movements and receipts that a till no longer holds. */

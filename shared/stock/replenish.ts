@@ -3,6 +3,7 @@ import { findById } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { PURCHASE_TYPES } from './bought.ts'
 import { pooledAt, stockOf } from './ledger.ts'
 import { keepsStock } from './slots.ts'
 import { variantLabel } from './thresholds.ts'
@@ -29,7 +30,6 @@ export const EXIT_TYPES: readonly string[] = [
   'transfer_shipment',
   'staff_transfer_shipped',
 ]
-export const PURCHASE_TYPES: readonly string[] = ['purchase_receipt', 'purchase', 'reception']
 /** How goods come in from another shop. */
 export const ARRIVAL_TYPES: readonly string[] = ['transfer_in', 'transfer_received', 'staff_transfer_received']
 export const RECEIPT_TYPES: readonly string[] = [...PURCHASE_TYPES, ...ARRIVAL_TYPES]
