@@ -1,5 +1,6 @@
 import type { roleList } from '../../shared/access/roles.ts'
 import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import { finished } from '../../shared/core/added-up.ts'
 import { type Change, changed, changeOf, same } from '../../shared/core/changes.ts'
 
 /**
@@ -22,29 +23,40 @@ export interface CatalogueRow {
 
 /** Tills that are without a network for a while price with one of these. */
 const MOST_WHOLE = 20
+/** Changes from one that stays whole to the next: going through those of years takes a second. */
+const SPAN = 100
 
 export function createCatalogues(known: readonly CatalogueRow[] = []) {
   const rows = [...known]
   const places = new Map(rows.map(({ version }, place) => [version, place]))
   const whole = new Map<number, Catalogue>()
+  const marks = new Map<number, Catalogue>()
 
   function keepWhole(place: number, catalogue: Catalogue): Catalogue {
     whole.set(place, catalogue)
+    if (place % SPAN === 0) marks.set(place, catalogue)
     if (whole.size > MOST_WHOLE) whole.delete(whole.keys().next().value as number)
     return catalogue
   }
 
-  function made(place: number): Catalogue {
-    let made: Catalogue = { snapshot: {}, caps: [] }
-    for (const { change, caps = made.caps } of rows.slice(0, place + 1)) {
+  /** Pauses now and then, for a server that tills ask meanwhile. */
+  function* making(place: number): Generator<void, Catalogue> {
+    let last = place - (place % SPAN)
+    while (last > 0 && !marks.has(last)) last -= SPAN
+    let made = marks.get(last) ?? { snapshot: {}, caps: [] }
+    for (let at = marks.has(last) ? last + 1 : 0; at <= place; at++) {
+      const { change, caps = made.caps } = rows[at] as CatalogueRow
       made = { snapshot: change ? (changed(made.snapshot, change) as CatalogSnapshot) : made.snapshot, caps }
+      if (at % SPAN) continue
+      marks.set(at, made)
+      yield
     }
     return keepWhole(place, made)
   }
 
   function get(version: string): Catalogue | undefined {
     const place = places.get(version)
-    return place === undefined ? undefined : (whole.get(place) ?? made(place))
+    return place === undefined ? undefined : (whole.get(place) ?? finished(making(place)))
   }
 
   function add(version: string, { snapshot, caps }: Catalogue): void {
@@ -58,7 +70,10 @@ export function createCatalogues(known: readonly CatalogueRow[] = []) {
     keepWhole(rows.length - 1, { snapshot: shared ?? snapshot, caps: next })
   }
 
-  return { rows: rows as readonly CatalogueRow[], get, add }
+  /** Makes the last one, with which the first sale after a start is priced. */
+  const readAhead = () => making(rows.length - 1)
+
+  return { rows: rows as readonly CatalogueRow[], get, add, readAhead }
 }
 
 export type Catalogues = ReturnType<typeof createCatalogues>

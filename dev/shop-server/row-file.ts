@@ -293,7 +293,11 @@ export function rowFile(path: string, looked: Looked, options: FileOptions): Row
     between,
     with: (place, row) => withChanged(past, new Map([[place, row]])),
     now: () => withChanged(past, new Map()),
-    catchUp: readings.catchUp,
+    *catchUp() {
+      tablesNow()
+      yield
+      yield* readings.catchUp()
+    },
     add(rows) {
       for (let from = 0; from < rows.length; from += SPAN) addBatch(rows.slice(from, from + SPAN) as Row[])
     },

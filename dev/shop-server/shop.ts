@@ -8,6 +8,7 @@ import type { ClientCommand, Command } from '../../shared/state/command.ts'
 import { growthOf, workingCopy } from '../../shared/state/copies.ts'
 import type { State } from '../../shared/state/model.ts'
 import { changesCatalog } from '../../web/device/enqueue.ts'
+import { stepByStep } from '../../web/device/steps.ts'
 import type { SendMail } from '../mail.ts'
 import { textOf } from './call.ts'
 import { type Catalogue, type Catalogues, createCatalogues } from './catalogues.ts'
@@ -373,7 +374,9 @@ function madeShop(options: ShopOptions): Shop {
   if (kept) {
     let ahead: Promise<void> | undefined
     shop.readAhead = () => {
-      ahead ??= kept.readAhead().catch(report)
+      ahead ??= stepByStep(shop.catalogues.readAhead())
+        .then(() => kept.readAhead())
+        .catch(report)
       return ahead
     }
     shop.keepState = (most = 0) => {
