@@ -1,6 +1,7 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import { accessSpec } from '../../shared/state/command-table.ts'
 import type { AuditRow, State } from '../../shared/state/model.ts'
 import { type Envelope, type GoneRow, isSettled, type RejectedRow } from './envelope.ts'
 import { withProof } from './pin-crypto.ts'
@@ -84,23 +85,38 @@ function goneOf(envelope: Envelope, pulled: State, judged: ReadonlySet<string>):
   })
 }
 
+/** Tells what the server had of others' work from what they have yet to bring. */
+function createIsTaken({ relay, deviceId }: Envelope) {
+  const waiting = new Set(relay?.peers?.map(({ id }) => id))
+  // The notes of a command stand before it, with its name in theirs.
+  return ({ id, deviceId: from }: AuditRow) => from !== deviceId && !id.includes(':') && !waiting.has(id)
+}
+
+/** A table's orders come back with any till of its room, money only with its own. */
+const isOwnToBring = ({ type }: ClientCommand) => !accessSpec(type)?.relayed?.carried
+
 /**
  * The last that the server had of this device, and of others. One that lacks these was put back from a copy, and judges
  * nothing before it has again what came first.
  */
-export function lastTaken({ sent = [], state, relay, deviceId }: Envelope): string[] {
-  const waiting = new Set(relay?.peers?.map(({ id }) => id))
-  // The notes of a command stand before it, with its name in theirs.
-  const isTaken = ({ id, deviceId: from }: AuditRow) => from !== deviceId && !id.includes(':') && !waiting.has(id)
-  return [sent.at(-1), state.audit?.findLast(isTaken)].flatMap((row) => row?.id ?? [])
+export function lastTaken(envelope: Envelope): string[] {
+  const { sent = [], state } = envelope
+  const last = [sent.at(-1), sent.findLast(isOwnToBring), state.audit?.findLast(createIsTaken(envelope))]
+  return [...new Set(last.flatMap((row) => row?.id ?? []))]
 }
 
-/** What to ask the server for, once the state that it gives lacks the last of these. */
+/** What to ask the server for, once the state that it gives lacks some of it. */
 export function toAskFor(envelope: Envelope, pulled: State): string[] {
-  const isThere = (id: string) => rowById(pulled.audit, id) !== undefined
-  if (lastTaken(envelope).every(isThere)) return []
-  const ids = [...(envelope.sent ?? []), ...envelope.state.audit].map(({ id }) => id)
-  return [...new Set(ids)].filter((id) => !isThere(id))
+  const { sent = [], state } = envelope
+  const isThere = ({ id }: { id: string }) => rowById(pulled.audit, id) !== undefined
+  const own = new Set(sent.map(({ id }) => id))
+  const isTaken = createIsTaken(envelope)
+  // A till holds some days of the log.
+  const [{ at: from } = { at: '' }] = pulled.audit
+  const had = state.audit.filter((row) => row.at >= from && (own.has(row.id) || isTaken(row)))
+  if ([...sent.slice(-1), ...had].every(isThere)) return []
+  const lacking = [...sent, ...state.audit].filter((row) => !isThere(row))
+  return [...new Set(lacking.map(({ id }) => id))]
 }
 
 /** What this device sent and the server lacks waits again, behind what others have to bring before it. */

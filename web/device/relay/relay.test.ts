@@ -280,3 +280,27 @@ test('what the server refused another till is forgotten here, and no sign of a s
   await garden.sync()
   expect([garden.tables().length, garden.screen.envelope.putBack]).toEqual([1, undefined])
 })
+
+test('a server that was put back gets the sales of a till again, also after another one brought its tables', async () => {
+  const { room, shop, tills } = await threeTills()
+  const [bar, , garden] = tills
+  await bar.does('ticket.save', { id: 't0', name: 'Table 0', storeId: 'main', lines: [dish('a')] })
+  for (const till of tills) await till.sync()
+  await quiet(...tills)
+  const copy = shop.journal.rows.length
+  room.online = false
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  await bar.does('sale.complete', { id: 's', storeId: 'main', lines: [dish('b')], payments })
+  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('c')] })
+  await quiet(...tills)
+  room.online = true
+  await bar.sync()
+  ;(shop.journal.rows as unknown[]).splice(copy)
+  shop.restart()
+  expect(await change(garden, 't1', [dish('c'), dish('d')])).toBe('done')
+  await garden.sync()
+  await bar.sync()
+  await bar.sync()
+  const { sales, tickets } = shop.shop().state
+  expect([sales.map(({ id }) => id), tickets.map(({ lines }) => lines.length)]).toEqual([['s'], [1, 2]])
+})
