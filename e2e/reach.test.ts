@@ -72,7 +72,8 @@ test.each(SCREENS)('on $name nothing lies over a button, and no message moves on
   await sheet.getByRole('button', { name: 'Add to ticket Rp 34.000' }).click()
 
   if (name === 'a phone') await action('expand-basket').click()
-  expect(await covered(page)).toEqual([])
+  // The page opens again once the closed sheet was seen.
+  await expect.poll(() => covered(page)).toEqual([])
   // Whoever rings up sees what they did.
   expect(await page.locator('.basket-lines').evaluate((list) => list.clientHeight)).toBeGreaterThan(60)
   await page.locator('.line-content').first().click()
