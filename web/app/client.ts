@@ -139,6 +139,8 @@ export interface SheetOptions extends SheetListeners {
   beside?: Content
   name?: string
   autofocus?: string | true
+  /** Others changed something meanwhile, which it shows, or ends with. */
+  follow?(): void
   /** Takes what is scanned while the sheet is open; false when the code was not used. Without it, scans are refused. */
   scan?: ScanTaker
 }

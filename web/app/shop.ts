@@ -99,6 +99,7 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
     syncEnded: () => till.fleet.synced(),
     synced() {
       till.news.check()
+      sheets.follow()
       for (const watcher of core.adds.to('session')) watcher.synced?.()
       void access.revokeStaleGrants().then(() => drawNews())
     },

@@ -274,7 +274,6 @@ export function createTill(core: Core, hands: TillHands) {
     printSale: receipts.printReceipt,
     view: createPayView(page),
   })
-  core.adds.add('session', { synced: () => core.sheets.modalName() === 'checkout' && checkout.followTable() })
   const options = createBasketOptions(client, {
     orderTypes,
     basket,

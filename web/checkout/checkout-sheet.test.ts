@@ -9,7 +9,7 @@ import type { State } from '../../shared/state/model.ts'
 import { dice } from '../../shared/testing/random-day.ts'
 import { command, item, NOON, openShift, run, shop } from '../../shared/testing/shop.ts'
 import { ticketDue } from '../../shared/tickets/payments.ts'
-import type { Client, CommandOptions, SheetListener, SheetListeners } from '../app/client.ts'
+import type { Client, CommandOptions, SheetListener, SheetOptions } from '../app/client.ts'
 import { LATER } from '../app/fake-adds.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -43,6 +43,7 @@ function till(
   page.basket = more.basket ?? [{ itemId: 'coffee', quantity: 3 }]
   const log: string[] = []
   let shown: Record<string, Markup> = {}
+  let shownSheet: SheetOptions = {}
   let typed: readonly SheetListener[] = []
   let submit: (form: HTMLFormElement) => unknown = () => {}
   let tick: { verified: boolean; reference: string } | null = null
@@ -93,9 +94,10 @@ function till(
     },
     errorText: (error: unknown) => (error as Error).message,
     render: () => {},
-    showModal: (_title: string, _body: unknown, handler: typeof submit | null, { input }: SheetListeners = {}) => {
+    showModal: (_title: string, _body: unknown, handler: typeof submit | null, options: SheetOptions = {}) => {
       log.push('open')
-      typed = input ?? typed
+      shownSheet = options
+      typed = options.input ?? typed
       submit = handler ?? submit
     },
     closeModal: () => log.push('close'),
@@ -148,7 +150,7 @@ function till(
       typed.find(({ on }) => on.includes(into))?.run(field as unknown as HTMLInputElement, {} as Event)
     },
     confirm: async () => submit({} as HTMLFormElement),
-    follow: ui.followTable,
+    follow: () => shownSheet.follow?.(),
     /** On another till, heard of by a sync. */
     elsewhere: (type: string, data: ClientCommand['data'], entity?: string) => {
       state = run(state, command(type, data, entity ? { entity } : {}))

@@ -83,6 +83,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       cta: true,
       submit: t('checkout.submit'),
       name: 'checkout',
+      follow: completion.follow,
       input,
       change,
       focus,
@@ -397,7 +398,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     nextReceiptNumber: nextNumber,
     autoDrawer,
     updatePaymentTotals,
-    followTable: completion.follow,
     setPayMethod,
     /** The instant that the sheet, its parts and the customer display price the basket at. */
     getPaymentClock: () => paymentClock,

@@ -50,6 +50,8 @@ export interface Sheets {
   submitHandler(): SubmitHandler | null
   /** What listens to the fields of the open sheet. */
   listeners(): SheetListeners
+  /** The open sheet hears that there may be news. */
+  follow(): void
   modalName(): string
   takesScan(): ScanTaker | undefined
   modalOpen(): boolean
@@ -264,6 +266,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     saved,
     submitHandler: () => top()?.handler ?? null,
     listeners: () => top()?.options ?? {},
+    follow: () => top()?.options.follow?.(),
     modalName: () => top()?.options.name ?? '',
     takesScan: () => top()?.options.scan,
     modalOpen: () => layer().childElementCount > 0,

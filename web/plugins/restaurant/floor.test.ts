@@ -6,7 +6,7 @@ import type { Command } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client, SheetOptions } from '../../app/client.ts'
 import { buttonsOf } from '../../app/fake-buttons.ts'
 import { fakeTill } from '../../till/fake-till.ts'
 import { fakeForm } from '../../ui/fake-form.ts'
@@ -44,14 +44,16 @@ function floor(state: State = room(), { actor = 'owner', role = 'owner' } = {}) 
   const loaded: string[] = []
   const started: unknown[] = []
   const sheets: string[] = []
+  let follow = () => {}
   Object.assign(client, {
     actor: () => actor,
     roleId: () => role,
     can: (right: PermissionId) => roleCan(client.state, role, right),
     networkDown: () => false,
     sync: async () => undefined,
-    showModal: (title: string, _body: unknown, run: typeof submit) => {
+    showModal: (title: string, _body: unknown, run: typeof submit, options: SheetOptions) => {
       sheets.push(title)
+      follow = options.follow ?? follow
       submit = run
     },
     command: async (type: string, data: Command['data']) => {
@@ -76,7 +78,12 @@ function floor(state: State = room(), { actor = 'owner', role = 'owner' } = {}) 
     [...ui.pages.floor().text.matchAll(/data-state="(\w+)".*?<\/button>/gs)].map(([text, state]) =>
       `${state}: ${plainText({ text } as never).replace(/^.*?>/s, '')}`.replace(/\s+/g, ' ').trim(),
     )
-  return { ...fake, act, confirm, tiles, sent, loaded, started, sheets, notices }
+  /** Others did something, and the till heard of it. */
+  const news = (...commands: Command[]) => {
+    client.state = run(client.state as State, ...commands)
+    follow()
+  }
+  return { ...fake, act, confirm, news, tiles, sent, loaded, started, sheets, notices }
 }
 
 test('a tile tells how its table stands, and no amount of a ticket that its reader may not see', () => {
@@ -113,6 +120,18 @@ test('a tap leads to the order of a table, to the choice among several, or to a 
   const waiter = floor(state, { actor: 'wayan', role: 'waiter' })
   await waiter.act('floor-table', 'T3')
   expect([waiter.sheets, waiter.notices, notices]).toEqual([[], ['This table is served by Ana.'], []])
+})
+
+test('whoever looks at a table sees when a colleague takes it, orders there, and has it paid', async () => {
+  const { act, news, sheets, notices } = floor(run(room(), guests('a', 'T1', 2)))
+  await act('floor-table', 'T1')
+  news()
+  expect(sheets).toEqual(['T1 · Rp 25.000'])
+  news(command('ticket.claim', { id: 'a', minutes: 15 }, { actor: 'ana' }))
+  news(command('ticket.lines.add', { id: 'a', lines: [{ itemId: 'tea', quantity: 1 }] }, { actor: 'ana' }))
+  expect(sheets).toEqual(['T1 · Rp 25.000', 'T1 · Rp 25.000', 'T1 · Rp 50.000'])
+  news(command('ticket.delete', { id: 'a', voidReason: { reason: 'Left' } }, { actor: 'ana' }))
+  expect(notices).toEqual(['T1 was paid or closed on another till. Take no money for it here.'])
 })
 
 test('other covers change nothing else, not even what the kitchen was told meanwhile', async () => {

@@ -38,7 +38,7 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
   const facts = (ticket: Ticket): string =>
     [t('common.lines', { count: ticket.lines.length }), client.money(deps.ticketTotal(ticket))].join(' · ')
 
-  function showTicket(ticket: Ticket): void {
+  function sheetOf(ticket: Ticket) {
     const { id } = ticket
     const place = findById(client.state.restaurantTables, tableOf(ticket))?.name ?? ticket.name
     const claim = foreignClaim(ticket)
@@ -74,12 +74,27 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
       t('plugin.restaurant.openedBy', { name: servedBy(ticket) }),
       t('common.lines', { count: ticket.lines.length }),
     ]
-    client.showModal(
-      [place, client.money(deps.ticketTotal(ticket))].filter(Boolean).join(' · '),
-      html`<p class="muted">${about.join(' · ')}</p>${listGroup([open, send, covers, move])}`,
-      null,
-      { kind: 'sheet', footer: false, name: 'floor-ticket' },
-    )
+    return {
+      title: [place, client.money(deps.ticketTotal(ticket))].filter(Boolean).join(' · '),
+      body: html`<p class="muted">${about.join(' · ')}</p>${listGroup([open, send, covers, move])}`,
+    }
+  }
+
+  function showTicket(ticket: Ticket): void {
+    const { title, body } = sheetOf(ticket)
+    /** A table that a colleague is done with can be opened; one that is paid is gone. */
+    function follow(): void {
+      const now = findById(client.state.tickets, ticket.id)
+      if (!now) {
+        client.closeModal()
+        client.toast(t('ticketPay.elsewhere', { name: ticket.name || t('common.openTicket') }))
+        return
+      }
+      const next = sheetOf(now)
+      // A finger on its way to a button finds it.
+      if (next.title !== title || next.body.text !== body.text) showTicket(now)
+    }
+    client.showModal(title, body, null, { kind: 'sheet', footer: false, name: 'floor-ticket', follow })
   }
 
   function chooseTicket(table: Table, tickets: readonly Ticket[]): void {
