@@ -58,6 +58,7 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
     )}</header><hr>${row(
       words.t('receipt.number', { number: receiptNumber(sale) }),
       words.date(receiptTime(sale)),
+      'receipt-number',
     )}${stateBlock(paper, sale)}`
   }
 
