@@ -111,6 +111,31 @@ test('what builds on the work of a till that was switched off follows when it co
   expect(two.engine.status().lastError).toBe('')
 })
 
+test('guests whose table comes back a day late have paid, and the drawers opened since then count', async () => {
+  const all = await room()
+  const { one, two, clock, sync, state, work } = all
+  const sell = (id: string, shiftId: string, more: PlainObject) =>
+    work(two, 'sale.complete', { id, shiftId, payments: [{ methodId: 'cash', amount: 20_000 }], ...more })
+  await work(two, 'shift.open', { id: 'early', staffId: 'owner', startingCash: 0 })
+  const copy = all.copy()
+  await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
+  await sell('table', 'early', { ticketId: 't', lines: [coffee] })
+  await work(two, 'shift.close', { id: 'early', actualCash: 20_000 })
+  await work(two, 'shift.open', { id: 'late', staffId: 'owner', startingCash: 0 })
+  await sell('counter', 'late', { lines: [{ ...coffee, id: 'd' }] })
+  all.putBack(copy)
+  one.till.offline = true
+  await sync(two, two)
+  expect(two.till.envelope?.rejected ?? []).toEqual([])
+  clock.now += 60 * MINUTE
+  await sync(two, two)
+  expect(state().sales.map(({ id }) => id)).toEqual(['counter'])
+  one.till.offline = false
+  await sync(one, one, two, two)
+  expect(dishes(state())).toEqual([[], [1, 1]])
+  expect(all.left()).toEqual(NOTHING_LEFT)
+})
+
 test('a till says what the server has lost and it can no longer send', async () => {
   const all = await room()
   const { one, two, clock, sync, state } = all

@@ -177,6 +177,12 @@ function basesOf({ putBack, deviceId }: Envelope, command: ClientCommand): reado
 export const refusedBehind = (envelope: Envelope, ids: ReadonlySet<string>): RejectedRow[] =>
   (envelope.rejected ?? []).filter((row) => !isSettled(row) && basesOf(envelope, row.command).some((id) => ids.has(id)))
 
+/** Sent without its table, a sale would have its guests pay again once the till that opened it comes back. */
+export const awaitsTable = (envelope: Envelope, { code, command }: RejectedRow): boolean =>
+  code === 'UNKNOWN_TICKET' &&
+  command.type === 'sale.complete' &&
+  basesOf(envelope, command).some((id) => envelope.putBack?.gone.some((row) => row.id === id))
+
 /** What can't go yet, with all that builds on it. */
 export function tooEarly(envelope: Envelope, now: string): Set<string> {
   const early = new Set<string>()
@@ -184,14 +190,17 @@ export function tooEarly(envelope: Envelope, now: string): Set<string> {
   const gone = new Set(envelope.putBack?.gone.map(({ id }) => id))
   const touched = new Set<unknown>()
   const drawers = new Set<unknown>()
+  let isUncounted = false
   for (const command of envelope.outbox) {
     const { type, data } = command
     const isEarly = basesOf(envelope, command).some((id) => gone.has(id))
-    // A drawer is counted after what went into it.
+    // A drawer is counted after what went into it, and the next one opened after that.
     const isCounted = type === 'shift.close' && drawers.has(data.id)
-    if (!isEarly && !isCounted && !namedIn(command).some((name) => touched.has(name))) continue
+    const isNext = type === 'shift.open' && isUncounted
+    if (!isEarly && !isCounted && !isNext && !namedIn(command).some((name) => touched.has(name))) continue
     early.add(command.id)
     drawers.add(data.shiftId)
+    isUncounted ||= type === 'shift.close'
     for (const key of touchedKeys(command)) touched.add(key.slice(2))
   }
   return early

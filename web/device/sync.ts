@@ -13,6 +13,7 @@ import { readAhead } from './pieces.ts'
 import { type Pulled, pullMark, readPull, rebuilt } from './pull.ts'
 import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
 import {
+  awaitsTable,
   broughtBack,
   isComingBack,
   type Judged,
@@ -321,7 +322,8 @@ export function createSync(deps: SyncDeps) {
   async function followTables(): Promise<void> {
     const count = () => getEnvelope()?.rejected?.length ?? 0
     const before = count()
-    const rows = toFollow(getEnvelope() as Envelope, now())
+    const envelope = getEnvelope() as Envelope
+    const rows = toFollow(envelope, now()).filter((row) => !awaitsTable(envelope, row))
     for (const { id } of rows) await requeue(id, {}, true)
     if (count() < before) again = true
     // Its guests may have gone, and what they had since is to be paid.
