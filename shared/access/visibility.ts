@@ -36,6 +36,12 @@ export function ticketVisible(state: Rows, { role, actorId }: Viewer, ticket: Ti
   return Boolean(actorId) && (ticket.createdBy === actorId || ticket.updatedBy === actorId)
 }
 
+/** The open tickets that somebody finds at a till of this store. */
+export const ticketsAtHand = (state: Rows, viewer: Viewer, storeId: string): Ticket[] =>
+  rowsOf<Ticket>(state, 'tickets').filter(
+    (ticket) => (!ticket.storeId || ticket.storeId === storeId) && ticketVisible(state, viewer, ticket),
+  )
+
 export function canViewExpected(state: Rows, role: string): boolean {
   const settings = state.settings as Settings | undefined
   return roleCan(state, role, 'shift.viewExpected') || settings?.showExpectedAtClose === true

@@ -1,4 +1,4 @@
-import { ticketVisible } from '../../shared/access/visibility.ts'
+import { ticketsAtHand } from '../../shared/access/visibility.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
@@ -131,7 +131,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
 
   function renderTickets(): Markup {
     const viewer = { role: client.roleId(), actorId: client.actor() }
-    const tickets = groupTickets(storeTickets().filter((ticket) => ticketVisible(client.state, viewer, ticket)))
+    const tickets = groupTickets(ticketsAtHand(client.state, viewer, client.page.activeStore))
     const tools = html`${
       client.role() === 'owner' &&
       ghost(t('tickets.configure'), 'edit-entity', {

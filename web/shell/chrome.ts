@@ -1,5 +1,6 @@
 import { staffActor } from '../../shared/access/owner-key.ts'
 import type { RoleBase } from '../../shared/access/permissions.ts'
+import { ticketsAtHand } from '../../shared/access/visibility.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { managesPapers, staffPendingCount } from '../../shared/staff/waiting.ts'
 import type { Client } from '../app/client.ts'
@@ -69,11 +70,13 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
   }
 
   function familyCount(family: string): number {
+    const { activeStore } = client.page
     if (family === 'printjobs') return prints.attentionCount()
     if (family === 'team' && identity.canView('staff-activity')) {
-      return staffPendingCount(client.state, identity.actor(), client.page.activeStore)
+      return staffPendingCount(client.state, identity.actor(), activeStore)
     }
-    return family === 'tickets' ? client.state.tickets.length : 0
+    if (family !== 'tickets') return 0
+    return ticketsAtHand(client.state, { role: identity.roleId(), actorId: identity.actor() }, activeStore).length
   }
 
   function familyButton({ id, icon: picture, pages, label, short }: Family): Markup {
