@@ -78,6 +78,18 @@ export function assertPrepared(state: State, changes: readonly SlipLine[]): void
   for (const line of newDishes(changes)) assertOnSale(state, line)
 }
 
+/** The new dishes that nobody can order any more. */
+export function soldOut(state: State, changes: readonly SlipLine[]): SlipLine[] {
+  return newDishes(changes).filter((line) => {
+    try {
+      assertPrepared(state, [line])
+      return false
+    } catch {
+      return true
+    }
+  })
+}
+
 /** The choices of each new dish have to be made; those made before were chosen by the menu of then. */
 export function assertChosen(state: State, lines: readonly BasketLine[], changes: readonly SlipLine[]): void {
   const due = new Set(newDishes(changes).map(({ key }) => dishOfKey(key)))

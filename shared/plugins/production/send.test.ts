@@ -98,6 +98,15 @@ test('a dish switched off since it was sent keeps no other dish from its station
   const state = run(kitchen(), save(['soup', 2]), send(), off, add('tea'), again())
   expect(told(state, 2)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
   expect(refusal(() => run(kitchen(), save(['soup', 1]), off, send()))).toContain('KITCHEN_ITEM_UNAVAILABLE')
+
+  // A till without its network sent it without knowing: it waits, and goes out once it is on sale again.
+  const late = (...ids: string[]) => again({ changedFrom: { lines: ids.map((id) => ({ id, quantity: 1 })) } })
+  const sent = run(kitchen(), save(['soup', 1], ['tea', 1]), off, late('soup', 'tea'))
+  expect(told(sent)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
+  const on = command('entity.upsert', { id: 'soup', active: true }, { entity: 'items' })
+  const released = run(sent, on, command('production.release', { ticketId: 't1' }))
+  expect(told(released, 2)).toEqual(['kitchen items 1 soup', 'pass expo 1 soup'])
+  expect(refusal(() => run(kitchen(), save(['soup', 1]), off, late('soup')))).toContain('KITCHEN_ITEM_UNAVAILABLE')
 })
 
 test('a voided sale stops what of its dishes is not ready, also at a table whose other guests go on eating', () => {

@@ -1,17 +1,17 @@
 import { ticketAllergy } from '../../catalogue/allergens.ts'
-import { shopAt } from '../../catalogue/as-ordered.ts'
+import { asOrdered, shopAt } from '../../catalogue/as-ordered.ts'
 import { fail } from '../../core/errors.ts'
 import { editRow, rowById, rowsWith } from '../../core/row-index.ts'
-import { allowKeys, assertEnum, assertId, findById, type PlainObject } from '../../core/validate.ts'
+import { allowKeys, assertEnum, assertId, findById, type PlainObject, roundQuantity } from '../../core/validate.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { closeSlip, leaveWaiting, settleArrivals } from '../../tickets/hand-over.ts'
 import type { KitchenOrder, Ticket } from '../../tickets/rows.ts'
-import { assertChosen } from '../../tickets/slips.ts'
+import { assertChosen, soldOut } from '../../tickets/slips.ts'
 import { concerning, slipsOf } from '../../tickets/ticket-slips.ts'
 import { sentSince } from './late-send.ts'
-import { lineHeld } from './line-data.ts'
+import { lineHeld, lineIdOf } from './line-data.ts'
 import { lastVoid, type PlannedSlip, planSale, planSend, type SendMode, type SendPlan } from './plan.ts'
 import { productionActive, productionSetting } from './settings.ts'
 import { passSlips, stationSlip } from './slip.ts'
@@ -129,20 +129,46 @@ function tellStations(state: State, command: Command, data: PlainObject): SendPl
   return null
 }
 
-/** What a till sent from an older copy of a ticket goes out of every bill that holds it by now, and nothing else does. */
+/** The lines, the last ones first, that order what was switched off before their till could know. */
+function linesSoldOut(state: State, { at }: Command, ticketId: string): string[] {
+  const shop = shopAt(state, at)
+  const { slips, parts, source } = planSend(asOrdered(shop), ticketId)
+  const off = slips.flatMap(({ lines }) => soldOut(shop, lines))
+  const ids = off.flatMap(({ key, quantity }) => {
+    let due = quantity
+    return parts.toReversed().flatMap(({ part, lineIndex }) => {
+      const line = source.lines[lineIndex]
+      if (part.key !== key || due <= 0 || !line || lineHeld(line)) return []
+      due = roundQuantity(due - part.quantity)
+      return lineIdOf(line, lineIndex)
+    })
+  })
+  return [...new Set(ids)]
+}
+
+/**
+ * What a till sent from an older copy of a ticket goes out of every bill that holds it by now, and nothing else does. What
+ * was switched off meanwhile waits there, and keeps no other dish from its station.
+ */
 function tellSent(state: State, command: Command, data: PlainObject): SendPlan | null {
-  const { mode, allergy } = data
+  const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')
+  let isSoldOut = false
   const plans = sentSince(state, data).map(({ ticketId, release, hold, unknown }, index): SendPlan | null => {
     const ticket = () => editRow(state.tickets, findById(state.tickets, ticketId) as Ticket)
     if (unknown.length) holdLines(ticket(), unknown)
+    const changes = { ...(release.length && { release }), ...(hold.length && { hold }) }
+    changeTicket(state, ticketId, { allergy: data.allergy, ...changes }, mode)
+    const soldOut = mode === 'all' ? linesSoldOut(state, command, ticketId) : []
+    if (soldOut.length) holdLines(ticket(), soldOut)
+    isSoldOut ||= soldOut.length > 0
     // The slips of each bill have ids of their own.
     const id = index ? `${command.id}:${index}` : command.id
-    const changes = { ...(release.length && { release }), ...(hold.length && { hold }) }
-    const plan = tellStations(state, { ...command, id }, { ticketId, mode, allergy, ...changes })
+    const plan = tellStations(state, { ...command, id }, { ticketId, mode })
     if (unknown.length) releaseLines(ticket(), unknown)
     return plan
   })
   if (plans.includes(null)) return null
+  if (isSoldOut) fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
   return plans[0] ?? fail('UNKNOWN_TICKET', 'its dishes are on no open ticket')
 }
 
