@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { EngineError } from '../../shared/core/errors.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { shop } from '../../shared/testing/shop.ts'
@@ -68,8 +68,20 @@ test('a sale is queued whole, and its basket stays away until the till starts a 
   expect(Object.keys(record)).toEqual(['id', 'type', 'data', 'actor', 'deviceId', 'at', 'catalogVersion'])
   expect(record).toMatchObject({ actor: 'ana', catalogVersion: 'v1', at: NOW })
   expect(queued[0]?.[1]).toMatchObject({ clearCart: true, receiptPrefix: 'AB', serverApplied: false })
-  expect(seen).toMatchObject({ frozen: true, syncs: 0 })
+  expect(seen.frozen).toBe(true)
   expect(page.busy).toBe(false)
+})
+
+test('a sale is sent once its receipt is seen; that of a demo has no server', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  vi.stubGlobal('requestAnimationFrame', (seen: () => void) => seen())
+  const tills = [till(), till({})]
+  for (const { command } of tills) await command('sale.complete', sale)
+  const syncs = () => tills.map(({ seen }) => seen.syncs)
+  expect(syncs()).toEqual([0, 0])
+  vi.runAllTimers()
+  expect(syncs()).toEqual([0, 1])
+  vi.useRealTimers()
 })
 
 test('a refusal writes nothing, and the basket can be saved again', async () => {

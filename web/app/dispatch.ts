@@ -14,7 +14,7 @@ import type { Envelope } from '../device/envelope.ts'
 import { approvalFor } from '../device/pin-crypto.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync.ts'
 import { type TextKey, t } from '../i18n.ts'
-import { onceSeen } from '../ui/once-seen.ts'
+import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
 import type { CommandOptions, PageMemory } from './client.ts'
 import type { Identity } from './identity.ts'
 
@@ -151,7 +151,7 @@ export function createDispatcher(deps: DispatchDeps) {
       receiptPrefix: numbered ? deps.receiptPrefix() : null,
     })
     // Whoever waits for what it changed sees that first.
-    if (!envelope.demo) onceSeen(() => deps.sync(false))
+    if (!envelope.demo) onceSeen(() => deps.sync(false), ON_GLASS)
     return record
   }
 

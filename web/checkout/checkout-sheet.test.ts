@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { sum } from '../../shared/core/money.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
@@ -151,6 +151,8 @@ function till(
     },
     confirm: async () => submit({} as HTMLFormElement),
     follow: () => shownSheet.follow?.(),
+    /** The till asks once the sheet is seen. */
+    hears: () => vi.waitFor(() => expect(state).toBe(more.news)),
     /** On another till, heard of by a sync. */
     elsewhere: (type: string, data: ClientCommand['data'], entity?: string) => {
       state = run(state, command(type, data, entity ? { entity } : {}))
@@ -601,12 +603,12 @@ test('a provider is asked for money only once nothing else stands in the way of 
 test('no money is taken into a shift that was closed elsewhere', async () => {
   const settings = { ...state.settings, requireShift: true }
   const open = { ...state, settings, shifts: [openShift('s1')] }
-  const { tap, confirm, sent, log } = till(open, {
+  vi.stubGlobal('requestAnimationFrame', (seen: () => void) => seen())
+  const { tap, confirm, sent, log, hears } = till(open, {
     news: run(open, command('shift.close', { id: 's1', actualCash: 0 })),
   })
   tap('checkout')
-  // The sheet is seen before the till asks.
-  await new Promise((seen) => setTimeout(seen))
+  await hears()
   await expect(confirm()).rejects.toThrow('No open shift at this store.')
   expect(() => tap('pay-method', { id: 'qris' })).toThrow('No open shift at this store.')
   expect([sent, log]).toEqual([[], ['open']])

@@ -6,7 +6,7 @@ import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber, receiptPrefix } from '../device/numbering.ts'
 import { attributes, type Content, html } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
-import { onceSeen } from '../ui/once-seen.ts'
+import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
 import { followCustomer, openSession } from './open-session.ts'
@@ -132,7 +132,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     }
     open(openSession(client, priced()))
     // While the guests look for their money, the till hears whether a colleague divided their order, or closed the shift.
-    onceSeen(() => client.sync(false))
+    onceSeen(() => client.sync(false), ON_GLASS)
   }
 
   // ---------- the rows ----------

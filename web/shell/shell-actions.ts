@@ -1,7 +1,7 @@
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
-import { onceSeen } from '../ui/once-seen.ts'
+import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import type { Motion } from './motion.ts'
 import { createUnsavedGuard } from './unsaved-guard.ts'
@@ -29,7 +29,7 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
     Object.assign(memory, { view, tab, search: '', listLimit: PAGE_SIZE, navOpen: false })
     client.render()
     // First what the till knows is seen.
-    if (SHARED_PAGES.includes(view)) onceSeen(() => client.sync(false))
+    if (SHARED_PAGES.includes(view)) onceSeen(() => client.sync(false), ON_GLASS)
     if (before.navOpen) motion.navOut()
     if (memory.view !== before.view) motion.pageIn()
   }
