@@ -39,9 +39,9 @@ test('a new employee practises on a real till, and nothing of it counts', async 
   // Whoever practised is not at work on the real till, which stands as it was left.
   await unlock(page, 'Maya')
   await page.getByRole('button', { name: /^Charge Rp\s20\.000/ }).waitFor()
-  await page.getByRole('button', { name: 'Synced' }).waitFor()
-  const { sales, shifts, trainingSessions } = await shop.state()
+  const sessions = async () => (await shop.state()).trainingSessions
+  await expect.poll(sessions).toMatchObject([{ startedBy: 'maya', counts: { sales: 1, total: 20_000 } }])
+  const { sales, shifts } = await shop.state()
   expect(sales.map((sale) => 'number' in sale && sale.number)).toEqual([real])
   expect(shifts).toHaveLength(1)
-  expect(trainingSessions).toMatchObject([{ startedBy: 'maya', counts: { sales: 1, total: 20_000 } }])
 })
