@@ -49,7 +49,7 @@ async function room() {
     copy: () => now.journal.rows.slice(),
     putBack(rows: JournalRow[]) {
       clock.now += 5 * MINUTE
-      now = start(memoryJournal(rows))
+      now = start(memoryJournal(rows.slice()))
     },
     async work({ id, engine }: typeof one, type: string, data: PlainObject) {
       clock.now += MINUTE / 2
@@ -130,9 +130,28 @@ test('guests whose table comes back a day late have paid, and the drawers opened
   clock.now += 60 * MINUTE
   await sync(two, two)
   expect(state().sales.map(({ id }) => id)).toEqual(['counter'])
+  // The table comes while the tills wait for one another once more.
+  all.putBack(copy)
+  await sync(two)
   one.till.offline = false
   await sync(one, one, two, two)
   expect(dishes(state())).toEqual([[], [1, 1]])
+  expect(all.left()).toEqual(NOTHING_LEFT)
+})
+
+test('a drawer that a colleague counted at another till is closed again before its keeper opens the next', async () => {
+  const all = await room()
+  const { one, two, sync, state, work } = all
+  await work(two, 'shift.open', { id: 'early', staffId: 'owner', startingCash: 0 })
+  await sync(one)
+  const copy = all.copy()
+  await work(one, 'shift.close', { id: 'early', actualCash: 0 })
+  await work(two, 'shift.open', { id: 'late', staffId: 'owner', startingCash: 0 })
+  all.putBack(copy)
+  await sync(two)
+  await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
+  await sync(one, two)
+  expect(state().shifts.map(({ status }) => status)).toEqual(['closed', 'open'])
   expect(all.left()).toEqual(NOTHING_LEFT)
 })
 

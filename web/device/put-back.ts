@@ -50,13 +50,15 @@ const namedIn = ({ data, catalogVersion = '' }: ClientCommand): unknown[] => [
 ]
 
 /** Tells whether what another till did, as the log names it, comes before a command that names these. */
-function createIsBase({ kitchenOrders = [], ticketPayments = [] }: State) {
-  const tables = new Map<string | null, string | null>([
+function createIsBase({ kitchenOrders = [], ticketPayments = [], shifts = [] }: State) {
+  const owners = new Map<string | null, string | null>([
     ...kitchenOrders.map(({ id, sendId = id, ticketId }) => [sendId, ticketId] as const),
     ...ticketPayments.map(({ id, ticketId }) => [id, ticketId] as const),
+    // A colleague may have counted a drawer, before its keeper opened the next.
+    ...shifts.map(({ id, staffId }) => [id, staffId] as const),
   ])
   return ({ id, refId, type, data }: AuditRow, names: readonly unknown[]): boolean => {
-    const about = [id, refId, tables.get(id), tables.get(refId), ...((data?.tables ?? []) as string[])]
+    const about = [id, refId, owners.get(id), owners.get(refId), ...((data?.tables ?? []) as string[])]
     // Which tables were joined isn't told.
     return type.endsWith('.merge') || about.some((name) => name && names.includes(name))
   }
@@ -178,9 +180,10 @@ export const refusedBehind = (envelope: Envelope, ids: ReadonlySet<string>): Rej
   (envelope.rejected ?? []).filter((row) => !isSettled(row) && basesOf(envelope, row.command).some((id) => ids.has(id)))
 
 /** Sent without its table, a sale would have its guests pay again once the till that opened it comes back. */
-export const awaitsTable = (envelope: Envelope, { code, command }: RejectedRow): boolean =>
-  code === 'UNKNOWN_TICKET' &&
+export const awaitsTable = (envelope: Envelope, { command }: RejectedRow): boolean =>
   command.type === 'sale.complete' &&
+  command.data.ticketId != null &&
+  !findById(envelope.state.tickets, command.data.ticketId) &&
   basesOf(envelope, command).some((id) => envelope.putBack?.gone.some((row) => row.id === id))
 
 /** What can't go yet, with all that builds on it. */

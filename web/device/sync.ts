@@ -5,7 +5,7 @@ import { commandIs } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
 import type { EngineRules } from './enqueue.ts'
-import { type Envelope, isSettled } from './envelope.ts'
+import { type Envelope, isSettled, type RejectedRow } from './envelope.ts'
 import { codeOf, failure } from './failure.ts'
 import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { isLateRound, pastRefusals, toFollow, withoutRefusals } from './past-refusals.ts'
@@ -248,9 +248,13 @@ export function createSync(deps: SyncDeps) {
     const asked = isComingBack(envelope, now()) ? await relay.askKnown(ids) : null
     const there = new Set([...(asked?.known ?? []), ...(asked?.refused ?? [])])
     for (const id of ids) if (rowById(envelope.state.audit, id)) there.add(id)
-    if (!there.size) return
-    for (const { id } of refusedBehind(envelope, there)) await requeue(id)
-    await persist((latest) => withoutGone(latest, there))
+    // What was refused follows the tables as they are then: the next pull tells of these.
+    const isTold = (id: string) => asked?.refused.has(id) || rowById(envelope.state.audit, id) !== undefined
+    const due = new Set([...there].filter((id) => isTold(id) || !refusedBehind(envelope, new Set([id])).length))
+    if (!due.size) return
+    const left = withoutGone(envelope, due)
+    for (const row of refusedBehind(envelope, due)) if (!awaitsTable(left, row)) await requeue(row.id)
+    await persist((latest) => withoutGone(latest, due))
   }
 
   /** One pull; false when another window pushed or signed in meanwhile, so that the answer is of the past. */
@@ -308,7 +312,9 @@ export function createSync(deps: SyncDeps) {
   async function followCatalogue(): Promise<void> {
     const envelope = getEnvelope()
     const open = envelope?.rejected?.filter((row) => !isSettled(row)) ?? []
-    const rows = envelope ? open.filter((row) => withKnownCatalogue(envelope, row) !== row.command) : []
+    const isKnown = (row: RejectedRow) =>
+      envelope && withKnownCatalogue(envelope, row) !== row.command && !awaitsTable(envelope, row)
+    const rows = open.filter(isKnown)
     for (const { id } of rows) await requeue(id)
     if (rows.length) again = true
   }
