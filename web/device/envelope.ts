@@ -72,6 +72,8 @@ export interface RejectedRow extends MoneyFacts {
   table?: string
   /** How often it followed its table by itself, in vain. */
   followed?: number
+  /** What the stations were told of it: the shop may have taken that without it. */
+  told?: ClientCommand[]
 }
 
 /** Somebody has seen to it: its money went back or was taken in another sale, or a manager has it. */

@@ -59,6 +59,8 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
 
   if (SENDS.includes(type)) {
     const { ticketId } = data
+    // Its order tells the stations again.
+    if (SENT.includes(code) && rejected.some(({ told }) => told && findById(told, command.id))) return true
     // Its dishes may still come.
     if (isNamed(ticketId)) return false
     if (data.changedFrom && !sentAndOpen(state, data).length) return true

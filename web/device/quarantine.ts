@@ -6,6 +6,7 @@ import { saleFacts } from './refused-money.ts'
 import { withTable } from './refused-tables.ts'
 import { isPassing, withoutJudged } from './relay/layer.ts'
 import { tableNamed } from './table-work.ts'
+import { toldOfOrder } from './told-again.ts'
 
 /** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
 
@@ -72,8 +73,10 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
     const kept = withOrder(envelope, withTable(envelope, command, code))
     const paidBy = saleOf(envelope, command)
     const table = tableNamed(envelope.state, command.data)
+    const told = toldOfOrder(envelope, command)
     const why = { code, message: message ?? error ?? '', status: status ?? null, at }
-    return [{ id, ...why, command: kept, ...facts, ...(table && { table }), ...(paidBy && { paidBy }) }]
+    const known = { ...(table && { table }), ...(paidBy && { paidBy }), ...(told.length && { told }) }
+    return [{ id, ...why, command: kept, ...facts, ...known }]
   })
   const moved = new Set(rows.map((row) => row.id))
   const others = (envelope.rejected ?? []).filter((row) => !moved.has(row.id))

@@ -10,6 +10,7 @@ import { withPaidOrder } from './paid-orders.ts'
 import { asItFits, dishesRefused, offTheirBills, roundOf } from './refused-tables.ts'
 import { awaitsPin } from './sign-again.ts'
 import { linesOf } from './table-work.ts'
+import { toldAgain } from './told-again.ts'
 
 /** A refused command that is sent again: the shop went on without it, and it follows. */
 
@@ -88,7 +89,9 @@ export function requeued(
   const refused = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)
   const { sent: command, held } = refused.length ? divided(whole, refused) : { sent: whole }
   const { sale, part, resolution } = row
-  const state = [command, ...more].reduce((now, each) => apply(now, each), envelope.state)
+  const orders = [command, ...more]
+  const sent = [...orders, ...toldAgain(envelope, row, orders)]
+  const state = sent.reduce((now, each) => apply(now, each), envelope.state)
   const followed = (row.followed ?? 0) + Number(byItself)
   const money = { ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }
   const taken = { id, ...money, ...(followed && { followed }) }
@@ -98,7 +101,7 @@ export function requeued(
     state,
     // The server may do what can't be done here, or price it with a catalogue that this device no longer has.
     pullTag: null,
-    outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), command, ...more],
+    outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), ...sent],
     rejected: [
       ...withPaidOrder(others, row.command, command),
       ...(held ? [{ ...row, id: held.id, command: held, followed: FOLLOW_TRIES }] : []),

@@ -395,6 +395,33 @@ test('one dish that was switched off holds back that dish, and not the order', a
   expect(server.shop.state.tickets[0]?.lines.map(({ itemId }) => itemId)).toEqual(['tea', 'coffee'])
 })
 
+test('the stations hear of all that follows: the rest of an order without the dish that is off, and what left a joined table', async () => {
+  const dish = (itemId: string, quantity = 1) => ({ id: itemId, itemId, quantity })
+  const items = [...shop().items, item('cola', 9_000)]
+  const start = applyCommand(shop({ items }), command('plugins.enable', { id: 'production' }))
+  const table = applyCommand(start, command('ticket.save', { id: 't1', lines: [dish('cola', 2)] }))
+  const told = ({ shop: { state } }: ReturnType<typeof judging>) =>
+    state.kitchenOrders.map(({ lines }) => lines.map(({ itemId, quantity }) => `${quantity} ${itemId}`).join())
+  const send = (data: object = {}) => command('production.send', { ticketId: 't1', ...data })
+
+  const server = judging(applyCommand(table, offered(false)))
+  const round = command('ticket.lines.add', { id: 't1', lines: [dish('coffee'), dish('tea')] })
+  const till = await refusedAt(server, table, [round, send()])
+  await till.sync(false)
+  await expect.poll(() => till.screen.envelope).toMatchObject({ outbox: [], rejected: [{ code: 'ITEM_INACTIVE' }] })
+  expect(told(server)).toEqual(['2 cola', '1 tea'])
+
+  const sent = applyCommand(table, send())
+  const other = command('ticket.save', { id: 't2', lines: [dish('tea')] })
+  const joined = judging(
+    [other, command('ticket.merge', { ids: ['t1', 't2'], targetId: 't2' })].reduce(applyCommand, sent),
+  )
+  const off = { id: 't1', lines: [dish('cola')], expectedRevision: 1, voidReason: { reason: 'Cold' } }
+  const late = await refusedAt(joined, sent, [command('ticket.save', off), send({ mode: 'changes' })])
+  await expect.poll(() => late.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
+  expect(told(joined)).toEqual(['2 cola', '-1 cola'])
+})
+
 test('what a colleague held goes once their time is over; a dish taken off here and paid elsewhere is told until it is given back', async () => {
   const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const table = applyCommand(shop(), command('ticket.save', { id: 't1', name: 'Table 4', lines }))
