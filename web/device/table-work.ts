@@ -1,6 +1,7 @@
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sameJson } from '../../shared/core/json.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { billsOf } from '../../shared/plugins/production/late-send.ts'
 import { tableOf } from '../../shared/plugins/restaurant/floor.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -53,9 +54,9 @@ export const isThis = (bill: Ticket, line: BasketLine) => (dish: BasketLine) =>
   dish.itemId === line.itemId && mayBeOf(firstId(bill, line.id ?? ''), [dish.id ?? ''])
 
 /** What a till told the stations of, as far as it stands on some bill. */
-export function sentAndOpen(state: State, { ticketId, changedFrom }: Data): BasketLine[] {
-  const copy = changedFrom as Data
-  const open = ticketsWith(state, ticketId).flatMap((bill) => bill.lines.map(({ id = '' }) => firstId(bill, id)))
+export function sentAndOpen(state: State, data: Data): BasketLine[] {
+  const copy = data.changedFrom as Data
+  const open = billsOf(state, data).flatMap((bill) => bill.lines.map(({ id = '' }) => firstId(bill, id)))
   return linesOf(copy).filter(({ id = '' }) => open.some((name) => mayBeOf(name, [firstId(copy, id)])))
 }
 

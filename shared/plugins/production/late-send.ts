@@ -15,7 +15,15 @@ export function sentCopy(ticket: Ticket, release: unknown) {
     const id = lineIdOf(line, index)
     return lineHeld(line) && !isSent(id) ? [] : { id, quantity: line.quantity }
   })
-  return { lines, ...(ticket.firstIds && { firstIds: ticket.firstIds }) }
+  const { firstIds, joined = [] } = ticket
+  return { lines, ...(firstIds && { firstIds }), ...(joined.length > 0 && { joined }) }
+}
+
+/** The open tickets that may hold what was sent: the shop may have refused to join its tables. */
+export function billsOf(state: State, { ticketId, changedFrom }: PlainObject): Ticket[] {
+  const { joined } = assertPlainObject(changedFrom, 'data.changedFrom')
+  const tables = [ticketId, ...(Array.isArray(joined) ? joined : [])]
+  return [...new Set(tables.flatMap((id) => ticketsWith(state, id)))]
 }
 
 export interface SentLines {
@@ -29,7 +37,8 @@ export interface SentLines {
 }
 
 /** The bills that hold the dishes that a till sent from its copy of a ticket, with their lines by the names of now. */
-export function sentSince(state: State, { ticketId, changedFrom, hold }: PlainObject): SentLines[] {
+export function sentSince(state: State, data: PlainObject): SentLines[] {
+  const { ticketId, changedFrom, hold } = data
   const copy = assertPlainObject(changedFrom, 'data.changedFrom')
   const waiting = assertArray(hold ?? [], 'data.hold').map((id) => firstId(copy, idText(id)))
   const sent = sentLines<{ id?: unknown; quantity: number }>(copy.lines, 'data.changedFrom.lines').map(
@@ -43,7 +52,7 @@ export function sentSince(state: State, { ticketId, changedFrom, hold }: PlainOb
   const own = findById(state.tickets, ticketId)
   const here = new Map(linesOf(own).map(({ name, quantity }) => [name, quantity]))
   const gone = sent.filter(({ name, quantity }) => quantity > (here.get(name) ?? 0))
-  const bills = ticketsWith(state, ticketId)
+  const bills = billsOf(state, data)
   const names = bills.flatMap((ticket) => linesOf(ticket).map(({ name }) => name))
   // The order of some may still be on its way to the next bill of this table.
   if (!own && sent.some((line) => !names.some((name) => mayBeOf(name, [line.name])))) return []

@@ -92,6 +92,16 @@ test.each([
   expect(new Set(all.kitchenOrders.map(({ id }) => id)).size).toBe(all.kitchenOrders.length)
 })
 
+test('dishes sent from a table that only their till had joined go out of the table where they are', () => {
+  const meanwhile = command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } })
+  const apart = command('ticket.save', { id: 't2', name: 'T2', lines: lines(['tea', 1]) })
+  const late = again({ changedFrom: { lines: [{ id: 'tea', quantity: 1 }], joined: ['t2'] } })
+  expect(told(run(kitchen(), save(['soup', 1]), apart, meanwhile, late))).toEqual([
+    'bar items 1 tea',
+    'pass expo 1 tea',
+  ])
+})
+
 test('a dish switched off since it was sent keeps no other dish from its station', () => {
   const off = command('entity.upsert', { id: 'soup', active: false }, { entity: 'items' })
   const add = (itemId: string) => command('ticket.lines.add', { id: 't1', lines: [{ itemId, quantity: 1 }] })
