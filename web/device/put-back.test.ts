@@ -155,6 +155,31 @@ test('a drawer that a colleague counted at another till is closed again before i
   expect(all.left()).toEqual(NOTHING_LEFT)
 })
 
+test('tills whose work came in another order since the server was put back await each other no second time', async () => {
+  const all = await room()
+  const { one, two, clock, sync, state, work } = all
+  await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
+  const copy = all.copy()
+  await work(one, 'ticket.save', { id: 'v', name: 'M3', lines: [coffee] })
+  // Nobody brings this again.
+  await one.engine.persist((latest) => ({ ...latest, sent: [] }))
+  await work(one, 'ticket.lines.add', { id: 't', lines: [cake] })
+  await work(two, 'ticket.lines.add', { id: 't', lines: [{ ...cake, id: 'l' }] })
+  all.putBack(copy)
+  one.till.offline = true
+  await sync(two)
+  clock.now += 60 * MINUTE
+  await sync(two)
+  one.till.offline = false
+  await work(one, 'ticket.save', { id: 'u', name: 'M2', lines: [coffee] })
+  await sync(one, two)
+  expect(dishes(state())).toEqual([[3, 1], []])
+  all.putBack(copy)
+  await sync(two, one, two, one, two)
+  expect(dishes(state())).toEqual([[3, 1], []])
+  expect(all.left()).toEqual(NOTHING_LEFT)
+})
+
 test('a till says what the server has lost and it can no longer send', async () => {
   const all = await room()
   const { one, two, clock, sync, state } = all

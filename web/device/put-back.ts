@@ -133,10 +133,13 @@ export function broughtBack(envelope: Envelope, pulled: State, { known, refused 
   const isBase = createIsBase(state)
   const awaited = gone.filter((row) => row.deviceId !== deviceId)
   const waiting = unionById(lost, outbox)
+  const had = new Set(lost.map(({ id }) => id))
   const behind = waiting.map((command) => {
     const names = namedIn(command)
     const bases = awaited.filter((row) => placeOf(row) < placeOf(command) && isBase(row, names)).map(({ id }) => id)
-    return [command.id, [...(putBack?.behind[command.id] ?? []), ...bases]]
+    // What the server had again since it was put back before has a new order: with the old one, tills would await each other.
+    const before = had.has(command.id) ? [] : (putBack?.behind[command.id] ?? [])
+    return [command.id, [...before, ...bases]]
   })
   return {
     ...envelope,
