@@ -147,8 +147,18 @@ export const SYNCED = '.sync-status.is-ok:not(.is-syncing)'
 
 /** A finger rests on the glass for a moment; the wait starts when it lifts. */
 async function tapWait(page: Page, session: CDPSession): Promise<number> {
+  // The tool that clicked so far goes on listening to every touch of the page that it clicked on, which no tablet has.
+  await page.reload()
+  await page.locator('.item-card').first().waitFor()
+  await page.locator(SYNCED).waitFor()
   const names = await page.locator('.item-card').evaluateAll((cards) => cards.map((card) => card.dataset.id ?? ''))
-  for (const name of names.slice(0, LINES)) await page.locator(`.item-card[data-id="${name}"]`).tap()
+  for (const name of names.slice(0, LINES)) {
+    await page.locator(`.item-card[data-id="${name}"]`).evaluate((card: HTMLElement) => {
+      card.scrollIntoView({ block: 'nearest' })
+      card.click()
+    })
+    await pause(50)
+  }
   await pause(1_000)
   await page.evaluate(() => waits.splice(0))
   // The last ones are still on the screen.

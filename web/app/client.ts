@@ -53,6 +53,8 @@ export interface PageMemory {
   pendingTicketName: string
   /** Index of the line that the last tap added or changed, to bring it into view. */
   touchedLine: number | null
+  /** What a tap changed is drawn: all else stays as it was, and is drawn again once that is seen. */
+  hurried: boolean
 
   activeStore: string
   currentStaff: string

@@ -50,6 +50,7 @@ export function createPageMemory(today: string): PageMemory {
     serverUnreachable: false,
     navOpen: false,
     summaryOpen: false,
+    hurried: false,
     operatorMenu: false,
     kitchenStation: 'all',
     kitchenHistory: false,

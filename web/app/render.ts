@@ -43,8 +43,8 @@ export function createRender(core: Core, parts: RenderParts) {
   let words = ''
   /** What stands around the page, as it was last drawn. */
   let frame: { state: State; key: string; around: (page: Markup) => LiveMarkup } | undefined
-  /** The page that a tap changed, while the frame around it is still to be drawn again. */
-  let inside: Markup | undefined
+  /** What a tap changed is drawn, and the rest of the page is still to follow. */
+  let unfinished = false
 
   const opens = (key: string) =>
     parts.screens.shows(key) && !client.hidden('page', key) && canOpen(client.state, identity.roleId(), key)
@@ -142,19 +142,18 @@ export function createRender(core: Core, parts: RenderParts) {
   const frameOf = (key: string) => ({ state: client.state, key, around: parts.chrome(crossLink()) })
 
   /** Who rings something up waits for the basket alone. */
-  function frameLater(key: string, shown: Markup): void {
-    inside = shown
+  function finishLater(key: string): void {
+    unfinished = true
     whenIdle(() => {
-      if (!inside || frame?.state !== client.envelope?.state) return
-      const shown = inside
-      inside = undefined
+      if (!unfinished || frame?.state !== client.envelope?.state) return
+      unfinished = false
       frame = frameOf(key)
-      draw(key, frame.around(shown))
+      draw(key, frame.around(content()))
     })
   }
 
   return function render(): void {
-    inside = undefined
+    unfinished = false
     parts.applyLanguage()
     parts.markTraining()
     if (!client.envelope || parts.signInBlocked()) {
@@ -172,10 +171,14 @@ export function createRender(core: Core, parts: RenderParts) {
     mark()
     const restore = parts.keepScroll()
     const { view, tab, search, touchedLine } = client.page
-    const [key, shown] = [`${view}/${tab}`, content()]
-    if (touchedLine !== null && frame?.state === client.state && frame.key === key) frameLater(key, shown)
+    const key = `${view}/${tab}`
+    const known = touchedLine !== null && frame?.state === client.state && frame.key === key ? frame : undefined
+    client.page.hurried = known !== undefined
+    const shown = content()
+    client.page.hurried = false
+    if (known) finishLater(key)
     else frame = frameOf(key)
-    draw(key, frame.around(shown), search !== words)
+    draw(key, (known ?? (frame as NonNullable<typeof frame>)).around(shown), search !== words)
     words = search
     restore()
     if (view !== 'pos' && !revealing) revealing = requestAnimationFrame(revealChosen)

@@ -133,6 +133,8 @@ export function installEvents(deps: EventDeps): void {
   function listen(type: 'input' | 'change' | 'focus', event: string = type): void {
     page.addEventListener(event, async (event) => {
       const field = event.target as HTMLInputElement
+      // Every tap gives a button the focus.
+      if (type === 'focus' && field.matches?.('button')) return
       if (type !== 'focus' && inSheet(field)) sheets.touched(event)
       const hears = ({ on }: SheetListener) => field.closest?.(on)
       const meant = screens.fields(type).filter(hears)

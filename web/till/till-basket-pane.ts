@@ -102,6 +102,20 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     )
   }
 
+  let lines: ReadonlyArray<{ line: BasketLine; goods: number; markup: Markup }> = []
+
+  /** In a hurry, a line stays as it was drawn unless it or what it costs changed. */
+  function basketLines(sale: TillSale): readonly Markup[] {
+    const before = page.hurried ? lines : []
+    lines = page.basket.map((line, at) => {
+      const [was, priced] = [before[at], sale.lines[at]]
+      const goods = priced ? lineGoods(priced) : 0
+      if (was?.line === line && was.goods === goods) return was
+      return { line, goods, markup: basketLine(line, at, priced) }
+    })
+    return lines.map(({ markup }) => markup)
+  }
+
   function head(sale: TillSale, count: number): Markup {
     const ticket = findById(client.state.tickets, page.currentTicket)
     const fresh = t(page.ordering ? 'orders.button' : 'pos.newSale')
@@ -221,12 +235,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const paid = order ? engagementHeld(client.state, order) : ticketPaid(client.state, page.currentTicket)
     const names = classes('basket', page.basketExpanded && 'expanded', !lines.length && 'is-empty')
     const content = lines.length
-      ? live(
-          'ul',
-          { class: 'basket-lines' },
-          lines.map((line, at) => basketLine(line, at, sale.lines[at])),
-          chip(),
-        )
+      ? live('ul', { class: 'basket-lines' }, basketLines(sale), chip())
       : empty(t('pos.readyTitle'), t('pos.readyHint'), { icon: 'cart' })
     const attrs = { class: names, 'aria-label': t('pos.currentTicket') }
     return live(

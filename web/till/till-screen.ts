@@ -78,7 +78,14 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     return html`<label class="search">${uiIcon('search')}<input type="search" ${own} data-scan-capture autocomplete="off" enterkeyhint="search"></label>`
   }
 
+  let lastHead: Markup | undefined
+
   function head(): Markup {
+    if (!page.hurried || !lastHead) lastHead = drawHead()
+    return lastHead
+  }
+
+  function drawHead(): Markup {
     const count = countText()
     const line = html`<div class="till-tools"><span class="till-count" title="${count}">${count}</span>${searchField()}${tools.tillTools()}${deps.moreTools()}${availability.editButton()}${ghost(t('pos.scan'), 'scan', { icon: 'scan' })}</div>`
     return live('div', { class: 'till-head' }, line, categories.categoryRow(availability.favoriteTab()))

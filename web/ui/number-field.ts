@@ -72,15 +72,15 @@ function selectReached(page: Document): void {
     if (isNumberField(fresh) && fresh.selectionStart === fresh.selectionEnd) fresh.select()
   }
   page.addEventListener('focusin', ({ target }) => {
-    fresh = target
+    fresh = isNumberField(target) ? target : null
     // Whoever gives the focus may place the caret too.
-    queueMicrotask(select)
+    if (fresh) queueMicrotask(select)
   })
   page.addEventListener('input', () => {
     fresh = null
   })
   page.addEventListener('click', ({ target }) => {
-    if (target !== fresh) return
+    if (!fresh || target !== fresh) return
     // A browser drops the selection for a tap only after it has reported the tap.
     setTimeout(() => {
       select()
