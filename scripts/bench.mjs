@@ -5,6 +5,12 @@ ensureInstalled()
 const { runnerImport } = await import('vite')
 // Each shop that is served puts its files in order at the end.
 process.setMaxListeners(0)
+const [measure, path] = process.argv.slice(2)
+if (measure === 'start') {
+  const start = await runnerImport('./dev/bench/start.ts')
+  await start.module.benchStart(path)
+  process.exit()
+}
 const figures = await runnerImport('./dev/bench/figures.ts')
 figures.module.figureOfWork()
 const engine = await runnerImport('./dev/bench/engine.ts')

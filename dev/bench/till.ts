@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -6,9 +7,6 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import { hashPin } from '../../web/device/pin-crypto.ts'
 import { launchChromium, launchDevice } from '../chromium.ts'
 import { buildClient, type ServedShop, serveShop } from '../served-client.ts'
-import { fileJournal } from '../shop-server/journal.ts'
-import { keptState } from '../shop-server/kept-state.ts'
-import { createShopServer } from '../shop-server/server.ts'
 import { figure, median } from './figures.ts'
 import { ITEMS } from './past.ts'
 import { pastShop } from './past-shop.ts'
@@ -112,7 +110,7 @@ export function createOffice({ url, ownerKey }: ServedShop) {
 }
 
 /** What the other till sells while somebody types. */
-const sale = () => ({
+export const sale = () => ({
   lines: [0, 1, 2].map((line) => ({ id: `${line}`, itemId: `i${line * 4}`, quantity: 1 })),
   payments: [{ methodId: 'cash', amount: 1_000_000 }],
 })
@@ -277,20 +275,13 @@ async function lockTimes(disk: string, url: string): Promise<Figures> {
 
 // ---------- the table ----------
 
-/** The time that the processor takes to start the server and to take a sale: how busy the machine is changes little. */
-async function startTime(days: number): Promise<number> {
+/** In a process of its own: what was measured before leaves another's memory to clear. */
+function startTime(days: number): number {
   const folder = mkdtempSync(join(tmpdir(), 'start-'))
   const path = pastShop(days, folder)
-  const before = process.cpuUsage()
-  const server = createShopServer({ journal: fileJournal(path), mail: () => undefined, kept: keptState(path) })
-  const headers = { authorization: `Bearer ${server.newOwnerKey()}` }
-  const from = { actor: 'owner', deviceId: 'office', at: new Date().toISOString() }
-  const body = JSON.stringify({ commands: [{ id: 'first', type: 'sale.complete', data: sale(), ...from }] })
-  const { status } = await server.handle({ method: 'POST', url: '/api/commands', headers, body })
-  if (status !== 200) throw new Error(`The first sale was refused (${status})`)
-  const { user, system } = process.cpuUsage(before)
+  const time = execFileSync(process.execPath, ['scripts/bench.mjs', 'start', path], { encoding: 'utf8' })
   rmSync(folder, { recursive: true })
-  return (SLOWER * (user + system)) / 1_000
+  return SLOWER * Number(time)
 }
 
 async function dayTimes(browser: Browser, shop: ServedShop): Promise<Figures> {
@@ -317,7 +308,7 @@ async function dayTimes(browser: Browser, shop: ServedShop): Promise<Figures> {
 }
 
 async function measured(browser: Browser, client: string, days: number): Promise<Figures> {
-  const start = await startTime(days)
+  const start = startTime(days)
   const shop = await serveShop(client, (folder) => pastShop(days, folder))
   let [day, disk]: [Figures, string] = [{}, '']
   try {
