@@ -172,13 +172,13 @@ export function createRender(core: Core, parts: RenderParts) {
     const restore = parts.keepScroll()
     const { view, tab, search, touchedLine } = client.page
     const key = `${view}/${tab}`
-    const known = touchedLine !== null && frame?.state === client.state && frame.key === key ? frame : undefined
-    client.page.hurried = known !== undefined
+    const hurried = touchedLine !== null && frame?.state === client.state && frame.key === key
+    client.page.hurried = hurried
     const shown = content()
     client.page.hurried = false
-    if (known) finishLater(key)
+    if (frame && hurried) finishLater(key)
     else frame = frameOf(key)
-    draw(key, (known ?? (frame as NonNullable<typeof frame>)).around(shown), search !== words)
+    draw(key, frame.around(shown), search !== words)
     words = search
     restore()
     if (view !== 'pos' && !revealing) revealing = requestAnimationFrame(revealChosen)
