@@ -27,6 +27,8 @@ import { table } from '../ui/tables.ts'
 export type SaleTableClient = Pick<Client, 'state' | 'money' | 'now' | 'can'>
 
 const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
+/** Over the first receipt stand the search, what one can do, and the names of the columns. */
+const DAY = { height: 44, above: 180 }
 const NONE: Refunds = { total: 0, lines: [], voided: false }
 
 function dayTitle(day: number, today: number): string {
@@ -149,14 +151,14 @@ export function createSaleTable(client: SaleTableClient) {
     }
     const totals = dayTotals(all)
     const today = dayNumber(client.now())
-    return longList('div', { class: 'sale-days' }, groups, ({ day, sales }) =>
+    const drawDay = ({ day, sales }: (typeof groups)[number]) =>
       live(
         'section',
         { class: 'sale-day' },
         html`<h3 class="day-heading"><span>${dayTitle(day, today)}</span><span class="amount">${client.money(totals.get(day) ?? 0)}</span></h3>`,
         rows(sales, true),
-      ),
-    )
+      )
+    return longList('div', { class: 'sale-days' }, groups, drawDay, DAY)
   }
 
   return { saleTable, refundInfo }

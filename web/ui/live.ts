@@ -57,6 +57,8 @@ export interface Size {
   height: number
   /** The list stands beside others, each of which has the whole height. */
   beside?: boolean
+  /** What stands over the list, of the page's own. */
+  above?: number
 }
 
 /** A page, and how many screens of it are left for further lists. */
@@ -80,6 +82,7 @@ class LongList extends LiveMarkup {
     super(tag, attrs, () => Array.from({ length: count }, (_, at) => row(at)))
     this.first = (page) => {
       const room = size.beside ? { ...page } : page
+      room.left -= (size.above ?? 0) / room.height
       const share = 1 / mostOn(room, size)
       const rows: Markup[] = []
       for (let at = 0; at < count && room.left > 0; at++) {
