@@ -98,16 +98,19 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
    */
   function replace(place: number, count: number, ...lines: BasketLine[]): void {
     const { basket } = page
-    const wasPriced = !pricing.unpriced()
     const before = basket.splice(place, count, ...lines)
+    const goBack = () => basket.splice(place, lines.length, ...before)
     try {
       assertKept(client)
-      const refused = pricing.unpriced()
-      if (refused && wasPriced) throw refused
     } catch (refused) {
-      basket.splice(place, lines.length, ...before)
+      goBack()
       throw refused
     }
+    const refused = pricing.unpriced()
+    if (!refused) return
+    goBack()
+    if (!pricing.unpriced()) throw refused
+    basket.splice(place, count, ...lines)
   }
 
   /** More of what was ordered is a line of its own: what was promised keeps its price. */

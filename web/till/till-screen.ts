@@ -13,6 +13,7 @@ import { installLineSwipe } from './line-swipe.ts'
 import type { TillPreferences } from './preferences.ts'
 import { ALL_ITEMS } from './tile-catalogue.ts'
 import { createTileGrid, type TileClient, type TileFacts } from './tile-grid.ts'
+import { installTileTouch } from './tile-touch.ts'
 import { createBasketPane, type PaneClient, type PaneDeps } from './till-basket-pane.ts'
 import { createTillTools } from './till-tools.ts'
 
@@ -62,7 +63,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   const tools = createTillTools(client, preferences)
   const categories = createCategoryRow(client, deps.tilesIn, document)
   const renderBasket = createBasketPane(client, { ...deps, tiles })
-  let swipeInstalled = false
+  let listens = false
   let preparing = false
   let searching: ReturnType<typeof setTimeout> | undefined
 
@@ -154,14 +155,16 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     showSearch()
     categories.markCategoryOverflow()
     prepareWhenIdle()
-    if (!document || swipeInstalled) return
-    swipeInstalled = true
+    if (!document || listens) return
+    listens = true
+    installTileTouch(document)
     installLineSwipe(document, { grab: grabLine })
   }
 
   function renderPos(): Markup {
     const catalogue = deps.needsShift() ? [deps.shiftGate()] : [head(), ...grid()]
-    queueMicrotask(afterRender)
+    // Where only the basket follows a tap, the rest of the page is drawn in a moment.
+    queueMicrotask(page.hurried ? showSearch : afterRender)
     return live(
       'main',
       { class: 'main till', 'data-live': true },
