@@ -7,6 +7,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { listRow, primary, statusLine } from '../ui/kit.ts'
 import { createPageDrawer, type LiveMarkup, type Piece, whenIdle } from '../ui/live.ts'
 import { empty } from '../ui/states.ts'
+import type { PageMemory } from './client.ts'
 import type { Core } from './core.ts'
 import type { Screens } from './screens.ts'
 
@@ -152,9 +153,18 @@ export function createRender(core: Core, parts: RenderParts) {
     })
   }
 
+  const keyOf = ({ view, tab }: PageMemory) => `${view}/${tab}`
+
+  /** A tap at the till changed the basket, and nothing else since the page was drawn. */
+  function isTap(): boolean {
+    const { touchedLine, search } = client.page
+    return touchedLine !== null && search === words && frame?.state === client.state && frame.key === keyOf(client.page)
+  }
+
   return function render(): void {
     unfinished = false
-    parts.applyLanguage()
+    const hurried = isTap()
+    if (!hurried) parts.applyLanguage()
     parts.markTraining()
     if (!client.envelope || parts.signInBlocked()) {
       parts.signIn()
@@ -168,11 +178,10 @@ export function createRender(core: Core, parts: RenderParts) {
     }
     const mayStay = bridge.native() ? opens(client.page.view) : identity.canView(client.page.view)
     if (!mayStay) leavePage()
-    mark()
+    if (!hurried) mark()
     const restore = parts.keepScroll()
-    const { view, tab, search, touchedLine } = client.page
-    const key = `${view}/${tab}`
-    const hurried = touchedLine !== null && frame?.state === client.state && frame.key === key
+    const { view, search } = client.page
+    const key = keyOf(client.page)
     client.page.hurried = hurried
     const shown = content()
     client.page.hurried = false

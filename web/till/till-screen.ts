@@ -99,7 +99,15 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     return empty(t('pos.emptyCatalog'), hint, { icon: page.search ? 'search' : 'catalog', action })
   }
 
+  let lastGrid: ReturnType<typeof arrangeGrid> | undefined
+
+  /** In a hurry only how many of each the basket holds is another. */
   function grid() {
+    if (!page.hurried || !lastGrid) lastGrid = arrangeGrid()
+    return lastGrid()
+  }
+
+  function arrangeGrid() {
     const found = tiles.matching()
     const inCategory = availability.arrange(found)
     // Whoever searches wants the item, wherever it stands.
@@ -115,16 +123,13 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     )
     const action = availability.editing ? 'tile-edit-tap' : 'add-item'
     const extra = availability.editing && availability.newTile()
-    const content =
-      (drawn.length > 0 || extra) && live('div', { class: names }, tiles.drawTiles(drawn, facts, action), extra)
-    return [
+    const before = [
       availability.editBanner(),
       elsewhere && drawn.length > 0 && html`<p class="found-elsewhere" role="status">${t('pos.foundElsewhere')}</p>`,
-      content,
-      deps.panels(),
-      showMore(ordered.length, page.listLimit),
-      !ordered.length && nothingFound(),
     ]
+    const after = [deps.panels(), showMore(ordered.length, page.listLimit), !ordered.length && nothingFound()]
+    const drawGrid = () => live('div', { class: names }, tiles.drawTiles(drawn, facts, action), extra)
+    return () => [before, (drawn.length > 0 || extra) && drawGrid(), after]
   }
 
   /** Does ahead, while nobody waits, what the first tap of the next sale would do. */
@@ -163,8 +168,8 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   function renderPos(): Markup {
     const catalogue = deps.needsShift() ? [deps.shiftGate()] : [head(), ...grid()]
-    // Where only the basket follows a tap, the rest of the page is drawn in a moment.
-    queueMicrotask(page.hurried ? showSearch : afterRender)
+    // Where only the basket follows a tap, the whole page is drawn in a moment.
+    if (!page.hurried) queueMicrotask(afterRender)
     return live(
       'main',
       { class: 'main till', 'data-live': true },
