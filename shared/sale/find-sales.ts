@@ -13,15 +13,20 @@ export interface SaleQuery {
   text: string
 }
 
+type Sold = ReceiptRow & { createdBy?: string }
+
 /** Visibility depends on who sold and in which shift, and those are few. */
-function visibleTo(state: State, { role, actorId }: SaleQuery): (sale: ReceiptRow) => boolean {
-  const answers = new Map<string, boolean>()
-  return (sale: ReceiptRow & { createdBy?: string }) => {
-    const key = `${sale.staffId}\n${sale.actor}\n${sale.createdBy}\n${sale.shiftId}`
-    const known = answers.get(key)
-    if (known !== undefined) return known
+function visibleTo(state: State, { role, actorId }: SaleQuery): (sale: Sold) => boolean {
+  const answers = new Map<string | null | undefined, Array<{ like: Sold; visible: boolean }>>()
+  return (sale) => {
+    const { shiftId, staffId, actor, createdBy } = sale
+    const inShift = answers.get(shiftId) ?? []
+    const known = inShift.find(
+      ({ like }) => like.staffId === staffId && like.actor === actor && like.createdBy === createdBy,
+    )
+    if (known) return known.visible
     const visible = saleVisible(state, { role, actorId }, sale)
-    answers.set(key, visible)
+    answers.set(shiftId, [...inShift, { like: sale, visible }])
     return visible
   }
 }
@@ -54,12 +59,13 @@ export function findSales(state: State, query: SaleQuery): ReceiptRow[] {
   const visible = visibleTo(state, query)
   const wanted = query.text.trim().toLowerCase()
   const text = wanted ? textOf(state) : undefined
-  // What another till sold yesterday may arrive after today's first sale.
-  return state.sales
+  const found = state.sales
     .filter(
       (sale) =>
         (!sale.storeId || sale.storeId === query.storeId) && visible(sale) && (!text || text(sale).includes(wanted)),
     )
     .reverse()
-    .sort(newestFirst)
+  // What another till sold yesterday may arrive after today's first sale; mostly they stand in their order.
+  const inOrder = found.every((sale, at) => at === 0 || newestFirst(found[at - 1] as ReceiptRow, sale) <= 0)
+  return inOrder ? found : found.sort(newestFirst)
 }
