@@ -40,7 +40,7 @@ export function createRender(core: Core, parts: RenderParts) {
   const { page, host, bridge } = platform
   const draw = createPageDrawer(() => page.getElementById('app') as HTMLElement)
 
-  /** What the page was searched for when it was last drawn. */
+  /** What the page's lists were asked for when they were last drawn. */
   let words = ''
   /** What stands around the page, as it was last drawn. */
   let frame: { state: State; key: string; around: (page: Markup) => LiveMarkup } | undefined
@@ -153,12 +153,14 @@ export function createRender(core: Core, parts: RenderParts) {
     })
   }
 
+  const wordsOf = ({ category, search }: PageMemory) => `${category}|${search}`
   const keyOf = ({ view, tab }: PageMemory) => `${view}/${tab}`
 
   /** A tap at the till changed the basket, and nothing else since the page was drawn. */
   function isTap(): boolean {
-    const { touchedLine, search } = client.page
-    return touchedLine !== null && search === words && frame?.state === client.state && frame.key === keyOf(client.page)
+    const { page } = client
+    const isSame = frame?.state === client.state && frame.key === keyOf(page) && words === wordsOf(page)
+    return page.touchedLine !== null && isSame
   }
 
   return function render(): void {
@@ -180,15 +182,15 @@ export function createRender(core: Core, parts: RenderParts) {
     if (!mayStay) leavePage()
     if (!hurried) mark()
     const restore = parts.keepScroll()
-    const { view, search } = client.page
-    const key = keyOf(client.page)
+    const { view } = client.page
+    const [key, asked] = [keyOf(client.page), wordsOf(client.page)]
     client.page.hurried = hurried
     const shown = content()
     client.page.hurried = false
     if (frame && hurried) finishLater(key)
     else frame = frameOf(key)
-    draw(key, frame.around(shown), search !== words)
-    words = search
+    draw(key, frame.around(shown), asked !== words)
+    words = asked
     restore()
     if (view !== 'pos' && !revealing) revealing = requestAnimationFrame(revealChosen)
     parts.drawn()

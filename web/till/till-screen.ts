@@ -5,12 +5,12 @@ import type { Screen } from '../app/screen.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, primary } from '../ui/kit.ts'
-import { live } from '../ui/live.ts'
+import { live, longList, type Size } from '../ui/live.ts'
 import { empty, PAGE_SIZE, showMore } from '../ui/states.ts'
 import type { Basket } from './basket.ts'
 import { createCategoryRow } from './category-row.ts'
 import { installLineSwipe } from './line-swipe.ts'
-import type { TillPreferences } from './preferences.ts'
+import type { TileSize, TillPreferences } from './preferences.ts'
 import { ALL_ITEMS } from './tile-catalogue.ts'
 import { createTileGrid, type TileClient, type TileFacts } from './tile-grid.ts'
 import { installTileTouch } from './tile-touch.ts'
@@ -18,6 +18,13 @@ import { createBasketPane, type PaneClient, type PaneDeps } from './till-basket-
 import { createTillTools } from './till-tools.ts'
 
 /** The page a cashier looks at all day: the catalogue as tiles, and the ticket beside it. */
+
+/** The least that a tile takes, with its gap. */
+const LEAST: Readonly<Record<TileSize, Size>> = {
+  normal: { width: 144, height: 170, above: 112 },
+  compact: { width: 112, height: 140, above: 112 },
+  list: { height: 64, above: 112 },
+}
 
 /** Typing is drawn once the fingers pause. */
 const SEARCH_PAUSE = 90
@@ -128,7 +135,11 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
       elsewhere && drawn.length > 0 && html`<p class="found-elsewhere" role="status">${t('pos.foundElsewhere')}</p>`,
     ]
     const after = [deps.panels(), showMore(ordered.length, page.listLimit), !ordered.length && nothingFound()]
-    const drawGrid = () => live('div', { class: names }, tiles.drawTiles(drawn, facts, action), extra)
+    const drawGrid = () => {
+      const shown = tiles.drawTiles(drawn, facts, action)
+      if (extra) return live('div', { class: names }, shown, extra)
+      return longList('div', { class: names }, shown, (tile) => tile, LEAST[preferences.tileSize()])
+    }
     return () => [before, (drawn.length > 0 || extra) && drawGrid(), after]
   }
 
