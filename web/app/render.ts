@@ -158,9 +158,9 @@ export function createRender(core: Core, parts: RenderParts) {
 
   /** A tap at the till changed the basket, and nothing else since the page was drawn. */
   function isTap(): boolean {
-    const { page } = client
-    const isSame = frame?.state === client.state && frame.key === keyOf(page) && words === wordsOf(page)
-    return page.touchedLine !== null && isSame
+    const { page, envelope } = client
+    if (page.touchedLine === null || !envelope) return false
+    return frame?.state === envelope.state && frame.key === keyOf(page) && words === wordsOf(page)
   }
 
   return function render(): void {
