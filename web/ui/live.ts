@@ -79,7 +79,10 @@ class LongList extends LiveMarkup {
       drawn[at] ??= draw(at)
       return drawn[at]
     }
-    super(tag, attrs, () => Array.from({ length: count }, (_, at) => row(at)))
+    super(tag, attrs, () => {
+      for (let at = 0; at < count; at++) row(at)
+      return drawn
+    })
     this.first = (page) => {
       const room = size.beside ? { ...page } : page
       room.left -= (size.above ?? 0) / room.height
