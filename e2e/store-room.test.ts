@@ -55,12 +55,13 @@ async function toApprove(): Promise<Page> {
   return page
 }
 
-/** A scanner types faster than any hand. */
+/** A scanner types faster than any hand, however busy this machine is. */
 async function scanner(page: Page) {
   const device = await page.context().newCDPSession(page)
   return (code: string) => {
     const keys = [...[...code].map((key) => ({ key, text: key })), { key: 'Enter', text: '\r' }]
-    return Promise.all(keys.map((key) => device.send('Input.dispatchKeyEvent', { type: 'keyDown', ...key })))
+    const timestamp = Date.now() / 1_000
+    return Promise.all(keys.map((key) => device.send('Input.dispatchKeyEvent', { type: 'keyDown', timestamp, ...key })))
   }
 }
 
