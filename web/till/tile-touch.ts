@@ -1,5 +1,6 @@
+import { editableField } from '../device/scan-listener.ts'
+
 const TILE = '[data-action="add-item"]'
-const FIELD = 'input, textarea, select'
 
 /**
  * A finger on a tile leaves no focus on it: giving it would lay out the page once more before the tap counts, and the next
@@ -12,7 +13,7 @@ export function installTileTouch(page: Document): void {
   })
   page.addEventListener('mousedown', (event) => {
     const focused = page.activeElement as HTMLElement | null
-    if (!isFinger || !(event.target as Element).closest?.(TILE) || focused?.matches(FIELD)) return
+    if (!isFinger || !(event.target as Element).closest?.(TILE) || editableField(focused)) return
     event.preventDefault()
     if (focused !== page.body) focused?.blur()
   })

@@ -79,6 +79,15 @@ test('of columns beside each other, each opens as far down as one sees', () => {
   vi.unstubAllGlobals()
 })
 
+test('a window lower than what stands over a list still shows some of it', () => {
+  vi.stubGlobal('requestAnimationFrame', () => 0)
+  const page = new FakeElement('body')
+  const list = longList('ol', {}, [1, 2], (row) => html`<li>${row}</li>`, { height: 44, above: 5_000 })
+  createPageDrawer(() => page as never)('pos', live('main', {}, list))
+  expect(page.querySelectorAll('li').length).toBeGreaterThan(0)
+  vi.unstubAllGlobals()
+})
+
 test('a field that reports what was typed as it leaves the page has the page drawn once more, not in between', () => {
   const page = new FakeElement('body')
   const drawPage = createPageDrawer(() => page as never)

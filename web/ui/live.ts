@@ -85,7 +85,8 @@ class LongList extends LiveMarkup {
     })
     this.first = (page) => {
       const room = size.beside ? { ...page } : page
-      room.left -= (size.above ?? 0) / room.height
+      // A low window, as over the keyboard of a phone, still shows some of it.
+      room.left -= Math.min((size.above ?? 0) / room.height, room.left / 2)
       const share = 1 / mostOn(room, size)
       const rows: Markup[] = []
       for (let at = 0; at < count && room.left > 0; at++) {
