@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { longList, type PastRows, partsOf } from '../../shared/core/long-list.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
+import { HELD_LISTS, HISTORY_DAYS } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import { inSteps } from '../../web/device/steps.ts'
 import { LISTS } from './looked-for.ts'
@@ -17,8 +18,14 @@ const LONG_NAMES = Object.keys(LISTS) as LongName[]
 const GRANTS: Looked = { at: 'at', members: ['id'], readings: {} }
 type FileName = LongName | 'grants'
 
-/** Tills ask for the last weeks again and again. */
-const DAYS_AT_HAND = 60
+/** Tills ask again and again for what they hold of a list: that stays in the memory, and some days more. */
+const MORE_DAYS = 5
+const daysAtHand = Object.fromEntries(
+  HELD_LISTS.map(([name, { days, longer }]) => {
+    const held = longer ? Math.max(days ?? 0, HISTORY_DAYS) : (days ?? HISTORY_DAYS)
+    return [name, held + MORE_DAYS]
+  }),
+)
 /** Fewer rows aren't worth a batch. */
 const FEWEST = 2_000
 
@@ -86,9 +93,9 @@ export function oldRows(path: string, versions: Versions, damaged: () => void, k
 
   /** Takes rows of long ago out of the memory, once they are worth it. */
   function close(state: State, now: number, fewest = FEWEST): State {
-    const day = new Date(now - DAYS_AT_HAND * DAY_MS).toISOString()
     let next = state
     for (const name of LONG_NAMES) {
+      const day = new Date(now - (daysAtHand[name] ?? 0) * DAY_MS).toISOString()
       const rows = state[name] as OpaqueRow[] | undefined
       const { past, recent = rows ?? [] } = (rows && partsOf(rows)) ?? {}
       const count = olderThan(recent as OpaqueRow[], LISTS[name].at, day)

@@ -6,6 +6,7 @@ import { growState, replayCommand } from '../../shared/engine/apply.ts'
 import { createState } from '../../shared/engine/state.ts'
 import type { ClientCommand, Command } from '../../shared/state/command.ts'
 import { growthOf, workingCopy } from '../../shared/state/copies.ts'
+import { HISTORY_DAYS } from '../../shared/state/lists.ts'
 import type { State } from '../../shared/state/model.ts'
 import { changesCatalog } from '../../web/device/enqueue.ts'
 import { stepByStep } from '../../web/device/steps.ts'
@@ -98,7 +99,6 @@ export interface ShopOptions {
 }
 
 const FIRST_CATALOGUE = 'start'
-const HISTORY_DAYS = 30
 
 function freezeCatalogue(shop: Shop, version: string): void {
   shop.catalogues.add(version, { snapshot: buildCatalogSnapshot(shop.state), caps: roleList(shop.state) })

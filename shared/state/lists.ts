@@ -45,6 +45,8 @@ type ListName = {
 }[keyof State]
 type RowOf<Name extends ListName> = NonNullable<State[Name]>[number]
 
+/** The days of receipts that a till holds. */
+export const HISTORY_DAYS = 30
 const A_YEAR = 400
 /** The 42 business days that tell how fast goods sell, wherever they begin, and today. */
 const DEMAND_DAYS = 45
