@@ -102,3 +102,17 @@ test('a field that reports what was typed as it leaves the page has the page dra
   drawPage('stock', filtered('tea'))
   expect(String(page)).toBe(String(drawn(filtered('tea, sold'))))
 })
+
+test('what somebody typed stays when its piece is drawn anew, also in another place', () => {
+  const page = new FakeElement('body')
+  const drawPage = createPageDrawer(() => page as never)
+  const field = (count: number) => html`<label>${count}<input id="note"></label>`
+  drawPage('stock', live('main', {}, field(1), html`<p>1</p>`, html`<p>2</p>`))
+  Object.assign(page.getElementById('note') as FakeElement, { value: 'two boxes', defaultValue: '' })
+  drawPage('stock', live('main', {}, field(2), html`<p>1</p>`, html`<p>2</p>`))
+  expect(page.getElementById('note')).toHaveProperty('value', 'two boxes')
+  drawPage('stock', live('main', {}, html`<p>1</p>`, field(3)))
+  expect(page.getElementById('note')).toHaveProperty('value', 'two boxes')
+  drawPage('count', live('main', {}, html`<p>1</p>`, field(4)))
+  expect(page.getElementById('note')).not.toHaveProperty('value', 'two boxes')
+})

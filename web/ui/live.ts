@@ -170,7 +170,46 @@ function keepFocus(root: Element): () => void {
   }
 }
 
-const replace = (element: Element, next: Markup): void => element.replaceWith(elementOf(next, element.ownerDocument))
+type Field = HTMLInputElement & HTMLSelectElement
+const FIELDS = 'input, select, textarea'
+
+interface Typed {
+  field: Field
+  form: string | undefined
+  value: string
+  checked: boolean
+}
+
+/** What somebody typed into fields that leave the page; null while another page takes its place. */
+let typed: Typed[] | null = null
+
+/** Only what goes is looked through: most taps replace a few words. */
+function leave(element: Element | undefined): void {
+  if (!typed || !element) return
+  const fields = [...element.querySelectorAll<Field>(FIELDS)]
+  if (element.matches(FIELDS)) fields.push(element as Field)
+  // Once it is taken out of the page, a field no longer knows its form.
+  for (const field of fields.filter(isTyped)) {
+    typed.push({ field, form: field.form?.id, value: field.value, checked: field.checked })
+  }
+}
+
+/** What somebody typed into a page and hasn't sent yet: drawing the page again, after a sync, must not wipe it. */
+function retype(root: Element, kept: readonly Typed[]): void {
+  for (const { field, form, value, checked } of kept) {
+    const next = twinOf(field, form, root)
+    if (!next) continue
+    if (isChoice(field)) next.checked = checked
+    else next.value = value
+    // What stands beside it (grouped digits, a preview) follows.
+    if (!isChoice(field) && !field.options) next.dispatchEvent(new Event('input', { bubbles: true }))
+  }
+}
+
+function replace(element: Element, next: Markup): void {
+  leave(element)
+  element.replaceWith(elementOf(next, element.ownerDocument))
+}
 
 /** Draws several pieces anew at once: the browser reads one long text faster than many short ones. */
 function replaceAll(pieces: ReadonlyMap<Element, Markup>, page: Document): void {
@@ -178,7 +217,10 @@ function replaceAll(pieces: ReadonlyMap<Element, Markup>, page: Document): void 
   const template = page.createElement('template')
   fill(template, html`${[...pieces.values()]}`)
   // Each leaves the template as it takes its place.
-  for (const element of pieces.keys()) element.replaceWith(template.content.firstElementChild as Element)
+  for (const element of pieces.keys()) {
+    leave(element)
+    element.replaceWith(template.content.firstElementChild as Element)
+  }
 }
 
 function setAttributes(element: Element, before: Attributes, after: Attributes): void {
@@ -212,8 +254,10 @@ function updateChildren(element: Element, before: readonly Markup[], after: read
   const place = elements[oldEnd] ?? null
   for (let at = 0; at < Math.max(oldEnd, newEnd); at++) {
     const [was, is, child] = [before[at], after[at], elements[at]]
-    if (at >= newEnd) child?.remove()
-    else if (at >= oldEnd) element.insertBefore(elementOf(is as Markup, element.ownerDocument), place)
+    if (at >= newEnd) {
+      leave(child)
+      child?.remove()
+    } else if (at >= oldEnd) element.insertBefore(elementOf(is as Markup, element.ownerDocument), place)
     else update(child as Element, was as Markup, is as Markup)
   }
 }
@@ -243,30 +287,10 @@ export function update(element: Element, before: Markup, after: Markup, anew?: M
   updateChildren(element, before.children, after.children)
 }
 
-/** What somebody typed into a page and hasn't sent yet: drawing the page again, after a sync, must not wipe it. */
-function keepTyped(root: Element): () => void {
-  const fields = [...root.querySelectorAll<HTMLInputElement & HTMLSelectElement>('input, select, textarea')]
-  // Once it is taken out of the page, a field no longer knows its form.
-  const typed = fields
-    .filter(isTyped)
-    .map((field) => ({ field, form: field.form?.id, value: field.value, checked: field.checked }))
-
-  return () => {
-    for (const { field, form, value, checked } of typed) {
-      const next = field.isConnected ? null : twinOf(field, form, root)
-      if (!next) continue
-      if (isChoice(field)) next.checked = checked
-      else next.value = value
-      // What stands beside it (grouped digits, a preview) follows.
-      if (!isChoice(field) && !field.options) next.dispatchEvent(new Event('input', { bubbles: true }))
-    }
-  }
-}
-
 const isChoice = ({ type }: { type: string }) => type === 'checkbox' || type === 'radio'
 
 /** Whether a field says something else than the page was drawn with. */
-export function isTyped(field: HTMLInputElement & HTMLSelectElement): boolean {
+export function isTyped(field: Field): boolean {
   if (field.options) {
     const options = [...field.options]
     // Where nothing was chosen, the browser shows the first.
@@ -279,7 +303,7 @@ export function isTyped(field: HTMLInputElement & HTMLSelectElement): boolean {
 function twinOf(field: HTMLInputElement, form: string | undefined, root: Element): HTMLInputElement | undefined {
   const { id, name, type } = field
   const value = isChoice(field) ? field.value : null
-  return [...root.querySelectorAll<HTMLInputElement>('input, select, textarea')].find(
+  return [...root.querySelectorAll<HTMLInputElement>(FIELDS)].find(
     (one) =>
       (id ? one.id === id : name !== '' && one.name === name) &&
       one.type === type &&
@@ -327,12 +351,17 @@ export function createPageDrawer(root: () => Element) {
   let asked: (() => void) | null = null
   let room: ReturnType<typeof watchRoom> | undefined
 
-  function change(markup: Markup): void {
+  function change(markup: Markup, kept: Typed[] | null = null): void {
     changing = true
+    typed = kept
     try {
       if (last?.element.isConnected) update(last.element, last.markup, markup)
-      else fill(root(), markup)
+      else {
+        leave(root())
+        fill(root(), markup)
+      }
     } finally {
+      typed = null
       changing = false
     }
   }
@@ -375,14 +404,14 @@ export function createPageDrawer(root: () => Element) {
     asked = null
     const refocus = keepFocus(root())
     const opens = last?.key !== key
-    const retype = opens ? () => {} : keepTyped(root())
+    const kept: Typed[] = []
     const screens = opens || searched ? 1 : (last?.screens ?? 1)
     const first = part(markup, screens)
-    change(first)
+    change(first, opens ? null : kept)
     const element = root().firstElementChild as Element
     const drawn = { key, markup: first, element, screens: first === markup ? Infinity : screens }
     last = drawn
-    retype()
+    retype(root(), kept)
     refocus()
     if (first !== markup) {
       const next = () => goOn(drawn, markup)

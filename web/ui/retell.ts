@@ -5,6 +5,15 @@ const TOO_MUCH = /<(?:input|select|textarea|details)\b|&(?!(?:amp|lt|gt|quot|#39
 /** With it, `split` gives texts and tags by turns. */
 const TAG = /(<[^>]*>)/
 
+/** What a piece says now is what it said before, at the next tap. */
+const known = new WeakMap<Markup, readonly string[]>()
+
+function partsOf(markup: Markup): readonly string[] {
+  const parts = known.get(markup) ?? markup.text.split(TAG)
+  known.set(markup, parts)
+  return parts
+}
+
 function textNodes(node: Node, found: Text[] = []): Text[] {
   for (const child of node.childNodes) {
     if (child.nodeType === child.TEXT_NODE) found.push(child as Text)
@@ -18,7 +27,7 @@ function textNodes(node: Node, found: Text[] = []): Text[] {
  * new picture, and a button stays under the finger. False when there is more to change.
  */
 export function retell(element: Element, before: Markup, after: Markup): boolean {
-  const [was, is] = [before.text.split(TAG), after.text.split(TAG)]
+  const [was, is] = [partsOf(before), partsOf(after)]
   if (was.length !== is.length || TOO_MUCH.test(after.text)) return false
   const texts: Array<[was: string, is: string]> = []
   for (const [at, text] of was.entries()) {
