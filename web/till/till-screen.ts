@@ -86,14 +86,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     return html`<label class="search">${uiIcon('search')}<input type="search" ${own} data-scan-capture autocomplete="off" enterkeyhint="search"></label>`
   }
 
-  let lastHead: Markup | undefined
-
   function head(): Markup {
-    if (!page.hurried || !lastHead) lastHead = drawHead()
-    return lastHead
-  }
-
-  function drawHead(): Markup {
     const count = countText()
     const line = html`<div class="till-tools"><span class="till-count" title="${count}">${count}</span>${searchField()}${tools.tillTools()}${deps.moreTools()}${availability.editButton()}${ghost(t('pos.scan'), 'scan', { icon: 'scan' })}</div>`
     return live('div', { class: 'till-head' }, line, categories.categoryRow(availability.favoriteTab()))
@@ -106,15 +99,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     return empty(t('pos.emptyCatalog'), hint, { icon: page.search ? 'search' : 'catalog', action })
   }
 
-  let lastGrid: ReturnType<typeof arrangeGrid> | undefined
-
-  /** In a hurry only how many of each the basket holds is another. */
   function grid() {
-    if (!page.hurried || !lastGrid) lastGrid = arrangeGrid()
-    return lastGrid()
-  }
-
-  function arrangeGrid() {
     const found = tiles.matching()
     const inCategory = availability.arrange(found)
     // Whoever searches wants the item, wherever it stands.
@@ -135,12 +120,11 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
       elsewhere && drawn.length > 0 && html`<p class="found-elsewhere" role="status">${t('pos.foundElsewhere')}</p>`,
     ]
     const after = [deps.panels(), showMore(ordered.length, page.listLimit), !ordered.length && nothingFound()]
-    const drawGrid = () => {
-      const shown = tiles.drawTiles(drawn, facts, action)
-      if (extra) return live('div', { class: names }, shown, extra)
-      return longList('div', { class: names }, shown, (tile) => tile, LEAST[preferences.tileSize()])
-    }
-    return () => [before, (drawn.length > 0 || extra) && drawGrid(), after]
+    const shown = tiles.drawTiles(drawn, facts, action)
+    const list = extra
+      ? live('div', { class: names }, shown, extra)
+      : longList('div', { class: names }, shown, (tile) => tile, LEAST[preferences.tileSize()])
+    return [before, (drawn.length > 0 || extra) && list, after]
   }
 
   /** Does ahead, while nobody waits, what the first tap of the next sale would do. */
@@ -177,16 +161,19 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     installLineSwipe(document, { grab: grabLine })
   }
 
+  function drawCatalogue(): Markup {
+    const shown = deps.needsShift() ? [deps.shiftGate()] : [head(), ...grid()]
+    return live('section', { class: 'catalog-pane' }, shown)
+  }
+
+  let catalogue: Markup | undefined
+
   function renderPos(): Markup {
-    const catalogue = deps.needsShift() ? [deps.shiftGate()] : [head(), ...grid()]
+    // Who rings something up looks at the basket: how much of it that holds follows on the tile.
+    if (!page.hurried || !catalogue) catalogue = drawCatalogue()
     // Where only the basket follows a tap, the whole page is drawn in a moment.
     if (!page.hurried) queueMicrotask(afterRender)
-    return live(
-      'main',
-      { class: 'main till', 'data-live': true },
-      live('section', { class: 'catalog-pane' }, catalogue),
-      renderBasket(),
-    )
+    return live('main', { class: 'main till', 'data-live': true }, catalogue, renderBasket())
   }
 
   // ---------- the search field ----------
