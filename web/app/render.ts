@@ -41,7 +41,7 @@ export function createRender(core: Core, parts: RenderParts) {
   const draw = createPageDrawer(() => page.getElementById('app') as HTMLElement)
 
   /** What the page's lists were asked for when they were last drawn. */
-  let words = ''
+  let asked = ''
   /** What stands around the page, as it was last drawn. */
   let frame: { state: State; key: string; around: (page: Markup) => LiveMarkup } | undefined
   /** What a tap changed is drawn, and the rest of the page is still to follow. */
@@ -153,14 +153,14 @@ export function createRender(core: Core, parts: RenderParts) {
     })
   }
 
-  const wordsOf = ({ category, search }: PageMemory) => `${category}|${search}`
+  const askedFor = ({ category, search }: PageMemory) => `${category}|${search}`
   const keyOf = ({ view, tab }: PageMemory) => `${view}/${tab}`
 
   /** A tap at the till changed the basket, and nothing else since the page was drawn. */
   function isTap(): boolean {
     const { page, envelope } = client
     if (page.touchedLine === null || !envelope) return false
-    return frame?.state === envelope.state && frame.key === keyOf(page) && words === wordsOf(page)
+    return frame?.state === envelope.state && frame.key === keyOf(page) && asked === askedFor(page)
   }
 
   return function render(): void {
@@ -183,14 +183,14 @@ export function createRender(core: Core, parts: RenderParts) {
     if (!hurried) mark()
     const restore = parts.keepScroll()
     const { view } = client.page
-    const [key, asked] = [keyOf(client.page), wordsOf(client.page)]
+    const [key, asks] = [keyOf(client.page), askedFor(client.page)]
     client.page.hurried = hurried
     const shown = content()
     client.page.hurried = false
     if (frame && hurried) finishLater(key)
     else frame = frameOf(key)
-    draw(key, frame.around(shown), asked !== words)
-    words = asked
+    draw(key, frame.around(shown), asks !== asked)
+    asked = asks
     restore()
     if (view !== 'pos' && !revealing) revealing = requestAnimationFrame(revealChosen)
     parts.drawn()
