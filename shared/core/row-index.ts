@@ -1,5 +1,5 @@
 import { clone } from './json.ts'
-import { longList, type Places, partsOf, type Reading } from './long-list.ts'
+import { longList, type PastRows, type Places, partsOf, type Reading } from './long-list.ts'
 
 /** Finding rows by what is read of them, in a list of years, without reading the list each time. */
 
@@ -133,6 +133,18 @@ export function rowsWith<T extends object>(
   return found
 }
 
+/** Where the old rows since a day stand, as they were last asked for: a report asks the same for each item. */
+const askedSince = new WeakMap<PastRows, { asked: string; places: ReadonlySet<number> }>()
+
+function placesSince(past: PastRows, time: string, day: string): ReadonlySet<number> {
+  const asked = `${time} ${day}`
+  const known = askedSince.get(past)
+  if (known?.asked === asked) return known.places
+  const places = new Set(past.between(time, day, '~'))
+  askedSince.set(past, { asked, places })
+  return places
+}
+
 /** Those of them that are no older than an instant, by the member that holds their time. */
 export function rowsWithSince<T extends object>(
   rows: readonly T[] | undefined,
@@ -144,7 +156,7 @@ export function rowsWithSince<T extends object>(
   const parts = rows && partsOf(rows)
   if (!parts) return rowsWith(rows, member, value).filter(isWanted)
   const { past, recent } = parts
-  const near = new Set(past.between(time, from.slice(0, 10), '~'))
+  const near = placesSince(past, time, from.slice(0, 10))
   const before = near.size ? past.find(member, value).filter((place) => near.has(place)) : []
   const found = before.map((place) => past.at(place) as T).filter(isWanted)
   return found.concat(rowsWithSince(recent as T[], member, value, [time, from]))

@@ -214,13 +214,12 @@ function replace(element: Element, next: Markup): void {
 /** Draws several pieces anew at once: the browser reads one long text faster than many short ones. */
 function replaceAll(pieces: ReadonlyMap<Element, Markup>, page: Document): void {
   if (!pieces.size) return
+  // All before the first goes: a choice drawn anew takes the mark off the others of its group.
+  for (const element of pieces.keys()) leave(element)
   const template = page.createElement('template')
   fill(template, html`${[...pieces.values()]}`)
   // Each leaves the template as it takes its place.
-  for (const element of pieces.keys()) {
-    leave(element)
-    element.replaceWith(template.content.firstElementChild as Element)
-  }
+  for (const element of pieces.keys()) element.replaceWith(template.content.firstElementChild as Element)
 }
 
 function setAttributes(element: Element, before: Attributes, after: Attributes): void {
