@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { longList, type PastRows, partsOf } from '../../shared/core/long-list.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
-import { HELD_LISTS, HISTORY_DAYS } from '../../shared/state/lists.ts'
+import { HELD_LISTS, type Held, HISTORY_DAYS } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import { inSteps } from '../../web/device/steps.ts'
 import { LISTS } from './looked-for.ts'
@@ -20,12 +20,12 @@ type FileName = LongName | 'grants'
 
 /** Tills ask again and again for what they hold of a list: that stays in the memory, and some days more. */
 const MORE_DAYS = 5
-const daysAtHand = Object.fromEntries(
-  HELD_LISTS.map(([name, { days, longer }]) => {
-    const held = longer ? Math.max(days ?? 0, HISTORY_DAYS) : (days ?? HISTORY_DAYS)
-    return [name, held + MORE_DAYS]
-  }),
-)
+const held = new Map<string, Held<OpaqueRow>>(HELD_LISTS)
+
+function daysAtHand(name: LongName): number {
+  const { days = HISTORY_DAYS, longer } = held.get(name) ?? {}
+  return MORE_DAYS + (longer ? Math.max(days, HISTORY_DAYS) : days)
+}
 /** Fewer rows aren't worth a batch. */
 const FEWEST = 2_000
 
@@ -95,7 +95,7 @@ export function oldRows(path: string, versions: Versions, damaged: () => void, k
   function close(state: State, now: number, fewest = FEWEST): State {
     let next = state
     for (const name of LONG_NAMES) {
-      const day = new Date(now - (daysAtHand[name] ?? 0) * DAY_MS).toISOString()
+      const day = new Date(now - daysAtHand(name) * DAY_MS).toISOString()
       const rows = state[name] as OpaqueRow[] | undefined
       const { past, recent = rows ?? [] } = (rows && partsOf(rows)) ?? {}
       const count = olderThan(recent as OpaqueRow[], LISTS[name].at, day)

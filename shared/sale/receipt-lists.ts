@@ -64,8 +64,20 @@ export function paymentKind(
 /** The business's zone knows no summer time, so that a day is plain arithmetic: the calendar would take seconds here. */
 const ZONE_OFFSET = 8 * 3_600_000
 
+/** Of an instant's text, up to its hour. */
+const HOUR_PLACES = 13
+/** Neighbours in a list are mostly of one hour: reading each instant of a month would take longer than a tap may. */
+let last = { hour: 'none', day: 0 }
+
 /** Number of an instant's calendar day where the business is. */
-export const dayNumber = (instant: string): number => Math.floor((Date.parse(instant) + ZONE_OFFSET) / DAY_MS)
+export function dayNumber(instant: string): number {
+  // The same hour of another zone may be another day.
+  const isPlain = instant.endsWith('Z')
+  if (isPlain && instant.startsWith(last.hour)) return last.day
+  const day = Math.floor((Date.parse(instant) + ZONE_OFFSET) / DAY_MS)
+  if (isPlain) last = { hour: instant.slice(0, HOUR_PLACES), day }
+  return day
+}
 
 /** Noon of such a day, which shows as that day in every zone nearby. */
 export const noonOf = (day: number): string => new Date((day + 0.5) * DAY_MS - ZONE_OFFSET).toISOString()

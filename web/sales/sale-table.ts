@@ -29,8 +29,6 @@ export type SaleTableClient = Pick<Client, 'state' | 'money' | 'now' | 'can'>
 const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 /** Over the first receipt stand the search, what one can do, and the names of the columns. */
 const DAY = { height: 44, above: 180 }
-/** Of an instant's text, up to its hour. */
-const HOUR_PLACES = 13
 const NONE: Refunds = { total: 0, lines: [], voided: false }
 
 function dayTitle(day: number, today: number): string {
@@ -126,11 +124,8 @@ export function createSaleTable(client: SaleTableClient) {
   function dayTotals(all: readonly ReceiptRow[]): ReadonlyMap<number, number> {
     if (summed?.all === all) return summed.totals
     const totals = new Map<number, number>()
-    let [hour, day] = ['', 0]
     for (const sale of all) {
-      const time = saleTime(sale)
-      // Neighbours are mostly of one hour: reading each instant of a month would take longer than a tap may.
-      if (!hour || !time.startsWith(hour)) [hour, day] = [time.slice(0, HOUR_PLACES), dayNumber(time)]
+      const day = dayNumber(saleTime(sale))
       totals.set(day, (totals.get(day) ?? 0) + signedTotal(sale))
     }
     summed = { all, totals }

@@ -115,16 +115,18 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     )
     const action = availability.editing ? 'tile-edit-tap' : 'add-item'
     const extra = availability.editing && availability.newTile()
-    const before = [
-      availability.editBanner(),
-      elsewhere && drawn.length > 0 && html`<p class="found-elsewhere" role="status">${t('pos.foundElsewhere')}</p>`,
-    ]
-    const after = [deps.panels(), showMore(ordered.length, page.listLimit), !ordered.length && nothingFound()]
     const shown = tiles.drawTiles(drawn, facts, action)
     const list = extra
       ? live('div', { class: names }, shown, extra)
       : longList('div', { class: names }, shown, (tile) => tile, LEAST[preferences.tileSize()])
-    return [before, (drawn.length > 0 || extra) && list, after]
+    return [
+      availability.editBanner(),
+      elsewhere && drawn.length > 0 && html`<p class="found-elsewhere" role="status">${t('pos.foundElsewhere')}</p>`,
+      (drawn.length > 0 || extra) && list,
+      deps.panels(),
+      showMore(ordered.length, page.listLimit),
+      !ordered.length && nothingFound(),
+    ]
   }
 
   /** Does ahead, while nobody waits, what the first tap of the next sale would do. */
@@ -169,10 +171,11 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   let catalogue: Markup | undefined
 
   function renderPos(): Markup {
-    // Who rings something up looks at the basket: how much of it that holds follows on the tile.
-    if (!page.hurried || !catalogue) catalogue = drawCatalogue()
-    // Where only the basket follows a tap, the whole page is drawn in a moment.
-    if (!page.hurried) queueMicrotask(afterRender)
+    // Who rings something up looks at the basket: the tiles follow in a moment.
+    if (!page.hurried || !catalogue) {
+      catalogue = drawCatalogue()
+      queueMicrotask(afterRender)
+    }
     return live('main', { class: 'main till', 'data-live': true }, catalogue, renderBasket())
   }
 

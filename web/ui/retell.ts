@@ -8,7 +8,7 @@ const TAG = /(<[^>]*>)/
 /** What a piece says now is what it said before, at the next tap. */
 const known = new WeakMap<Markup, readonly string[]>()
 
-function partsOf(markup: Markup): readonly string[] {
+function textsAndTags(markup: Markup): readonly string[] {
   const parts = known.get(markup) ?? markup.text.split(TAG)
   known.set(markup, parts)
   return parts
@@ -27,7 +27,7 @@ function textNodes(node: Node, found: Text[] = []): Text[] {
  * new picture, and a button stays under the finger. False when there is more to change.
  */
 export function retell(element: Element, before: Markup, after: Markup): boolean {
-  const [was, is] = [partsOf(before), partsOf(after)]
+  const [was, is] = [textsAndTags(before), textsAndTags(after)]
   if (was.length !== is.length || TOO_MUCH.test(after.text)) return false
   const texts: Array<[was: string, is: string]> = []
   for (const [at, text] of was.entries()) {
