@@ -3,9 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build, preview } from 'vite'
 import { mailsOf } from './mail.ts'
-import { fileJournal } from './shop-server/journal.ts'
-import { keptState } from './shop-server/kept-state.ts'
-import { createShopServer } from './shop-server/server.ts'
+import { openedShop } from './shop-server/opened-shop.ts'
 
 export interface ServedShop {
   url: string
@@ -21,12 +19,13 @@ export const somePort = (): number => 20_000 + Math.floor(Math.random() * 10_000
 /** Serves a built client as a shop would have it. The shop is empty unless it gets a past, and gone afterwards. */
 export async function serveShop(outDir: string, past: (folder: string) => unknown = () => null): Promise<ServedShop> {
   const folder = mkdtempSync(join(tmpdir(), 'shop-'))
-  const journal = join(folder, 'shop.jsonl')
+  const file = join(folder, 'shop.db')
   past(folder)
-  // The server that `preview` starts reads this journal, and with it the key that was made here.
-  const options = { journal: fileJournal(journal), mail: () => undefined, kept: keptState(journal) }
-  const ownerKey = createShopServer(options).newOwnerKey()
-  process.env.SHOP_JOURNAL = journal
+  // The server that `preview` starts opens this shop again, and with it the key that was made here.
+  const first = openedShop(file, { mail: () => undefined })
+  const ownerKey = first.newOwnerKey()
+  first.close()
+  process.env.SHOP_FILE = file
   const server = await preview({
     logLevel: 'error',
     build: { outDir },
@@ -37,7 +36,7 @@ export async function serveShop(outDir: string, past: (folder: string) => unknow
   return {
     url: `http://localhost:${port}/`,
     ownerKey,
-    mails: mailsOf(journal),
+    mails: mailsOf(file),
     async close() {
       await server.close()
       rmSync(folder, { recursive: true })

@@ -1,12 +1,10 @@
-import { fileJournal } from '../shop-server/journal.ts'
-import { keptState } from '../shop-server/kept-state.ts'
-import { createShopServer } from '../shop-server/server.ts'
+import { openedShop } from '../shop-server/opened-shop.ts'
 import { sale } from './till.ts'
 
 /** Prints the time that the processor takes to start a shop's server and to take a sale: how busy the machine is changes little. */
 export async function benchStart(path: string): Promise<void> {
   const before = process.cpuUsage()
-  const server = createShopServer({ journal: fileJournal(path), mail: () => undefined, kept: keptState(path) })
+  const server = openedShop(path, { mail: () => undefined })
   const headers = { authorization: `Bearer ${server.newOwnerKey()}` }
   const from = { actor: 'owner', deviceId: 'office', at: new Date().toISOString() }
   const body = JSON.stringify({ commands: [{ id: 'first', type: 'sale.complete', data: sale(), ...from }] })

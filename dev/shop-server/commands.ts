@@ -15,8 +15,8 @@ import { endOutdatedLinks } from './invitations.ts'
 import { assertAllowed } from './judge.ts'
 import { noteMaker } from './makers.ts'
 import { carriedBy, isCarried } from './relay.ts'
-import { DamagedCopy } from './row-file.ts'
 import { applied, catalogueOf, keep, type Shop } from './shop.ts'
+import { NotWritten } from './store.ts'
 import { taxChain } from './tax-chain.ts'
 import { assertArchiveMonthOpen } from './tax-closings.ts'
 
@@ -44,7 +44,7 @@ function assertCatalogue(shop: Shop, command: ClientCommand): void {
 
 function refusalOf(shop: Shop, command: ClientCommand, error: unknown): Refusal {
   // A disk that fails says nothing about the command: the device sends it again.
-  if (error instanceof DamagedCopy || (error as NodeJS.ErrnoException).syscall) throw error
+  if (error instanceof NotWritten || (error as NodeJS.ErrnoException).syscall) throw error
   const { message, code } = error as { message: string; code?: string }
   if (!code) shop.report(error)
   const own = code === 'RECEIPT_PREFIX_TAKEN' && { receiptPrefix: prefixOf(shop, command.deviceId) }

@@ -8,13 +8,13 @@ import { manifest } from '../../shared/plugins/l10n_id/manifest.ts'
 import { shortCut } from '../../web/device/short-cuts.ts'
 import { fileMail, mailsOf } from '../mail.ts'
 import { type Answer, answer, Refused, refuse } from './call.ts'
-import { fileJournal } from './journal.ts'
-import { keptState } from './kept-state.ts'
-import { createShopServer, type ShopServer } from './server.ts'
-import { checkJournal } from './shop.ts'
+import { openedShop } from './opened-shop.ts'
+import type { ShopServer } from './server.ts'
+import { checkStore, tidy } from './shop.ts'
+import { FILE } from './shop-file.ts'
 import { exportYesterday } from './tax-daily.ts'
 
-const JOURNAL = process.env.SHOP_JOURNAL ?? '.data/shop.jsonl'
+const SECOND = 1_000
 const MOST_BYTES = 2_500_000
 const QUIET_MS = 600_000
 const WORTH_COMPRESSING = 2_000
@@ -94,40 +94,36 @@ function middleware(server: ShopServer): Connect.NextHandleFunction {
   }
 }
 
-function shutOut(server: ShopServer, name: string): void {
-  try {
-    console.log(`\n  ${server.revoke(name).name} is shut out: it reads nothing more.\n`)
-  } catch (error) {
-    // Whoever lost a till must not take a mistyped name for done.
-    console.error(`\n${(error as Error).message}\n`)
-    process.exit(1)
-  }
-}
-
 function openServer(): ShopServer {
-  const leaveOutDamaged = Boolean(process.env.LEAVE_OUT_DAMAGED)
-  const kept = keptState(JOURNAL)
-  const server = createShopServer({
-    ...{ journal: fileJournal(JOURNAL), mail: fileMail(mailsOf(JOURNAL)), leaveOutDamaged, kept },
+  const server = openedShop(FILE, {
+    mail: fileMail(mailsOf(FILE)),
+    leaveOutDamaged: Boolean(process.env.LEAVE_OUT_DAMAGED),
   })
+  const putInOrder = () => {
+    try {
+      tidy(server.shop)
+    } catch (error) {
+      // The shop goes on with all of it in memory.
+      server.shop.report(error)
+    }
+  }
   // A test may have cleared the shop away by then.
-  process.once('exit', () => existsSync(JOURNAL) && server.shop.keepState())
-  // Nobody shuts a computer down properly at night: what waits longest is kept while the shop is quiet.
-  let before = 0
-  setInterval(() => {
-    if (server.shop.sinceKept === before) server.shop.keepState()
-    before = server.shop.sinceKept
-  }, QUIET_MS).unref()
+  process.once('exit', () => {
+    if (existsSync(FILE)) putInOrder()
+    server.close()
+  })
+  setInterval(putInOrder, QUIET_MS).unref()
+  setInterval(() => server.answerAsked(), SECOND).unref()
   const readAhead = async () => {
     await server.shop.readAhead?.()
     await server.shop.renewFigures?.()
-    await checkJournal(server.shop)
+    await checkStore(server.shop)
   }
   readAhead().catch(server.shop.report)
-  setInterval(() => void checkJournal(server.shop).catch(server.shop.report), DAY_MS).unref()
+  setInterval(() => void checkStore(server.shop).catch(server.shop.report), DAY_MS).unref()
   const writeTaxFiles = () => {
     try {
-      exportYesterday(server.shop, `${JOURNAL}.tax`)
+      exportYesterday(server.shop, `${FILE}.tax`)
     } catch (error) {
       server.shop.report(error)
     }
@@ -137,8 +133,6 @@ function openServer(): ShopServer {
     console.log(`\n  Access key of the owner, shown this once: ${server.newOwnerKey()}`)
     console.log('  It signs a device in. `npm start -- --new-key` makes another one.\n')
   }
-  const lost = process.env.REVOKE_TILL
-  if (lost !== undefined) shutOut(server, lost)
   return server
 }
 

@@ -1,15 +1,12 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
 import { partsOf } from '../../shared/core/long-list.ts'
 import { collectionNames } from '../../shared/state/collections.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type Call, type Routes, refuse } from './call.ts'
-import { replaceFile } from './replace-file.ts'
 
-interface Photo {
+export interface Photo {
   type: string
-  bytes: Buffer
+  bytes: Uint8Array
 }
 
 /** Photos by their hash. */
@@ -20,48 +17,6 @@ export interface Photos {
 }
 
 const idOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
-
-/** Photos in files of their own: people take thousands a year. They are written before a state that names them. */
-export function photoFolder(folder: string): Photos & { count(): number; write(): void } {
-  const types = new Map<string, string>()
-  try {
-    for (const name of readdirSync(folder)) {
-      const [id = '', type = '', ...unfinished] = name.split('.')
-      if (!unfinished.length) types.set(id, type)
-    }
-  } catch {
-    // The first photo makes it.
-  }
-  const fileOf = (id: string, type: string) => join(folder, `${id}.${type}`)
-  const waiting = new Map<string, Photo>()
-  function read(id: string, type: string): Photo | undefined {
-    const file = fileOf(id, type)
-    if (!existsSync(file)) return undefined
-    const bytes = readFileSync(file)
-    if (idOf(bytes) === id) return { type: `image/${type}`, bytes }
-    // It is damaged: the next start finds it in the journal.
-    rmSync(file)
-    return undefined
-  }
-  return {
-    count: () => types.size,
-    has: (id) => waiting.has(id) || types.has(id),
-    get(id) {
-      const type = types.get(id)
-      return type ? read(id, type) : waiting.get(id)
-    },
-    set: (id, photo) => waiting.set(id, photo),
-    write() {
-      if (waiting.size) mkdirSync(folder, { recursive: true })
-      for (const [id, { type, bytes }] of waiting) {
-        const kind = type.slice('image/'.length)
-        replaceFile(fileOf(id, kind), bytes)
-        types.set(id, kind)
-        waiting.delete(id)
-      }
-    },
-  }
-}
 
 /** Photos leave the state as references, so that a pull stays small; receipts print the logo itself. */
 const PHOTO = /(?<!"logoDataUrl":)"data:(image\/(?:jpeg|png|webp));base64,([A-Za-z0-9+/]+={0,2})"/g

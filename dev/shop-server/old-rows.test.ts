@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DatabaseSync } from '@photostructure/sqlite'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { accountBalance } from '../../shared/accounts/ledger.ts'
 import { receivablesAnswer } from '../../shared/accounts/statement.ts'
 import { partsOf } from '../../shared/core/long-list.ts'
-import { rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { growState } from '../../shared/engine/apply.ts'
 import { createState } from '../../shared/engine/state.ts'
@@ -20,11 +21,11 @@ import { demandReport } from '../../shared/stock/demand.ts'
 import { stockCard } from '../../shared/stock/stock-card.ts'
 import { valuationAt } from '../../shared/stock/valuation.ts'
 import { busyShop, dice, nextCommand } from '../../shared/testing/random-day.ts'
-import { command } from '../../shared/testing/shop.ts'
+import { command, run, shop } from '../../shared/testing/shop.ts'
 import { nextStep, type Till } from '../../shared/testing/table-day.ts'
-import { keptState } from './kept-state.ts'
-import { readingVersions } from './looked-for.ts'
-import { divided, oldRows } from './old-rows.ts'
+import { LISTS } from './looked-for.ts'
+import { openStore } from './store.ts'
+import { readingVersions } from './versions.ts'
 import { createWindow } from './window.ts'
 
 let folder = ''
@@ -32,9 +33,8 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'old-'))
 })
 afterEach(() => rmSync(folder, { recursive: true }))
-const path = () => join(folder, 'shop.jsonl')
+const path = () => join(folder, 'shop.db')
 
-const VERSIONS = readingVersions()
 const START = Date.parse('2026-03-02T04:00:00.000Z')
 const NO_DRAWER = { shiftId: 'none', cash: 0, card: 0, bank: 0 }
 const STEPS = 1_200
@@ -70,14 +70,15 @@ function told(state: State, now: number) {
   }
 }
 
-test('a shop whose old rows stand in files does and tells what it did with them in memory', () => {
-  const draw = dice(3)
+test.each([3, 15])('a shop whose old rows left its memory does and tells what it did with all of them (%i)', (seed) => {
+  const draw = dice(seed)
   const shop = busyShop('average')
   const staff = [{ id: 'ana', name: 'Ana', role: 'cashier', active: true }]
   let memory = workingCopy({ ...shop, staff, shifts: shop.shifts.filter(({ storeId }) => storeId === 'annex') })
   let state = workingCopy(memory)
   let now = START
-  const old = oldRows(path(), VERSIONS, () => undefined)
+  const store = openStore(path())
+  store.follow(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
   const till: Till = { deviceId: 'till-ana', actor: 'ana', drawer: NO_DRAWER, seen: memory }
 
   function both(record: Command): void {
@@ -88,7 +89,9 @@ test('a shop whose old rows stand in files does and tells what it did with them 
     }
     if (record.type === 'shift.open') till.drawer = { ...NO_DRAWER, shiftId: String(record.data.id) }
     till.seen = memory = one
-    state = old.close(other, now, 1)
+    state = other
+    store.append({ kind: 'command', command: record })
+    if (draw.chance(0.2)) state = store.putAway(state, now, 1)
   }
 
   for (let step = 0; step < STEPS; step++) {
@@ -104,84 +107,66 @@ test('a shop whose old rows stand in files does and tells what it did with them 
   both(command('kitchen.status', { id: slip?.id, status: 'preparing' }, { at: new Date(now).toISOString() }))
   expect(state.kitchenOrders.find(({ id }) => id === slip?.id)?.status).toBe('preparing')
 
-  // The next start, with another version of the program.
-  const { recent, ...rest } = divided(state)
-  const known = JSON.parse(JSON.stringify(old.known(state)))
-  const opened = { ...rest.state, ...oldRows(path(), VERSIONS, () => undefined, known).lists(recent) } as State
+  store.flush()
+  store.close()
+  // Its functions read otherwise by now.
+  const file = new DatabaseSync(path())
+  file.exec("update readings set version = 'older'; delete from found")
+  file.close()
+  const again = openStore(path())
+  const opened = again.read()?.memory.state ?? createState()
   expect(JSON.parse(JSON.stringify(opened))).toEqual(JSON.parse(JSON.stringify(memory)))
   expect(told(opened, now)).toEqual(told(memory, now))
-
-  // Somebody cleared them away: the shop is made from its journal then, and not without them.
-  rmSync(join(folder, known.folder), { recursive: true })
-  expect(() => oldRows(path(), VERSIONS, () => undefined, known).lists(recent)).toThrow('ENOENT')
+  again.close()
 })
 
-const rows = (from: number, to: number) =>
-  Array.from({ length: to - from }, (_, index) => {
-    const at = new Date(START + (from + index) * DAY_MS).toISOString()
-    return { id: `r${from + index}`, at, shiftId: 'one' }
-  }) as never[]
-const LATER = START + 5_000 * DAY_MS
-
-test('each row counts once in a state from before it was put away, and where the disk was full', () => {
-  const old = oldRows(path(), VERSIONS, () => undefined, { folder: 'old', lists: {} })
-  const failed = vi.spyOn(console, 'error').mockReturnValue()
-  const inTheWay = join(folder, 'old', 'audit.jsonl')
-  mkdirSync(inTheWay, { recursive: true })
-  const first = old.close({ ...createState(), sales: rows(0, 200), audit: rows(0, 200) }, LATER, 1)
-  expect(failed).toHaveBeenCalledOnce()
-  rmSync(inTheWay, { recursive: true })
-  first.sales.push(...rows(200, 400))
-  const second = old.close(first, LATER, 1)
-  for (const { sales, audit } of [first, second]) {
-    expect([sales.length, rowsWith(sales, 'shiftId', 'one').length, audit.length]).toEqual([400, 400, 200])
+test('a receipt of months ago that was put right counts once, whoever asks first', () => {
+  const base = shop()
+  const tab = { id: 'tab', name: 'Tab', type: 'account', active: true }
+  const pay = (methodId: string, amount: number) => ({ methodId, amount })
+  const coffee = (id: string, payments: object[], at = START, more = {}) =>
+    command(
+      'sale.complete',
+      { id, lines: [{ itemId: 'coffee', quantity: 1 }], payments, ...more },
+      { at: new Date(at).toISOString() },
+    )
+  const budi = { customerId: 'budi' }
+  const start = {
+    ...base,
+    customers: [{ id: 'budi', name: 'Budi' }],
+    paymentMethods: [...base.paymentMethods, tab],
+  } as unknown as State
+  const halfInCash = { saleId: 'two', reason: 'Half in cash', payments: [pay('tab', 15_000), pay('cash', 10_000)] }
+  let state = workingCopy(
+    run(
+      start,
+      coffee('zero', [pay('cash', 25_000)]),
+      coffee('one', [pay('tab', 25_000)], START, budi),
+      coffee('two', [pay('tab', 25_000)], START, budi),
+      command('sale.repay', halfInCash),
+    ),
+  )
+  for (let sale = 0; sale < 100; sale++) {
+    state = growState(state, coffee(`sale-${sale}`, [pay('cash', 25_000)], START + sale * 600_000))
   }
-  expect([second.sales, second.audit].map((list) => partsOf(list)?.past.length)).toEqual([400, 200])
+  const store = openStore(path())
+  store.follow(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
+  store.append({ kind: 'shop', id: 'one' })
+  store.putAway(state, START + 80 * DAY_MS, 1)
+  store.close()
+  const again = openStore(path())
+  const opened = again.read()?.memory.state ?? createState()
+  expect(partsOf(opened.sales)?.past).toHaveLength(103)
+  expect([1, 2, 3].map(() => accountBalance(opened, 'budi'))).toEqual([40_000, 40_000, 40_000])
+  again.close()
 })
 
-test('a PIN that was typed long ago still proves a sale after starts at which nobody asked for it', () => {
-  const memory = { state: createState(), rows: [], catalogues: [], changes: 0, lastCommand: '' }
-  const mark = { bytes: 0, line: 0, after: '' }
-  const first = keptState(path(), 'one')
-  for (let count = 0; count < 2_000; count++) first.grants.set(`g${count}`, { kind: 'grant', hash: `${count}` })
-  first.write(memory, mark)
-  for (const kept of [keptState(path(), 'one'), keptState(path(), 'one')]) {
-    kept.read()
-    kept.write(memory, mark)
+test('what functions found counts until their file changes, which imports types only', () => {
+  const versions = readingVersions()
+  const names = Object.values(LISTS).flatMap(({ readings }) => Object.keys(readings))
+  expect(names.filter((name) => !versions.has(name))).toEqual([])
+  const text = readFileSync('dev/shop-server/looked-for.ts', 'utf8')
+  for (const [, file = ''] of text.matchAll(/^import \{.* from '(.+)'/gm)) {
+    expect(readFileSync(join('dev/shop-server', file), 'utf8')).not.toMatch(/^import (?!type )/m)
   }
-  const last = keptState(path(), 'one')
-  last.read()
-  expect(last.grants.get('g7')).toEqual({ kind: 'grant', hash: '7' })
-})
-
-test('a shop that is made from its journal again takes nothing from the files of before', () => {
-  const [mark, memory] = [
-    { bytes: 0, line: 0, after: '' },
-    { rows: [], catalogues: [], photos: [], changes: 0, lastCommand: '' },
-  ]
-  const made = () => ({ ...createState(), sales: rows(0, 3_000) })
-  const keep = (kept = keptState(path(), 'one')) => {
-    kept.forget()
-    const state = kept.close(made(), LATER)
-    kept.write({ ...memory, state }, mark)
-    return state.sales.length
-  }
-  const file = () => join(folder, readdirSync(folder).find((name) => name.includes('.old-')) ?? '', 'sales.jsonl')
-  keep()
-  const before = keptState(path(), 'one')
-  expect(before.read()?.memory.state.sales).toHaveLength(3_000)
-  expect(keep(before)).toBe(3_000)
-
-  // A server that met a damaged row goes on until it is started again.
-  writeFileSync(file(), '\0', { flag: 'r+' })
-  const damaged = keptState(path(), 'one')
-  const state = damaged.read()?.memory.state ?? made()
-  expect(() => state.sales[0]).toThrow('Nothing is lost')
-  damaged.write({ ...memory, state }, mark)
-  expect(keptState(path(), 'one').read()).toBeNull()
-
-  // So does a copy of the folder that lacks the last of them.
-  keep()
-  truncateSync(file(), 5_000)
-  expect(keptState(path(), 'one').read()).toBeNull()
 })

@@ -1,155 +1,189 @@
-import { mkdirSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
-import { longList, type PastRows, partsOf } from '../../shared/core/long-list.ts'
-import { DAY_MS } from '../../shared/core/time.ts'
-import { HELD_LISTS, type Held, HISTORY_DAYS } from '../../shared/state/lists.ts'
-import type { OpaqueRow, State } from '../../shared/state/model.ts'
-import { inSteps } from '../../web/device/steps.ts'
-import { LISTS } from './looked-for.ts'
-import type { Secret } from './records.ts'
-import { assertWhole, type Batch, type Looked, type RowFile, rowFile } from './row-file.ts'
-import type { Versions } from './row-readings.ts'
+import type { DatabaseSyncInstance } from '@photostructure/sqlite'
+import type { PastRows, Places, Reading } from '../../shared/core/long-list.ts'
+import type { Looked } from './looked-for.ts'
 
-/** What a shop did months ago leaves its memory. */
-type LongName = keyof typeof LISTS
-const LONG_NAMES = Object.keys(LISTS) as LongName[]
+/**
+ * The rows of a list that are months old: they stay in the database and are read when somebody asks for them. What they are
+ * found by stands beside them, as the functions of the rules gave it.
+ */
 
-/** Each PIN that somebody types at a till makes one, and it may prove a sale that waited there for weeks. */
-const GRANTS: Looked = { at: 'at', members: ['id'], readings: {} }
-type FileName = LongName | 'grants'
+type Row = Record<string, unknown>
+type Value = readonly [reading: string, value: string]
 
-/** Tills ask again and again for what they hold of a list: that stays in the memory, and some days more. */
-const MORE_DAYS = 5
-const held = new Map<string, Held<OpaqueRow>>(HELD_LISTS)
+/** The day of each row is a reading like the others. */
+const DAY = 'day'
 
-function daysAtHand(name: LongName): number {
-  const { days = HISTORY_DAYS, longer } = held.get(name) ?? {}
-  return MORE_DAYS + (longer ? Math.max(days, HISTORY_DAYS) : days)
-}
-/** Fewer rows aren't worth a batch. */
-const FEWEST = 2_000
+export const OLD_ROWS = `
+  create table if not exists readings (key integer primary key, list text, name text, version text, unique (list, name));
+  create table if not exists found (reading integer, value text, place integer, primary key (reading, value, place)) without rowid`
 
-/** How many of the first rows are older than a day. Where some came late, it may be a few more or less. */
-function olderThan(rows: readonly OpaqueRow[], at: string, day: string): number {
-  let [from, to] = [0, rows.length]
-  while (from < to) {
-    const middle = (from + to) >>> 1
-    if (String(rows[middle]?.[at]) < day) from = middle + 1
-    else to = middle
-  }
-  return from
+export interface OldRows {
+  /** The first so many rows. */
+  first(length: number): PastRows
+  /** Notes what rows are found by that leave the memory; part of a transaction. */
+  add(from: number, rows: readonly object[]): void
+  /** Writes another row in the place of one; part of a transaction. */
+  replace(place: number, row: object): void
+  /** Reads years of rows where a function means something else by now, some at a time. */
+  renew(length: number): Generator<void>
 }
 
-/** Where they stand, and those that changed since they were put there. */
-export interface KeptRows {
-  folder: string
-  lists: {
-    [Name in FileName]?: { batches: readonly Batch[]; changed: ReadonlyArray<readonly [place: number, row: object]> }
+export function oldRows(
+  db: DatabaseSyncInstance,
+  list: string,
+  { at: time, members, readings }: Looked,
+  versions: ReadonlyMap<string, string>,
+): OldRows {
+  const named = new Map<Reading, string>([
+    ...members.map((name) => [name, name] as const),
+    ...Object.entries(readings).map(([name, reading]) => [reading, name] as const),
+    [(row: Row) => String(row[time] ?? '').slice(0, 10), DAY],
+  ])
+  const rowAt = db.prepare(`select row from "${list}" where place = ?`)
+  const setRow = db.prepare(`update "${list}" set row = ? where place = ?`)
+  const note = db.prepare('insert or ignore into found values (?, ?, ?)')
+  const forget = db.prepare('delete from found where reading = ? and value = ? and place = ?')
+  const withValue = db.prepare('select place from found where reading = ? and value = ? and place < ?')
+  const withAny = db.prepare('select value, place from found where reading = ? and place < ?')
+  const ofDays = db.prepare(
+    'select distinct place from found where reading = ? and value between ? and ? and place < ? order by place',
+  )
+
+  // ---------- rows ----------
+
+  const shared = new Map<number, WeakRef<object>>()
+  const gone = new FinalizationRegistry<number>((place) => {
+    if (!shared.get(place)?.deref()) shared.delete(place)
+  })
+  /** Rules compare rows: as long as anybody holds one, others get the same. */
+  function share<T extends object>(place: number, row: T): T {
+    shared.set(place, new WeakRef(row))
+    gone.register(row, place)
+    return row
   }
-}
+  const read = (place: number): Row => JSON.parse((rowAt.get(place) as { row: string }).row)
+  const at = (place: number): object => shared.get(place)?.deref() ?? share(place, read(place))
 
-/** The rows that came later, by the name of their list. */
-export type Recent = { [Name in LongName]?: OpaqueRow[] }
+  // ---------- what they are found by ----------
 
-/** Divides a state in what changes, and the later rows of what only grows. */
-export function divided(state: State): { state: Partial<State>; recent: Recent } {
-  const isLong = (name: string) => name in LISTS
-  const entries = Object.entries(state)
-  return {
-    state: Object.fromEntries(entries.filter(([name]) => !isLong(name))),
-    recent: Object.fromEntries(
-      entries.flatMap(([name, rows]) => (isLong(name) ? [[name, partsOf(rows as object[])?.recent ?? rows]] : [])),
-    ),
-  }
-}
-
-/** `damaged` hears that a file can't be read any more. */
-export function oldRows(path: string, versions: Versions, damaged: () => void, kept?: KeptRows) {
-  const folder = kept?.folder ?? `${basename(path)}.old-${Date.now().toString(36)}`
-  const files = new Map<FileName, RowFile>()
-  // A copy that was made while the server ran may lack the end of them.
-  for (const [name, { batches }] of Object.entries(kept?.lists ?? {}))
-    assertWhole(join(dirname(path), folder, name), batches)
-
-  function fileOf(name: FileName): RowFile {
-    const place = join(dirname(path), folder)
-    const known = kept?.lists[name]?.batches
-    if (!known) mkdirSync(place, { recursive: true })
-    const looked = name === 'grants' ? GRANTS : LISTS[name]
-    const file = files.get(name) ?? rowFile(join(place, name), looked, { versions, damaged, ...(known && { known }) })
-    files.set(name, file)
-    return file
-  }
-
-  /** A list whose later rows are given. */
-  function whole<Row extends object>(
-    name: LongName,
-    recent: () => Row[],
-    changed: Iterable<readonly [number, object]>,
-  ) {
-    const past = Array.from(changed).reduce<PastRows>((rows, [place, row]) => rows.with(place, row), fileOf(name).now())
-    return longList(past, recent)
+  const keys = new Map<string, number>()
+  /** Those that a new version of the program reads otherwise, or for the first time. */
+  const due = new Map<string, Reading>()
+  const versionOf = (name: string) => versions.get(name) ?? 'member'
+  const known = db.prepare('select key, name, version from readings where list = ?').all(list)
+  for (const [reading, name] of named) {
+    const row = known.find((one) => one.name === name)
+    if (row?.version !== versionOf(name)) due.set(name, reading)
+    if (row) keys.set(name, row.key)
   }
 
-  /** Takes rows of long ago out of the memory, once they are worth it. */
-  function close(state: State, now: number, fewest = FEWEST): State {
-    let next = state
-    for (const name of LONG_NAMES) {
-      const day = new Date(now - daysAtHand(name) * DAY_MS).toISOString()
-      const rows = state[name] as OpaqueRow[] | undefined
-      const { past, recent = rows ?? [] } = (rows && partsOf(rows)) ?? {}
-      const count = olderThan(recent as OpaqueRow[], LISTS[name].at, day)
-      if (count < fewest || count * 3 < recent.length) continue
-      try {
-        fileOf(name).add(recent.slice(0, count))
-      } catch (error) {
-        // The disk is full: this list stays in memory, and those before it have left it.
-        console.error(`The old rows of ${name} could not be put away`, error)
-        continue
-      }
-      const later = recent.slice(count)
-      next = { ...next, [name]: whole(name, () => later, past?.changed ?? []) }
-    }
-    return next
-  }
-
-  /** Leaves those that wait for it to the file, once they are worth it. */
-  function closeGrants(waiting: Map<string, Secret>): void {
-    if (waiting.size < FEWEST) return
-    fileOf('grants').add(Array.from(waiting, ([id, secret]) => ({ id, secret })))
-    waiting.clear()
-  }
-
-  function grant(id: string): Secret | undefined {
-    if (!files.has('grants') && !kept?.lists.grants) return undefined
-    const file = fileOf('grants')
-    const found = file.find('id', id).map((place) => file.at(place) as { id: string; secret: Secret })
-    return found.find((row) => row.id === id)?.secret
-  }
-
-  /** What tells the next start of them. */
-  function known(state: State): KeptRows {
-    // Perhaps nobody has asked for them since the start.
-    if (kept?.lists.grants) fileOf('grants')
-    const lists = Array.from(files, ([name, { batches }]) => {
-      const changed = name === 'grants' ? [] : [...(partsOf(state[name] ?? [])?.past.changed ?? [])]
-      return [name, { batches, changed }]
+  function valuesOf(row: Row, asked: Iterable<readonly [Reading, string]> = named): Value[] {
+    return Array.from(asked).flatMap(([reading, name]) => {
+      const value = typeof reading === 'string' ? row[reading] : reading(row as never)
+      return [value].flat().flatMap((one) => (one == null ? [] : [[name, String(one)] as const]))
     })
-    return { folder, lists: Object.fromEntries(lists) }
+  }
+  const keyOf = (name: string) => keys.get(name) as number
+
+  function* renew(length: number): Generator<void> {
+    const asked = Array.from(due, ([name, reading]) => [reading, name] as const)
+    if (!asked.length) return
+    const found: Array<readonly [string, string, number]> = []
+    for (let place = 0; place < length; place++) {
+      for (const [name, value] of valuesOf(read(place), asked)) found.push([name, value, place])
+      yield
+    }
+    // Somebody who couldn't wait may have done it meanwhile.
+    if (!asked.every(([, name]) => due.has(name))) return
+    db.exec('savepoint renewed')
+    for (const [, name] of asked) {
+      if (keys.has(name)) db.prepare('delete from found where reading = ?').run(keyOf(name))
+      const told =
+        'insert into readings (list, name, version) values (?, ?, ?) on conflict do update set version = excluded.version returning key'
+      keys.set(name, (db.prepare(told).get(list, name, versionOf(name)) as { key: number }).key)
+    }
+    for (const [name, value, place] of found) note.run(keyOf(name), value, place)
+    db.exec('release renewed')
+    due.clear()
+  }
+  function keyFor(name: string, length: number): number {
+    if (due.size) for (const _step of renew(length));
+    return keyOf(name)
   }
 
-  /** The lists whose later rows are in a record. */
-  function lists(recent: Recent): Partial<State> {
-    const found = LONG_NAMES.filter((name) => kept?.lists[name] || name in recent)
-    return Object.fromEntries(
-      found.map((name) => [name, whole(name, () => recent[name] ?? [], kept?.lists[name]?.changed ?? [])]),
-    )
+  const placesIn = (rows: unknown[]): number[] => (rows as Array<{ place: number }>).map(({ place }) => place)
+
+  /** What reports ask for again and again. */
+  const told = new Map<string, { length: number; found: Map<unknown, number[]> }>()
+
+  function all(reading: Reading, length: number): Map<unknown, number[]> {
+    const name = named.get(reading)
+    const known = told.get(name ?? '')
+    if (known?.length === length) return known.found
+    const found = new Map<unknown, number[]>()
+    const add = (value: unknown, place: number) => {
+      const places = found.get(value)
+      if (places) places.push(place)
+      else found.set(value, [place])
+    }
+    if (name) {
+      for (const { value, place } of withAny.all(keyFor(name, length), length)) add(value, place)
+      told.set(name, { length, found })
+      return found
+    }
+    // Whoever asks for something else reads them all.
+    for (let place = 0; place < length; place++) {
+      for (const [, value] of valuesOf(read(place), [[reading, '']])) add(value, place)
+    }
+    return found
   }
 
-  async function readAhead(): Promise<void> {
-    const due = inSteps()
-    for (const file of files.values()) for (const _step of file.catchUp()) await due()
+  /** The first rows, with others in some places since. */
+  function view(length: number, changed: ReadonlyMap<number, object>): PastRows {
+    const also = (places: Places): Places =>
+      changed.size ? [...new Set([...places, ...changed.keys()])].sort((one, other) => one - other) : places
+    return {
+      length,
+      changed,
+      at: (place) => changed.get(place) ?? at(place),
+      find(reading, value) {
+        const name = named.get(reading)
+        if (!name) return also(all(reading, length).get(String(value)) ?? [])
+        return also(placesIn(withValue.all(keyFor(name, length), String(value), length)))
+      },
+      *values(reading) {
+        for (const [value, places] of all(reading, length)) {
+          yield [value, changed.size ? places.filter((place) => !changed.has(place)) : places]
+        }
+        for (const [place, row] of changed) {
+          for (const [, value] of valuesOf(row as Row, [[reading, '']])) yield [value, [place]]
+        }
+      },
+      between(member, from, to) {
+        if (member !== time) return Array.from({ length }, (_, place) => place)
+        return also(placesIn(ofDays.all(keyFor(DAY, length), from, to, length)))
+      },
+      with: (place, row) => view(length, new Map(changed).set(place, row)),
+    }
   }
 
-  return { close, closeGrants, grant, known, lists, readAhead }
+  return {
+    first: (length) => view(length, new Map()),
+    add(from, rows) {
+      keyFor(DAY, from)
+      for (const [index, row] of rows.entries()) {
+        for (const [name, value] of valuesOf(share(from + index, row) as Row))
+          note.run(keyOf(name), value, from + index)
+      }
+    },
+    replace(place, row) {
+      keyFor(DAY, place)
+      told.clear()
+      for (const [name, value] of valuesOf(read(place))) forget.run(keyOf(name), value, place)
+      for (const [name, value] of valuesOf(row as Row)) note.run(keyOf(name), value, place)
+      setRow.run(JSON.stringify(row), place)
+      share(place, row)
+    },
+    renew,
+  }
 }

@@ -82,8 +82,7 @@ function signedGrant(shop: Shop, name: string): Secret | undefined {
 }
 
 /** Grants of before were kept. */
-const find = (shop: Shop, name: string): Secret | undefined =>
-  shop.secrets.get(name) ?? shop.grants.get(name) ?? signedGrant(shop, name)
+const find = (shop: Shop, name: string): Secret | undefined => shop.secrets.get(name) ?? signedGrant(shop, name)
 
 /** What the text opens, if it was issued here and still holds. */
 export function open(shop: Shop, text: unknown, kinds?: readonly Secret['kind'][]): Secret | null {

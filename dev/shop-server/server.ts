@@ -7,10 +7,10 @@ import { revokeTill } from './devices.ts'
 import type { Secret } from './records.ts'
 import { reportRoutes } from './reports.ts'
 import { createRouter } from './router.ts'
-import { DamagedCopy } from './row-file.ts'
 import { issue, noteUse, open } from './secrets.ts'
 import { isOwner, SESSION_COOKIE } from './sessions.ts'
-import { keep, MOST_SINCE_KEPT, madeAnew, openShop, type Shop, type ShopOptions } from './shop.ts'
+import { keep, openShop, type Shop, type ShopOptions } from './shop.ts'
+import { NotWritten } from './store.ts'
 import { subjectJobs, subjectReports, subjectRoutes } from './subjects.ts'
 import { visitorOf } from './visitor.ts'
 
@@ -51,8 +51,6 @@ function readBody({ body }: ServerCall): PlainObject {
 
 function serverOf(shop: Shop) {
   const find = createRouter([...subjectRoutes(shop), reportRoutes(shop, subjectReports(shop))])
-  // After a start that read the whole journal, the next one needn't.
-  shop.keepState(MOST_SINCE_KEPT)
 
   /** Why a member's sign-in no longer counts. */
   function endOf({ principal, expiresAt = 0, rightsVersion: version }: Secret): string | null {
@@ -115,7 +113,6 @@ function serverOf(shop: Shop) {
       try {
         job(shop)
       } catch (error) {
-        if (error instanceof DamagedCopy) throw error
         shop.report(error)
       }
     }
@@ -127,22 +124,21 @@ function serverOf(shop: Shop) {
     return made
   }
 
-  async function handle(request: ServerCall): Promise<Answer> {
+  async function answered(request: ServerCall): Promise<Answer> {
     try {
       work()
-      const made = safely(await respond(request))
-      shop.keepState(MOST_SINCE_KEPT)
-      return made
+      return await respond(request)
     } catch (error) {
       const { message, code } = error as Error & { code?: string }
       if (error instanceof Refused) return answer(error.status, { error: message, code })
       if (error instanceof EngineError) return answer(400, { error: message, code })
-      if (error instanceof DamagedCopy) throw error
+      if (error instanceof NotWritten) throw error
       shop.report(error)
-      if (code === 'ENOSPC') return answer(500, { error: 'The disk of this server is full', code: 'DISK_FULL' })
       return answer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
     }
   }
+
+  const handle = async (request: ServerCall): Promise<Answer> => safely(await answered(request))
 
   /** Makes the key that opens the whole business. It is told once: only its hash stays. */
   function newOwnerKey(): string {
@@ -160,19 +156,21 @@ function serverOf(shop: Shop) {
 export function createShopServer(options: ShopOptions) {
   let server = serverOf(openShop(options))
 
-  /** Whoever meets a damaged copy of the shop's state waits until its journal has made it anew. */
   async function handle(request: ServerCall): Promise<Answer> {
     const asked = server
     try {
       return await asked.handle(request)
     } catch (error) {
-      if (asked === server) {
-        const shop = madeAnew(options, error)
-        // An answer that is still under way there must not keep what it held.
-        Object.assign(asked.shop, { keepState: () => undefined })
-        server = serverOf(shop)
+      asked.shop.report(error)
+      // What was not written never happened: the shop is again as its database tells it.
+      if (asked === server && options.open) {
+        asked.shop.store?.close()
+        server = serverOf(openShop(options))
       }
-      return server.handle(request)
+      if (error instanceof NotWritten && error.isFull) {
+        return answer(500, { error: 'The disk of this server is full', code: 'DISK_FULL' })
+      }
+      return answer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
     }
   }
 
@@ -181,6 +179,11 @@ export function createShopServer(options: ShopOptions) {
     newOwnerKey: () => server.newOwnerKey(),
     revoke: (name: string) => server.revoke(name),
     hasOwnerKey: () => server.hasOwnerKey(),
+    /** Shuts out the tills that somebody names from another program. */
+    answerAsked() {
+      server.shop.store?.answerAsked((name) => server.revoke(name).name)
+    },
+    close: () => server.shop.store?.close(),
     get shop() {
       return server.shop
     },

@@ -13,8 +13,7 @@ import { stepByStep } from '../../web/device/steps.ts'
 import type { SendMail } from '../mail.ts'
 import { textOf } from './call.ts'
 import { type Catalogue, type Catalogues, createCatalogues } from './catalogues.ts'
-import type { FileJournal, Journal, Mark } from './journal.ts'
-import type { Grants, KeptState, Memory } from './kept-state.ts'
+import { type Journal, memoryJournal } from './journal.ts'
 import { hasPhotos, type Photos, referToPhotos, withReferences } from './media.ts'
 import type {
   Address,
@@ -27,11 +26,14 @@ import type {
   TwoFactor,
   TwoFactorPolicy,
 } from './records.ts'
-import { DamagedCopy } from './row-file.ts'
+import { LEAVE_OUT } from './shop-file.ts'
+import type { Figures, Memory, Store } from './store.ts'
 
 /** The shop server's whole memory. Every change of it is a row of the journal, so a restart makes it again. */
 export interface Shop {
-  journal: Journal & Partial<FileJournal>
+  journal: Journal
+  /** Where it stands, but for a shop that lives as long as this program. */
+  store?: Store
   now(): number
   report(failure: unknown): void
   id: string
@@ -40,8 +42,6 @@ export interface Shop {
   takeBack(): void
   /** Device of each accepted command, so that one sent twice counts once. */
   accepted: Pick<Map<string, string>, 'get' | 'has'>
-  /** The rows of the journal but the commands, which the state tells: the last one about each thing. */
-  rows: Map<string, JournalRow>
   refusals: Map<string, LoggedRefusal>
   /** By the id of the command that made them. */
   catalogues: Catalogues
@@ -49,7 +49,6 @@ export interface Shop {
   devices: Map<string, Device>
   prefixes: Map<string, string>
   secrets: Map<string, Secret>
-  grants: Grants
   passwords: Map<string, Password>
   addresses: Map<string, Address>
   twoFactors: Map<string, TwoFactor>
@@ -67,31 +66,29 @@ export interface Shop {
   changes: number
   /** The sign-in that sent a change, by its number, where that device shows it already. */
   makers: Map<number, string>
-  /** Rows since the state was last kept beside the journal. */
-  sinceKept: number
-  /** What was kept last. */
-  memory?: Memory
-  /** What tills hold now, to be kept as well. */
-  window?: () => Pick<Memory, 'held' | 'past' | 'isOlder'>
+  /** The sums of what left the tills, as they stood when the shop was opened, and as they stand now. */
+  memory?: Figures
+  window?: () => Figures
   /** Reads some at a time what figures of years are found by: whoever asks for them waits, and no till does. */
   readAhead?: () => Promise<void>
-  /** Adds those figures up again after a change of the program. */
+  /** Adds them up again after a change of the program. */
   renewFigures?: () => Promise<void>
-  /** Keeps it again where more than so many rows came since. */
-  keepState(most?: number): void
   /** A journal put back from a copy counts the same changes again: this tells them from those it lost. */
   lastCommand: string
 }
 
 export interface ShopOptions {
-  journal: Journal & Partial<FileJournal>
+  /** For a shop that lives as long as this program. */
+  journal?: Journal
+  /** Opens the database of one that stays. */
+  open?: () => Store
+  /** What a database begins with that is new: the journal of before. */
+  from?: Iterable<JournalRow>
   mail: SendMail
   /** What a new shop starts from; the same at every start, for the journal holds changes only. */
   firstState?: () => State
   now?: () => number
   historyDays?: number
-  /** The state beside the journal, for a quick start. */
-  kept?: KeptState
   /** Goes on without the lines of the journal that are of no use any more. */
   leaveOutDamaged?: boolean
   /** Hears of failures that are no refusal. */
@@ -129,37 +126,15 @@ function put<T>(rows: Map<string, T>, id: string, row: T | null): void {
   else rows.set(id, row)
 }
 
-/** What a row tells of, to forget what an earlier one did. */
-function subjectOf(row: JournalRow): string {
-  if (row.kind === 'row') return `row ${row.list} ${row.id}`
-  if (row.kind === 'secret') return `secret ${row.name}`
-  if (row.kind === 'refused') return `refused ${row.row.commandId}`
-  if (row.kind === 'device') return `device ${row.device.id}`
-  if (row.kind === 'prefix') return `prefix ${row.prefix}`
-  return 'staffId' in row ? `${row.kind} ${row.staffId}` : row.kind
-}
-
-/** Whether a row tells that something is no more. */
-function isGone(row: JournalRow): boolean {
-  if (row.kind === 'row') return row.row === null
-  if (row.kind === 'secret') return row.secret === null
-  if (row.kind === 'twoFactor') return row.twoFactor === null
-  return row.kind === 'invitation' && row.invitation === null
-}
-
 /** What the shop is after a row, with the state that a command makes. */
 function take(shop: Shop, row: JournalRow, stateAfter: (command: ClientCommand) => State): void {
   if (row.kind === 'damaged') throw new Error('it can no longer be read')
-  const grant = row.kind === 'secret' && row.secret?.kind === 'grant' ? row.secret : null
-  if (row.kind !== 'command' && !grant) put(shop.rows, subjectOf(row), isGone(row) ? null : row)
-  shop.sinceKept += 1
   if (row.kind === 'shop') shop.id = row.id
   if (row.kind === 'refused') shop.refusals.set(row.row.commandId, row.row)
   if (row.kind === 'prefix') shop.prefixes.set(row.prefix, row.deviceId)
   if (row.kind === 'device') shop.devices.set(row.device.id, row.device)
   if (row.kind === 'password') shop.passwords.set(row.staffId, row)
-  if (row.kind === 'secret' && grant) shop.grants.set(row.name, grant)
-  else if (row.kind === 'secret') put(shop.secrets, row.name, row.secret)
+  if (row.kind === 'secret') put(shop.secrets, row.name, row.secret)
   if (row.kind === 'address') shop.addresses.set(row.staffId, row)
   if (row.kind === 'twoFactor') put(shop.twoFactors, row.staffId, row.twoFactor)
   if (row.kind === 'policy') shop.policy = row.policy
@@ -186,11 +161,15 @@ function take(shop: Shop, row: JournalRow, stateAfter: (command: ClientCommand) 
   if (row.kind === 'command' || row.kind === 'device' || row.kind === 'prefix') shop.changes += 1
 }
 
-/** Leaves the memory what happened months ago. */
-function putAway(shop: Shop, kept: KeptState | undefined): void {
-  const last = Date.parse(shop.state.audit.at(-1)?.at ?? '') || 0
-  const state = kept?.close(shop.state, Math.min(last, shop.now())) ?? shop.state
-  if (state !== shop.state) Object.assign(shop, { state, takeBack: () => undefined })
+/** Leaves to the database what happened months ago, and tells it the sums of that. */
+export function tidy(shop: Shop): void {
+  const { store, state } = shop
+  if (!store) return
+  const last = Date.parse(state.audit.at(-1)?.at ?? '') || 0
+  shop.takeBack()
+  const next = store.putAway(state, Math.min(last, shop.now()))
+  if (next !== state) Object.assign(shop, { state: next, takeBack: () => undefined })
+  if (shop.window) store.keepFigures(shop.window())
 }
 
 /** Writes a row down before anything else knows of it. */
@@ -212,146 +191,93 @@ export function write(shop: Shop, entity: string, data: Command['data']): void {
   keep(shop, { kind: 'command', command }, applied(shop, command))
 }
 
-/** How people go on after a fault of the journal. */
-export const LEAVE_OUT = '--leave-out-damaged'
 const UNTOUCHED = 'The shop has not started, and nothing was changed.'
 
-/** Commands that a start after a crash may have to read again: seconds of work. */
-export const MOST_SINCE_KEPT = 1_000
-/** Lines after which a start that reads years puts away what is old. */
+/** Rows after which a shop that is made from years of them leaves the old ones to its database. */
 const SOME_LINES = 20_000
 
-/** Makes the shop from its journal, or from a line of it on. It never starts with less than it held, unless somebody says so. */
-function readJournal(shop: Shop, { kept, leaveOutDamaged = false }: ShopOptions, from?: Mark): void {
-  const { journal, report } = shop
-  const left: number[] = []
+/** Makes the shop from a journal. It never starts with less than that held, unless somebody says so. */
+function readJournal(shop: Shop, rows: Iterable<JournalRow>, leaveOutDamaged: boolean): void {
+  const { store, report } = shop
   // What is refused halfway must leave nothing behind, where the shop goes on without it.
-  const apply = leaveOutDamaged || from ? growState : replayCommand
-  if (!from) shop.state = workingCopy(shop.state)
-  let line = from?.line ?? 0
-  for (const row of (from && journal.after?.(from)) ?? journal.rows) {
+  const apply = leaveOutDamaged || store ? growState : replayCommand
+  shop.state = workingCopy(shop.state)
+  let line = 0
+  for (const row of rows) {
     line += 1
-    if (line % SOME_LINES === 0) putAway(shop, kept)
+    if (line % SOME_LINES === 0) tidy(shop)
     try {
       take(shop, row, (command) => applied(shop, command, apply))
+      store?.append(row)
     } catch (error) {
-      if (error instanceof DamagedCopy) throw error
       const command = row.kind === 'command' ? ` (${row.command.type} ${row.command.id})` : ''
-      const fault = `Line ${line} of ${journal.name ?? 'the journal'}${command} is of no use: ${(error as Error).message}.`
-      if (leaveOutDamaged) {
-        report(fault)
-        left.push(line)
-        continue
+      const fault = `Line ${line} of the journal${command} is of no use: ${(error as Error).message}.`
+      if (!leaveOutDamaged) {
+        throw new Error(
+          `${fault} ${UNTOUCHED} Put back a copy of its file; or go on without what is damaged: npm start -- ${LEAVE_OUT}`,
+        )
       }
-      throw new Error(
-        `${fault} ${UNTOUCHED} Put back a copy of this file; or go on without ` +
-          `what is damaged: npm start -- ${LEAVE_OUT}`,
-      )
+      report(fault)
     }
   }
-  if (left.length) report(`Left out ${left.length} lines. All that the journal held is in ${journal.leaveOut?.(left)}`)
 }
 
 const MOST_NAMED = 20
 
-/** Tells of damage that hurts nobody yet: it would be met when the state beside the journal is lost too. */
-export async function checkJournal({ journal, report }: Shop): Promise<void> {
-  const lines = (await journal.damaged?.()) ?? []
-  if (!lines.length) return
+/** Tells of damage before somebody meets it. */
+export async function checkStore({ store, report }: Shop): Promise<void> {
+  const found = (await store?.damaged()) ?? []
+  if (!found.length) return
   report(
-    `Damaged lines of ${journal.name}: ${lines.slice(0, MOST_NAMED).join(', ')}. The shop goes on, for what they did is ` +
-      'kept beside this file. Its disk may be failing: copy the whole folder to another one.',
+    `${store?.name} is damaged: ${found.slice(0, MOST_NAMED).join('; ')}. Its disk may be failing. Put back a copy of this ` +
+      `file; or make the shop anew from the journal in it: npm start -- ${LEAVE_OUT}`,
   )
 }
 
-/** All that a start would make of the journal. */
-function memoryOf(shop: Shop): Memory {
-  const { state, changes, lastCommand } = shop
-  return {
-    state,
-    rows: [...shop.rows.values()],
-    catalogues: shop.catalogues.rows,
-    changes,
-    lastCommand,
-    ...shop.window?.(),
-  }
-}
-
-function remember(shop: Shop, memory: Memory): void {
-  const { state, rows, photos = [], catalogues, changes, lastCommand } = memory
-  for (const row of rows) take(shop, row, () => shop.state)
-  for (const { id, type, data } of photos) shop.photos.set(id, { type, bytes: Buffer.from(data, 'base64') })
+function remember(shop: Shop, { catalogues, ...memory }: Memory, facts: Iterable<JournalRow>): void {
+  for (const row of facts) take(shop, row, () => shop.state)
   shop.catalogues = createCatalogues(catalogues)
   shop.catalogVersion = catalogues.at(-1)?.version ?? FIRST_CATALOGUE
-  Object.assign(shop, { memory, state, changes, lastCommand, sinceKept: 0 })
+  Object.assign(shop, memory)
 }
 
-/** Where the shop goes on in a journal that isn't as its state was kept with. */
-function recovered({ journal, report }: Shop, lost: Mark): Mark {
-  const mark = journal.recover?.(lost)
-  if (!mark) {
-    const what = `${journal.name} has lost lines: this shop wrote ${lost.line} of them, and the last isn't there.`
-    throw new Error(
-      `${what} ${UNTOUCHED} Put back the whole file; or go on with what this one holds: npm start -- ${LEAVE_OUT}`,
-    )
-  }
-  report(`${journal.name} lacked lines. What they did was kept beside it, and the shop has all of it.`)
-  return mark
-}
-
-/** Each came with a command. */
-function findPhotos({ journal, photos }: Shop): void {
-  for (const row of journal.rows) if (row.kind === 'command') withReferences(photos, JSON.stringify(row.command.data))
-}
-
-/** Makes the shop as it was: from the state kept beside its journal and what came since, or from the whole journal. */
-function makeShop(shop: Shop, options: ShopOptions): void {
-  const { journal } = shop
-  const found = options.kept?.read()
-  let mark = found && journal.holds?.(found.mark) ? found.mark : undefined
-  if (found && !options.leaveOutDamaged) mark ??= recovered(shop, found.mark)
-  if (found && mark) {
-    if (found.lacksPhotos) findPhotos(shop)
-    remember(shop, found.memory)
+/** Reads the shop as it was written last, or makes a new one. */
+function openFrom(shop: Shop, { from, leaveOutDamaged = false }: ShopOptions): void {
+  const { store, journal } = shop
+  store?.follow(() => {
+    // What was tried and never kept is no part of it.
+    shop.takeBack()
+    return { ...shop, catalogues: shop.catalogues.rows }
+  })
+  const found = store?.read()
+  if (found) {
+    remember(shop, found.memory, found.facts)
+    if (found.figures) shop.memory = found.figures
   } else {
-    options.kept?.forget()
     freezeCatalogue(shop, FIRST_CATALOGUE)
+    readJournal(shop, from ?? (store ? [] : journal.rows), leaveOutDamaged)
   }
-  readJournal(shop, options, mark)
-}
-
-/** What a damaged copy of its state can't tell, the journal does. */
-export function madeAnew(options: ShopOptions, error: unknown): Shop {
-  if (!(error instanceof DamagedCopy)) throw error
-  const { report = console.error } = options
-  report(`${error.message}, which may take some minutes.`)
-  return madeShop(options)
+  if (!shop.id) keep(shop, { kind: 'shop', id: randomUUID() })
+  journal.flush()
 }
 
 export function openShop(options: ShopOptions): Shop {
-  try {
-    return madeShop(options)
-  } catch (error) {
-    return madeAnew(options, error)
-  }
-}
-
-function madeShop(options: ShopOptions): Shop {
-  const { journal, mail, firstState = createState, now = Date.now, report = console.error, kept } = options
+  const { mail, firstState = createState, now = Date.now, report = console.error } = options
+  const store = options.open?.()
+  const journal = store ?? options.journal ?? memoryJournal()
   const shop: Shop = {
     ...{ journal, mail, now, report, id: '', state: firstState(), takeBack: () => undefined },
+    ...(store && { store }),
     accepted: {
       get: (id) => rowById(shop.state.audit, id)?.deviceId,
       has: (id) => rowById(shop.state.audit, id) !== undefined,
     },
-    rows: new Map(),
     refusals: new Map(),
     catalogues: createCatalogues(),
     catalogVersion: FIRST_CATALOGUE,
     devices: new Map(),
     prefixes: new Map(),
     secrets: new Map(),
-    grants: kept?.grants ?? new Map(),
     passwords: new Map(),
     addresses: new Map(),
     twoFactors: new Map(),
@@ -359,40 +285,23 @@ function madeShop(options: ShopOptions): Shop {
     invitations: new Map(),
     lists: new Map(),
     lastSeen: new Map(),
-    photos: kept?.photos ?? new Map(),
+    photos: store?.photos ?? new Map(),
     historyDays: options.historyDays ?? HISTORY_DAYS,
     changes: 0,
     makers: new Map(),
     lastCommand: '',
-    sinceKept: 0,
-    keepState: () => undefined,
   }
-  makeShop(shop, options)
-  if (!shop.id) keep(shop, { kind: 'shop', id: randomUUID() })
-  // A server that was killed may have left lines that a power cut would still undo.
-  journal.flush()
-  if (kept) {
+  try {
+    openFrom(shop, options)
+  } catch (error) {
+    store?.close()
+    throw error
+  }
+  if (store) {
     let ahead: Promise<void> | undefined
     shop.readAhead = () => {
-      ahead ??= stepByStep(shop.catalogues.readAhead())
-        .then(() => kept.readAhead())
-        .catch(report)
+      ahead ??= stepByStep(shop.catalogues.readAhead()).then(store.readAhead).catch(report)
       return ahead
-    }
-    shop.keepState = (most = 0) => {
-      if (shop.sinceKept <= most) return
-      shop.takeBack()
-      try {
-        // What is kept must never know of more than the journal does after a power cut.
-        journal.flush()
-        putAway(shop, kept)
-        shop.memory = memoryOf(shop)
-      } catch (error) {
-        report(error)
-        return
-      }
-      if (journal.mark) kept.write(shop.memory, journal.mark())
-      shop.sinceKept = 0
     }
   }
   return shop

@@ -164,29 +164,24 @@ function* spansTo(end: string, from: string): Generator<string> {
 }
 
 type WindowShop = Pick<Shop, 'state' | 'historyDays' | 'now'> &
-  Partial<Pick<Shop, 'changes' | 'memory' | 'window' | 'renewFigures'>>
+  Partial<Pick<Shop, 'memory' | 'window' | 'renewFigures'>>
 
 export function createWindow(shop: WindowShop) {
-  let { memory } = shop
-  const kept = memory?.past as KeptPast | undefined
-  let isOlder = memory?.isOlder === true
+  const kept = shop.memory?.past as KeptPast | undefined
+  let isOlder = shop.memory?.isOlder === true
   let past: Past = kept
     ? { ...kept, receipts: { ...noReceipts(), ...kept.receipts }, stock: new Map(kept.stock) }
     : nothingPast()
 
-  /** What tills held when the state was kept, as long as nothing has changed since. */
-  const heldThen = (): State | undefined => (shop.changes === memory?.changes ? memory?.held : undefined)
-
   /** Rows that are older than a till's now and were not when this was asked last, or that came late. */
   function leaving<Name extends 'sales' | 'stockMovements'>(figures: Past, name: Name, from: string): State[Name] {
-    const then = figures === past ? heldThen() : undefined
-    const rows = (then ?? shop.state)[name] as unknown as OpaqueRow[]
+    const rows = shop.state[name] as unknown as OpaqueRow[]
     const before = figures.from[name]
     // Where nothing has left yet, nothing is late: whoever looked for it would read all the years at once.
-    const late = then || !before ? [] : rows.slice(figures.read[name]).filter((row) => String(row.at) < before)
+    const late = !before ? [] : rows.slice(figures.read[name]).filter((row) => String(row.at) < before)
     const left = [...late, ...(from > before ? rowsBetween(rows, 'at', before, from) : [])]
     figures.from[name] = from
-    if (!then) figures.read[name] = rows.length
+    figures.read[name] = rows.length
     return left as unknown as State[Name]
   }
 
@@ -236,9 +231,8 @@ export function createWindow(shop: WindowShop) {
   }
 
   function pastUntil(sales: string, stockMovements: string): Past {
-    const then = heldThen()
-    if (!then) correct()
-    for (const _step of added(past, then ?? shop.state, { sales, stockMovements }));
+    correct()
+    for (const _step of added(past, shop.state, { sales, stockMovements }));
     return past
   }
 
@@ -268,10 +262,9 @@ export function createWindow(shop: WindowShop) {
     const [from, usualFrom] = [start(days), start(shop.historyDays)]
     if (usualFrom < past.from.sales) {
       // A clock that was put back brings rows back too.
-      memory = undefined
       past = nothingPast()
     }
-    const state = (!shops && heldThen()) || shop.state
+    const { state } = shop
     const atWork = state.shifts.filter((shift) => shift.openedAt < from && (shift.closedAt ?? from) >= from)
     const window: Window = {
       ...{ start, days, tickets: state.tickets.map(({ id }) => id), shifts: atWork.map(({ id }) => id) },
@@ -309,10 +302,10 @@ export function createWindow(shop: WindowShop) {
 
   shop.renewFigures = renewFigures
   shop.window = () => {
-    const recent = held()
-    // A copy: these figures grow in place, and what is kept is compared with what was kept before.
+    held()
+    // A copy: these figures grow in place.
     const figures: KeptPast = structuredClone({ ...past, stock: [...past.stock] })
-    return { held: recent, past: figures, isOlder }
+    return { past: figures, isOlder }
   }
   return held
 }
