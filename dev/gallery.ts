@@ -4,7 +4,7 @@
 import '../web/ui/styles/index.css'
 import type { Client } from '../web/app/client.ts'
 import { createApp } from '../web/app/wiring.ts'
-import { createMemoryStorage } from '../web/device/memory-storage.ts'
+import { createMemoryStorage } from '../web/device/store/memory-storage.ts'
 import { isLanguage, saveDeviceLanguage } from '../web/i18n.ts'
 import { navigationKeys } from '../web/shell/pages.ts'
 import { fill, html } from '../web/ui/html.ts'

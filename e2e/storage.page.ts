@@ -1,7 +1,7 @@
 import type { ClientCommand } from '../shared/state/command.ts'
 import type { Envelope } from '../web/device/envelope.ts'
 import { UNSEEN } from '../web/device/fake-window.ts'
-import { createStorage } from '../web/device/storage.ts'
+import { createStorage } from '../web/device/store/storage.ts'
 import { createSync } from '../web/device/sync.ts'
 
 /** One window of a till, without its screens. */

@@ -9,6 +9,21 @@ export interface Journal {
   flush(): void
 }
 
+/** SQLite's number for a full disk. */
+const FULL = 13
+
+/** The disk took nothing of what was changed last: the shop is as it was before. */
+export class NotWritten extends Error {
+  readonly isFull: boolean
+  constructor(cause: unknown) {
+    super(`The shop could not be written: ${(cause as Error).message}`, { cause })
+    this.isFull = (cause as { errcode?: number }).errcode === FULL
+  }
+}
+
+/** How people go on after a fault of the file. */
+export const LEAVE_OUT = '--leave-out-damaged'
+
 export function memoryJournal(rows: JournalRow[] = []): Journal & { readonly rows: readonly JournalRow[] } {
   return { rows, append: (row) => void rows.push(structuredClone(row)), flush: () => undefined }
 }

@@ -9,8 +9,6 @@ import type { JournalRow } from './records.ts'
 /** The file of the shop; what else its server writes stands beside it. */
 export const FILE = process.env.SHOP_FILE ?? '.data/shop.db'
 
-/** How people go on after a fault of the file. */
-export const LEAVE_OUT = '--leave-out-damaged'
 const BUSY = 5
 const PATIENCE_MS = 5_000
 

@@ -13,7 +13,7 @@ import { stepByStep } from '../../web/device/steps.ts'
 import type { SendMail } from '../mail.ts'
 import { textOf } from './call.ts'
 import { type Catalogue, type Catalogues, createCatalogues } from './catalogues.ts'
-import { type Journal, memoryJournal } from './journal.ts'
+import { type Journal, LEAVE_OUT, memoryJournal } from './journal.ts'
 import { hasPhotos, type Photos, referToPhotos, withReferences } from './media.ts'
 import type {
   Address,
@@ -26,7 +26,6 @@ import type {
   TwoFactor,
   TwoFactorPolicy,
 } from './records.ts'
-import { LEAVE_OUT } from './shop-file.ts'
 import type { Figures, Memory, Store } from './store.ts'
 
 /** The shop server's whole memory. Every change of it is a row of the journal, so a restart makes it again. */

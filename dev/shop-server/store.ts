@@ -8,12 +8,12 @@ import { HELD_LISTS, type Held, HISTORY_DAYS } from '../../shared/state/lists.ts
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import { inSteps } from '../../web/device/steps.ts'
 import type { CatalogueRow } from './catalogues.ts'
-import { type Journal, rowOf } from './journal.ts'
+import { type Journal, LEAVE_OUT, NotWritten, rowOf } from './journal.ts'
 import { LISTS } from './looked-for.ts'
 import type { Photo, Photos } from './media.ts'
 import { type OldRows, oldRows } from './old-rows.ts'
 import type { JournalRow } from './records.ts'
-import { closeFile, damageIn, LEAVE_OUT, lockOf, openFile } from './shop-file.ts'
+import { closeFile, damageIn, lockOf, openFile } from './shop-file.ts'
 import { programVersion, readingVersions } from './versions.ts'
 
 /**
@@ -54,15 +54,6 @@ export interface Store extends Journal {
   close(): void
 }
 
-/** The disk took nothing of what was changed last: the shop is as it was before. */
-export class NotWritten extends Error {
-  readonly isFull: boolean
-  constructor(cause: unknown) {
-    super(`The shop could not be written: ${(cause as Error).message}`, { cause })
-    this.isFull = (cause as { errcode?: number }).errcode === FULL
-  }
-}
-const FULL = 13
 /** What a row tells of, to forget what an earlier one did. Commands are told by the state. */
 function subjectOf(row: JournalRow): string {
   if (row.kind === 'row') return `row ${row.list} ${row.id}`

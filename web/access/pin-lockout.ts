@@ -1,6 +1,6 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
-import type { Bridge } from '../device/bridge.ts'
 import { codeOf, failure } from '../device/failure.ts'
+import type { Bridge } from '../device/hardware/bridge.ts'
 import type { TextKey } from '../i18n.ts'
 
 /** One count of wrong PINs for the whole device, whoever types them and on whichever screen. */

@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
-import type { AppConfig } from '../device/bridge.ts'
+import type { AppConfig } from '../device/hardware/bridge.ts'
 
 /** The platform's public server: it finds the workspaces of an account, and opens new ones. */
 

@@ -1,5 +1,5 @@
 import type { Client } from '../app/client.ts'
-import type { Bridge } from '../device/bridge.ts'
+import type { Bridge } from '../device/hardware/bridge.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import type { Markup } from '../ui/html.ts'

@@ -1,6 +1,6 @@
 import { createNoSale } from '../cash/no-sale.ts'
-import { createPrintsPage } from '../device/prints-page.ts'
-import { createScannerChoice } from '../device/scanner-choice.ts'
+import { createPrintsPage } from '../device/hardware/prints-page.ts'
+import { createScannerChoice } from '../device/hardware/scanner-choice.ts'
 import { stationsRow } from '../plugins/production/settings-row.ts'
 import { createStationPrinters } from '../plugins/production/station-printers.ts'
 import { createStations } from '../plugins/production/stations.ts'

@@ -1,6 +1,6 @@
 import { drawLock } from '../access/lock-screen.ts'
 import { installPinPad } from '../access/pin-pad.ts'
-import type { LockRows } from '../device/lock-rows.ts'
+import type { LockRows } from '../device/store/lock-rows.ts'
 import { deviceLanguage, firstTexts, setLanguage } from '../i18n.ts'
 
 /** Keeps what is chosen and sent before the program is there, and gives what hands it over. */

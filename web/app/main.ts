@@ -1,7 +1,7 @@
 import '../ui/styles/index.css'
 import { appRoot } from '../device/app-root.ts'
-import { readLockRows } from '../device/lock-rows.ts'
 import { asksDisplay, DISPLAY_PAGE } from '../device/short-cuts.ts'
+import { readLockRows } from '../device/store/lock-rows.ts'
 import { showFirstLock } from './first-lock.ts'
 
 /** What opens at once; the program follows. */

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { createAndroid } from '../../dev/android/bridge.ts'
 import { command, shop } from '../../shared/testing/shop.ts'
-import { createBridge } from '../device/bridge.ts'
 import type { Envelope } from '../device/envelope.ts'
-import { createHardware } from '../device/hardware.ts'
-import { createMemoryStorage } from '../device/memory-storage.ts'
+import { createBridge } from '../device/hardware/bridge.ts'
+import { createHardware } from '../device/hardware/hardware.ts'
+import { createMemoryStorage } from '../device/store/memory-storage.ts'
 import type { Core } from './core.ts'
 import { createStart } from './start.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { DEFAULT_PERMISSIONS } from '../../shared/access/permissions.ts'
 import { loadedPlugins } from '../../shared/plugins/loader.ts'
-import { createMemoryStorage } from '../device/memory-storage.ts'
+import { createMemoryStorage } from '../device/store/memory-storage.ts'
 import { DICTIONARIES } from '../locales/dictionaries.ts'
 import { createOnboarding, type FirstRunDeps } from '../setup/first-run.ts'
 import { type Host, navigationKeys } from '../shell/pages.ts'

@@ -1,7 +1,7 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Client } from '../app/client.ts'
-import { pendingMoves, pendingRefunds, pendingRefusals, saleFacts } from '../device/refused-money.ts'
+import { pendingMoves, pendingRefunds, pendingRefusals, saleFacts } from '../device/refused/refused-money.ts'
 import { signedMoney, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'

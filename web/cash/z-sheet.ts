@@ -1,7 +1,7 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { pendingMoves, pendingRefunds, pendingRefusals } from '../device/refused-money.ts'
+import { pendingMoves, pendingRefunds, pendingRefusals } from '../device/refused/refused-money.ts'
 import type { PrintJob, Route } from '../documents/dispatch.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import type { ShareText } from '../documents/share-text.ts'

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
-import type { DrawerOrigin } from '../device/printers.ts'
+import type { DrawerOrigin } from '../device/hardware/printers.ts'
 import { t } from '../i18n.ts'
 
 export interface DrawerDeps {

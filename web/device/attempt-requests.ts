@@ -1,5 +1,5 @@
 import type { AttemptStart, KnownAttempt, PaymentAttempt, PaymentIntent } from '../../shared/payments/rows.ts'
-import { type AttemptStore, placeholder } from './attempt-store.ts'
+import { type AttemptStore, placeholder } from './store/attempt-store.ts'
 import type { ServerError, ServerRequest } from './transport.ts'
 
 /** Asks the shop server for a payment. A lost answer is asked for again under the same id, so that nobody pays twice. */

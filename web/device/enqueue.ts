@@ -12,7 +12,7 @@ import { t } from '../i18n.ts'
 import { endedIn, type OpenBasket, withEnded } from './ended-lines.ts'
 import type { Envelope, Ordering } from './envelope.ts'
 import { nextReceiptNumber } from './numbering.ts'
-import { withSale } from './paid-orders.ts'
+import { withSale } from './refused/paid-orders.ts'
 
 /** The collections that a basket is priced with, in catalogue order. */
 export const CATALOG_ENTITIES: readonly string[] = collectionNames('catalog')

@@ -5,7 +5,7 @@ import type { Ext } from '../../shared/schemas/ext.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { AuditRow, State } from '../../shared/state/model.ts'
 import type { TrainingCounts } from '../../shared/training/rows.ts'
-import type { HardwareIntent } from './hardware-intents.ts'
+import type { HardwareIntent } from './hardware/hardware-intents.ts'
 import type { RelayLayer } from './relay/rows.ts'
 
 /** Who this device is signed in as, as the shop server named it. */

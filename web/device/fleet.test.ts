@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { buildReport, parseAgent, type ReportDeps } from './fleet-report.ts'
-import type { PrintRow } from './print-rows.ts'
+import type { PrintRow } from './hardware/print-rows.ts'
 import { compareVersions } from './version.ts'
 
 const deps = (capabilities: object, rows: Partial<PrintRow>[] = []): ReportDeps => ({

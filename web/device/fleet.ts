@@ -3,8 +3,8 @@ import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import type { Bridge } from './bridge.ts'
 import { appFacts, buildReport, type ReportDeps } from './fleet-report.ts'
+import type { Bridge } from './hardware/bridge.ts'
 import { compareVersions } from './version.ts'
 
 /** What a till and its server tell each other about the till itself, at most every ten minutes. */

@@ -17,7 +17,7 @@ import { deposits } from '../../shared/value/deposits.ts'
 import { prepaidLots } from '../../shared/value/lots.ts'
 import { openTill } from './fake-window.ts'
 import { receiptPrefix } from './numbering.ts'
-import { pendingRefunds, pendingRefusals } from './refused-money.ts'
+import { pendingRefunds, pendingRefusals } from './refused/refused-money.ts'
 
 /**
  * Weeks on three tills that often have no network, with money that comes and goes in every way that there is. In the

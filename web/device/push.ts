@@ -1,7 +1,7 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { RECEIPT_PREFIX, salePrefix } from './numbering.ts'
-import type { Refusal } from './quarantine.ts'
+import type { Refusal } from './refused/quarantine.ts'
 
 /** What the server said of one batch. A batch that was partly refused says so with an error status and the same body. */
 export interface PushAnswer {

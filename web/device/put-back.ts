@@ -5,10 +5,10 @@ import { accessSpec } from '../../shared/state/command-table.ts'
 import type { AuditRow, State } from '../../shared/state/model.ts'
 import { type Envelope, type GoneRow, isSettled, type RejectedRow } from './envelope.ts'
 import { withProof } from './pin-crypto.ts'
-import { withMoneyOf } from './quarantine.ts'
+import { withMoneyOf } from './refused/quarantine.ts'
 import { isPassing } from './relay/layer.ts'
 import { touchedKeys } from './relay/routing.ts'
-import { unionById } from './writes.ts'
+import { unionById } from './store/writes.ts'
 
 /**
  * A shop server that was put back from a copy lacks what it has taken since. Each till remembers what it sent, and brings it

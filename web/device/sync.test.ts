@@ -8,10 +8,10 @@ import { command, item, openShift, shop } from '../../shared/testing/shop.ts'
 import { takesBasket } from './enqueue.ts'
 import type { CartSnapshot, Envelope, RejectedRow } from './envelope.ts'
 import { openWindow } from './fake-window.ts'
-import { createMemoryStorage } from './memory-storage.ts'
 import { nextReceiptNumber } from './numbering.ts'
-import { markExported, settled } from './quarantine.ts'
-import { pendingRefunds, refundFacts } from './refused-money.ts'
+import { markExported, settled } from './refused/quarantine.ts'
+import { pendingRefunds, refundFacts } from './refused/refused-money.ts'
+import { createMemoryStorage } from './store/memory-storage.ts'
 import { pendingCount, SYNC_BATCH_BYTES, syncBatch, utf8Size } from './sync.ts'
 
 const workspace = (more: Partial<Envelope> = {}): Envelope => ({

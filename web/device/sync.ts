@@ -8,8 +8,6 @@ import type { EngineRules } from './enqueue.ts'
 import { type Envelope, isSettled, type RejectedRow } from './envelope.ts'
 import { codeOf, failure } from './failure.ts'
 import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
-import { isLateRound, pastRefusals, toFollow, withoutRefusals } from './past-refusals.ts'
-import { readAhead } from './pieces.ts'
 import { type Pulled, pullMark, readPull, rebuilt } from './pull.ts'
 import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
 import {
@@ -25,15 +23,17 @@ import {
   withoutGone,
   withSent,
 } from './put-back.ts'
-import { markKept, openRefusals, quarantine, settled } from './quarantine.ts'
+import { isLateRound, pastRefusals, toFollow, withoutRefusals } from './refused/past-refusals.ts'
+import { markKept, openRefusals, quarantine, settled } from './refused/quarantine.ts'
+import { requeued, withKnownCatalogue } from './refused/send-again.ts'
 import { type PushRequest, withCarried } from './relay/carried.ts'
 import { createRelayHooks } from './relay/hooks.ts'
 import { prunePeers } from './relay/layer.ts'
-import { requeued, withKnownCatalogue } from './send-again.ts'
 import { shareAhead } from './sharing.ts'
-import type { EnvelopeStorage } from './storage.ts'
+import { readAhead } from './store/pieces.ts'
+import type { EnvelopeStorage } from './store/storage.ts'
+import { createWrites, isElsewhere, type WindowChannel } from './store/writes.ts'
 import type { ServerError, ServerRequest } from './transport.ts'
-import { createWrites, isElsewhere, type WindowChannel } from './writes.ts'
 
 /** The device's queue and its road to the shop server. Nothing here touches the screen. */
 

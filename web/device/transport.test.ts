@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { createAndroid } from '../../dev/android/bridge.ts'
 import { t } from '../i18n.ts'
-import { createBridge } from './bridge.ts'
-import { createStorage } from './storage.ts'
+import { createBridge } from './hardware/bridge.ts'
+import { createStorage } from './store/storage.ts'
 import { createTransport, REQUEST_TIMEOUT_MS, type ServerError } from './transport.ts'
 
 afterEach(() => vi.useRealTimers())

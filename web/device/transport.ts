@@ -1,6 +1,6 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import { t } from '../i18n.ts'
-import { type Bridge, createBridge, parsed } from './bridge.ts'
+import { type Bridge, createBridge, parsed } from './hardware/bridge.ts'
 import { randomId } from './random-id.ts'
 import { inSteps } from './steps.ts'
 

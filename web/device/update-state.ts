@@ -1,5 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import { type BridgeHost, createBridge } from './bridge.ts'
+import { type BridgeHost, createBridge } from './hardware/bridge.ts'
 import { compareVersions } from './version.ts'
 
 /** What runs on this till, what the server publishes, and what follows from the two. */

@@ -1,7 +1,7 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import { type PrintPayload, printerConfig } from '../../shared/documents/paper.ts'
 import type { Client } from '../app/client.ts'
-import type { Bridge } from '../device/bridge.ts'
+import type { Bridge } from '../device/hardware/bridge.ts'
 import type { TextKey } from '../i18n.ts'
 import { fill, raw } from '../ui/html.ts'
 

@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import type { Bridge } from '../device/bridge.ts'
+import type { Bridge } from '../device/hardware/bridge.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'

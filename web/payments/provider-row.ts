@@ -15,7 +15,7 @@ import {
   type SavedSheet,
   savedSheet,
 } from '../checkout/pay-session.ts'
-import type { AttemptStore, StoredAttempt } from '../device/attempt-store.ts'
+import type { AttemptStore, StoredAttempt } from '../device/store/attempt-store.ts'
 import { t } from '../i18n.ts'
 import type { PspTold } from '../plugins/psp/qris.ts'
 import type { Asked, Followed, PaySheet, Told } from '../shell/pay-sheet.ts'

@@ -1,7 +1,7 @@
 import { printerConfig } from '../../shared/documents/paper.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import type { Bridge } from '../device/bridge.ts'
+import type { Bridge } from '../device/hardware/bridge.ts'
 import { t } from '../i18n.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { command, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import type { Envelope, RejectedRow } from '../device/envelope.ts'
-import type { NextEnvelope } from '../device/writes.ts'
+import type { NextEnvelope } from '../device/store/writes.ts'
 import { createBackup, MAX_BACKUP_BYTES, readBackup } from './backup.ts'
 
 const workspace = (more: Partial<Envelope> = {}): Envelope => ({

@@ -1,5 +1,5 @@
 import type { MoneyResolution, RejectedRow } from '../device/envelope.ts'
-import { isDrawerOnly, moneyTaken } from '../device/refused-money.ts'
+import { isDrawerOnly, moneyTaken } from '../device/refused/refused-money.ts'
 import { signedMoney, type TextKey, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, statusLine } from '../ui/kit.ts'

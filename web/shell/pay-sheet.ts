@@ -1,6 +1,6 @@
 import type { AttemptStart, KnownAttempt, PaymentIntent } from '../../shared/payments/rows.ts'
 import type { PayAnswer } from '../device/attempt-requests.ts'
-import { newAttemptId, placeholder } from '../device/attempt-store.ts'
+import { newAttemptId, placeholder } from '../device/store/attempt-store.ts'
 import { t } from '../i18n.ts'
 import { type OpenScreen, openPayScreen, type PayMark, type PayScreen } from './pay-screen.ts'
 

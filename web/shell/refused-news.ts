@@ -1,7 +1,7 @@
 import type { Client } from '../app/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { isSettled } from '../device/envelope.ts'
-import { moneyTaken } from '../device/refused-money.ts'
+import { moneyTaken } from '../device/refused/refused-money.ts'
 import { t } from '../i18n.ts'
 import { commandLabel } from './refused-row.ts'
 import { holderIn } from './refused-value.ts'

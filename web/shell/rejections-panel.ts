@@ -1,6 +1,6 @@
 import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
-import { createRejectionList, localRow, type RefusalRow } from '../device/refusal-list.ts'
+import { createRejectionList, localRow, type RefusalRow } from '../device/refused/refusal-list.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow, statusLine } from '../ui/kit.ts'

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { createAndroid } from '../../dev/android/bridge.ts'
 import type { Label } from '../../shared/stock/labels.ts'
-import { createBridge } from '../device/bridge.ts'
 import type { Envelope } from '../device/envelope.ts'
-import { createHardware } from '../device/hardware.ts'
-import { createPrinters } from '../device/printers.ts'
+import { createBridge } from '../device/hardware/bridge.ts'
+import { createHardware } from '../device/hardware/hardware.ts'
+import { createPrinters } from '../device/hardware/printers.ts'
 import { t } from '../i18n.ts'
 import { createLabelPrinting } from './label-printing.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { normalizeCardCode } from '../../shared/value/cards.ts'
-import { createScanListener } from '../device/scan-listener.ts'
-import { createScanSources } from '../device/scan-sources.ts'
+import { createScanListener } from '../device/hardware/scan-listener.ts'
+import { createScanSources } from '../device/hardware/scan-sources.ts'
 import { fakeTill } from './fake-till.ts'
 import { createScan } from './scan.ts'
 

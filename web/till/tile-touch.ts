@@ -1,4 +1,4 @@
-import { editableField } from '../device/scan-listener.ts'
+import { editableField } from '../device/hardware/scan-listener.ts'
 
 const TILE = '[data-action="add-item"]'
 

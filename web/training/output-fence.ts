@@ -1,5 +1,5 @@
 import { TRAINING_OUTPUTS } from '../../shared/training/sandbox.ts'
-import type { BridgeHost } from '../device/bridge.ts'
+import type { BridgeHost } from '../device/hardware/bridge.ts'
 
 /** Keeps what is practised inside the till: no paper, no open drawer, no charged card. */
 

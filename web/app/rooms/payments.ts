@@ -1,6 +1,6 @@
 import { findById } from '../../../shared/core/validate.ts'
 import { searchCustomers } from '../../../shared/customers/search.ts'
-import { createAttemptStore } from '../../device/attempt-store.ts'
+import { createAttemptStore } from '../../device/store/attempt-store.ts'
 import { createPaymentStatus } from '../../payments/attempt-service.ts'
 import { createAttemptSheet } from '../../payments/attempt-sheet.ts'
 import { createLeftOver } from '../../payments/left-over.ts'

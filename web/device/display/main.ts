@@ -7,7 +7,7 @@ import '../../ui/styles/lists.css'
 import '../../ui/styles/sheets.css'
 import '../../ui/styles/display.css'
 import { appRoot } from '../app-root.ts'
-import { createBridge } from '../bridge.ts'
+import { createBridge } from '../hardware/bridge.ts'
 import { registerDisplayWorker } from '../register-worker.ts'
 import { startCustomerDisplay } from './page.ts'
 

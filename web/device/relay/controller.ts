@@ -1,7 +1,7 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { type BridgeHost, parsed } from '../bridge.ts'
+import { type BridgeHost, parsed } from '../hardware/bridge.ts'
 import type { SyncEngine } from '../sync.ts'
 import type { ServerRequest } from '../transport.ts'
 import { createRelayClient, type RelayClient, type Verdict } from './client.ts'

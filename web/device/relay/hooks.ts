@@ -2,9 +2,9 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { type EngineRules, type EnqueueOptions, prepared, queued } from '../enqueue.ts'
 import type { Envelope } from '../envelope.ts'
 import { tooEarly } from '../put-back.ts'
-import { quarantine } from '../quarantine.ts'
+import { quarantine } from '../refused/quarantine.ts'
+import type { Writes } from '../store/writes.ts'
 import type { ServerRequest } from '../transport.ts'
-import type { Writes } from '../writes.ts'
 import type { Position, Verdict } from './client.ts'
 import {
   appliedHere,

@@ -1,5 +1,5 @@
-import type { Hardware } from '../../device/hardware.ts'
-import type { Printers } from '../../device/printers.ts'
+import type { Hardware } from '../../device/hardware/hardware.ts'
+import type { Printers } from '../../device/hardware/printers.ts'
 import { t } from '../../i18n.ts'
 import type { Choice } from '../../ui/fields.ts'
 import type { StationPrinters } from './station-form.ts'

@@ -1,4 +1,4 @@
-import type { Bridge } from '../../device/bridge.ts'
+import type { Bridge } from '../../device/hardware/bridge.ts'
 import { speechLang } from './model.ts'
 
 /** The till says that money came: whoever stands at the coffee machine hears it. Silence never stops a sale. */

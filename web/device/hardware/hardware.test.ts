@@ -1,0 +1,169 @@
+import { expect, test } from 'vitest'
+import { createAndroid } from '../../../dev/android/bridge.ts'
+import { dice } from '../../../shared/testing/random-day.ts'
+import { t } from '../../i18n.ts'
+import { html, plainText } from '../../ui/html.ts'
+import type { Envelope } from '../envelope.ts'
+import { createBridge } from './bridge.ts'
+import { createHardware, type JobSpec } from './hardware.ts'
+import { hashText } from './hardware-intents.ts'
+import { createPrintRows } from './print-rows.ts'
+import { createPrintsPage } from './prints-page.ts'
+
+/** A till that may die at any of its steps; what it stored and what the app holds stay. */
+function createDevice() {
+  const events = new EventTarget()
+  const android = createAndroid({ events })
+  let stored = { hwIntents: [] } as unknown as Envelope
+  let ids = 0
+
+  /** `steps` are the writes and orders that it still carries out; the last write may reach the store. */
+  function boot(steps = Number.POSITIVE_INFINITY, writesLast = false) {
+    let left = steps
+    const page = Object.assign(new EventTarget(), { defaultView: events, visibilityState: 'visible' })
+    const app = createBridge(android)
+    const client = {
+      get envelope() {
+        return stored
+      },
+      async persist(next: unknown) {
+        left -= 1
+        if (left >= 0 || (left === -1 && writesLast)) stored = (next as (before: Envelope) => Envelope)(stored)
+        if (left < 0) await new Promise(() => undefined)
+      },
+      t,
+      now: () => new Date(++ids * 1000).toISOString(),
+      uid: () => `new-${++ids}`,
+    }
+    return createHardware(client, {
+      bridge: app,
+      page: page as unknown as Document,
+      preferences: undefined,
+      changed: () => undefined,
+      scanned: () => undefined,
+    })
+  }
+  return { android, boot, intents: () => stored.hwIntents ?? [] }
+}
+
+const receipt = (id: string, more: JobSpec = {}): JobSpec => ({ kind: 'receipt', id, payload: { text: id }, ...more })
+const ended = (work: Promise<unknown>) =>
+  Promise.race([work.then(() => true), new Promise<false>((resolve) => setTimeout(resolve, 5, false))])
+
+test('a job that was stored comes out once, wherever the till died and however often it is asked again', async () => {
+  for (let seed = 1; seed <= 60; seed++) {
+    const { below, chance } = dice(seed)
+    const { android, boot, intents } = createDevice()
+    const asked = new Set<string>()
+    for (let day = 0; day < 6; day++) {
+      const till = boot(below(8), chance(0.5))
+      for (let job = 0; job < 3; job++) {
+        const id = `${day}-${job}`
+        if (!(await ended(till.submit(receipt(id, { requestId: id }))))) break
+        asked.add(id)
+        // An impatient cashier.
+        if (chance(0.3)) await ended(till.submit(receipt(id, { requestId: id })))
+      }
+      if (chance(0.5)) android.work()
+    }
+    const stored = intents().map(({ requestId }) => requestId)
+    await boot().start()
+    android.work()
+    const papers = android.papers.map(({ requestId }) => requestId)
+    expect([seed, papers.toSorted()]).toEqual([seed, [...new Set([...stored, ...asked])].toSorted()])
+  }
+})
+
+test('each print of a receipt is a new copy, also when the list has forgotten the first', async () => {
+  const { android, boot, intents } = createDevice()
+  const till = boot()
+  await Promise.all([till.submit(receipt('s1')), till.submit(receipt('s1'))])
+  expect(intents().map((row) => [row.requestId, row.document.copyIndex])).toEqual([
+    ['receipt.s1.1', 0],
+    ['receipt.s1.2', 1],
+  ])
+  for (let other = 0; other < 39; other++) await till.submit(receipt(`other-${other}`))
+  expect(intents()).toHaveLength(40)
+  await till.submit(receipt('s1'))
+  await till.submit(receipt('long/'.repeat(30)))
+  await till.submit(receipt('long/'.repeat(30)))
+  android.work()
+  expect(android.papers).toHaveLength(44)
+  expect(android.papers.slice(-3).map(({ requestId }) => requestId.slice(-6))).toEqual(['t.s1.3', 'ong-.1', 'ong-.2'])
+})
+
+test('a refused job waits for a decision and is never called sent', async () => {
+  const { android, boot, intents } = createDevice()
+  const till = boot()
+  android.refusals.set('hardwareSubmit', { code: 'HARDWARE_NOT_CONFIGURED', error: 'no printer' })
+  const bill = receipt('t1', { requestId: 'bill.t1' })
+  const cause = t('hw.cause.NOT_CONFIGURED')
+  for (let time = 0; time < 2; time++) await expect(till.submit(bill)).rejects.toThrow(cause)
+  android.refusals.clear()
+  await boot().start()
+  android.work()
+  expect([android.papers, intents()[0]?.refused?.code]).toEqual([[], 'HARDWARE_NOT_CONFIGURED'])
+
+  await till.resolve('bill.t1', 'resend')
+  await expect(till.submit({ ...bill, payload: { text: 'other' } })).rejects.toThrow(t('hw.cause.REQUEST_CONFLICT'))
+  expect(await till.submit(bill)).toMatchObject({ ok: true, duplicate: true })
+  android.work()
+  expect(android.papers).toEqual([{ requestId: 'bill.t1', text: 't1' }])
+})
+
+test('a payload has one fingerprint, with and without a secure context', async () => {
+  expect(await hashText('print.submit\n{}')).toBe(
+    'sha256:0131084640a739a71cf1a9399e385ac61dc452c38185d354cdb596b9bff733aa',
+  )
+  expect(await hashText('', {} as SubtleCrypto)).toBe('fnv:cbf29ce484222325')
+})
+
+test('a printer without paper loses no receipt, however often it is tried', async () => {
+  const { android, boot } = createDevice()
+  const till = boot()
+  const { attention, unconfirmed } = createPrintRows(till, () => 0)
+  const states = () => attention().map(({ label, state, error }) => [label, state, error?.code])
+  android.printer.paper = false
+  await till.submit(receipt('s1', { label: 'Receipt 1' }))
+  await till.submit(receipt('s2'))
+  for (let time = 0; time < 2; time++) {
+    android.work()
+    expect(states()).toEqual([
+      ['Receipt 1', 'failed_before_send', 'PAPER_OUT'],
+      [`${t('hw.kind.receipt')} · s2`, 'failed_before_send', 'PAPER_OUT'],
+    ])
+    await till.resolve('receipt.s1.1', 'retry')
+  }
+  android.printer.paper = true
+  android.work()
+  await till.resolve('receipt.s2.1', 'retry')
+  android.work()
+  expect([attention(), android.papers.map(({ text }) => text)]).toEqual([[], ['s1', 's2']])
+
+  await till.resolve('receipt.s1.1', 'reprint_copy')
+  android.work()
+  expect(android.papers).toHaveLength(3)
+  expect(unconfirmed().map(({ copyOf, requestId }) => copyOf ?? requestId)).toEqual(['receipt.s1.1', 'receipt.s2.1'])
+})
+
+test('a drawer that may not have opened is not told from its paper', async () => {
+  const { android, boot } = createDevice()
+  const till = boot()
+  android.printer.breaks = true
+  await till.submit({ kind: 'drawer', operation: 'drawer.open' })
+  android.work()
+  const { pages } = createPrintsPage(
+    { render: () => undefined, toast: () => undefined },
+    {
+      hardware: till,
+      prints: createPrintRows(till, () => 0),
+      printers: { profiles: () => [] },
+      scanner: { section: () => html``, actions: {} },
+      preferences: undefined,
+      stationSlips: () => false,
+    },
+  )
+  const page = plainText(pages.printjobs())
+  expect(page).toContain('Not confirmed open')
+  expect(page).not.toContain('the ticket may be incomplete')
+})

@@ -1,0 +1,186 @@
+import type { ActionTable, Client } from '../../app/client.ts'
+import type { FieldListener, Screen } from '../../app/screen.ts'
+import { formatDate, type TextKey, t, tIf } from '../../i18n.ts'
+import { fieldGroup, switchRow } from '../../ui/fields.ts'
+import { html, type Markup } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { ghost, listGroup, listRow, primary, statusLine, type Tone } from '../../ui/kit.ts'
+import { notice } from '../../ui/states.ts'
+import { type Hardware, TEXT_ONLY } from './hardware.ts'
+import type { PrintRow, PrintRows } from './print-rows.ts'
+import type { PrinterProfile, Printers } from './printers.ts'
+
+/** "Prints to check": every job of this device, and what the operator decides about a doubtful one. */
+
+export interface PrintsPageDeps {
+  hardware: Pick<Hardware, 'available' | 'causeText' | 'resolve' | 'refresh'>
+  prints: Pick<PrintRows, 'rows' | 'attention' | 'unconfirmed'>
+  printers: Pick<Printers, 'profiles'>
+  /** Which scanner this device listens to. */
+  scanner: { section(): Markup; actions: ActionTable }
+  preferences: Storage | undefined
+  /** What this device couldn't print at a station. */
+  stationSlips(): Markup | false
+}
+
+const TONES: Readonly<Record<PrintRow['state'], Tone>> = {
+  not_registered: 'error',
+  queued: 'ok',
+  sending: 'ok',
+  waiting_permission: 'warn',
+  failed_before_send: 'error',
+  outcome_unknown: 'error',
+  sent_unconfirmed: 'warn',
+  confirmed_by_device: 'ok',
+  cancelled: 'off',
+}
+
+type Decision = 'resend' | 'discard' | 'retry' | 'cancel' | 'mark_done' | 'reprint_copy'
+
+const WORDS: Readonly<Record<Decision, TextKey>> = {
+  resend: 'hw.action.resend',
+  discard: 'hw.action.discard',
+  retry: 'hw.action.retry',
+  cancel: 'hw.action.cancel',
+  mark_done: 'hw.action.markDone',
+  reprint_copy: 'hw.action.reprint',
+}
+const DECISIONS: Partial<Record<PrintRow['state'], readonly Decision[]>> = {
+  not_registered: ['resend', 'discard'],
+  failed_before_send: ['retry', 'cancel'],
+  waiting_permission: ['retry', 'cancel'],
+  outcome_unknown: ['mark_done', 'reprint_copy', 'cancel'],
+  sent_unconfirmed: ['mark_done', 'reprint_copy'],
+  queued: ['cancel'],
+}
+/** The next step where there is one; what was sent may be left as it is. */
+const NEXT: Partial<Record<PrintRow['state'], Decision>> = {
+  not_registered: 'resend',
+  failed_before_send: 'retry',
+  waiting_permission: 'retry',
+  outcome_unknown: 'reprint_copy',
+}
+/** A drawer has no paper, and opens a second time only with an entry in the books. */
+const OF_PAPER: readonly Decision[] = ['mark_done', 'reprint_copy']
+
+type PageClient = Pick<Client, 'render' | 'toast'>
+
+export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
+  const { hardware, prints, printers, scanner, preferences } = deps
+
+  function causeLine({ state, error, deviceResult, operation }: PrintRow): string {
+    // Whether it is open is seen at a glance; no paper tells.
+    if (state === 'outcome_unknown' && operation === 'drawer.open') return t('drawer.commandSent')
+    if (state === 'sent_unconfirmed') {
+      return t(deviceResult?.systemDialog ? 'hw.cause.SYSTEM_DIALOG' : 'hw.cause.SENT_UNCONFIRMED')
+    }
+    return error ? hardware.causeText(error.code, error.message) : t(`hw.hint.${state}`)
+  }
+
+  /** Asked of the app once a drawing. */
+  let profiles: readonly PrinterProfile[] = []
+  const profileName = (id: string) => profiles.find((profile) => profile.id === id)?.name || id
+
+  function about(row: PrintRow): string {
+    const { destination, profileId, attempts = 0, copyOf, copyIndex, createdAt } = row
+    const parts = [
+      destination && (tIf(`hw.dest.${destination}`) ?? destination),
+      profileId && t('hw.row.profile', { name: profileName(profileId) }),
+      attempts > 1 && t('hw.row.attempt', { count: attempts }),
+      copyOf && t('hw.row.copy', { n: copyIndex || 1 }),
+      createdAt > 0 && formatDate(createdAt),
+    ]
+    return parts.filter(Boolean).join(' · ')
+  }
+
+  function decisions({ state, requestId, operation }: PrintRow): Markup | false {
+    const offered = (DECISIONS[state] ?? []).filter(
+      (decision) => operation !== 'drawer.open' || !OF_PAPER.includes(decision),
+    )
+    const button = (decision: Decision) => {
+      const options = { small: true, attrs: { 'data-decision': decision } }
+      const label = t(WORDS[decision])
+      if (decision === NEXT[state]) return primary(label, 'hw-resolve', requestId, options)
+      return ghost(label, 'hw-resolve', { ...options, id: requestId })
+    }
+    return offered.length > 0 && html`<div class="print-decisions">${offered.map(button)}</div>`
+  }
+
+  function rowHTML(row: PrintRow): Markup {
+    const { state, label, requestId } = row
+    const status = statusLine(t(`hw.state.${state}`), TONES[state])
+    return html`<div class="print-job" role="listitem" data-hw-item="${requestId}" data-hw-state="${state}">${listRow({
+      title: label,
+      subtitle: about(row),
+      trailing: status,
+    })}<p>${causeLine(row)}</p>${decisions(row)}</div>`
+  }
+
+  const section = (title: TextKey, rows: readonly PrintRow[]): Markup | false =>
+    rows.length > 0 && fieldGroup(t(title), html`<div class="print-jobs" role="list">${rows.map(rowHTML)}</div>`)
+
+  const receiptSection = (): Markup =>
+    fieldGroup(
+      t('hw.sectionReceipt'),
+      switchRow({
+        label: t('hw.textOnly'),
+        help: t('hw.textOnlyHelp'),
+        checked: preferences?.getItem(TEXT_ONLY) === '1',
+        attrs: { 'data-hw-text-only': true },
+      }),
+    )
+
+  function profileSection(): Markup | false {
+    const rows = profiles.map(({ id, name, transport, config }) => {
+      const link = t('hw.profile.transport', { transport: transport ?? String(config?.type ?? '?') })
+      return listRow({
+        leading: uiIcon('printers'),
+        title: name || id,
+        subtitle: `${link} · ${t('hw.profile.declared')}`,
+      })
+    })
+    return rows.length > 0 && fieldGroup(t('hw.sectionProfiles'), listGroup(rows), { help: t('hw.profilesNote') })
+  }
+
+  function renderPage(): Markup {
+    profiles = printers.profiles()
+    const busy = prints.rows().filter(({ state }) => state === 'queued' || state === 'sending')
+    const toCheck = section('hw.sectionCheck', prints.attention())
+    const slips = deps.stationSlips()
+    const available = hardware.available()
+    return html`<main class="main"><div class="settings-body">
+      ${!available && notice(t('hw.browser'))}
+      ${slips}
+      ${toCheck || (!slips && fieldGroup(t('hw.sectionCheck'), statusLine(t('hw.empty'))))}
+      ${section('hw.sectionBusy', busy)}
+      ${section('hw.sectionSent', prints.unconfirmed())}
+      ${scanner.section()}
+      ${available && [receiptSection(), profileSection()]}
+    </div></main>`
+  }
+
+  async function decide({ dataset }: HTMLElement): Promise<void> {
+    await hardware.resolve(dataset.id ?? '', dataset.decision ?? '')
+    client.toast(t('hw.toast.resolved'))
+    client.render()
+  }
+
+  const change: readonly FieldListener[] = [
+    {
+      in: 'anywhere',
+      on: '[data-hw-text-only]',
+      run({ checked }) {
+        if (checked) preferences?.setItem(TEXT_ONLY, '1')
+        else preferences?.removeItem(TEXT_ONLY)
+        client.render()
+      },
+    },
+  ]
+
+  return {
+    pages: { printjobs: renderPage },
+    actions: { 'hw-resolve': decide },
+    change,
+    parts: [scanner],
+  } satisfies Screen
+}

@@ -1,0 +1,72 @@
+import { sum } from '../../../shared/core/money.ts'
+import type { RefundRow, SaleRow } from '../../../shared/sale/receipt-rows.ts'
+import type { BasketLine, SaleLine } from '../../../shared/sale/rows.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { AuditRow, State } from '../../../shared/state/model.ts'
+import { changesOf, linesOf } from './table-work.ts'
+
+/** Dishes that one till took off while their guests paid them at another: they may want that money back. */
+
+type Dish = Pick<BasketLine, 'itemId' | 'variantId' | 'quantity' | 'note'>
+
+export interface PaidAnyway {
+  sale: SaleRow
+  dishes: Dish[]
+  amount: number
+}
+
+/** Guests stay no longer. */
+const STAY = 6 * 60 * 60_000
+
+const isLike = (one: Omit<Dish, 'quantity'>, other: Omit<Dish, 'quantity'>) =>
+  one.itemId === other.itemId &&
+  (one.variantId ?? null) === (other.variantId ?? null) &&
+  (one.note ?? '') === (other.note ?? '')
+
+/** What guests have paid of a line, less what was given back of it since. */
+function paidOf({ sales }: State, sale: SaleRow, line: SaleLine): number {
+  const refunds = sales.filter((row): row is RefundRow => row.type === 'REFUND' && row.originalSaleId === sale.id)
+  const back = refunds.flatMap(({ lines }) => lines).filter(({ lineId }) => lineId === line.id)
+  return line.quantity - sum(back, ({ quantity }) => quantity)
+}
+
+/** How much of these dishes is still paid on a receipt, where `wanted` of each are rightly there. */
+function paidOn(state: State, sale: SaleRow, off: readonly Dish[], wanted: readonly Dish[] = []): PaidAnyway | null {
+  const paid = off.flatMap((dish) => {
+    const like = sale.lines.filter((line) => isLike(line, dish))
+    const kept = sum(wanted, (line) => (isLike(line, dish) ? line.quantity : 0))
+    const quantity = Math.min(dish.quantity, sum(like, (line) => paidOf(state, sale, line)) - kept)
+    const [line] = like
+    return line && quantity > 0
+      ? { ...dish, quantity, amount: Math.round((line.total * quantity) / line.quantity) }
+      : []
+  })
+  return paid.length ? { sale, dishes: paid, amount: sum(paid, ({ amount }) => amount) } : null
+}
+
+const isSale = (row: State['sales'][number] | undefined): row is SaleRow => row?.type === 'SALE'
+
+/** A dish that was taken off here, and the receipt that it is on; none once its drawer was counted, since its guests are gone. */
+export function paidAnyway(state: State, command: ClientCommand): PaidAnyway | null {
+  const { audit } = state
+  const { type, data, at } = command
+  const { takenOff } = changesOf(command)
+  if (!['ticket.save', 'ticket.delete'].includes(type) || !takenOff.length) return null
+  const isRecent = (row: AuditRow) => Date.parse(row.at) > Date.parse(at) - STAY
+  for (let place = audit.length - 1; place >= 0 && isRecent(audit[place] as AuditRow); place--) {
+    const { refId, data: told } = audit[place] as AuditRow
+    if (!(told?.tables as string[] | undefined)?.includes(String(data.id))) continue
+    const sale = state.sales.find(({ id }) => id === refId)
+    const isCounted = state.shifts.some(({ id, status }) => id === sale?.shiftId && status === 'closed')
+    const paid = isSale(sale) && !isCounted ? paidOn(state, sale, takenOff, linesOf(data)) : null
+    if (paid) return paid
+  }
+  return null
+}
+
+/** What another till had taken off before these guests paid it. */
+export function takenOffBefore(state: State, saleId: string): PaidAnyway | null {
+  const sale = state.sales.find(({ id }) => id === saleId)
+  const note = isSale(sale) && state.audit.findLast((row) => row.refId === saleId && row.data?.takenOff)
+  return note ? paidOn(state, sale, note.data?.takenOff as Dish[]) : null
+}

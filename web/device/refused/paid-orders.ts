@@ -1,0 +1,35 @@
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { Envelope, RejectedRow } from '../envelope.ts'
+import { changesOf, isAmong, linesOf, ORDERS, orderedFor, withData } from './table-work.ts'
+
+/** Refused orders whose guests have paid: once their sale counts, they would open a table that has left. */
+
+/** Whether guests paid all dishes of an order with a sale of their table. */
+const paysFor = (sale: ClientCommand, order: ClientCommand): boolean =>
+  sale.type === 'sale.complete' &&
+  ORDERS.includes(order.type) &&
+  sale.data.ticketId === order.data.id &&
+  // What it took off is still to be taken off.
+  !changesOf(order).takenOff.length &&
+  linesOf(order.data).every((line) => isAmong(linesOf(sale.data), line))
+
+/** The sale in the queue with which guests paid an order that is refused now. */
+export const saleOf = ({ outbox }: Envelope, order: ClientCommand): string | undefined =>
+  outbox.find((sale) => paysFor(sale, order))?.id
+
+/** The refusals with a new sale: it may hold dishes of an order that was refused while they stood at the till. */
+export const withSale = (rows: readonly RejectedRow[], sale: ClientCommand): RejectedRow[] =>
+  rows.map((row) => (paysFor(sale, row.command) ? { ...row, paidBy: sale.id } : row))
+
+/** The refusals once a sale has gone without the order that it was made for: that is not to be sent any more. */
+export function withPaidOrder(rows: readonly RejectedRow[], { data }: ClientCommand, sent: ClientCommand) {
+  const isAsMade = sent.data.ticketId === data.ticketId && sent.data.expectedVersion === data.expectedVersion
+  if (sent.type !== 'sale.complete' || !data.ticketId || isAsMade) return [...rows]
+  return rows.map((row) => (orderedFor(row.command) === data.ticketId ? { ...row, paidBy: sent.id } : row))
+}
+
+/** A sale that was refused without its order too belongs to it again: next time the order may pass first. */
+export function withOrder({ rejected = [] }: Envelope, command: ClientCommand): ClientCommand {
+  const order = rejected.find((row) => row.paidBy === command.id)?.command
+  return order ? withData(command, { ticketId: orderedFor(order) }) : command
+}

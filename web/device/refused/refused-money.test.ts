@@ -1,0 +1,122 @@
+import { expect, test } from 'vitest'
+import { command, openShift, run, shop } from '../../../shared/testing/shop.ts'
+import { PREPAID_METHOD_ID } from '../../../shared/value/payments.ts'
+import type { RejectedRow } from '../envelope.ts'
+import {
+  cashShare,
+  moneyTaken,
+  pendingMoves,
+  pendingRefunds,
+  pendingRefusals,
+  resolveMoney,
+  saleFacts,
+} from './refused-money.ts'
+
+const row = (id: string, type: string, data: object, more: Partial<RejectedRow> = {}): RejectedRow => ({
+  id,
+  code: 'X',
+  message: '',
+  status: 409,
+  at: '',
+  command: command(type, { ...data }),
+  ...more,
+})
+const sale = { total: 50_000, cash: 20_000, storeId: 'annex', shiftId: 'morning' }
+
+test('refused money counts for its shift and shop until somebody settles it', () => {
+  const rows = [
+    row('a', 'sale.complete', {}, { sale }),
+    row('b', 'ticket.pay', { shiftId: 'morning' }, { part: { amount: 7_000, cash: 7_000 } as never }),
+    row('c', 'sale.complete', {}),
+    row('d', 'stock.adjust', {}),
+  ]
+  const price = () => ({ total: 1_000, cash: 500 })
+  expect(pendingRefusals(rows, {}, price)).toEqual({ count: 3, amount: 58_000, cash: 27_500 })
+  expect(pendingRefusals(rows, { shiftId: 'morning' })).toEqual({ count: 2, amount: 57_000, cash: 27_000 })
+  expect(pendingRefusals(rows, { storeId: 'main' })).toEqual({ count: 2, amount: 7_000, cash: 7_000 })
+  const settled = resolveMoney(rows, 'a', 'returned', 'ana', '')
+  expect(pendingRefusals(settled, { storeId: 'annex' }).count).toBe(0)
+  expect(() => resolveMoney(rows, 'a', 'kept' as never, null, '')).toThrow(RangeError)
+})
+
+test('a refused sale has no share in the cash that its ticket took before', () => {
+  const cash = { methodId: 'cash', name: 'Cash', type: 'cash', amount: 10_000 } as const
+  expect(
+    cashShare({
+      payments: [
+        { ...cash, ticketPaymentId: 'p1' },
+        { ...cash, rounding: -100 },
+      ],
+    }),
+  ).toBe(9_900)
+  const payments = [{ methodId: 'cash', amount: 50_000 }]
+  const rest = command('sale.complete', {
+    lines: [{ itemId: 'coffee', quantity: 1 }],
+    expectedPaid: 10_000,
+    payments,
+  })
+  expect(saleFacts(shop(), rest)?.sale).toMatchObject({ cash: 15_000, taken: 15_000 })
+})
+
+test('a share that was given back while its table was paid elsewhere is missed in the drawer that gave it', () => {
+  const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
+  const share = { id: 'p1', ticketId: 't1', methodId: 'edc-bca', amount: 20_000 }
+  const state = run(shop(), command('ticket.save', { id: 't1', name: 'T1', lines }), command('ticket.pay', share))
+  const back = { id: 'r1', paymentId: 'p1', methodId: 'cash', reason: 'Wrong table', shiftId: 'mine' }
+  const refused = row('a', 'ticket.refundPayment', back)
+  const facts = saleFacts(state, refused.command) ?? {}
+  expect(pendingRefunds([{ ...refused, ...facts }], { shiftId: 'mine' })).toMatchObject({ count: 1, cash: -20_000 })
+})
+
+test('refused money beside the sales is in the drawer too, or missing there', () => {
+  const state = shop({
+    paymentMethods: [
+      { id: 'cash', name: 'Cash', type: 'cash', active: true },
+      { id: 'card', name: 'Card', type: 'card', active: true },
+    ],
+  })
+  const refused = (id: string, type: string, data: object) => {
+    const { command: record } = row(id, type, { shiftId: 'morning', ...data })
+    return { ...row(id, type, record.data), ...saleFacts(state, record) }
+  }
+  const cash = (amount: number) => ({ methodId: 'cash', amount })
+  const rows = [
+    refused('a', 'account.settle', { accountId: 'room', amount: 30_000, payments: [cash(50_000)] }),
+    refused('b', 'engagement.save', {
+      deposit: { shiftId: 'morning', amount: 9_000, payments: [{ methodId: 'card', amount: 9_000 }] },
+    }),
+    refused('c', 'deposit.refund', {
+      amount: 7_000,
+      payments: [cash(5_000), { methodId: PREPAID_METHOD_ID, amount: 2_000 }],
+    }),
+    refused('d', 'prepaid.adjust', { amount: 7_000 }),
+  ]
+  const where = { shiftId: 'morning' }
+  expect(pendingRefusals(rows, where)).toEqual({ count: 2, amount: 39_000, cash: 30_000 })
+  expect(pendingRefunds(rows, where)).toEqual({ count: 1, amount: -5_000, cash: -5_000 })
+  // What a card was to pay, nobody can hand back.
+  const byCard = {
+    lines: [{ itemId: 'coffee', quantity: 1 }],
+    payments: [{ methodId: PREPAID_METHOD_ID, code: 'GONE12', amount: 25_000 }],
+  }
+  expect(moneyTaken({ ...row('e', 'sale.complete', byCard), sale: { ...sale, total: 25_000, taken: 0 } })).toBeNull()
+})
+
+test('a refused pay-in, pay-out or correction of a payment leaves its cash in the drawer, or takes it', () => {
+  const bill = { id: 's1', shiftId: 'mine', lines: [{ itemId: 'coffee', quantity: 1 }] }
+  const byCash = command('sale.complete', { ...bill, payments: [{ methodId: 'cash', amount: 50_000 }] })
+  const byCard = row('c', 'sale.repay', {
+    ...{ id: 'r1', saleId: 's1', reason: 'Wrong button' },
+    payments: [{ methodId: 'qris', amount: 25_000, verified: true }],
+  })
+  const state = run(shop({ shifts: [openShift('mine')] }), byCash, byCard.command)
+  const moved = (id: string, type: string, amount: number) => row(id, 'cash.move', { shiftId: 'mine', type, amount })
+  const rows = [moved('a', 'in', 9_000), moved('b', 'out', 4_000), byCard].map((refused) => ({
+    ...refused,
+    ...saleFacts(state, refused.command),
+  }))
+  const where = { shiftId: 'mine' }
+  expect(pendingMoves(rows, where)).toMatchObject({ count: 3, cash: 9_000 - 4_000 - 25_000 })
+  expect([pendingRefusals(rows, where).count, pendingRefunds(rows, where).count]).toEqual([0, 0])
+  expect(rows.every(moneyTaken)).toBe(true)
+})

@@ -1,0 +1,268 @@
+import { nextOrder, ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
+import { sum } from '../../../shared/core/money.ts'
+import { findById, roundQuantity } from '../../../shared/core/validate.ts'
+import type { BasketLine } from '../../../shared/sale/rows.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { copyOf, toldOf } from '../../../shared/tickets/changes-since.ts'
+import type { Ticket } from '../../../shared/tickets/rows.ts'
+import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
+import { builtOn } from '../../../shared/tickets/ticket-record.ts'
+import type { Envelope, RejectedRow } from '../envelope.ts'
+import { mayCome } from './sign-again.ts'
+import {
+  changesOf,
+  type Data,
+  ELSEWHERE,
+  firstNamed,
+  isAmong,
+  isThis,
+  linesOf,
+  lineWith,
+  ORDERS,
+  orderedFor,
+  SENDS,
+  sentAndOpen,
+  ticketsHolding,
+  withData,
+} from './table-work.ts'
+
+/** What was ordered or paid at a table and refused: the shop went on with that table, and this follows. */
+
+/** Orders that are sent again, each with the slips that were refused for want of it. */
+export function withSlips(rows: readonly RejectedRow[], ids: readonly string[]): string[] {
+  const orders = rows.filter(({ id, command }) => ids.includes(id) && ORDERS.includes(command.type))
+  const tickets = orders.map(({ command }) => orderedFor(command))
+  const isSlip = ({ command }: RejectedRow) =>
+    SENDS.includes(command.type) && tickets.includes(command.data.ticketId as string)
+  return [...ids, ...rows.filter((row) => !ids.includes(row.id) && isSlip(row)).map(({ id }) => id)]
+}
+
+/** Whose the dishes of a table are. */
+const guestsOf = ({ name = '', ext, diningOption, orderTypeId }: Partial<Ticket>) => ({
+  name,
+  ...(ext && { ext }),
+  ...(diningOption && { diningOption }),
+  ...(orderTypeId && { orderTypeId }),
+})
+
+/** Dishes for a table that was paid meanwhile. The next pull takes it from here: they remember whose they are. */
+export function withTable({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {
+  const isRound = command.type === 'ticket.lines.add' && code === 'TICKET_CLOSED'
+  const table = isRound && findById(state.tickets, command.data.id)
+  return table ? { ...command, data: { ...guestsOf(table), ...command.data } } : command
+}
+
+/** Dishes for a ticket, whoever sits there. */
+export const roundOf = ({ id, storeId }: { id?: unknown; storeId?: unknown }, lines: readonly BasketLine[]): Data => ({
+  id,
+  ...(storeId !== undefined && { storeId }),
+  lines,
+})
+
+/**
+ * Guests had what they ordered after their table was paid: that is an order of its own, as at a till that knew of the
+ * payment. An earlier round may have opened it, and its guests have moved or grown in number since.
+ */
+function asNextOrder(state: State, command: ClientCommand): ClientCommand {
+  const { tickets } = state
+  const { type, data } = command
+  const id = nextOrder(data.id)
+  const { added, takenOff } = changesOf(command)
+  const open = findById(tickets, id)
+  // What it changed of an earlier round is changed there.
+  if (type === 'ticket.save' && open && takenOff.every((line) => lineWith(open.lines, line.id))) {
+    return withData(command, { id, ticketId: id })
+  }
+  // Dishes that were taken off stand at the table that these guests joined: somebody has to look there.
+  if (ticketsHolding(state, data.id, takenOff).length) return command
+  if (!added.length) return command
+  const lines = type === 'ticket.save' ? added.map(({ discount: _given, ...dish }) => dish) : added
+  const guests = guestsOf(open ?? (data as Partial<Ticket>))
+  const customer = data.customerId != null && { customerId: data.customerId }
+  return { ...command, type: 'ticket.lines.add', data: { ...guests, ...customer, ...roundOf(data, lines), id } }
+}
+
+/**
+ * The order that was to open a table joins what a later round has opened: laid over it, that round would be lost. It also
+ * tells whose dishes these are, unless somebody has since.
+ */
+function withLaterRounds({ tickets }: State, command: ClientCommand): ClientCommand {
+  const { type, data } = command
+  const opens = type === 'ticket.save' ? data.expectedRevision == null : data.name !== undefined
+  const open = opens && findById(tickets, data.id)
+  const lines = linesOf(data)
+  // Until the next pull the till still shows it as it was before the refusal.
+  if (!open || open.lines.some((line) => lineWith(lines, line.id))) return command
+  if (open.name) return { ...command, type: 'ticket.lines.add', data: roundOf(open, lines) }
+  return { ...command, type: 'ticket.save', data: { ...data, lines: [...lines, ...open.lines], ...builtOn(open) } }
+}
+
+const isGone = (envelope: Envelope, id: unknown, rows: ReadonlyArray<{ id: string }>) =>
+  typeof id === 'string' && !findById(rows, id) && !mayCome(envelope, id)
+
+/** Whatever names a customer who was deleted meanwhile goes without. */
+function withKnownCustomer(envelope: Envelope, command: ClientCommand): ClientCommand {
+  const { customerId, customerGroupId: _, ...data } = command.data
+  return isGone(envelope, customerId, envelope.state.customers) ? { ...command, data } : command
+}
+
+/**
+ * The ticket on which a sale finds its dishes: that of a split which the shop refused never came to be, and they stand
+ * wherever they were. None where no bill holds them: the shop refused the order itself, say for a dish switched
+ * off while this till was offline, or somebody deleted it; its guests have paid all the same.
+ */
+function ticketPaid(envelope: Envelope, ticketId: unknown, paid: readonly BasketLine[]): unknown {
+  const { state, rejected = [] } = envelope
+  if (!isGone(envelope, ticketId, state.tickets)) return ticketId
+  if (wasDeletedWith(state, ticketId, paid)) return undefined
+  const [holder] = ticketsHolding(state, ticketId, paid)
+  if (holder && !ticketsWith(state, ticketId).includes(holder)) return holder.id
+  if (wasOpen(state, ticketId as string)) return ticketId
+  const split = rejected.find(({ command }) => command.type === 'ticket.split' && command.data.newId === ticketId)
+  return split && ticketPaid(envelope, split.command.data.id, paid)
+}
+
+/** Whether all of these dishes stood on a ticket as somebody deleted it. */
+function wasDeletedWith({ voids = [] }: State, ticketId: unknown, dishes: readonly BasketLine[]): boolean {
+  const gone = voids.findLast((row) => row.kind === 'ticket' && row.ticketId === ticketId)
+  const countOf = (lines: ReadonlyArray<{ itemId: string; quantity: number }>, itemId: string) =>
+    sum(lines, (line) => (line.itemId === itemId ? line.quantity : 0))
+  return gone !== undefined && dishes.every(({ itemId }) => countOf(dishes, itemId) <= countOf(gone.lines, itemId))
+}
+
+/**
+ * Guests paid all that stands on their table, and dishes that the shop had refused to note there: the sale closes it. What
+ * somebody took off meanwhile is no such dish; it may stand on another bill.
+ */
+function closesTable({ state, outbox, rejected = [] }: Envelope, { data }: ClientCommand): Ticket | undefined {
+  const open = findById(state.tickets, data.ticketId)
+  const lines = linesOf(data)
+  if (!open?.version || !open.lines.every((line) => isAmong(lines, line))) return undefined
+  // They may be on their way once more, just before this.
+  const orders = [...rejected.map(({ command }) => command), ...outbox].filter(
+    (command) => orderedFor(command) === data.ticketId,
+  )
+  const known = [...open.lines, ...orders.flatMap((command) => linesOf(command.data))]
+  return lines.every((line) => isAmong(known, line)) ? open : undefined
+}
+
+function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
+  const { ticketId, ...data } = command.data
+  // What was added as the guests paid never stood there.
+  const known = linesOf((data.changedFrom ?? data) as Data)
+  const dishes = firstNamed(
+    data,
+    linesOf(data).filter((line) => lineWith(known, line.id)),
+  )
+  const paid = ticketPaid(envelope, ticketId, dishes)
+  if (paid !== ticketId) return { ...command, data: { ...data, ...(paid != null && { ticketId: paid }) } }
+  const closed = code === 'TICKET_REVISION_CONFLICT' && closesTable(envelope, command)
+  return closed ? withData(command, { expectedVersion: closed.version }) : command
+}
+
+/**
+ * Dishes were taken off that somebody had put on other bills meanwhile: they are taken off each of these. What was paid since
+ * is past that.
+ */
+export function offTheirBills(
+  { state, rejected = [] }: Envelope,
+  command: ClientCommand,
+  code: string,
+): ClientCommand[] {
+  const { id, voidReason } = command.data
+  if (!['ticket.save', 'ticket.delete'].includes(command.type) || !ELSEWHERE.includes(code)) return []
+  // They were to leave a bill of their own, which may still come to be.
+  if (rejected.some((row) => row.command.type === 'ticket.split' && row.command.data.newId === id)) return []
+  const { added, takenOff, touched } = changesOf(command)
+  if (added.length || takenOff.length < touched.length) return []
+  const left = takenOff.map((dish) => ({ ...dish }))
+  const changes = ticketsHolding(state, id, takenOff).flatMap((bill) => {
+    let isHere = false
+    const lines = bill.lines.flatMap((line) => {
+      let { quantity } = line
+      for (const dish of left.filter(isThis(bill, line))) {
+        const going = Math.min(quantity, dish.quantity)
+        quantity = roundQuantity(quantity - going)
+        dish.quantity = roundQuantity(dish.quantity - going)
+      }
+      isHere ||= quantity < line.quantity
+      return quantity > 0 ? { ...line, quantity } : []
+    })
+    return isHere ? { bill, lines } : []
+  })
+  return changes.map(({ bill, lines }, index) => {
+    const marks = { id: bill.id, ...builtOn(bill), ...(voidReason !== undefined && { voidReason }) }
+    const sent = { ...command, id: index ? `${command.id}-${bill.version}` : command.id }
+    const copy = toldOf(bill)
+    // Whoever changes an order need not have the right to delete tables: what they left on theirs keeps it a change.
+    const isLeft = (dish: BasketLine) => !bill.lines.some((line) => isThis(bill, line)(dish))
+    const rest = lines.length ? [] : firstNamed(command.data, linesOf(command.data)).filter(isLeft)
+    if (!lines.length && !rest.length) return { ...sent, type: 'ticket.delete', data: { ...marks, changedFrom: copy } }
+    const changedFrom = { ...copy, lines: [...bill.lines, ...rest] }
+    return {
+      ...sent,
+      type: 'ticket.save',
+      data: { ...copyOf(bill), ...marks, changedFrom, lines: [...lines, ...rest] },
+    }
+  })
+}
+
+function orderAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
+  const { state } = envelope
+  if (code === 'TICKET_CLOSED' && !findById(state.tickets, command.data.id)) return asNextOrder(state, command)
+  return withLaterRounds(state, command)
+}
+
+/**
+ * The shop finds the dishes on whatever bill they are now, but for those that were paid or taken off. An older till told
+ * none: stations hear of the ticket on which these would be, and of none that waits and left it.
+ */
+function sendAsItFits({ state }: Envelope, command: ClientCommand): ClientCommand {
+  const { ticketId, hold, changedFrom, ...data } = command.data
+  const [open] = ticketsWith(state, ticketId)
+  if (!open) return command
+  if (changedFrom)
+    return withData(command, { changedFrom: { ...changedFrom, lines: sentAndOpen(state, command.data) } })
+  const waiting = Array.isArray(hold) ? hold.filter((id) => lineWith(open.lines, id)) : []
+  return { ...command, data: { ...data, ticketId: open.id, ...(waiting.length && { hold: waiting }) } }
+}
+
+/** Guests who move or join others do so whatever was ordered since; where others sit by now, each keep their bill. */
+function moveAsItFits({ tickets }: State, command: ClientCommand, code: string): ClientCommand {
+  const { id, targetId, expectedRevision, expectedRevisions, expectedVersion } = command.data
+  const marksOf = (ticketId: unknown) => builtOn(findById(tickets, ticketId) ?? {})
+  const revisions = [id, targetId].map((ticketId) => [ticketId, marksOf(ticketId).expectedRevision])
+  return withData(command, {
+    ...(expectedRevision !== undefined && { expectedRevision: marksOf(id).expectedRevision }),
+    ...(expectedVersion !== undefined && marksOf(id)),
+    ...(code === 'TABLE_OCCUPIED' && { keep: true }),
+    ...(expectedRevisions !== undefined && { expectedRevisions: Object.fromEntries(revisions) }),
+  })
+}
+
+const MOVES: readonly string[] = ['restaurant.table.move', 'restaurant.table.merge']
+
+/** What was done at a table, as far as the shop has gone on with that table since. */
+export function asItFits(envelope: Envelope, refused: ClientCommand, code: string): ClientCommand {
+  const command = withKnownCustomer(envelope, refused)
+  const { type } = command
+  if (type === 'sale.complete') return saleAsItFits(envelope, command, code)
+  if (ORDERS.includes(type)) return orderAsItFits(envelope, command, code)
+  if (SENDS.includes(type)) return sendAsItFits(envelope, command)
+  return MOVES.includes(type) ? moveAsItFits(envelope.state, command, code) : command
+}
+
+// ---------- dish by dish ----------
+
+/**
+ * The dishes of an order that alone keep the shop from taking it, as one that was switched off meanwhile; none where it is
+ * refused for something else.
+ */
+export function dishesRefused(command: ClientCommand, isTaken: (command: ClientCommand) => boolean): BasketLine[] {
+  if (!ORDERS.includes(command.type) || isTaken(command)) return []
+  const known = linesOf((command.data.changedFrom ?? {}) as Data)
+  const added = linesOf(command.data).filter((line) => !lineWith(known, line.id))
+  const refused = added.filter((line) => !isTaken(withData(command, { lines: [...known, line] })))
+  return refused.length < added.length || known.length ? refused : []
+}

@@ -1,0 +1,110 @@
+import { roleBase, staffRole } from '../../../shared/access/roles.ts'
+import { findById } from '../../../shared/core/validate.ts'
+import { calculateSale } from '../../../shared/sale/basket.ts'
+import type { BasketLine } from '../../../shared/sale/rows.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { MAIN_STORE } from '../../../shared/state/shops.ts'
+import type { Envelope, RejectedRow } from '../envelope.ts'
+import { withPaidOrder } from './paid-orders.ts'
+import { asItFits, dishesRefused, offTheirBills, roundOf } from './refused-tables.ts'
+import { awaitsPin } from './sign-again.ts'
+import { linesOf } from './table-work.ts'
+import { toldAgain } from './told-again.ts'
+
+/** A refused command that is sent again: the shop went on without it, and it follows. */
+
+/**
+ * Somebody counted the drawer on another till while this one was offline, or its shift was never opened at the shop. The
+ * money is there all the same, and counts in the shift that is open now; what was to void a sale that is counted gives it
+ * back instead.
+ */
+function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand {
+  const { shifts, sales } = envelope.state
+  const { void: voids, reasonId, ...data } = command.data
+  const sale = findById(sales, data.saleId)
+  const shiftId = voids === true ? sale?.shiftId : data.shiftId
+  if (typeof shiftId !== 'string') return command
+  const shift = findById(shifts, shiftId)
+  // One that waits to be sent is open here, unless another was opened in its place.
+  if (shift ? shift.status === 'open' : awaitsPin(envelope, shiftId)) return command
+  const shop = data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE
+  const open = shifts.filter((row) => row.status === 'open' && row.storeId === shop)
+  const keeper = open.find((row) => row.staffId === command.actor)
+  const author = staffRole(envelope.state, findById(envelope.state.staff, command.actor), String(shop))
+  // Cashiers answer for their own drawer only: they open one first.
+  const others = roleBase(envelope.state, author) === 'cashier' ? [] : open
+  const now = keeper ?? others.find((row) => row.deviceId === command.deviceId) ?? others[0]
+  if (!now) return command
+  return { ...command, data: { ...(voids === true ? data : command.data), shiftId: now.id } }
+}
+
+/**
+ * The shop refused a change of its catalogue, and knows no version with it: it would refuse for ever what was sold since.
+ * A sale that comes to the same without that change goes with the catalogue of now.
+ */
+export function withKnownCatalogue({ state, catalogVersion }: Envelope, { code, command, sale }: RejectedRow) {
+  if (code !== 'CATALOG_VERSION_UNKNOWN' || !catalogVersion || command.catalogVersion === catalogVersion) return command
+  try {
+    const { total } = calculateSale(state, command.data, { at: command.at })
+    return total === sale?.total ? { ...command, catalogVersion } : command
+  } catch {
+    return command
+  }
+}
+
+/** A colleague held the table for some minutes; once these are over, it is free. */
+const afterClaim = (command: ClientCommand, code: string, now: string): ClientCommand =>
+  code === 'TICKET_CLAIMED' ? { ...command, at: now } : command
+
+/** A dish that was switched off holds back itself, and not the order. */
+function divided(order: ClientCommand, dishes: readonly BasketLine[]): { sent: ClientCommand; held: ClientCommand } {
+  const lines = linesOf(order.data).filter((line) => !dishes.some((dish) => dish.id === line.id))
+  return {
+    sent: { ...order, data: { ...order.data, lines } },
+    held: { ...order, id: `${order.id}-rest`, type: 'ticket.lines.add', data: roundOf(order.data, dishes) },
+  }
+}
+
+/** The next order of a table may be paid by now as well: what follows a second time in vain needs somebody. */
+export const FOLLOW_TRIES = 2
+
+/** Puts a refused command back into the queue, perhaps with a fresh grant of its author. */
+export function requeued(
+  envelope: Envelope,
+  id: string,
+  patch: Partial<ClientCommand>,
+  apply: (state: State, command: ClientCommand) => State,
+  now: string,
+  byItself = false,
+): Envelope {
+  const row = envelope.rejected?.find((entry) => entry.id === id)
+  if (!row) return envelope
+  const others = (envelope.rejected ?? []).filter((entry) => entry.id !== id)
+  // Nobody knows yet whether the sale of its guests counts.
+  if (envelope.outbox.some((entry) => entry.id === row.paidBy)) return envelope
+  const asked = { ...withKnownCatalogue(envelope, row), ...patch }
+  const [first = asked, ...more] = offTheirBills(envelope, asked, row.code)
+  const whole = inOpenShift(envelope, afterClaim(asItFits(envelope, first, row.code), row.code, now))
+  const refused = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)
+  const { sent: command, held } = refused.length ? divided(whole, refused) : { sent: whole }
+  const { sale, part, resolution } = row
+  const orders = [command, ...more]
+  const sent = [...orders, ...toldAgain(envelope, row, orders)]
+  const state = sent.reduce((now, each) => apply(now, each), envelope.state)
+  const followed = (row.followed ?? 0) + Number(byItself)
+  const money = { ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }
+  const taken = { id, ...money, ...(followed && { followed }) }
+  return {
+    ...envelope,
+    ...((sale || part || followed) && { sentAgain: [...(envelope.sentAgain ?? []), taken] }),
+    state,
+    // The server may do what can't be done here, or price it with a catalogue that this device no longer has.
+    pullTag: null,
+    outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), ...sent],
+    rejected: [
+      ...withPaidOrder(others, row.command, command),
+      ...(held ? [{ ...row, id: held.id, command: held, followed: FOLLOW_TRIES }] : []),
+    ],
+  }
+}

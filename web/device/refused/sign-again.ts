@@ -1,0 +1,43 @@
+import { findById } from '../../../shared/core/validate.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
+import type { Envelope, RejectedRow } from '../envelope.ts'
+
+/** What was refused for its signature, and waits for somebody's PIN. */
+
+/** Refused for who signed it, not for what it holds: a fresh PIN sends it again. */
+export const RESIGN_CODES: readonly string[] = [
+  'STAFF_GRANT_EXPIRED',
+  'STAFF_ACCESS_CHANGED',
+  'STAFF_GRANT_INVALID',
+  'STAFF_GRANT_REQUIRED',
+  'GRANT_REVOKED',
+]
+
+/** Refused for who approved it: the manager's rights changed before it was sent, or the operator's, who needs one now. */
+export const APPROVAL_CODES: readonly string[] = [
+  'APPROVAL_REQUIRED',
+  'APPROVAL_INVALID',
+  'APPROVAL_GRANT_INVALID',
+  'APPROVER_NOT_ALLOWED',
+]
+
+/** The row that a command makes, if it makes one. */
+export const rowMade = ({ type, data }: ClientCommand): unknown => (type === 'ticket.split' ? data.newId : data.id)
+
+/**
+ * Whether its author's PIN sends it again. That of somebody who left the team opens nothing: it would count as wrong, and
+ * lock the till.
+ */
+export function canSignAgain({ staff }: State, { code, command }: Pick<RejectedRow, 'code' | 'command'>): boolean {
+  const author = findById(staff, command.actor)
+  return RESIGN_CODES.includes(code) && author !== undefined && author.active !== false
+}
+
+/** Whether what makes a row waits for a PIN. */
+export const awaitsPin = ({ rejected = [], state }: Envelope, id: string): boolean =>
+  rejected.some((row) => rowMade(row.command) === id && canSignAgain(state, row))
+
+/** Whether a row may still come to be. */
+export const mayCome = (envelope: Envelope, id: string): boolean =>
+  envelope.outbox.some((command) => rowMade(command) === id) || awaitsPin(envelope, id)

@@ -1,0 +1,40 @@
+import { findById } from '../../../shared/core/validate.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import { firstId, mayBeOf } from '../../../shared/tickets/ticket-record.ts'
+import type { Envelope, RejectedRow } from '../envelope.ts'
+import { changesOf, type Data, linesOf, ORDERS, SENDS, withData } from './table-work.ts'
+
+/**
+ * The stations hear of an order that the shop had refused once it takes that: what told them may have been taken before,
+ * with all but these dishes.
+ */
+
+const CHANGES: readonly string[] = [...ORDERS, 'ticket.delete']
+
+/** What this till told the stations of an order, or of what it took off. */
+export function toldOfOrder({ outbox }: Envelope, order: ClientCommand): ClientCommand[] {
+  if (!CHANGES.includes(order.type)) return []
+  const { added, takenOff } = changesOf(order)
+  const isOfIt = ({ type, data }: ClientCommand) =>
+    SENDS.includes(type) &&
+    data.ticketId === order.data.id &&
+    (data.mode === 'changes' ? takenOff.length > 0 : Boolean(data.changedFrom) && added.length > 0)
+  return outbox.slice(outbox.findIndex(({ id }) => id === order.id) + 1).filter(isOfIt)
+}
+
+/** The same for the order as it is sent again; what was refused too follows by itself. */
+export function toldAgain({ rejected = [] }: Envelope, row: RejectedRow, orders: readonly ClientCommand[]) {
+  return (row.told ?? []).flatMap((slip): ClientCommand[] => {
+    if (findById(rejected, slip.id)) return []
+    // A new name: the shop may have taken the first, without these dishes.
+    const idOf = (index: number) => `${slip.id.replace(/-\d{13}$/, '')}-${Date.parse(row.at) + index}`
+    if (slip.data.mode === 'changes') {
+      return orders.map(({ data }, index) => ({ ...withData(slip, { ticketId: data.id }), id: idOf(index) }))
+    }
+    const { allergy: _told, ...data } = slip.data
+    const copy = data.changedFrom as Data
+    const dishes = orders.flatMap((order) => changesOf(order).added.map(({ id = '' }) => id))
+    const lines = linesOf(copy).filter(({ id = '' }) => mayBeOf(firstId(copy, id), dishes))
+    return lines.length ? [{ ...slip, id: idOf(0), data: { ...data, changedFrom: { ...copy, lines } } }] : []
+  })
+}

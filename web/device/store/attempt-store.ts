@@ -1,0 +1,60 @@
+import { isPlainObject } from '../../../shared/core/validate.ts'
+import type { AttemptStart, KnownAttempt } from '../../../shared/payments/rows.ts'
+
+/** The payments that this till asked a provider for, kept from before each request leaves: an answer may never come. */
+
+export const STORAGE_KEY = 'tobrena-payment-attempts'
+
+export interface StoredAttempt {
+  body: AttemptStart
+  attempt: KnownAttempt
+  /** The payment sheet that it belongs to, to go on with after a till that died. */
+  sheet?: unknown
+}
+
+const RADIX = 36
+const RANDOM_LENGTH = 8
+
+/** The reference that reaches the provider. */
+export function newAttemptId(now = Date.now(), random = Math.random()): string {
+  const drawn = Math.floor(random * RADIX ** RANDOM_LENGTH).toString(RADIX)
+  return `pay-${now.toString(RADIX)}-${drawn.padStart(RANDOM_LENGTH, '0')}`
+}
+
+export const placeholder = ({ id, amount, methodId }: AttemptStart): KnownAttempt => ({
+  ...{ id, state: 'created', amount, methodId, local: true },
+})
+
+export function createAttemptStore(storage: Pick<Storage, 'getItem' | 'setItem'> | undefined) {
+  function all(): Record<string, StoredAttempt> {
+    try {
+      const stored: unknown = JSON.parse(storage?.getItem(STORAGE_KEY) ?? '{}')
+      return isPlainObject(stored) ? (stored as unknown as Record<string, StoredAttempt>) : {}
+    } catch {
+      return {}
+    }
+  }
+
+  function write(entries: Record<string, StoredAttempt>): void {
+    try {
+      storage?.setItem(STORAGE_KEY, JSON.stringify(entries))
+    } catch {
+      // The payment goes on all the same; the server knows of it.
+    }
+  }
+
+  return {
+    get: (id: string): StoredAttempt | undefined => all()[id],
+    all: (): StoredAttempt[] => Object.values(all()),
+    put(id: string, change: Partial<StoredAttempt>): void {
+      const entries = all()
+      write({ ...entries, [id]: { ...(entries[id] as StoredAttempt), ...change } })
+    },
+    forget(id: string): void {
+      const { [id]: _gone, ...entries } = all()
+      write(entries)
+    },
+  }
+}
+
+export type AttemptStore = ReturnType<typeof createAttemptStore>

@@ -1,0 +1,27 @@
+import type { CartSnapshot } from '../envelope.ts'
+
+type Cart = Partial<CartSnapshot> | null | undefined
+
+function isBlank(cart: Cart): boolean {
+  return (
+    !cart?.basket?.length &&
+    !cart?.customerId &&
+    !cart?.basketDiscount &&
+    !cart?.diningOption &&
+    !cart?.basketNote &&
+    !cart?.currentTicket &&
+    !cart?.redeemedPoints &&
+    !cart?.basketCatalog
+  )
+}
+
+const content = (cart: Cart) => JSON.stringify({ ...cart, basketCatalog: null })
+
+/**
+ * Whether the saved basket must be written again: the Android app takes the whole workspace. The frozen catalogue is
+ * compared as an object, for comparing its thousands of rows would cost more than the write.
+ */
+export function cartChanged(stored: Cart, next: Cart): boolean {
+  if (isBlank(next)) return !isBlank(stored)
+  return !stored || stored.basketCatalog !== next?.basketCatalog || content(stored) !== content(next)
+}

@@ -1,0 +1,172 @@
+import { expect, test, vi } from 'vitest'
+import { buildCatalogSnapshot } from '../../../shared/catalogue/snapshot.ts'
+import { dice } from '../../../shared/testing/random-day.ts'
+import { command, shop } from '../../../shared/testing/shop.ts'
+import type { Envelope } from '../envelope.ts'
+import { createBridge } from '../hardware/bridge.ts'
+import { createMemoryDatabases, createMemoryStorage, LOST } from './memory-storage.ts'
+import { type Path, type PieceStore, readPieces, writePieces } from './pieces.ts'
+import { createStorage } from './storage.ts'
+import { writeWorkspace } from './stored-workspace.ts'
+import { workspaceText } from './workspace-text.ts'
+
+const state = shop()
+const basketCatalog = buildCatalogSnapshot(state)
+const cart = { basket: [{ id: 'l1', itemId: 'tea', quantity: 1 }], basketCatalog } as Envelope['cart'] & object
+const whole: Envelope = { version: 1, state, outbox: [], deviceId: 'till-1', cart, writeId: 'w1' }
+const changes = { ...whole, state: undefined, outbox: [command('shift.open')], writeId: 'w2' }
+const changed = { ...whole, outbox: changes.outbox, writeId: 'w2' }
+
+test.each<[string, Record<string, unknown>, Envelope]>([
+  ['one record', { envelope: whole, stamp: 'w1' }, whole],
+  [
+    'one record with what changed beside it',
+    {
+      envelope: { ...whole, cart: null },
+      changes: { ...changes, cart: { ...cart, basketCatalog: null } },
+      catalog: basketCatalog,
+      stamp: 'w2',
+    },
+    changed,
+  ],
+])('a workspace that an older version stored as %s opens, and stays whole', async (_name, rows, expected) => {
+  const databases = createMemoryDatabases((entries) => {
+    for (const [key, value] of Object.entries(rows)) entries.put(value, key)
+  })
+  const window = () => createStorage({ bridge: createBridge({}), databases })
+  const storage = window()
+  expect(await storage.load()).toEqual(expected)
+  await storage.update(expected.writeId, () => ({ ...expected, currentStaff: 'ana', writeId: 'w3' }))
+  expect(await window().load()).toEqual({ ...expected, currentStaff: 'ana', writeId: 'w3' })
+})
+
+test('whatever changes, the pieces hold the latest, and a new row writes little', () => {
+  const { below, chance } = dice(5)
+  const stored = new Map<string, [Path, string]>()
+  let written = 0
+  const store: PieceStore = {
+    put: (text, path) => {
+      written += text.length
+      stored.set(path.map((part) => String(part).padStart(9, '0')).join(' '), [path, text])
+    },
+    delete: (path) => stored.delete(path.map((part) => String(part).padStart(9, '0')).join(' ')),
+  }
+  const row = () => ({ id: `row${below(1e9)}`, text: 'x'.repeat(100) })
+  let known: { state: Record<string, unknown>; note?: unknown } = { state: { sales: Array.from({ length: 700 }, row) } }
+  writePieces(store, known)
+  written = 0
+  for (let step = 0; step < 300; step++) {
+    const sales = [...(known.state.sales as unknown[])]
+    if (chance(0.1)) sales[below(sales.length)] = row()
+    if (chance(0.05)) sales.splice(0, below(40))
+    else sales.push(row())
+    const note = [undefined, [], [1], { on: true }, null][below(5)]
+    const next = { state: { ...known.state, sales, [`list${below(3)}`]: below(2) ? [row()] : 'text' }, note }
+    writePieces(store, next, known)
+    known = next
+    const pieces = [...stored].sort(([one], [other]) => (one < other ? -1 : 1)).map(([, piece]) => piece)
+    expect(readPieces(pieces)).toEqual(known)
+  }
+  const one = { state: { ...known.state, sales: [...(known.state.sales as unknown[]), row()] }, note: known.note }
+  written = 0
+  writePieces(store, one, known)
+  expect(written).toBeLessThan(2_500)
+})
+
+test('the app gets the same text that it would get of the whole workspace at once', () => {
+  const catalogSnapshots = { v1: basketCatalog }
+  const first = { ...whole, catalogSnapshots, staffDrafts: undefined } as unknown as Envelope
+  const next = { ...first, state: { ...state, items: state.items.slice(1) }, outbox: changes.outbox, cart: null }
+  for (const envelope of [first, next, first, { ...next, cart }, null]) {
+    expect(workspaceText(envelope)).toBe(JSON.stringify(envelope))
+  }
+})
+
+test.each([
+  ['lost by the disk', LOST],
+  ['cut short', '[{"id":'],
+  ['a row short', '[null]'],
+])('a list that is %s is fetched anew, and nothing of the queue is lost', async (_name, text) => {
+  const catalogSnapshots = { v1: { ...basketCatalog, items: basketCatalog.items!.slice(1) } }
+  const queued = { ...changed, pullTag: 'known', catalogSnapshots }
+  const databases = createMemoryDatabases((entries) => {
+    writeWorkspace(entries, queued, null)
+    entries.put(text, ['state', 'items', 0])
+    entries.put(text, ['state', 'settings'])
+  })
+  const window = () => createStorage({ bridge: createBridge({}), databases })
+  const storage = window()
+  const opened = await storage.load()
+  expect([opened?.outbox, opened?.state.stores, opened?.state.items]).toEqual([queued.outbox, state.stores, []])
+  const written = await storage.update('w2', () => ({ ...opened!, writeId: 'w3' }))
+  expect(written?.pullTag).toBeNull()
+  await storage.update('w3', () => ({ ...queued, writeId: 'w4' }))
+  expect(await window().load()).toEqual({ ...queued, writeId: 'w4' })
+})
+
+const queue = Array.from({ length: 20 }, (_, at) => command('shift.open', {}, { id: `c${at}` }))
+const principal = { kind: 'device', deviceId: 'till-1' } as const
+const till: Envelope = { ...changed, outbox: queue, principal, grants: {}, demo: false, pullTag: 'known' }
+const practice: Envelope = { ...whole, demo: true, training: { sessionId: 'x', storeId: 'main' }, trainingOf: till }
+
+test.each<[string, Envelope, Path, unknown, Partial<Envelope> | null]>([
+  ['refusals', till, ['rejected', 0], LOST, { ...till, rejected: [] }],
+  ['oldest sales', till, ['outbox', 0], LOST, { ...till, outbox: queue.slice(16) }],
+  [
+    'last sale',
+    till,
+    ['outbox', 16],
+    JSON.stringify(queue.slice(16)).slice(0, -9),
+    { ...till, outbox: queue.slice(0, 19) },
+  ],
+  ['name', till, ['deviceId'], LOST, till],
+  ['sign-in', till, ['principal'], '{"kind', till],
+  ['word that it is real', till, ['demo'], LOST, till],
+  ['practice', practice, ['training'], LOST, till],
+  ['shop while somebody practised', practice, ['trainingOf'], LOST, null],
+])('a device that lost its %s opens with the rest once a file has it all', async (_name, stored, path, text, left) => {
+  const databases = createMemoryDatabases((entries) => {
+    writeWorkspace(entries, stored, null)
+    entries.put(text, path)
+  })
+  const storage = createStorage({ bridge: createBridge({}), databases })
+  await expect(storage.load().then((envelope) => ({ ...envelope }))).rejects.toThrow('Export a backup')
+  expect(await storage.readable()).toHaveProperty([path.join('.')], text === LOST ? '' : text)
+  await storage.leaveOut()
+  const opened = await storage.load()
+  expect(opened && { ...opened, pullTag: 'known' }).toEqual(left)
+  if (!opened) return
+  // Once they are sent, none comes back.
+  await storage.update(opened.writeId, () => ({ ...opened, outbox: [] }))
+  expect((await createStorage({ bridge: createBridge({}), databases }).load())?.outbox).toEqual([])
+})
+
+test('a browser that runs out of space is asked once to spare a till, and never a demo', async () => {
+  const persist = vi.fn(async () => true)
+  vi.stubGlobal('navigator', { storage: { persist } })
+  const storage = createMemoryStorage()
+  await storage.update(undefined, () => ({ ...whole, demo: true }))
+  expect(persist).not.toHaveBeenCalled()
+  for (let sale = 0; sale < 2; sale++) await storage.update(undefined, () => whole)
+  vi.unstubAllGlobals()
+  expect(persist).toHaveBeenCalledOnce()
+})
+
+test('an item that is saved is stored alone, and a catalogue that a sale waits with stays as it was', async () => {
+  const items = Array.from({ length: 600 }, (_, at) => ({ id: `i${at}`, name: `Item ${at}`, price: 5_000 }))
+  const at = (version: string, price: number, held = {}) => {
+    const now = { ...state, items: items.with(3, { ...items[3]!, price }) } as typeof state
+    return { ...whole, state: now, cart: null, catalogSnapshots: { ...held, [version]: buildCatalogSnapshot(now) } }
+  }
+  const before = at('v1', 5_000)
+  const after = at('v2', 6_000, before.catalogSnapshots)
+  const waits = at('v3', 7_000, after.catalogSnapshots)
+  const put = vi.fn()
+  const databases = createMemoryDatabases((entries) => {
+    writeWorkspace(entries, before, null)
+    writeWorkspace({ ...entries, put: (text, key) => put(text) ?? entries.put(text, key) }, after, before)
+    writeWorkspace(entries, waits, after)
+  })
+  expect(put.mock.calls.join('').length).toBeLessThan(30_000)
+  expect(await createStorage({ bridge: createBridge({}), databases }).load()).toEqual(waits)
+})

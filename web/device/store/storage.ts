@@ -1,0 +1,221 @@
+import { isPlainObject } from '../../../shared/core/validate.ts'
+import { t } from '../../i18n.ts'
+import type { Envelope, Stored } from '../envelope.ts'
+import { type Bridge, createBridge } from '../hardware/bridge.ts'
+import { openDatabase, WORKSPACE } from './database.ts'
+import { type Entry, leaveOutUnreadable, readWorkspace, writeWorkspace } from './stored-workspace.ts'
+import { prepareText, workspaceText } from './workspace-text.ts'
+
+/** Runs inside the database's transaction, which ends at the first wait: it must return at once. */
+export type Transform = (stored?: Stored) => Envelope | null
+
+export interface EnvelopeStorage {
+  load(): Promise<Envelope | null>
+  save(envelope: Envelope | null): Promise<void>
+  /** Reads, changes and writes in one step, so that two windows never overwrite each other. */
+  update(writeId: string | undefined, transform: Transform, options?: { fresh?: boolean }): Promise<Envelope | null>
+  /** What can still be read of a workspace that doesn't open, by its place. */
+  readable(): Promise<Record<string, unknown>>
+  /** Lets the device open again without what can't be read of its queue: a file has it by then. */
+  leaveOut(): Promise<void>
+  /** Id of the last write; none when the device cannot tell, or nothing was ever stored. */
+  stamp(): Promise<string | null | undefined>
+}
+
+export interface StorageDeps {
+  bridge?: Bridge
+  databases?: IDBFactory
+}
+
+/** A browser's own words for a full disk say nothing to a cashier. */
+const saveFailed = (cause: unknown) => new Error(t('storage.saveFailed'), { cause })
+
+/** The device's durable store: one record, in the browser's database or in the Android app. */
+export function createStorage({ bridge = createBridge(), databases }: StorageDeps = {}): EnvelopeStorage {
+  let connection: Promise<IDBDatabase> | null = null
+  /** What this window stored or read last; it tells which pieces a write has to change. */
+  let held: Envelope | null = null
+  let spared = false
+  /** How often something unreadable was found, and how much of that the last write put right. */
+  const damage = { found: 0, mended: 0 }
+  const damaged = () => {
+    damage.found += 1
+  }
+
+  /** A browser that runs out of space empties what it may, with all the sales that still wait. */
+  function spare({ demo }: Envelope): void {
+    if (demo || spared) return
+    spared = true
+    globalThis.navigator?.storage?.persist?.().catch(console.error)
+  }
+
+  function open(): Promise<IDBDatabase> {
+    connection ??= openDatabase(databases)
+      .then((database) => {
+        // The browser may close it, when the user clears the site's data: the next call opens it again.
+        database.onclose = () => {
+          connection = null
+        }
+        return database
+      })
+      .catch((error) => {
+        connection = null
+        throw error
+      })
+    return connection
+  }
+
+  async function read<T>(find: (rows: IDBObjectStore, found: (value: T) => void) => void): Promise<T> {
+    const transaction = (await open()).transaction(WORKSPACE)
+    return new Promise((resolve, reject) => {
+      transaction.onabort = () => reject(transaction.error)
+      find(transaction.objectStore(WORKSPACE), resolve)
+    })
+  }
+
+  /** All entries in the order of their keys. One that the disk lost spoils the reading of all: the others come one by one. */
+  function findEntries(rows: IDBObjectStore, found: (entries: Entry[]) => void): void {
+    const keys = rows.getAllKeys()
+    const values = rows.getAll()
+    values.onsuccess = () => found(keys.result.map((key, index) => [key, values.result[index]]))
+    values.onerror = (event) => {
+      event.preventDefault()
+      const entries: Entry[] = []
+      for (const key of keys.result) {
+        const value = rows.get(key)
+        const next = (text: unknown) => entries.push([key, text]) === keys.result.length && found(entries)
+        value.onsuccess = () => next(value.result)
+        value.onerror = (lost) => {
+          lost.preventDefault()
+          next('')
+        }
+      }
+    }
+  }
+
+  function take(entries: readonly Entry[]): Stored {
+    const { stored, current } = readWorkspace(entries, damaged)
+    held = current ? (stored ?? null) : null
+    return stored
+  }
+
+  async function begin(): Promise<IDBTransaction> {
+    try {
+      return (await open()).transaction(WORKSPACE, 'readwrite', { durability: 'strict' })
+    } catch (cause) {
+      throw saveFailed(cause)
+    }
+  }
+
+  /** One transaction that `work` runs in; it resolves once the disk has everything, and a failure writes nothing. */
+  async function write(work: (rows: IDBObjectStore, attempt: (step: () => void) => void) => void): Promise<void> {
+    const transaction = await begin()
+    let failure: unknown
+    const attempt = (step: () => void) => {
+      try {
+        step()
+      } catch (error) {
+        failure = error
+        transaction.abort()
+      }
+    }
+    await new Promise<void>((resolve, reject) => {
+      const aborted = () => (transaction.error ? saveFailed(transaction.error) : new Error(t('storage.saveAborted')))
+      transaction.oncomplete = () => resolve()
+      transaction.onabort = () => reject(failure ?? aborted())
+      attempt(() => work(transaction.objectStore(WORKSPACE), attempt))
+    })
+  }
+
+  /** Gives what it stored: after damage everything anew, and the next pull brings what was lost. */
+  function put(rows: IDBObjectStore, next: Envelope | null, writeId?: string): Envelope | null {
+    const known = writeId !== undefined && held?.writeId === writeId ? held : null
+    for (;;) {
+      const { found, mended } = damage
+      const isWhole = found === mended
+      const stored = isWhole || !next ? next : { ...next, pullTag: null }
+      writeWorkspace(rows, stored, isWhole ? known : null)
+      // Long lists are read when they are first compared: here, it may be.
+      if (damage.found === found) return stored
+    }
+  }
+
+  /** What can't be read is no empty device: a sign-in would write over the sales in it. */
+  function loadFromApp(): Envelope | null {
+    const stored = bridge.bridgeCall('load') || null
+    const { state, error } = isPlainObject(stored) ? stored : {}
+    if (stored !== null && !state) throw new Error(String(error || t('boot.storageTitle')))
+    if (state) prepareText(stored as Envelope)
+    return stored as Envelope | null
+  }
+
+  async function load(): Promise<Envelope | null> {
+    if (bridge.native()) return loadFromApp()
+    return take(await read(findEntries)) ?? null
+  }
+
+  async function save(envelope: Envelope | null): Promise<void> {
+    if (!bridge.native()) {
+      held = null
+      return write((rows) => put(rows, envelope))
+    }
+    const answer = bridge.bridgeCall('save', workspaceText(envelope))
+    if (isPlainObject(answer) && answer.ok === true) return
+    throw new Error((isPlainObject(answer) && String(answer.error || '')) || t('storage.saveFailed'))
+  }
+
+  async function update(writeId: string | undefined, transform: Transform, { fresh = false } = {}) {
+    if (bridge.native()) {
+      // The app has a single page, so nobody else writes.
+      const next = fresh ? transform(await load()) : transform()
+      await save(next)
+      return next
+    }
+    let next: Envelope | null = null
+    let seen = 0
+    await write((rows, attempt) => {
+      const change = (stored?: Stored, latest?: string) => {
+        next = put(rows, transform(stored), latest)
+        seen = damage.found
+      }
+      const stamp = rows.get('stamp')
+      stamp.onsuccess = () => {
+        const isLatest = !fresh && (stamp.result ?? null) === (writeId ?? null)
+        if (isLatest) return attempt(() => change(undefined, writeId))
+        findEntries(rows, (entries) =>
+          attempt(() => {
+            const stored = take(entries)
+            change(stored, stored?.writeId)
+          }),
+        )
+      }
+    })
+    held = next
+    damage.mended = seen
+    if (next) spare(next)
+    return next
+  }
+
+  async function stamp(): Promise<string | null | undefined> {
+    if (bridge.native()) return undefined
+    return read((rows, found) => {
+      const row = rows.get('stamp')
+      row.onsuccess = () => found(row.result)
+    })
+  }
+
+  async function readable(): Promise<Record<string, unknown>> {
+    if (bridge.native()) return { workspace: bridge.bridgeCall('load') }
+    const entries = await read(findEntries)
+    return Object.fromEntries(entries.map(([key, value]) => [[key].flat().join('.'), value]))
+  }
+
+  async function leaveOut(): Promise<void> {
+    if (bridge.native()) return
+    await write((rows, attempt) => {
+      findEntries(rows, (entries) => attempt(() => leaveOutUnreadable(rows, entries)))
+    })
+  }
+
+  return { load, save, update, readable, leaveOut, stamp }
+}
