@@ -8,13 +8,13 @@ import type { createAccess } from './access.ts'
 import { applyHere } from './apply-here.ts'
 import type { Core } from './core.ts'
 import type { createLanguage } from './language.ts'
-import { itemPanel, officeScreens } from './office.ts'
 import { createPatientDraw } from './patient-draw.ts'
 import { createRender } from './render.ts'
 import type { Room } from './room.ts'
 import * as rooms from './rooms/index.ts'
+import { itemPanel, officeScreens } from './rooms/office.ts'
+import { createTill, type TillHands } from './rooms/till.ts'
 import type { Screens } from './screens.ts'
-import { createTill, type TillHands } from './till.ts'
 
 interface Entry {
   access: ReturnType<typeof createAccess>

@@ -7,7 +7,7 @@ import { createRefusedNews } from '../../shell/refused-news.ts'
 import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
 import { whenOpened } from '../screen.ts'
-import type { Till } from '../till.ts'
+import type { Till } from './till.ts'
 
 async function folios({ client, platform }: Core, { dispatch, chatSheet, receipts }: Till) {
   const { createFolioUI } = await import('../../accounts/folios.ts')

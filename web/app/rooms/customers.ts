@@ -3,7 +3,7 @@ import { html } from '../../ui/html.ts'
 import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
 import { whenOpened } from '../screen.ts'
-import { newPerson, type Till } from '../till.ts'
+import { newPerson, type Till } from './till.ts'
 
 async function pages({ client, adds, slots, platform }: Core, { older }: Till) {
   const { createCustomerPages } = await import('../../customers/customers.ts')

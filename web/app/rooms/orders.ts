@@ -3,7 +3,7 @@ import { createPickupPayment } from '../../orders/pickup-payment.ts'
 import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
 import { whenOpened } from '../screen.ts'
-import type { Till } from '../till.ts'
+import type { Till } from './till.ts'
 
 async function pages(
   { client, platform, resetBasket, cart }: Core,

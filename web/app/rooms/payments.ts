@@ -16,7 +16,7 @@ import { pspRow } from '../../plugins/psp/settings-row.ts'
 import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
 import { whenOpened } from '../screen.ts'
-import type { Till } from '../till.ts'
+import type { Till } from './till.ts'
 
 const MOST_CUSTOMERS = 40
 

@@ -12,7 +12,7 @@ import { iconButton } from '../../ui/kit.ts'
 import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
 import { type Screen, whenOpened } from '../screen.ts'
-import type { Till } from '../till.ts'
+import type { Till } from './till.ts'
 
 const FACE_CSS =
   '.card-face{margin:0 0 24px;text-align:center}.card-face svg{display:block;width:60%;margin:0 auto 8px}'

@@ -4,7 +4,7 @@ import { commissionsButton, commissionsRow } from '../../plugins/team/commission
 import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
 import { type Screen, whenOpened } from '../screen.ts'
-import type { Till } from '../till.ts'
+import type { Till } from './till.ts'
 
 async function timeclock({ client, platform }: Core, { photos, verifyStaffPin }: Till) {
   const [{ createTimeclockUI }, { compressStaffPhoto }] = await Promise.all([

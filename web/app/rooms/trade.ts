@@ -8,7 +8,7 @@ import { skeleton } from '../../ui/states.ts'
 import type { Core } from '../core.ts'
 import type { Room } from '../room.ts'
 import { type Screen, whenOpened } from '../screen.ts'
-import type { Till } from '../till.ts'
+import type { Till } from './till.ts'
 
 async function loadOffice({ client, identity, platform, motion }: Core, { older, photos, receipts }: Till) {
   const [{ createTradeOverview }, { createCollect }, { createOpeningSheets }, { createServedReports }] =

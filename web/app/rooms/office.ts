@@ -1,14 +1,14 @@
-import { createDispatch, printBrowser } from '../documents/dispatch.ts'
-import type { Core } from './core.ts'
-import { type LateScreen, type Screen, whenOpened } from './screen.ts'
+import { createDispatch, printBrowser } from '../../documents/dispatch.ts'
+import type { Core } from '../core.ts'
+import { type LateScreen, type Screen, whenOpened } from '../screen.ts'
 import type { Till } from './till.ts'
 
 async function reports({ client, identity, platform, slots, adds }: Core, till: Till) {
   const [served, reports, digest, overview] = await Promise.all([
-    import('../reports/served-reports.ts'),
-    import('../reports/reports.ts'),
-    import('../reports/digest-panel.ts'),
-    import('../reports/overview.ts'),
+    import('../../reports/served-reports.ts'),
+    import('../../reports/reports.ts'),
+    import('../../reports/digest-panel.ts'),
+    import('../../reports/overview.ts'),
   ])
   const { page, bridge } = platform
   const { storeAllowed } = identity
@@ -27,11 +27,11 @@ async function reports({ client, identity, platform, slots, adds }: Core, till: 
 
 async function catalogue({ client, identity, platform, slots }: Core, till: Till) {
   const [{ createCatalogue }, { createItemStations }, { createLabelsUI }, staff, { pluginFields }] = await Promise.all([
-    import('../catalogue/catalogue.ts'),
-    import('../plugins/production/item-stations.ts'),
-    import('../stock/labels.ts'),
-    import('../access/staff-access.ts'),
-    import('../catalogue/plugin-fields.ts'),
+    import('../../catalogue/catalogue.ts'),
+    import('../../plugins/production/item-stations.ts'),
+    import('../../stock/labels.ts'),
+    import('../../access/staff-access.ts'),
+    import('../../catalogue/plugin-fields.ts'),
   ])
   const { accessRows } = staff.createStaffAccess(client)
   const { boundStore } = identity
@@ -52,21 +52,21 @@ async function catalogue({ client, identity, platform, slots }: Core, till: Till
 /** One item's stock, which the till shows too. */
 export async function itemPanel({ client, platform }: Core) {
   const [{ createItemPanel }, { createStockElsewhere }] = await Promise.all([
-    import('../stock/item-panel.ts'),
-    import('../stock/stock-elsewhere.ts'),
+    import('../../stock/item-panel.ts'),
+    import('../../stock/stock-elsewhere.ts'),
   ])
   return createItemPanel(client, createStockElsewhere(client, platform.page))
 }
 
 async function floor({ client }: Core, { tickets, ticketTotal }: Till) {
-  const { createFloorUI } = await import('../plugins/restaurant/floor.ts')
+  const { createFloorUI } = await import('../../plugins/restaurant/floor.ts')
   return createFloorUI(client, { ...tickets, ticketTotal })
 }
 
 async function replenish({ client, platform }: Core, { hardware: queue }: Till) {
   const [{ createReplenish }, { createStockElsewhere }] = await Promise.all([
-    import('../stock/replenish.ts'),
-    import('../stock/stock-elsewhere.ts'),
+    import('../../stock/replenish.ts'),
+    import('../../stock/stock-elsewhere.ts'),
   ])
   const { page, bridge } = platform
   const restocking = createReplenish(client, {
@@ -82,7 +82,7 @@ async function replenish({ client, platform }: Core, { hardware: queue }: Till) 
 
 /**
  * The pages of the office. Each brings its code when it is first opened, so that a till starts without them:
- * `whenOpened(['catalog'], async () => (await import('../catalogue/catalogue.ts')).createCatalogue(core.client))`
+ * `whenOpened(['catalog'], async () => (await import('../../catalogue/catalogue.ts')).createCatalogue(core.client))`
  */
 export function officeScreens(core: Core, till: Till): readonly LateScreen[] {
   const { client } = core
@@ -92,12 +92,12 @@ export function officeScreens(core: Core, till: Till): readonly LateScreen[] {
     whenOpened(['device'], async () => (await import('./devices.ts')).thisDevice(core, till)),
     whenOpened([], async () => (await import('./devices.ts')).stations(core, till)),
     whenOpened(['availability'], async () =>
-      (await import('../till/availability-page.ts')).createAvailabilityPage(client, till.availability),
+      (await import('../../till/availability-page.ts')).createAvailabilityPage(client, till.availability),
     ),
     whenOpened(['printjobs'], async () => (await import('./devices.ts')).printJobs(core, till)),
     whenOpened(['catalog'], () => catalogue(core, till)),
     whenOpened([], async () =>
-      (await import('../setup/menu-import.ts')).createMenuImportUI(client, { document: core.platform.page }),
+      (await import('../../setup/menu-import.ts')).createMenuImportUI(client, { document: core.platform.page }),
     ),
     whenOpened(['inventory', 'documents'], async () => {
       const [{ stockRoom }, panel] = await Promise.all([import('./stock-room.ts'), itemPanel(core)])
