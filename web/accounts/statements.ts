@@ -30,9 +30,14 @@ export type StatementClient = Pick<
   'state' | 'command' | 'money' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'networkDown'
 >
 
-/** Text in the columns of the shop's paper. */
+const RULE = /^-+$/m
+
+/** Text in the columns of the shop's paper, as large as they fit: its rules are as long as a line may be. */
+const inColumns = (text: string): Markup =>
+  html`<pre class="paper-columns" style="--columns: ${RULE.exec(text)?.[0].length ?? 0}">${text}</pre>`
+
 export const textPaper = (text: string): Markup =>
-  html`<div class="receipt-paper statement"><article class="receipt"><pre>${text}</pre></article></div>`
+  html`<div class="receipt-paper statement"><article class="receipt">${inColumns(text)}</article></div>`
 
 export function createStatements(client: StatementClient, { dispatch, chatSheet }: StatementDeps) {
   /** As it stands now. */
@@ -48,7 +53,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet 
   }
 
   function printText(kind: 'statement' | 'settlement', id: string, label: string, text: string): Promise<unknown> {
-    const markup = html`<article class="receipt" data-document="${kind}"><pre>${text}</pre></article>`
+    const markup = html`<article class="receipt" data-document="${kind}">${inColumns(text)}</article>`
     return dispatch({ kind, id, label, payload: { text, html: markup.text, css: PAPER_CSS } })
   }
 
