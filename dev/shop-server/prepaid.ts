@@ -49,7 +49,12 @@ export function createPrepaidView(shop: Shop) {
       ([id]) => rowById(valueReceipts, id)?.type === 'DEPOSIT',
     )
     const prepaidCarry = { ...Object.fromEntries(carried), ...held.carry }
-    return { ...view, valueReceipts: held.valueReceipts, history: { ...view.history, cards: held.cards, prepaidCarry } }
+    const { valueReceipts: pieces, cards, usedCards } = held
+    return {
+      ...view,
+      valueReceipts: pieces,
+      history: { ...view.history, cards, prepaidCarry, ...(usedCards && { usedCards }) },
+    }
   }
 }
 

@@ -96,6 +96,7 @@ const ref = { orderTypeId: 'rides', externalRef: 'ab-12' }
 test.each<[string, Partial<PricedBasket>, PaymentRow[], string]>([
   ['a platform sale on account', ref, [account], 'passed'],
   ['its number on a sale of another store', { ...ref, storeId: 'north' }, [account], 'passed'],
+  ['its number, which the platform used weeks ago', { ...ref, externalRef: 'N-8' }, [account], 'passed'],
   [
     'its number twice',
     { ...ref, externalRef: 'N-7' },
@@ -137,18 +138,28 @@ test.each<[string, Partial<PricedBasket>, PaymentRow[], string]>([
   ['a customer with a phone', { orderTypeId: 'phoned', customerId: 'budi' }, [cash], 'passed'],
   ['a type that is gone', { orderTypeId: 'boat' }, [], 'passed'],
 ])('at payment: %s', (_name, sale, payments, outcome) => {
-  const earlier = { id: 's1', type: 'SALE', storeId: 'main', externalRef: 'n-7 ' } as SaleRow
+  const earlier = {
+    id: 's1',
+    type: 'SALE',
+    storeId: 'main',
+    externalRef: 'n-7 ',
+    at: '2026-03-01T15:00:00.000Z',
+  } as SaleRow
+  const longAgo = { ...earlier, id: 's0', externalRef: 'N-8', at: '2026-02-20T03:00:00.000Z' }
+  const now = '2026-03-03T03:00:00.000Z'
   const priced = { storeId: 'main', customerId: null, total: 50_000, ...sale } as PricedBasket
   const check = () =>
-    assertOrderTypeRules({ ...state, sales: [earlier] }, priced, payments, { lines: [], ticketId: 't1' })
+    assertOrderTypeRules({ ...state, sales: [longAgo, earlier] }, priced, payments, { lines: [], ticketId: 't1' }, now)
   expect(refusal(check)).toContain(outcome)
 })
 
 test('a type that needs a ticket name refuses a sale without a ticket', () => {
   const priced = { storeId: 'main', customerId: 'budi', orderTypeId: 'phoned' } as PricedBasket
-  expect(refusal(() => assertOrderTypeRules(state, priced, [cash], { lines: [], ticketId: null }))).toBe(
-    'ORDER_TYPE_FIELD_REQUIRED: data: order type "phoned" needs a ticket name',
-  )
+  expect(
+    refusal(() =>
+      assertOrderTypeRules(state, priced, [cash], { lines: [], ticketId: null }, '2026-03-03T03:00:00.000Z'),
+    ),
+  ).toBe('ORDER_TYPE_FIELD_REQUIRED: data: order type "phoned" needs a ticket name')
 })
 
 const save = (data: Record<string, unknown>) => run(shop(), command('entity.upsert', data, { entity: 'orderTypes' }))

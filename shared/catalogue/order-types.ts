@@ -2,9 +2,11 @@ import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { percentOf, sum } from '../core/money.ts'
 import { firstNaming } from '../core/row-index.ts'
+import { DAY_MS } from '../core/time.ts'
 import { assertId, assertString, findById } from '../core/validate.ts'
 import { heldPart } from '../sale/held-parts.ts'
 import { platformNumber, platformNumberIn } from '../sale/named-in.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { FrozenOrderType, PaymentRow, PricedBasket, SalePayload } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import { DEFAULT_ORDER_TYPE_IDS, type OrderType, orderTypeList } from '../schemas/order-types.ts'
@@ -146,11 +148,16 @@ function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[], 
   }
 }
 
+/** Platforms use short numbers again: a till and the shop server both look these days around the sale, which both hold. */
+const SAME_REF_DAYS = 3
+
 /** The same platform number twice is a double entry, also when it was typed in another case. */
-function assertFreshRef(state: State, sale: PricedBasket): void {
+function assertFreshRef(state: State, sale: PricedBasket, at: string): void {
   const number = platformNumber(sale.externalRef ?? '')
   if (!number) return
-  if (firstNaming(state.sales, platformNumberIn, number, ({ storeId }) => storeId === sale.storeId)) {
+  const isSame = (row: ReceiptRow) =>
+    row.storeId === sale.storeId && Math.abs(Date.parse(row.at) - Date.parse(at)) < SAME_REF_DAYS * DAY_MS
+  if (firstNaming(state.sales, platformNumberIn, number, isSame)) {
     fail('EXTERNAL_REF_TAKEN', `data.externalRef: order number ${sale.externalRef} is already on a sale of this store`)
   }
 }
@@ -161,10 +168,11 @@ export function assertOrderTypeRules(
   sale: PricedBasket,
   payments: readonly PaymentRow[],
   data: SalePayload,
+  at: string,
 ): void {
   const type = findById(orderTypeList(state), sale.orderTypeId)
   if (!type) return
   assertRequiredFields(state, type, sale, data)
   assertPaymentMethods(type, payments, sale.total)
-  assertFreshRef(state, sale)
+  assertFreshRef(state, sale, at)
 }

@@ -17,6 +17,8 @@ export function cardLookup(state: State, code: string, at: string): CardLookup |
   const account = resolveCard(state, code)
   if (account === null) return null
   const lots = prepaidLots(state, { account, at })
+  // Used up long ago: the shop server still knows how.
+  if (!lots.length) return null
   const live = lots.filter((lot) => !lot.expired)
   const balance = sum(live, (lot) => (lot.units === undefined ? Math.max(0, lot.remaining) : 0))
   const units = sum(live, (lot) => Math.max(0, lot.remainingUnits ?? 0))

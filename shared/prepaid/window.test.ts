@@ -4,7 +4,7 @@ import type { State } from '../state/model.ts'
 import { prepaidMonths } from '../testing/prepaid-months.ts'
 import { run } from '../testing/shop.ts'
 import { byBalance, giveBack, sell } from '../testing/studio.ts'
-import { cardRef } from '../value/cards.ts'
+import { accountCode, cardExists, cardRef } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
 import { prepaidWindow } from './window.ts'
 
@@ -35,9 +35,14 @@ test.each([
   const windowed = { ...whole, sales, history: { from, partial: true } }
   const held = prepaidWindow(whole, windowed, { from, compact })
   if (!held) throw new Error('There is value')
-  const { valueReceipts, cards, carry: prepaidCarry } = held
-  const device: State = { ...windowed, valueReceipts, history: { ...windowed.history, cards, prepaidCarry } }
+  const { valueReceipts, cards, carry: prepaidCarry, usedCards } = held
+  const device: State = { ...windowed, valueReceipts, history: { ...windowed.history, cards, prepaidCarry, usedCards } }
   expect(told(device)).toEqual(told(whole))
+  // A card that was used up isn't sold again.
+  const codes = (state: State) =>
+    (state.valueReceipts ?? []).flatMap((row) => ('account' in row && accountCode(row.account)) || [])
+  expect(codes(whole).filter((used) => !cardExists(device, used))).toEqual([])
+  expect(cardExists(device, cardRef('NEVERSOLD1'))).toBe(false)
   expect(valueReceipts.length < (whole.valueReceipts?.length ?? 0)).toBe(compact)
   // An old receipt that is asked for brings nothing twice.
   expect(

@@ -1,13 +1,13 @@
 import { rowsWhere } from '../core/row-index.ts'
 import type { HistoryWindow, State } from '../state/model.ts'
-import { accountCode, isCardRef } from '../value/cards.ts'
+import { accountCode, isCardCode, isCardRef, usedCardMark } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
 import { givesCredit } from '../value/named-value.ts'
 import type { CompactLot, LotCarry, PrepaidLot, ValueReceipt } from '../value/rows.ts'
 
 /**
  * What a device holds of prepaid value when it gets the last weeks only: its lots must end where those of the whole shop do.
- * Old cards come as one short row each, and of the others what older rows had changed.
+ * Old cards come as one short row each, those that are used up as a mark, and of the others what older rows had changed.
  */
 
 export interface WindowOptions {
@@ -22,6 +22,8 @@ export interface PrepaidWindow {
   valueReceipts: ValueReceipt[]
   cards: CompactLot[]
   carry: Record<string, LotCarry>
+  /** The marks of cards that hold nothing any more. */
+  usedCards: string
 }
 
 const OPENS: readonly string[] = ['PREPAID_ISSUE', 'VALUE_SALE', 'CARD_CREDIT']
@@ -77,13 +79,17 @@ export function prepaidWindow(
 
   const named = new Set(windowed.sales.flatMap(({ payments = [] }) => payments.flatMap(({ account }) => account ?? [])))
   const cards: CompactLot[] = []
+  const used = new Set<string>()
   const carry: Record<string, LotCarry> = {}
   for (const [lotId, lot] of lots) {
     const own = held.get(lotId)
     const change = own && carryOf(lot, own)
     if (change) carry[lotId] = change
-    if (!own && (lot.remaining > 0 || (lot.remainingUnits ?? 0) > 0 || named.has(lot.account)))
+    if (own) continue
+    const code = accountCode(lot.account)
+    if (lot.remaining > 0 || (lot.remainingUnits ?? 0) > 0 || named.has(lot.account) || isCardCode(code))
       cards.push(compactRow(lot))
+    else if (code) used.add(usedCardMark(code))
   }
-  return { valueReceipts, cards, carry }
+  return { valueReceipts, cards, carry, usedCards: [...used].join('') }
 }

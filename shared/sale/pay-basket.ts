@@ -46,7 +46,7 @@ function imputeRows(state: State, command: Command, basket: PricedBasket, settle
     fail('ACCOUNT_CUSTOMER_REQUIRED', 'An account payment needs a customer attached to the sale')
   }
   if (basket.orderTypeId) {
-    assertOrderTypeRules(state, basket, settled, command.data as unknown as SalePayload)
+    assertOrderTypeRules(state, basket, settled, command.data as unknown as SalePayload, command.at)
   }
   const charged = settled.some((row) => row.type === 'account')
   const rows = charged ? routeAccountRows(state, settled, basket) : settled

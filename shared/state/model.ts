@@ -110,6 +110,8 @@ export interface HistoryWindow extends PlainObject {
   comped?: Record<string, CompedGoods[]>
   /** Prepaid lots whose own rows are older than the window. */
   cards?: CompactLot[]
+  /** Cards that were used up, by the first characters of their fingerprints in one text: their codes aren't sold again. */
+  usedCards?: string
   /** What older rows changed on the lots that the window holds, by lot. */
   prepaidCarry?: Record<string, LotCarry>
 }

@@ -132,11 +132,29 @@ function compactAccounts({ cards }: HistoryWindow = {}): ReadonlySet<string> {
   return accounts
 }
 
+/** Enough to tell thousands of cards apart, where a whole fingerprint would weigh on every till. */
+const MARK_LENGTH = 5
+
+/** What a device knows a card by that was used up before its days. */
+export const usedCardMark = (ref: string): string => ref.slice(1, MARK_LENGTH + 1)
+
+function isUsedUp({ usedCards = '' }: HistoryWindow = {}, code: string): boolean {
+  if (!usedCards || !isCardRef(code)) return false
+  const mark = usedCardMark(code)
+  let at = usedCards.indexOf(mark)
+  while (at % MARK_LENGTH > 0) at = usedCards.indexOf(mark, at + 1)
+  return at >= 0
+}
+
 /** Whether there is a card with this fingerprint or, from before fingerprints, with this code. */
 export function cardExists(state: State, code: string): boolean {
   const account = cardAccount(code)
   const pieces = rowsWith(state.valueReceipts as ReadonlyArray<{ type: string; account?: string }>, 'account', account)
-  return pieces.some(({ type }) => CARD_PIECES.includes(type)) || compactAccounts(state.history).has(account)
+  return (
+    pieces.some(({ type }) => CARD_PIECES.includes(type)) ||
+    compactAccounts(state.history).has(account) ||
+    isUsedUp(state.history, code)
+  )
 }
 
 /** The account of a card from before fingerprints, by the one that its code makes now: nobody need send the code itself. */

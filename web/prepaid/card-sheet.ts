@@ -1,5 +1,5 @@
 import { type CardLookup, cardLookup } from '../../shared/prepaid/lookup.ts'
-import { cardCodeFor, cardRef, cardTail, normalizeCardCode } from '../../shared/value/cards.ts'
+import { cardCodeFor, cardRef, cardTail, normalizeCardCode, resolveCard } from '../../shared/value/cards.ts'
 import { offlineCardLimit } from '../../shared/value/prepaid-payments.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
@@ -120,7 +120,8 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
       const { balance, units = 0, status } = card
       if (status === 'active') found = { ref: cardCodeFor(client.state, code), last4: cardTail(code), balance, units }
       show(about(card))
-    } else if (asked?.onPick) show(refused(t('error.UNKNOWN_CARD')))
+    } else if (asked?.onPick)
+      show(refused(t(resolveCard(client.state, code) ? 'prepaid.card.status.empty' : 'error.UNKNOWN_CARD')))
     else void askServer(code)
   }
 
