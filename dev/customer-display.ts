@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { IncomingMessage } from 'node:http'
 import { build, type Connect, type Plugin, runnerImport } from 'vite'
-import { asksDisplay, DISPLAY_PAGE } from '../web/device/short-cuts.ts'
+import { asksDisplay, DISPLAY_PAGE } from '../shared/wire/short-cuts.ts'
 
 const DICTIONARIES = 'web/locales/dictionaries.ts'
 /** Whoever writes a text into the display's screens names it there. */

@@ -1,7 +1,7 @@
 import { randomBytes, scryptSync } from 'node:crypto'
 import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
-import { passwordIssue } from '../../web/access/password-rule.ts'
+import { passwordIssue } from '../../shared/wire/password-rule.ts'
 import { type Call, createAttempts, type Routes, refuse, textOf } from './call.ts'
 import { sendProof } from './links.ts'
 import { sameText } from './secrets.ts'

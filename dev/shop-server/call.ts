@@ -1,5 +1,5 @@
 import type { PlainObject } from '../../shared/core/validate.ts'
-import type { Principal } from '../../web/device/envelope.ts'
+import type { Principal } from '../../shared/wire/principal.ts'
 
 /** One request as the routes see it: who asks, and what. */
 export interface Call {

@@ -4,9 +4,9 @@ import { findSales } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { HELD_LISTS, rowsOf } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
-import { inSteps } from '../../web/device/steps.ts'
 import type { Call, Routes } from './call.ts'
 import type { Shop } from './shop.ts'
+import { inSteps } from './steps.ts'
 import { ofShops, readShops } from './views.ts'
 
 /** Devices hold the receipts of the last days only; the older ones are read here, page by page. */

@@ -1,5 +1,5 @@
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { changesCatalog } from '../../web/device/enqueue.ts'
+import { changesCatalog } from '../../shared/wire/catalogue-changes.ts'
 import type { Call } from './call.ts'
 import { hasPhotos } from './media.ts'
 import { open } from './secrets.ts'

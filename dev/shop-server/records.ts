@@ -1,7 +1,7 @@
 import type { DeviceProfile } from '../../shared/access/device-profile.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import type { Principal } from '../../web/device/envelope.ts'
-import type { RefusalRow } from '../../web/device/refused/refusal-list.ts'
+import type { Principal } from '../../shared/wire/principal.ts'
+import type { RefusalRow } from '../../shared/wire/refusal-row.ts'
 
 /** What the shop server keeps beside the state. */
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { command } from '../../shared/testing/shop.ts'
-import { commandText, createIdentity } from '../../web/device/relay/protocol.ts'
+import { commandText } from '../../shared/wire/relay-texts.ts'
+import { createIdentity } from '../../web/device/relay/protocol.ts'
 import { openTill, PIN } from './testing.ts'
 
 async function twoTills() {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, item } from '../../shared/testing/shop.ts'
-import { readPull } from '../../web/device/pull.ts'
+import { readPull } from '../../shared/wire/exchange.ts'
 import type { Device, JournalRow } from './records.ts'
 import { coffee, openTill, PIN } from './testing.ts'
 

@@ -1,7 +1,7 @@
 import { rightsVersion } from '../../shared/access/roles.ts'
 import { EngineError } from '../../shared/core/errors.ts'
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import type { Principal } from '../../web/device/envelope.ts'
+import type { Principal } from '../../shared/wire/principal.ts'
 import { type Answer, answer, isAnswer, Refused, refuse, type Who } from './call.ts'
 import { revokeTill } from './devices.ts'
 import { NotWritten } from './journal.ts'

@@ -1,6 +1,6 @@
 import { rightsVersion, roleBase } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { Principal } from '../../web/device/envelope.ts'
+import type { Principal } from '../../shared/wire/principal.ts'
 import { answer, type Call, type Routes, refuse, textOf, type Visitor } from './call.ts'
 import { issue, noteUse, open, revoke } from './secrets.ts'
 import { keep, type Shop } from './shop.ts'

@@ -8,8 +8,7 @@ import type { ClientCommand, Command } from '../../shared/state/command.ts'
 import { growthOf, workingCopy } from '../../shared/state/copies.ts'
 import { HISTORY_DAYS } from '../../shared/state/lists.ts'
 import type { State } from '../../shared/state/model.ts'
-import { changesCatalog } from '../../web/device/enqueue.ts'
-import { stepByStep } from '../../web/device/steps.ts'
+import { changesCatalog } from '../../shared/wire/catalogue-changes.ts'
 import type { SendMail } from '../mail.ts'
 import { textOf } from './call.ts'
 import { type Catalogue, type Catalogues, createCatalogues } from './catalogues.ts'
@@ -26,6 +25,7 @@ import type {
   TwoFactor,
   TwoFactorPolicy,
 } from './records.ts'
+import { stepByStep } from './steps.ts'
 import type { Figures, Memory, Store } from './store.ts'
 
 /** The shop server's whole memory. Every change of it is a row of the journal, so a restart makes it again. */

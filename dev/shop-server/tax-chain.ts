@@ -6,9 +6,9 @@ import { placesNear } from '../../shared/reports/scope.ts'
 import { localParts } from '../../shared/sale/fiscal-month.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
-import { stepByStep } from '../../web/device/steps.ts'
 import { keptList } from './lists.ts'
 import type { Shop } from './shop.ts'
+import { stepByStep } from './steps.ts'
 
 /**
  * The history of receipts as a chain: the seal of each holds that of the one before, so that a receipt which is changed,

@@ -12,9 +12,9 @@ import { type FiscalRecap, fiscalDaily, fiscalRecap, fiscalStore } from '../../s
 import { PLUGIN } from '../../shared/plugins/l10n_id/rules.ts'
 import { fiscalTimeZone, localParts } from '../../shared/sale/fiscal-month.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
-import { stepByStep } from '../../web/device/steps.ts'
 import { refuse } from './call.ts'
 import type { Shop } from './shop.ts'
+import { stepByStep } from './steps.ts'
 import type { taxChain } from './tax-chain.ts'
 import { closingsIn } from './tax-closings.ts'
 

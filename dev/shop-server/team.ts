@@ -8,11 +8,11 @@ import { readTaken } from '../../shared/plugins/team/service-pool.ts'
 import { dayStartMs } from '../../shared/plugins/team/wita.ts'
 import { runHooks } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
-import type { Principal } from '../../web/device/envelope.ts'
-import { stepByStep } from '../../web/device/steps.ts'
+import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse } from './call.ts'
 import type { Query, Reports } from './reports.ts'
 import type { Shop } from './shop.ts'
+import { stepByStep } from './steps.ts'
 import { ofShops, readShops } from './views.ts'
 
 /** What the team worked and earned over the whole history, and who may know it. */

@@ -9,7 +9,7 @@ import { listsWhere } from '../../shared/state/lists.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE, receiptShop } from '../../shared/state/shops.ts'
 import { withStockOf } from '../../shared/stock/own-shops.ts'
-import type { Principal } from '../../web/device/envelope.ts'
+import type { Principal } from '../../shared/wire/principal.ts'
 import { keyOf } from './secrets.ts'
 import type { Shop } from './shop.ts'
 

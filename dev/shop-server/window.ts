@@ -12,9 +12,9 @@ import { compedGoods, withMovement } from '../../shared/stock/past-stock.ts'
 import type { PastSlot, StockMovement } from '../../shared/stock/rows.ts'
 import { serialSummary } from '../../shared/stock/serials.ts'
 import { carryMove, valueMoves } from '../../shared/value/receipt-moves.ts'
-import { inSteps } from '../../web/device/steps.ts'
 import { LISTS } from './looked-for.ts'
 import type { Shop } from './shop.ts'
+import { inSteps } from './steps.ts'
 import { ofShops } from './views.ts'
 
 /**

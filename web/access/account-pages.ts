@@ -1,4 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { passwordIssue } from '../../shared/wire/password-rule.ts'
 import { codeOf, type Failure, failure } from '../device/failure.ts'
 import { type TextKey, t, tIf } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -7,7 +8,6 @@ import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { brand } from './launch.ts'
 import { TYPED_SECRET } from './password-fields.ts'
-import { passwordIssue } from './password-rule.ts'
 
 /** The pages that the links in mails lead to. They need no workspace, and store nothing. */
 

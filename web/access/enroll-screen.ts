@@ -1,4 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
+import { enrollUrl, groupedCode } from '../../shared/wire/enroll-code.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { watchPresses } from '../app/gone-on.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -6,7 +7,6 @@ import { html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { qrSvg } from '../ui/qr.ts'
-import { enrollUrl, groupedCode } from './enroll-code.ts'
 
 /** A code that makes one more device a till of this shop: held up to its camera, or typed in. */
 export function createEnrollScreen(

@@ -1,9 +1,9 @@
+import { passwordFits } from '../../shared/wire/password-rule.ts'
 import { failure } from '../device/failure.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
-import { passwordFits } from './password-rule.ts'
 
 /** The fields of every sheet in which an account's password is asked or chosen. */
 

@@ -1,6 +1,6 @@
 import '../ui/styles/index.css'
+import { asksDisplay, DISPLAY_PAGE } from '../../shared/wire/short-cuts.ts'
 import { appRoot } from '../device/app-root.ts'
-import { asksDisplay, DISPLAY_PAGE } from '../device/short-cuts.ts'
 import { readLockRows } from '../device/store/lock-rows.ts'
 import { showFirstLock } from './first-lock.ts'
 

@@ -4,18 +4,15 @@ import { sentCopy } from '../../shared/plugins/production/late-send.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
-import { collectionNames } from '../../shared/state/collections.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { toldOf } from '../../shared/tickets/changes-since.ts'
+import { changesCatalog } from '../../shared/wire/catalogue-changes.ts'
 import { t } from '../i18n.ts'
 import { endedIn, type OpenBasket, withEnded } from './ended-lines.ts'
 import type { Envelope, Ordering } from './envelope.ts'
 import { nextReceiptNumber } from './numbering.ts'
 import { withSale } from './refused/paid-orders.ts'
-
-/** The collections that a basket is priced with, in catalogue order. */
-export const CATALOG_ENTITIES: readonly string[] = collectionNames('catalog')
 
 export interface EnqueueOptions {
   /** The catalogue that a sale's basket was priced on. */
@@ -38,10 +35,6 @@ export type Apply = (state: State, command: ClientCommand, snapshot?: CatalogSna
 export interface EngineRules {
   apply: Apply
   buildSnapshot(state: State): CatalogSnapshot
-}
-
-export function changesCatalog({ entity, type }: ClientCommand): boolean {
-  return CATALOG_ENTITIES.includes(entity as string) || type.startsWith('settings.')
 }
 
 /**

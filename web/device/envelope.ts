@@ -5,46 +5,10 @@ import type { Ext } from '../../shared/schemas/ext.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { AuditRow, State } from '../../shared/state/model.ts'
 import type { TrainingCounts } from '../../shared/training/rows.ts'
+import type { MoneyFacts } from '../../shared/wire/money-facts.ts'
+import type { Principal } from '../../shared/wire/principal.ts'
 import type { HardwareIntent } from './hardware/hardware-intents.ts'
 import type { RelayLayer } from './relay/rows.ts'
-
-/** Who this device is signed in as, as the shop server named it. */
-export interface Principal {
-  kind: 'owner' | 'device' | 'staff'
-  deviceId?: string
-  storeId?: string
-  staffId?: string
-  [member: string]: unknown
-}
-
-/** What a refused sale had taken, or a refund given back: that is below zero. */
-export interface SaleFacts {
-  total: number
-  cash: number
-  storeId: string | null
-  shiftId: string | null
-  /** Without what had been paid on its ticket before. */
-  taken?: number
-}
-
-/** What a refused payment on an open ticket had taken. */
-export interface PartFacts {
-  ticketId: string | null
-  amount: number
-  cash: number
-  methodId: string | null
-  type: string | null
-  reference: string | null
-  shiftId: string | null
-  storeId: string | null
-  payer: string | null
-}
-
-/** Money that a refused command had already taken, so that nobody loses track of it. */
-export interface MoneyFacts {
-  sale?: SaleFacts
-  part?: PartFacts
-}
 
 export interface MoneyResolution {
   /** Given back to the customer, or taken again on another receipt. */

@@ -15,8 +15,8 @@ import { dice } from '../../shared/testing/random-day.ts'
 import { command } from '../../shared/testing/shop.ts'
 import { deposits } from '../../shared/value/deposits.ts'
 import { prepaidLots } from '../../shared/value/lots.ts'
+import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import { openTill } from './fake-window.ts'
-import { receiptPrefix } from './numbering.ts'
 import { pendingRefunds, pendingRefusals } from './refused/refused-money.ts'
 
 /**

@@ -1,57 +1,17 @@
 import { saysTheSame } from '../../shared/catalogue/snapshot.ts'
-import { type Change, changed } from '../../shared/core/changes.ts'
-import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
-import { changesCatalog, type EngineRules, withSnapshot } from './enqueue.ts'
-import type { Envelope, Principal, RejectedRow } from './envelope.ts'
+import { changesCatalog } from '../../shared/wire/catalogue-changes.ts'
+import type { PullAnswer } from '../../shared/wire/exchange.ts'
+import type { Principal } from '../../shared/wire/principal.ts'
+import { receiptPrefix as prefixOf } from '../../shared/wire/receipt-prefix.ts'
+import { type EngineRules, withSnapshot } from './enqueue.ts'
+import type { Envelope, RejectedRow } from './envelope.ts'
 import { keepFetched } from './fetched-receipts.ts'
-import { lastReceiptNumber, receiptPrefix as prefixOf, RECEIPT_PREFIX } from './numbering.ts'
+import { lastReceiptNumber } from './numbering.ts'
 import { rebase } from './rebase.ts'
 import { withMoneyOf } from './refused/quarantine.ts'
 import { knownWith, NONE_KNOWN, prunePeers } from './relay/layer.ts'
 import { sharing } from './sharing.ts'
-
-/** The server's answer to a pull: unchanged, or the whole state that this device may see. */
-export interface PullAnswer {
-  notModified: boolean
-  state: State | null
-  principal?: Principal
-  catalogVersion?: string
-  etag?: string
-  receiptPrefix?: string
-  shop?: string
-}
-
-const text = (value: unknown) => (typeof value === 'string' && value ? value : undefined)
-
-/** The last answer of the server, which its next one may build on. */
-export interface Pulled {
-  tag: string
-  state: State
-}
-
-/** The state that an answer tells, whole or by what changed since the last one. */
-function stateIn(body: PlainObject, last: Pulled | null): PlainObject {
-  if (last && isPlainObject(body.changes)) return changed(last.state, body.changes as Change) as PlainObject
-  return isPlainObject(body.state) ? body.state : body
-}
-
-export function readPull(answer: unknown, last: Pulled | null = null): PullAnswer {
-  const body: PlainObject = isPlainObject(answer) ? answer : {}
-  const state = stateIn(body, last)
-  const principal = isPlainObject(body.principal) ? (body.principal as Principal) : undefined
-  const [catalogVersion, etag, prefix] = [text(body.catalogVersion), text(body.etag), text(body.receiptPrefix)]
-  const shop = text(body.shop)
-  return {
-    notModified: body.notModified === true,
-    state: Array.isArray(state.items) && state.settings !== null ? (state as State) : null,
-    ...(principal && { principal }),
-    ...(catalogVersion && { catalogVersion }),
-    ...(etag && { etag }),
-    ...(shop && { shop }),
-    ...(prefix && RECEIPT_PREFIX.test(prefix) && { receiptPrefix: prefix }),
-  }
-}
 
 /**
  * What must not have changed while an answer was under way: it belongs to the workspace and the sign-in that asked for

@@ -1,43 +1,6 @@
-import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { RECEIPT_PREFIX, salePrefix } from './numbering.ts'
-import type { Refusal } from './refused/quarantine.ts'
-
-/** What the server said of one batch. A batch that was partly refused says so with an error status and the same body. */
-export interface PushAnswer {
-  accepted: string[]
-  rejected: Refusal[]
-  /** Failures that are no refusal of a command. */
-  errors: PlainObject[]
-  error: string
-}
-
-const rows = (value: unknown): PlainObject[] => (Array.isArray(value) ? value.filter(isPlainObject) : [])
-
-function acceptedIds(body: PlainObject): unknown[] {
-  const list = body.accepted ?? body.acceptedIds
-  if (Array.isArray(list)) return list.map((entry) => (isPlainObject(entry) ? entry.id : entry))
-  return rows(body.results)
-    .filter((row) => row.ok === true || row.status === 'accepted')
-    .map((row) => row.id)
-}
-
-export function readPush(answer: unknown, sent: readonly ClientCommand[]): PushAnswer {
-  const body: PlainObject = isPlainObject(answer) ? answer : {}
-  const ids = new Set<unknown>(sent.map((command) => command.id))
-  return {
-    accepted: acceptedIds(body).filter((id): id is string => ids.has(id)),
-    rejected: rows(body.rejected).filter((row) => ids.has(row.id)) as unknown as Refusal[],
-    errors: rows(body.errors),
-    error: typeof body.error === 'string' ? body.error : '',
-  }
-}
-
-/** The answer that an error status carried, if it judged the batch at all. */
-export function judgedBody(error: unknown): unknown {
-  const { body } = (error ?? {}) as { body?: unknown }
-  return isPlainObject(body) && Array.isArray(body.rejected) ? body : undefined
-}
+import type { PushAnswer, Refusal } from '../../shared/wire/exchange.ts'
+import { RECEIPT_PREFIX, salePrefix } from '../../shared/wire/receipt-prefix.ts'
 
 /**
  * The refusals that still hold: another window may have numbered or signed a command anew while the answer was under

@@ -6,9 +6,9 @@ import { createShopServer } from '../../dev/shop-server/server.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, shop } from '../../shared/testing/shop.ts'
+import type { PushRequest } from '../../shared/wire/exchange.ts'
 import { openTill, openWindow } from './fake-window.ts'
 import { missingThere } from './put-back.ts'
-import type { PushRequest } from './relay/carried.ts'
 import { createMemoryStorage } from './store/memory-storage.ts'
 
 const MINUTE = 60_000

@@ -1,7 +1,8 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
-import { type Apply, CATALOG_ENTITIES, commandVersion } from './enqueue.ts'
+import { CATALOG_ENTITIES } from '../../shared/wire/catalogue-changes.ts'
+import { type Apply, commandVersion } from './enqueue.ts'
 import type { Conflict, Envelope } from './envelope.ts'
 import { appliedHere } from './relay/layer.ts'
 

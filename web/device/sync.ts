@@ -3,13 +3,22 @@ import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { commandIs } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
+import {
+  judgedBody,
+  type Pulled,
+  type PushAnswer,
+  type PushRequest,
+  readPull,
+  readPush,
+} from '../../shared/wire/exchange.ts'
+import { RECEIPT_PREFIX } from '../../shared/wire/receipt-prefix.ts'
 import { t } from '../i18n.ts'
 import type { EngineRules } from './enqueue.ts'
 import { type Envelope, isSettled, type RejectedRow } from './envelope.ts'
 import { codeOf, failure } from './failure.ts'
-import { RECEIPT_PREFIX, renumberPrefix, wronglyNumbered } from './numbering.ts'
-import { type Pulled, pullMark, readPull, rebuilt } from './pull.ts'
-import { holding, judgedBody, type PushAnswer, prefixToAdopt, readPush } from './push.ts'
+import { renumberPrefix, wronglyNumbered } from './numbering.ts'
+import { pullMark, rebuilt } from './pull.ts'
+import { holding, prefixToAdopt } from './push.ts'
 import {
   awaitsTable,
   broughtBack,
@@ -26,7 +35,7 @@ import {
 import { isLateRound, pastRefusals, toFollow, withoutRefusals } from './refused/past-refusals.ts'
 import { markKept, openRefusals, quarantine, settled } from './refused/quarantine.ts'
 import { requeued, withKnownCatalogue } from './refused/send-again.ts'
-import { type PushRequest, withCarried } from './relay/carried.ts'
+import { withCarried } from './relay/carried.ts'
 import { createRelayHooks } from './relay/hooks.ts'
 import { prunePeers } from './relay/layer.ts'
 import { shareAhead } from './sharing.ts'

@@ -1,6 +1,7 @@
+import type { RefusalRow } from '../../shared/wire/refusal-row.ts'
 import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
-import { createRejectionList, localRow, type RefusalRow } from '../device/refused/refusal-list.ts'
+import { createRejectionList, localRow } from '../device/refused/refusal-list.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow, statusLine } from '../ui/kit.ts'

@@ -1,24 +1,15 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { Refusal } from '../../../shared/wire/exchange.ts'
+import { saleFacts } from '../../../shared/wire/money-facts.ts'
+import { saleNumber } from '../../../shared/wire/receipt-prefix.ts'
 import { type Envelope, isSettled, type RejectedRow, type SentAgain } from '../envelope.ts'
-import { saleNumber } from '../numbering.ts'
 import { isPassing, withoutJudged } from '../relay/layer.ts'
 import { saleOf, withOrder } from './paid-orders.ts'
-import { saleFacts } from './refused-money.ts'
 import { withTable } from './refused-tables.ts'
 import { tableNamed } from './table-work.ts'
 import { toldOfOrder } from './told-again.ts'
 
 /** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
-
-export interface Refusal {
-  id: string
-  code?: string
-  message?: string
-  error?: string
-  status?: number
-  /** This till's own prefix, when the refused sale was numbered with another's. */
-  receiptPrefix?: string
-}
 
 const withoutIds = (ids: readonly string[] | undefined, gone: ReadonlySet<string>) =>
   (ids ?? []).filter((id) => !gone.has(id))

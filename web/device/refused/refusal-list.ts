@@ -1,23 +1,7 @@
 import { isPlainObject } from '../../../shared/core/validate.ts'
+import type { RefusalRow } from '../../../shared/wire/refusal-row.ts'
 import type { RejectedRow } from '../envelope.ts'
 import type { ServerRequest } from '../transport.ts'
-
-/** One refusal as the owner's list shows it, from the server's log or from this till's own quarantine. */
-export interface RefusalRow {
-  commandId: string
-  type: string
-  code: string
-  message: string
-  status: number | null
-  deviceId: string
-  deviceName?: string
-  number: string
-  amount: number | null
-  cash: number | null
-  at: string
-  rejectedAt: string
-  accepted: boolean
-}
 
 export function localRow(row: RejectedRow, deviceId = ''): RefusalRow {
   const { id, command, code, message, status, at, sale, part } = row

@@ -1,16 +1,9 @@
 import { expect, test } from 'vitest'
 import { command, openShift, run, shop } from '../../../shared/testing/shop.ts'
 import { PREPAID_METHOD_ID } from '../../../shared/value/payments.ts'
+import { cashShare, saleFacts } from '../../../shared/wire/money-facts.ts'
 import type { RejectedRow } from '../envelope.ts'
-import {
-  cashShare,
-  moneyTaken,
-  pendingMoves,
-  pendingRefunds,
-  pendingRefusals,
-  resolveMoney,
-  saleFacts,
-} from './refused-money.ts'
+import { moneyTaken, pendingMoves, pendingRefunds, pendingRefusals, resolveMoney } from './refused-money.ts'
 
 const row = (id: string, type: string, data: object, more: Partial<RejectedRow> = {}): RejectedRow => ({
   id,

@@ -1,16 +1,7 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { PushRequest } from '../../../shared/wire/exchange.ts'
 import type { Envelope } from '../envelope.ts'
-import { type Carried, carriedFor } from './routing.ts'
-
-/** What goes to the shop server in one request. */
-export interface PushRequest {
-  commands: ClientCommand[]
-  deviceId: string
-  carried?: Array<Carried & { after?: string }>
-  /** The shop that this belongs to, and the last that its server had. */
-  shop?: string
-  after?: string[]
-}
+import { carriedFor } from './routing.ts'
 
 const MOST_CARRIED = 100
 

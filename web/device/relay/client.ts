@@ -1,5 +1,6 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import { commandText, helloText, type Identity, RelayError, type RelayMessage, type RelaySnapshot } from './protocol.ts'
+import { commandText, helloText } from '../../../shared/wire/relay-texts.ts'
+import { type Identity, RelayError, type RelayMessage, type RelaySnapshot } from './protocol.ts'
 import type { RelayEntry } from './rows.ts'
 import { createTurns } from './turns.ts'
 

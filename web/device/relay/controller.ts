@@ -1,19 +1,16 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
+import { commandText, RELAY_PORT, RELAY_SERVICE, type Roster } from '../../../shared/wire/relay-texts.ts'
 import { type BridgeHost, parsed } from '../hardware/bridge.ts'
 import type { SyncEngine } from '../sync.ts'
 import type { ServerRequest } from '../transport.ts'
 import { createRelayClient, type RelayClient, type Verdict } from './client.ts'
 import { createRelayHub, type LoggedEntry, type LogStore, type RelayHub } from './hub.ts'
 import {
-  commandText,
   importStoreKey,
-  RELAY_PORT,
-  RELAY_SERVICE,
   RelayError,
   type RelayMessage,
-  type Roster,
   relaySnapshot,
   seal,
   unseal,

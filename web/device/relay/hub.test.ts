@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { helloText } from '../../../shared/wire/relay-texts.ts'
 import { createRelayHub, type LoggedEntry } from './hub.ts'
-import { createIdentity, helloText, type RelayMessage } from './protocol.ts'
+import { createIdentity, type RelayMessage } from './protocol.ts'
 
 const NOW = Date.parse('2026-03-02T04:00:00.000Z')
 const entry = (lseq: number, at = NOW) =>

@@ -3,16 +3,13 @@ import { staffRole } from '../../../shared/access/roles.ts'
 import { findById, isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
+import { canonical, commandText, helloText, type Roster } from '../../../shared/wire/relay-texts.ts'
 import {
-  canonical,
-  commandText,
   grantPayload,
-  helloText,
   RELAY_RETENTION,
   RelayError,
   type RelayMessage,
   type RelaySnapshot,
-  type Roster,
   unauthorized,
   verifySignature,
 } from './protocol.ts'

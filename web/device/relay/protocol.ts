@@ -1,23 +1,11 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
+import { RELAY_VERSION } from '../../../shared/wire/relay-texts.ts'
 
 /** What the tills of one room tell each other, and how: sealed with the shop's key, signed by whoever wrote it. */
 
-export const RELAY_VERSION = 1
-export const RELAY_PORT = 47_800
-export const RELAY_SERVICE = '_tobrena-pos._tcp'
 export const RELAY_RETENTION = { entries: 5_000, ms: 86_400_000 }
-
-/** The shop's tills and their common key, as its server hands them out. */
-export interface Roster {
-  storeId: string
-  key: { id: unknown; value: string }
-  hubDeviceId?: string | null
-  hubHost?: string
-  port?: number
-  devices: ReadonlyArray<{ deviceId: string; publicKey?: string }>
-}
 
 export interface RelaySnapshot {
   storeId: string
@@ -42,21 +30,6 @@ export const unauthorized = (message: string) => new RelayError('RELAY_UNAUTHORI
 export const isUnreachable = (error: unknown) => (error as RelayError | undefined)?.code === 'RELAY_UNREACHABLE'
 
 // ---------- texts that are signed ----------
-
-function sorted(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(sorted)
-  if (!isPlainObject(value)) return value
-  const names = Object.keys(value).sort()
-  return Object.fromEntries(names.map((name) => [name, sorted(value[name])]))
-}
-
-/** The same text on every device, in whatever order the members were written. */
-export const canonical = (value: unknown): string => JSON.stringify(sorted(value))
-
-export const commandText = (cmd: unknown): string => `tobrena-relay-cmd-v${RELAY_VERSION}\n${canonical(cmd)}`
-
-export const helloText = (nonce: unknown, deviceId: unknown, epoch: unknown): string =>
-  [`tobrena-relay-hello-v${RELAY_VERSION}`, nonce, deviceId, epoch].join('\n')
 
 // ---------- bytes ----------
 

@@ -1,6 +1,7 @@
 import { findById, type PlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand, Command } from '../../../shared/state/command.ts'
 import { accessSpec } from '../../../shared/state/command-table.ts'
+import type { Carried } from '../../../shared/wire/exchange.ts'
 import type { Envelope } from '../envelope.ts'
 import { RelayError } from './protocol.ts'
 import type { TakenEntry } from './rows.ts'
@@ -83,13 +84,6 @@ export function relayRoute(
     'OFFLINE_FORBIDDEN',
     'This shared ticket can only be changed when the main till (local relay) or the server is reachable',
   )
-}
-
-/** What another till wrote and this one brings to the server, for its own commands build on it. */
-export interface Carried {
-  command: ClientCommand
-  signature: string
-  lseq: number
 }
 
 const MOST_CARRIED = 100

@@ -1,5 +1,5 @@
 import type { State } from '../../../shared/state/model.ts'
-import type { Principal } from '../envelope.ts'
+import type { Principal } from '../../../shared/wire/principal.ts'
 import { openDatabase, WORKSPACE } from './database.ts'
 
 /** What a locked till shows, read apart: the months of receipts beside it take longer. */

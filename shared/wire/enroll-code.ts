@@ -19,26 +19,5 @@ export function codeInFragment(hash: string): string | null {
   }
 }
 
-export interface EnrollLink {
-  /** None for a bare code: the device asks its own server. */
-  apiUrl: string | null
-  code: string
-}
-
-export function parseEnrollLink(text: string): EnrollLink | null {
-  const bare = enrollCode(text.trim())
-  if (ENROLL_CODE.test(bare)) return { apiUrl: null, code: bare }
-  let url: URL
-  try {
-    url = new URL(text.trim())
-  } catch {
-    return null
-  }
-  const base = /^(.*)\/enroll\/?$/.exec(url.pathname)?.[1]
-  const code = codeInFragment(url.hash)
-  if (!/^https?:$/.test(url.protocol) || base === undefined || !code) return null
-  return { apiUrl: `${url.origin}${base}`, code }
-}
-
 /** What the new till's camera reads: where its server is, and the code. */
 export const enrollUrl = (base: string, code: string): string => `${base.replace(/\/+$/, '')}/enroll#${code}`

@@ -1,14 +1,7 @@
 import { expect, test } from 'vitest'
-import { codeInFragment, enrollCode, groupedCode, parseEnrollLink } from './enroll-code.ts'
+import { parseEnrollLink } from './enroll-link.ts'
 
 const CODE = 'K7MRT4XWPD'
-
-test('a setup code as people and links write it', () => {
-  expect(enrollCode(` ${groupedCode(CODE).toLowerCase()} `)).toBe(CODE)
-  expect(codeInFragment('#CODE=k7mrt-4xwpd')).toBe(CODE)
-  expect(codeInFragment('#code=K7MRT4XWPO')).toBeNull()
-  expect(codeInFragment('#%')).toBeNull()
-})
 
 test.each([
   ['k7mrt-4xwpd', { apiUrl: null, code: CODE }],

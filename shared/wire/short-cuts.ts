@@ -10,4 +10,4 @@ export function shortCut(path: string, query = ''): string | null {
 
 /** The page of the customer's display, which is asked for as the till is, by a mode of its own. */
 export const DISPLAY_PAGE = 'display.html'
-export const asksDisplay = (query: string): boolean => new URLSearchParams(query).get('mode') === 'display'
+export const asksDisplay = (query: string): boolean => /^\??(.*&)?mode=display(&|$)/.test(query)

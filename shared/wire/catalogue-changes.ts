@@ -1,0 +1,9 @@
+import { collectionNames } from '../state/collections.ts'
+import type { ClientCommand } from '../state/command.ts'
+
+/** The collections that a basket is priced with, in catalogue order. */
+export const CATALOG_ENTITIES: readonly string[] = collectionNames('catalog')
+
+export function changesCatalog({ entity, type }: ClientCommand): boolean {
+  return CATALOG_ENTITIES.includes(entity as string) || type.startsWith('settings.')
+}

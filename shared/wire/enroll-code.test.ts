@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest'
+import { codeInFragment, enrollCode, groupedCode } from './enroll-code.ts'
+
+const CODE = 'K7MRT4XWPD'
+
+test('a setup code as people and links write it', () => {
+  expect(enrollCode(` ${groupedCode(CODE).toLowerCase()} `)).toBe(CODE)
+  expect(codeInFragment('#CODE=k7mrt-4xwpd')).toBe(CODE)
+  expect(codeInFragment('#code=K7MRT4XWPO')).toBeNull()
+  expect(codeInFragment('#%')).toBeNull()
+})

@@ -1,0 +1,16 @@
+/** One refusal as the owner's list shows it, from the server's log or from this till's own quarantine. */
+export interface RefusalRow {
+  commandId: string
+  type: string
+  code: string
+  message: string
+  status: number | null
+  deviceId: string
+  deviceName?: string
+  number: string
+  amount: number | null
+  cash: number | null
+  at: string
+  rejectedAt: string
+  accepted: boolean
+}
