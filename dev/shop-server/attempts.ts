@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { sum } from '../../shared/core/money.ts'
 import { rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import {
@@ -12,11 +13,12 @@ import {
 } from '../../shared/payments/attempts.ts'
 import type { AttemptStart, PaymentAttempt, PaymentException } from '../../shared/payments/rows.ts'
 import { isPspMethod } from '../../shared/plugins/psp/engine.ts'
+import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { PaymentInput } from '../../shared/sale/rows.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
-import { MAIN_STORE } from '../../shared/state/shops.ts'
+import { namedShop, ticketStore } from '../../shared/state/shops.ts'
 import { refuse } from './call.ts'
 import { keptList } from './lists.ts'
 import { createProvider, type Notice } from './provider.ts'
@@ -44,22 +46,23 @@ const LATE_MS = 3 * 24 * 60 * MINUTE_MS
 /** About money beside that of the attempt, which its sale doesn't answer. */
 const OTHER_MONEY: readonly string[] = ['ORPHAN_EVENT', 'CONFLICTING_EVIDENCE', 'PROOF_MISMATCH']
 
+const isPaidBy = (receipt: { payments?: readonly object[] } | undefined, attemptId: string): boolean =>
+  receipt?.payments?.some((payment) => 'attemptId' in payment && payment.attemptId === attemptId) ?? false
+
 export function createAttempts(shop: Shop) {
   const provider = createProvider(shop)
   const attempts = keptList<KeptAttempt>(shop, 'payment-attempts')
   const exceptions = keptList<KeptException>(shop, 'payment-exceptions')
 
-  /** Read off the sales themselves: a server that stops in between can't book the same money twice. */
-  function allocatedTo({ id, saleId = '', ticketId }: KeptAttempt): string | undefined {
+  /** Read off the receipts themselves: a server that stops in between can't book the same money twice. */
+  function allocatedTo({ id, saleId = '', ticketId }: Pick<KeptAttempt, 'id' | 'saleId' | 'ticketId'>) {
     const { sales, valueReceipts, accountPayments, ticketPayments } = shop.state
     const receipts: ReadonlyArray<{ id: string; payments?: readonly object[] } | undefined> = [
-      rowById(sales, saleId),
-      rowById(valueReceipts, saleId),
-      rowById(accountPayments, saleId),
+      ...[sales, valueReceipts, accountPayments].map((rows) => rowById<{ id: string }>(rows, saleId)),
+      // Money given back may name the sale that it belongs to.
+      ...refundedSoFar(shop.state, saleId),
     ]
-    const receipt = receipts.find((row) =>
-      row?.payments?.some((payment) => 'attemptId' in payment && payment.attemptId === id),
-    )
+    const receipt = receipts.find((row) => isPaidBy(row, id))
     if (receipt) return receipt.id
     const shares = ticketId ? rowsWith(ticketPayments, 'ticketId', ticketId) : []
     return shares.find((row) => 'attemptId' in row && row.attemptId === id)?.id
@@ -125,13 +128,28 @@ export function createAttempts(shop: Shop) {
     }
   }
 
-  /** A refund gives back no more than is left of its payment. */
-  function assertReturns({ refundOf = '', amount }: AttemptStart): void {
-    const paid = attempts.get(refundOf)
-    if (paid?.state !== 'succeeded') refuse(409, 'PAYMENT_NOT_CONFIRMED', 'That payment is not confirmed')
-    const back = attempts.all().filter((row) => row.refundOf === refundOf && row.state === 'succeeded')
-    const left = (paid?.amount ?? 0) - back.reduce((total, row) => total + row.amount, 0)
-    if (amount > left) refuse(409, 'REFUND_EXCEEDS_PAYMENT', 'The refund exceeds what is left of the payment')
+  /** What the provider gave back of a payment already. */
+  const returned = (id: string): number =>
+    sum(
+      attempts.all().filter((row) => row.refundOf === id && row.state === 'succeeded'),
+      ({ amount }) => amount,
+    )
+
+  const paidAs = (id: string): KeptAttempt => {
+    const paid = attempts.get(id)
+    const isPaid = paid?.kind === 'payment' && paid.state === 'succeeded'
+    return isPaid ? paid : refuse(409, 'PAYMENT_NOT_CONFIRMED', 'That payment is not confirmed')
+  }
+
+  /** A refund gives back no more than is left of its payment, to the card that it came from and by the shop that took it. */
+  function assertReturns({ refundOf = '', amount, methodId, storeId }: AttemptStart): void {
+    const paid = paidAs(refundOf)
+    if (paid.methodId !== methodId || ticketStore(paid) !== ticketStore({ storeId })) {
+      refuse(409, 'PAYMENT_ATTEMPT_MISMATCH', 'That payment was taken by another shop, or another way')
+    }
+    if (amount > paid.amount - returned(refundOf)) {
+      refuse(409, 'REFUND_EXCEEDS_PAYMENT', 'The refund exceeds what is left of the payment')
+    }
   }
 
   /** The same id is the same attempt, and never a second debit. */
@@ -212,6 +230,25 @@ export function createAttempts(shop: Shop) {
   const isSpent = ({ id }: KeptAttempt) =>
     aboutOf(id).some(({ code, resolved }) => resolved && !OTHER_MONEY.includes(code))
 
+  function paysFor({ id, kind, storeId, saleId, ticketId }: KeptAttempt, data: PlainObject): boolean {
+    return (
+      kind === 'payment' &&
+      !returned(id) &&
+      ticketStore({ storeId }) === namedShop(data) &&
+      (!saleId || receiptsIn({ data }).some((made) => made.id === saleId)) &&
+      (!ticketId || ticketId === data.ticketId)
+    )
+  }
+
+  /** Only the money of a sale goes back with its refund. */
+  function isBackOf({ kind, refundOf = '', saleId }: KeptAttempt, { id, saleId: soldAs }: PlainObject): boolean {
+    return (
+      kind === 'refund' &&
+      (!saleId || saleId === id || saleId === soldAs) &&
+      isPaidBy(rowById(shop.state.sales, soldAs), refundOf)
+    )
+  }
+
   function assertPays({ data, type }: ClientCommand, row: PaymentInput): void {
     const mismatch = () => refuse(409, 'PAYMENT_ATTEMPT_MISMATCH', 'This payment does not match the sale')
     const known = attempts.get(String(row.attemptId)) ?? mismatch()
@@ -220,12 +257,9 @@ export function createAttempts(shop: Shop) {
     const used = allocatedTo(attempt)
     if (used) refuse(409, 'PAYMENT_ALREADY_ALLOCATED', `This payment is already used by ${used}`)
     const isIts =
-      attempt.kind === (type === 'sale.refund' ? 'refund' : 'payment') &&
       attempt.amount === row.amount &&
       attempt.methodId === row.methodId &&
-      (attempt.storeId ?? MAIN_STORE) === (data.storeId ?? MAIN_STORE) &&
-      (!attempt.saleId || receiptsIn({ data }).some((made) => made.id === attempt.saleId)) &&
-      (!attempt.ticketId || attempt.ticketId === data.ticketId)
+      (type === 'sale.refund' ? isBackOf(attempt, data) : paysFor(attempt, data))
     if (!isIts || isSpent(attempt)) mismatch()
   }
 
@@ -254,20 +288,27 @@ export function createAttempts(shop: Shop) {
     exceptions.put(id, { ...(row as KeptException), resolved: { resolution, note, by, at } })
   }
 
+  /** A payment that no receipt used, and that went back whole: neither of the two is anybody's question. */
+  function isUndone({ id, refundOf = id }: KeptAttempt): boolean {
+    const paid = attempts.get(refundOf)
+    return paid !== undefined && !allocatedTo(paid) && returned(paid.id) === paid.amount
+  }
+
   function waiting(): KeptException[] {
     for (const attempt of attempts.all()) {
       if (shop.now() - attempt.startedAt > LATE_MS) continue
       const { state, kind, endedAt = 0, id } = ask(attempt)
-      const isUnused = state === 'succeeded' && kind === 'payment' && !allocatedTo(attempt)
-      if (isUnused && !aboutOf(id).length && shop.now() - endedAt > UNUSED_MS) raise('SETTLED_OTHERWISE', attempt)
+      const isUnused = state === 'succeeded' && !allocatedTo(attempt) && !isUndone(attempt)
+      if (!isUnused || aboutOf(id).length || shop.now() - endedAt <= UNUSED_MS) continue
+      raise(kind === 'refund' ? 'REFUND_WITHOUT_RECEIPT' : 'SETTLED_OTHERWISE', attempt)
     }
     const open = exceptions.all().filter(({ resolved }) => !resolved)
     return open.filter(({ id, code, attemptId = '' }) => {
-      const attempt = attempts.get(attemptId)
-      const isAnswered = attempt && !OTHER_MONEY.includes(code) && allocatedTo(attempt)
-      // It found its sale after all.
-      if (isAnswered) resolve(id, { resolution: 'allocated', note: '', by: 'server' })
-      return !isAnswered
+      const attempt = OTHER_MONEY.includes(code) ? undefined : attempts.get(attemptId)
+      // It found its receipt after all, or went back.
+      const resolution = attempt && ((allocatedTo(attempt) && 'allocated') || (isUndone(attempt) && 'refunded'))
+      if (resolution) resolve(id, { resolution, note: '', by: 'server' })
+      return !resolution
     })
   }
 

@@ -70,3 +70,48 @@ test('a till of the second shop calls off what it asked for itself, and nothing 
   const cancel = async (id: string) => (await second(`POST /api/payments/attempts/${id}/cancel`, who))[0]
   expect([await cancel('attempt-1'), await cancel('attempt-2')]).toEqual([200, 403])
 })
+
+test('money goes back by the shop that took it, and is told until a refund here names it', async () => {
+  const stores = ['main', 'beach'].map((id) => ({ id, name: id }))
+  const { till, push, grant, owner, clock } = await openTill({
+    stores,
+    paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'],
+  })
+  const take = async (id: string, saleId: string) => {
+    await till('POST /api/payments/attempts', { ...asked, grant, id, saleId })
+    await owner(`POST /api/provider/transactions/${id}`, { deed: 'pay' })
+  }
+  const giveBack = async (id: string, refundOf: string, more = {}) => {
+    const body = { methodId: 'terminal', amount: 25_000, kind: 'refund', refundOf, id, ...more }
+    const [status, { code }] = await owner('POST /api/payments/attempts', body)
+    return code ?? status
+  }
+  const told = async () => {
+    clock.now += 3_600_000
+    const [, { exceptions }] = await owner('GET /api/payments/exceptions')
+    return (exceptions as Array<{ code: string; attemptId: string }>).map((row) => [row.code, row.attemptId])
+  }
+  const paidBy = (attemptId: string) => [{ methodId: 'terminal', amount: 25_000, attemptId }]
+  const own = { actor: 'ana', grant }
+
+  await take('paid-1234', 's1')
+  expect(await push(coffee(own, { id: 's1', payments: paidBy('paid-1234') }))).toEqual([200])
+  expect(await giveBack('back-0000', 'paid-1234', { storeId: 'beach' })).toBe('PAYMENT_ATTEMPT_MISMATCH')
+  expect(await giveBack('back-1234', 'paid-1234', { saleId: 's1' })).toBe(200)
+  expect(await giveBack('back-5678', 'back-1234')).toBe('PAYMENT_NOT_CONFIRMED')
+  expect(await told()).toEqual([['REFUND_WITHOUT_RECEIPT', 'back-1234']])
+
+  // What came back before its sale pays for none.
+  await take('paid-5678', 's2')
+  expect(await told()).toContainEqual(['SETTLED_OTHERWISE', 'paid-5678'])
+  expect(await giveBack('back-5678', 'paid-5678')).toBe(200)
+  expect(await push(coffee(own, { id: 's2', payments: paidBy('paid-5678') }))).toEqual([
+    409,
+    'PAYMENT_ATTEMPT_MISMATCH',
+  ])
+
+  const refund = { saleId: 's1', reason: 'Cold', lines: [{ lineId: 1, quantity: 1 }], payments: paidBy('back-1234') }
+  const [status, body] = await owner('POST /api/commands', { commands: [command('sale.refund', refund)] })
+  expect([status, body.rejected]).toEqual([200, []])
+  expect(await told()).toEqual([])
+})

@@ -159,6 +159,11 @@ export const payments = {
     id: 'penjualan ditolak setelah uang diambil',
     fr: 'vente refusée après le prélèvement',
   },
+  'payStatus.code.REFUND_WITHOUT_RECEIPT': {
+    en: 'sent back to the customer without a refund here',
+    id: 'dikembalikan ke pelanggan tanpa refund di sini',
+    fr: 'rendu au client sans remboursement ici',
+  },
   'payStatus.code.DUPLICATE_ALLOCATION': {
     en: 'payment used twice',
     id: 'pembayaran dipakai dua kali',
