@@ -1,5 +1,6 @@
 import { inOrder, rowById, rowsBetween, rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
+import { receiptsOf } from '../../shared/payments/sale-customer.ts'
 import { findSales } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { HELD_LISTS, rowsOf } from '../../shared/state/lists.ts'
@@ -49,7 +50,7 @@ export function historyRoutes(shop: Shop): Routes {
     const [id, shiftId, customerId] = ['id', 'shiftId', 'customerId'].map((name) => query.get(name))
     if (id) return [rowById(sales, id)].filter((row) => row !== undefined)
     if (shiftId) return newest(rowsWith(sales, 'shiftId', shiftId))
-    return customerId ? newest(rowsWith(sales, 'customerId', customerId)) : searched(query)
+    return customerId ? newest(receiptsOf(shop.state, customerId)) : searched(query)
   }
 
   /** A receipt is of little use without the sale it gives back, or what was given back of it. */

@@ -155,19 +155,26 @@ export function searchCustomers<Row extends Known>(
   return { rows: rows.slice(0, limit), total: found.length }
 }
 
+/** Whose a sale is, where it may have become another's since. */
+type CustomerOf<Sale> = (sale: Sale) => string | null | undefined
+
 interface SoldTo {
   customerId?: string | null
   storeId?: string
 }
 
-export function recentCustomerIds(
-  sales: readonly SoldTo[] = [],
+const ownCustomer: CustomerOf<SoldTo> = ({ customerId }) => customerId
+
+export function recentCustomerIds<Sale extends SoldTo>(
+  sales: readonly Sale[] = [],
   { storeId, limit = 5 }: { storeId?: string; limit?: number } = {},
+  customerOf: CustomerOf<Sale> = ownCustomer,
 ): string[] {
   const ids = new Set<string>()
   for (let at = sales.length - 1; at >= 0 && ids.size < limit; at--) {
-    const sale = sales[at] as SoldTo
-    if (sale.customerId && (!storeId || sale.storeId === storeId)) ids.add(sale.customerId)
+    const sale = sales[at] as Sale
+    const customerId = customerOf(sale)
+    if (customerId && (!storeId || sale.storeId === storeId)) ids.add(customerId)
   }
   return [...ids]
 }
@@ -198,12 +205,14 @@ export interface CustomerStats {
 export function customerStats<Sale extends SoldTo>(
   sales: readonly Sale[] = [],
   signedTotal: (sale: Sale) => number,
+  customerOf: CustomerOf<Sale> = ownCustomer,
 ): Map<string, CustomerStats> {
   const stats = new Map<string, CustomerStats>()
   for (const sale of sales) {
-    if (!sale.customerId) continue
-    const before = stats.get(sale.customerId) ?? { count: 0, total: 0 }
-    stats.set(sale.customerId, { count: before.count + 1, total: before.total + signedTotal(sale) })
+    const customerId = customerOf(sale)
+    if (!customerId) continue
+    const before = stats.get(customerId) ?? { count: 0, total: 0 }
+    stats.set(customerId, { count: before.count + 1, total: before.total + signedTotal(sale) })
   }
   return stats
 }

@@ -1,7 +1,10 @@
 import { expect, it } from 'vitest'
+import { customerStats } from '../customers/search.ts'
+import { findSales } from '../sale/find-sales.ts'
 import { effectiveSale } from '../sale/records.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
+import { customersOf, receiptsOf } from './sale-customer.ts'
 
 const customer = (id: string, points = 0) => ({ id, name: id, active: true, points, visits: 0, totalSpent: 0 })
 const state = shop({
@@ -42,6 +45,18 @@ it('takes its points, visit and spending along to another customer', () => {
   const none = run(moved, give(null))
   expect(none.sales.map((row) => effectiveSale(none, row).customerId)).toEqual([null])
   expect(refusal(() => run(none, give(null)))).toContain('SALE_CUSTOMER_UNCHANGED')
+})
+
+it('is theirs alone wherever receipts are looked for or added up', () => {
+  const given = run(state, sale({ customerId: 'sari' }), sale({ id: 's2' }), give('budi'))
+  const query = { storeId: 'main', role: 'owner', actorId: '' }
+  const found = (customer: string) => [
+    findSales(given, { ...query, text: customer }).map(({ id }) => id),
+    receiptsOf(given, customer).map(({ id }) => id),
+    customerStats(given.sales, ({ total }) => total, customersOf(given)).get(customer),
+  ]
+  expect(found('budi')).toEqual([['s1'], ['s1'], { count: 1, total: 100_000 }])
+  expect(found('sari')).toEqual([[], [], undefined])
 })
 
 it('stays where money or value is bound to its customer', () => {

@@ -1,8 +1,8 @@
 import { fail } from '../core/errors.ts'
 import { wholePercentOf } from '../core/money.ts'
-import { editRow, rowById, rowsWith } from '../core/row-index.ts'
+import { editRow, inOrder, rowById, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertId, findById } from '../core/validate.ts'
-import type { SaleRow } from '../sale/receipt-rows.ts'
+import type { ReceiptRow, SaleRow } from '../sale/receipt-rows.ts'
 import { effectivePayments } from '../sale/records.ts'
 import { refundedSoFar } from '../sale/refund-status.ts'
 import type { Customer } from '../schemas/people.ts'
@@ -41,6 +41,24 @@ export function saleCustomerOf(state: Pick<State, 'saleCustomers'>, sale: SaleOf
     points: last ? last.points.earned : (sale?.loyaltyEarned ?? 0),
     history: history.map(({ from, to, at, by }) => ({ from, to, at, by })),
   }
+}
+
+/** Whose each receipt is now, for whoever goes through a list of them. */
+export function customersOf({ saleCustomers = [] }: Pick<State, 'saleCustomers'>) {
+  const given = new Map(saleCustomers.map(({ saleId, to }) => [saleId, to]))
+  return ({ id, customerId }: SaleOfCustomer): string | null => {
+    const now = given.get(id)
+    return now === undefined ? (customerId ?? null) : now
+  }
+}
+
+/** The receipts of one customer, those given to them afterwards too, in the order in which they stand. */
+export function receiptsOf(state: Pick<State, 'sales' | 'saleCustomers'>, customerId: string): ReceiptRow[] {
+  const { sales } = state
+  const own = rowsWith(sales, 'customerId', customerId)
+  const changed = rowsWith(state.saleCustomers, 'to', customerId).flatMap(({ saleId }) => rowById(sales, saleId) ?? [])
+  const found = [...own, ...changed].filter((sale) => saleCustomerOf(state, sale).customerId === customerId)
+  return inOrder(sales, [...new Set(found)])
 }
 
 function newCustomer(state: State, value: unknown): Customer | null {

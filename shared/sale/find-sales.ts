@@ -1,5 +1,6 @@
 import { saleVisible } from '../access/visibility.ts'
 import { paymentProofsOf } from '../payments/proof-history.ts'
+import { customersOf } from '../payments/sale-customer.ts'
 import type { State } from '../state/model.ts'
 import { saleTime } from './receipt-lists.ts'
 import type { ReceiptRow } from './receipt-rows.ts'
@@ -33,6 +34,7 @@ function visibleTo(state: State, { role, actorId }: SaleQuery): (sale: Sold) => 
 
 function textOf(state: State): (sale: ReceiptRow) => string {
   const customers = new Map(state.customers.map(({ id, name }) => [id, name]))
+  const customerOf = customersOf(state)
   const hasRows = Boolean(state.paymentProofs?.length)
   const proofText = (sale: ReceiptRow) => {
     if (!hasRows && !sale.payments?.some((payment) => payment.proof)) return ''
@@ -41,7 +43,8 @@ function textOf(state: State): (sale: ReceiptRow) => string {
       .join(' ')
   }
   return (sale: ReceiptRow & { number?: string; receiptNumber?: string }) => {
-    const customer = sale.customerId ? (customers.get(sale.customerId) ?? sale.customerId) : '—'
+    const customerId = customerOf(sale)
+    const customer = customerId ? (customers.get(customerId) ?? customerId) : '—'
     const number = `${sale.number ?? ''} ${sale.receiptNumber ?? ''}`
     return `${number} ${sale.id} ${customer} ${proofText(sale)}`.toLowerCase()
   }

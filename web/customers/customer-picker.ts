@@ -2,6 +2,7 @@ import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { customerAccountId } from '../../shared/accounts/model.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { customerDraft, exactCustomer, recentCustomerIds, searchCustomers } from '../../shared/customers/search.ts'
+import { customersOf } from '../../shared/payments/sale-customer.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { sellTo } from '../app/page-memory.ts'
@@ -92,7 +93,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     goOn = then
     customerPick = page.customerId
     // A shop of walk-ins has a long way back to its last known customers: once a sheet is enough.
-    recent = recentCustomerIds(client.state.sales, { storeId: page.activeStore })
+    recent = recentCustomerIds(client.state.sales, { storeId: page.activeStore }, customersOf(client.state))
     const rows = customerPickerRows('')
     const body = html`${searchBox('', t('customer.searchPlaceholder'), 'customer-search')}<div data-customer-list></div><div class="customer-foot" data-customer-foot>${rows.foot}</div>`
     const attach = (form: HTMLFormElement) => {

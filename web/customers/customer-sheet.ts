@@ -2,9 +2,10 @@ import { accountDuesOf, agedDues } from '../../shared/accounts/dues.ts'
 import { type ReceivableMove, receivableBalance, receivableMoves } from '../../shared/accounts/ledger.ts'
 import { customerAccountId } from '../../shared/accounts/model.ts'
 import { overdueOf } from '../../shared/accounts/statement.ts'
-import { rowById, rowsWith } from '../../shared/core/row-index.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
+import { receiptsOf } from '../../shared/payments/sale-customer.ts'
 import { listedTotal, paymentKind } from '../../shared/sale/receipt-lists.ts'
 import { effectivePayments } from '../../shared/sale/records.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
@@ -92,7 +93,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
 
   function receipts(id: string): Markup {
     const { state } = client
-    const sales = rowsWith(state.sales, 'customerId', id).slice(-MAX_ROWS).reverse()
+    const sales = receiptsOf(state, id).slice(-MAX_ROWS).reverse()
     const rows = sales.map((sale) =>
       listRow({
         title: `#${receiptNumber(sale)}`,

@@ -7,6 +7,7 @@ import {
   searched,
   searchedIn,
 } from '../../shared/customers/search.ts'
+import { customersOf } from '../../shared/payments/sale-customer.ts'
 import { signedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
@@ -24,11 +25,12 @@ export type StatsOf = (customerId: string) => CustomerStats
 
 /** Read once for each state of the receipts, however often somebody types a letter. */
 export function createStats(client: Pick<Client, 'state'>): StatsOf {
-  let known: { sales: readonly ReceiptRow[]; count: number; stats: Map<string, CustomerStats> } | undefined
+  let known: { sales: readonly ReceiptRow[]; count: string; stats: Map<string, CustomerStats> } | undefined
   return (customerId) => {
-    const { sales } = client.state
-    if (known?.sales !== sales || known.count !== sales.length) {
-      known = { sales, count: sales.length, stats: customerStats(sales, signedTotal) }
+    const { sales, saleCustomers = [] } = client.state
+    const count = `${sales.length} ${saleCustomers.length}`
+    if (known?.sales !== sales || known.count !== count) {
+      known = { sales, count, stats: customerStats(sales, signedTotal, customersOf(client.state)) }
     }
     return known.stats.get(customerId) ?? { count: 0, total: 0 }
   }

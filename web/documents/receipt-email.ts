@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { isAddress } from '../../shared/documents/emails.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
+import { saleCustomerOf } from '../../shared/payments/sale-customer.ts'
 import type { Client } from '../app/client.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -57,7 +58,7 @@ export function createReceiptEmail(client: EmailClient, showReceipt: (id: string
     const { state } = client
     const sale = findById(state.sales, saleId)
     if (!sale) throw new Error(t('receipt.notFound'))
-    const address = findById(state.customers, sale.customerId)?.email ?? ''
+    const address = findById(state.customers, saleCustomerOf(state, sale).customerId)?.email ?? ''
     const body = html`${notice(t('receipt.emailNotice'))}${field('to', t('receipt.emailTo'), address, 'email', {
       required: true,
       full: true,

@@ -1,5 +1,6 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
+import { saleCustomerOf } from '../../shared/payments/sale-customer.ts'
 import {
   dayNumber,
   listedTotal,
@@ -94,7 +95,8 @@ export function createSaleTable(client: SaleTableClient) {
   function row(sale: ReceiptRow, grouped: boolean, look: string): Markup {
     const { state } = client
     const payments = effectivePayments(state, sale)
-    const customer = rowById(state.customers, sale.customerId)?.name ?? sale.customerId ?? ''
+    const { customerId } = saleCustomerOf(state, sale)
+    const customer = rowById(state.customers, customerId)?.name ?? customerId ?? ''
     const { total, voided } = refunds().get(sale.id) ?? NONE
     const key = `${look}${customer}|${total}|${voided}`
     const known = drawn.get(sale)
