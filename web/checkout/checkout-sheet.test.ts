@@ -239,6 +239,25 @@ describe('a sale', () => {
     ])
   })
 
+  test.each<[string, [typed: string, other: string], object[], number]>([
+    ['no more than cash leaves', ['60000', '70000'], [{ cash: 60_000 }, { edc: 15_000 }], 0],
+    ['what they say, of a bill that a note covers', ['100000', '25000'], [{ cash: 50_000 }, { edc: 25_000 }], 50_000],
+    ['what they say, and cash that nobody counted the rest', ['', '25000'], [{ cash: 50_000 }, { edc: 25_000 }], 0],
+  ])('takes of a card %s', async (_, [typed, other], paid, change) => {
+    const { tap, type, see, confirm, sale } = till(state)
+    tap('checkout')
+    if (typed) type(1, typed)
+    tap('add-payment')
+    tap('pay-method', { id: 'edc' })
+    type(2, other)
+    expect(see('#pay-due')).toBe(`Change due${change}`)
+    await confirm()
+    expect(sale().payments.map(({ methodId, amount }) => ({ [methodId]: amount }))).toEqual(
+      expect.arrayContaining(paid),
+    )
+    expect(sale().change).toBe(change)
+  })
+
   test('gives change to whoever pays in cash, before another with a card or with a note as large', async () => {
     const { tap, type, see, confirm, sale } = till(state)
     tap('checkout')
@@ -463,7 +482,7 @@ describe('a sale', () => {
     tap('add-payment')
     tap('pay-method', { id: 'edc' })
     type(2, '60000')
-    await expect(tap('pay-part')).rejects.toThrow('the total is already paid')
+    expect(see('#pay-due')).toBe('Change due0')
     tap('pay-method', { id: 'cash' })
     type(2, '60000')
     await tap('pay-part')
@@ -554,10 +573,6 @@ describe('a payment that is not there yet', () => {
     await expect(confirm()).rejects.toThrow('The amount received does not cover the total.')
     type(1, '-1')
     await expect(confirm()).rejects.toThrow('Payments must have positive amounts.')
-    type(1, '80000')
-    tap('pay-method', { id: 'edc' })
-    type(1, '80000')
-    await expect(confirm()).rejects.toThrow('OVERPAYMENT')
     type(1, '75000')
     wait('2026-03-02T04:31:00.000Z')
     await expect(confirm()).rejects.toThrow('PRICED_AT_OUT_OF_RANGE')

@@ -11,7 +11,7 @@ import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
 import { followCustomer, openSession } from './open-session.ts'
-import { changeMethod, keepingExact, onTopOf, payDue, rowDue } from './pay-amounts.ts'
+import { changeMethod, keepingExact, mostOf, onTopOf, payDue, rowDue, sayAmount } from './pay-amounts.ts'
 import {
   activeRow,
   addRow,
@@ -161,19 +161,21 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   }
 
   function setPayAmount(amount: number, trigger: PayTrigger): void {
-    const row = session && activeRow(session)
+    const open = session
+    const row = open && activeRow(open)
     if (!row) return
-    row.amount = amount
-    view.writeAmount(row.id, amount)
+    row.counted = trigger === 'amount'
+    writingAmounts(open, () => sayAmount(open, row, amount))
     updatePaymentTotals()
     completeOnTap(trigger, row)
   }
 
-  function writingAmounts(open: PaySession, work: () => void): void {
+  /** What is being typed in is left as it stands. */
+  function writingAmounts(open: PaySession, work: () => void, typed?: PayRow): void {
     const before = open.rows.map(({ amount }) => amount)
     work()
-    for (const [index, { id, amount }] of open.rows.entries())
-      if (amount !== before[index]) view.writeAmount(id, amount)
+    for (const [index, row] of open.rows.entries())
+      if (row !== typed && row.amount !== before[index]) view.writeAmount(row.id, row.amount)
   }
 
   function adjust(work: () => void): void {
@@ -232,7 +234,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   /** Nobody is asked by a code or a terminal for more than is due: there is no change of it. */
   function keepToDue(row: PayRow): void {
-    const due = session ? rowDue(session, row) : row.amount
+    const due = session ? mostOf(session, row) : row.amount
     if (row.amount <= due) return
     row.amount = due
     view.writeAmount(row.id, due)
@@ -257,7 +259,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
         businessName: settings.businessName || (findById(stores, page.activeStore)?.name ?? ''),
         image: client.mediaSrc(method.qrImage),
         amount: row.amount,
-        fee: surchargeFor(method, Math.min(row.amount, rowDue(session, row))),
+        fee: surchargeFor(method, row.amount),
         tip: onTopOf(session, row),
         verified: isVerified(row),
         reference: row.reference,
@@ -353,9 +355,10 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     {
       on: '#payment-rows [name="amount"]',
       run(field) {
-        const row = rowOf(field)
-        if (!row) return
-        row.amount = Number(field.value)
+        const [open, row] = [session, rowOf(field)]
+        if (!open || !row) return
+        row.counted = true
+        writingAmounts(open, () => sayAmount(open, row, Number(field.value)), row)
         updatePaymentTotals()
       },
     },
@@ -375,6 +378,14 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   ]
 
   const change: readonly SheetListener[] = [
+    {
+      on: '#payment-rows [name="amount"]',
+      // What was typed above what is left is asked of nobody.
+      run(field) {
+        const row = rowOf(field)
+        if (row && row.amount < Number(field.value)) view.writeAmount(row.id, row.amount)
+      },
+    },
     { on: '[data-fast-pay]', run: (field) => preferences.saveFastCheckout(field.checked) },
     {
       on: '[name="printReceipt"]',

@@ -69,6 +69,32 @@ export function keepingExact(session: PaySession, work: () => void): void {
   for (const row of exact) row.amount = rowDue(session, row)
 }
 
+/** There is change of cash alone: any other payment is at most what the others of its kind leave of the bill. */
+export function mostOf(session: PaySession, row: PayRow): number {
+  if (isCash(session, row)) return Number.POSITIVE_INFINITY
+  const others = session.rows.filter((other) => other !== row && !isCash(session, other))
+  return Math.max(0, payDue(session) - sum(others, ({ amount }) => amount || 0))
+}
+
+/** What is left once the cash that is there was counted too, unless a note covers the whole bill. */
+function leftFor(session: PaySession, row: PayRow): number {
+  const due = row.share === null && !isCash(session, row) ? rowDue(session, row) : 0
+  return due > 0 ? due : mostOf(session, row)
+}
+
+/** Somebody says what a payment is: cash that nobody has counted yet is the rest. */
+export function sayAmount(session: PaySession, row: PayRow, amount: number): void {
+  const { rows } = session
+  const uncounted = rows.filter((other) => {
+    const isFree = other !== row && !other.counted && other.share === null && isCash(session, other)
+    return isFree && other.amount === rowDue(session, other)
+  })
+  row.amount = amount
+  for (const other of uncounted) other.amount = rowDue(session, other)
+  row.amount = Math.min(amount, leftFor(session, row))
+  for (const other of uncounted) other.amount = rowDue(session, other)
+}
+
 /** Shares that clear a ticket are rounded in the last one alone: those before it are paid in coins that there are. */
 export function roundShares(session: PaySession): void {
   const last = session.rows.findLast((row) => row.amount > 0 && isCash(session, row))
@@ -149,8 +175,7 @@ export function changeMethod(session: PaySession, row: PayRow, method: PayMethod
   keepingExact(session, () => {
     Object.assign(row, { methodId: method.id, reference: '', edcReference: '', verifiedAmount: null, attempt: null })
   })
-  const due = rowDue(session, row)
-  if (!row.amount || (method.type !== 'cash' && row.amount > due)) row.amount = due
+  row.amount = Math.min(row.amount || rowDue(session, row), leftFor(session, row))
 }
 
 export interface RowFee {

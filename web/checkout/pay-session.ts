@@ -22,6 +22,8 @@ export interface PayRow {
   methodId: string
   /** No number while what is typed is none. */
   amount: number
+  /** Somebody said how much this is: what others pay leaves it as it is. */
+  counted?: boolean
   reference: string
   /** Printed by the card terminal. */
   edcReference: string

@@ -34,6 +34,11 @@ export const prepaid = {
     id: 'Jual satu kartu atau saldo sekaligus: bayar yang ini dulu.',
     fr: 'Une seule carte ou un seul solde à la fois : encaissez d’abord celui-ci.',
   },
+  'prepaid.moneyOnly': {
+    en: 'Balances and cards are sold for money only.',
+    id: 'Saldo dan kartu hanya bisa dibeli dengan uang.',
+    fr: 'Soldes et cartes ne se paient qu’avec de l’argent.',
+  },
   'prepaid.basketValue': { en: 'Prepaid value sold', id: 'Nilai prabayar terjual', fr: 'Valeur prépayée vendue' },
   // Paying a line with a punch card or a voucher
   'prepaid.pill.use': {

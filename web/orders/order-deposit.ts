@@ -8,7 +8,7 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { methodChoice } from '../ui/method-choice.ts'
-import { namesTyped } from '../ui/submit-amount.ts'
+import { namesTaken } from '../ui/taken-money.ts'
 import { leftToPay, numbered } from './order-words.ts'
 
 /** Money for an order that is still to come: a deposit, or the next instalment of a layaway. */
@@ -60,7 +60,7 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
       cta: true,
       submit: t('value.takeSubmit'),
       name: 'order-deposit',
-      input: [namesTyped('amount', client.money)],
+      input: namesTaken(() => methods, client.money).input,
     })
   }
 }

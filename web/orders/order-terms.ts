@@ -7,10 +7,15 @@ import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { methodChoice } from '../ui/method-choice.ts'
-import { nameAmount } from '../ui/submit-amount.ts'
+import { namesTaken } from '../ui/taken-money.ts'
 import { depositMethods } from './order-deposit.ts'
 
 /** On which terms an order is taken, and what is paid for it now. */
+
+const PAID = [
+  { amount: 'depositAmount', method: 'methodId' },
+  { amount: 'depositAmount2', method: 'methodId2' },
+]
 
 const amountOf = (form: HTMLFormElement, name: string) => Number(formText(form, name) || 0)
 
@@ -26,17 +31,13 @@ export function createOrderTerms(client: Pick<Client, 'state' | 'money'>, docume
   const askedWords = (amount: number) =>
     amount > 0 ? t('orders.depositAsked', { amount: money(amount) }) : t('orders.depositNone')
 
-  function showDeposit(): void {
-    const open = form()
-    const sum = open ? amountOf(open, 'depositAmount') + amountOf(open, 'depositAmount2') : 0
-    nameAmount(open, sum > 0 ? money(sum) : '')
-  }
+  const taken = namesTaken(() => client.state.paymentMethods, money, PAID)
+  const showDeposit = () => taken.tell(form())
 
   function payments(form: HTMLFormElement) {
-    const rows = [
-      { methodId: formText(form, 'methodId'), amount: amountOf(form, 'depositAmount') },
-      { methodId: formText(form, 'methodId2'), amount: amountOf(form, 'depositAmount2') },
-    ].filter(({ amount }) => amount > 0)
+    const rows = PAID.map(({ amount, method }) => {
+      return { methodId: formText(form, method), amount: amountOf(form, amount) }
+    }).filter(({ amount }) => amount > 0)
     if (rows.some(({ amount }) => !Number.isInteger(amount))) throw new Error(t('checkout.positive'))
     return rows
   }
@@ -67,6 +68,5 @@ export function createOrderTerms(client: Pick<Client, 'state' | 'money'>, docume
     return { fields, change: { on: '[name="policyId"]', run: follow } }
   }
 
-  const input: SheetListener = { on: '[name="depositAmount"], [name="depositAmount2"]', run: showDeposit }
-  return { draw, payments, showDeposit, input }
+  return { draw, payments, showDeposit, input: taken.input }
 }

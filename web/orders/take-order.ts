@@ -135,7 +135,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
       cta: true,
       submit: t('orders.createSubmit'),
       name: 'order-create',
-      input: [terms.input],
+      input: terms.input,
       change: [
         deposit.change,
         {

@@ -19,6 +19,7 @@ import { ghost, listGroup, listRow } from '../ui/kit.ts'
 import { methodChoice } from '../ui/method-choice.ts'
 import { tag } from '../ui/states.ts'
 import { nameAmount, namesTyped } from '../ui/submit-amount.ts'
+import { namesTaken } from '../ui/taken-money.ts'
 import { dayName, endOfDay, lotName } from './value-words.ts'
 
 /** What a customer has with the shop: deposits, balances and passes; and the sheets that take some or give it back. */
@@ -171,7 +172,7 @@ export function createHeldValue(client: HeldClient, { document, reopen, leave }:
       cta: true,
       submit: taking.submit,
       name: taking.command,
-      input: [namesTyped('amount', money)],
+      input: namesTaken(() => methods, money).input,
     })
   }
 

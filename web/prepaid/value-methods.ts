@@ -20,7 +20,7 @@ import {
   rowMethod,
 } from '../checkout/pay-session.ts'
 import { html } from '../ui/html.ts'
-import { ghost } from '../ui/kit.ts'
+import { ghost, statusLine } from '../ui/kit.ts'
 import type { CardSheet, FoundCard } from './card-sheet.ts'
 
 /** What a customer has with the shop, and what a card holds, as ways to pay. */
@@ -65,6 +65,12 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
     return payDue(session) - (sale().valueTotal ?? 0) - sum(others, ({ amount }) => amount)
   }
 
+  /** Why nothing but money pays for this basket, or for what it sells of value beside the goods. */
+  const moneyOnly = (row: PayRow, session: PaySession): string =>
+    sale().valueTotal && (isCard(row) || isOfCustomer(row) || rowMethod(session, row)?.type === 'account')
+      ? t('prepaid.moneyOnly')
+      : ''
+
   /** What a payment can take at most, beside the others of the same kind. */
   const most = (row: PayRow, session: PaySession) => Math.min(forGoods(row, session), leftFor(row, session))
 
@@ -83,6 +89,8 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
   /** Takes what there is, and leaves the rest to another method. */
   function takeFitting(row: PayRow, session: PaySession): boolean {
     const due = rowDue(session, row)
+    // Its row says so; cash in its place would be missing in the drawer.
+    if (moneyOnly(row, session) && forGoods(row, session) <= 0) return true
     const amount = Math.max(0, Math.min(most(row, session), due))
     if (row.amount && row.amount <= amount) return false
     if (amount < due) sheet.takeLess(row, amount)
@@ -132,9 +140,9 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
 
   function missing(row: PayRow, session: PaySession): string | null {
     if (!row.amount) return null
-    // Said before anybody is asked for money: value is sold for money alone.
+    // Said before anybody is asked for money.
     const isOwed = rowMethod(session, row)?.type === 'account'
-    if (isOwed && sale().valueTotal) return t('error.VALUE_PAYMENT_METHOD')
+    if (moneyOnly(row, session) && (isOwed || row.amount > forGoods(row, session))) return t('prepaid.moneyOnly')
     if (isCard(row) && !cardOf(row).ref) return t('prepaid.card.needsCode')
     if (!isCard(row) && !isOfCustomer(row)) return null
     if (row.amount <= most(row, session)) return null
@@ -145,15 +153,18 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
 
   return {
     name: 'value',
-    part(row) {
-      if (!isCard(row)) return html``
+    part(row, session) {
+      const why = moneyOnly(row, session)
+      const only = why && html`<p>${statusLine(why, 'warn')}</p>`
+      if (!isCard(row)) return html`${only}`
       const { ref, last4, balance } = cardOf(row)
       const about = ref && `${t('prepaid.method.card')} ****${last4} · ${money(balance)}`
-      return html`<div class="pay-account">${about && html`<span>${about}</span>`}${ghost(t('prepaid.verify.title'), 'pay-card', { id: row.id, small: true })}</div>`
+      return html`${only}<div class="pay-account">${about && html`<span>${about}</span>`}${ghost(t('prepaid.verify.title'), 'pay-card', { id: row.id, small: true })}</div>`
     },
     methods,
     chosen(row, session) {
       if (!isCard(row)) return isOfCustomer(row) && takeFitting(row, session)
+      if (forGoods(row, session) <= 0 && moneyOnly(row, session)) return true
       if (!cardOf(row).ref) pickCard(row, session)
       return true
     },

@@ -3,7 +3,7 @@ import { t } from '../i18n.ts'
 import { attributes, html, type Markup } from './html.ts'
 import { payIcon } from './icons.ts'
 
-/** How money is taken: every way in sight, the first one chosen. */
+/** How money is taken: every way in sight, the first one chosen. What it costs is told below (`namesTaken`). */
 export function methodChoice(
   name: string,
   methods: ReadonlyArray<Pick<PaymentMethod, 'id' | 'name' | 'type'>>,
@@ -13,5 +13,5 @@ export function methodChoice(
     const own = attributes({ name, value: id, checked: id === chosen })
     return html`<label class="method"><input type="radio" class="visually-hidden" ${own}>${payIcon(type)}${text}</label>`
   })
-  return html`<div class="methods" role="radiogroup" aria-label="${t('payment.method')}">${choices}</div>`
+  return html`<div class="methods" role="radiogroup" aria-label="${t('payment.method')}">${choices}</div><p class="method-fee muted" role="status" data-fee="${name}"></p>`
 }

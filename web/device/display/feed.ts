@@ -140,8 +140,9 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
   /** What the customer is asked for by this payment, as its code or terminal says it. */
   function asked(session: PaySession, row: PayRow, fee: number): number {
     const due = rowDue(session, row)
-    const isCash = rowMethod(session, row)?.type === 'cash'
-    return Math.min(row.amount || due, due) + fee + (isCash ? 0 : onTopOf(session, row))
+    // Of cash, what is handed over above it comes back.
+    if (rowMethod(session, row)?.type === 'cash') return Math.min(row.amount || due, due)
+    return (row.amount || due) + fee + onTopOf(session, row)
   }
 
   function activePayment(session: PaySession, fees: readonly { fee: number }[]): DisplayPayment | undefined {

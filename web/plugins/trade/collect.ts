@@ -6,7 +6,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import { receiptNumber } from '../../../shared/documents/source.ts'
 import type { PaymentProofRow } from '../../../shared/payments/rows.ts'
 import { debtorsOf } from '../../../shared/plugins/trade/figures.ts'
-import { isByHand, surchargeFor } from '../../../shared/sale/payment-rules.ts'
+import { isByHand } from '../../../shared/sale/payment-rules.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { type NewsClient, news } from '../../app/news.ts'
 import { dayOf } from '../../app/page-memory.ts'
@@ -20,7 +20,7 @@ import { ghost, iconButton, listGroup, listRow } from '../../ui/kit.ts'
 import { tellChanged } from '../../ui/list-changed.ts'
 import { methodChoice } from '../../ui/method-choice.ts'
 import { searchBox } from '../../ui/states.ts'
-import { nameAmount } from '../../ui/submit-amount.ts'
+import { namesTaken } from '../../ui/taken-money.ts'
 import '../../ui/styles/trade.css'
 
 /** Somebody comes by on a Friday and pays what stands on their notas, all or a part of it. */
@@ -159,12 +159,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       client.toast(t('plugin.trade.paid'))
     }
 
-    function nameIt(): void {
-      const form = document.querySelector<HTMLFormElement>('#modal-form')
-      if (!form) return
-      const amount = Number(formText(form, 'amount')) || 0
-      nameAmount(form, money(amount + surchargeFor(findById(methods, formText(form, 'methodId')), amount)))
-    }
+    const taken = namesTaken(() => methods, money)
 
     /** The amount is that of the ticked notas, unless somebody typed another. */
     let offered = due
@@ -189,13 +184,10 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       name: SHEET,
       cta: true,
       submit: t('plugin.trade.pay'),
-      input: [{ on: '[name="amount"]', run: nameIt }],
-      change: [
-        { on: '[name="methodId"]', run: nameIt },
-        { on: '[name="notas"]', run: follow },
-      ],
+      input: taken.input,
+      change: [{ on: '[name="notas"]', run: follow }],
     })
-    nameIt()
+    taken.tell(document.querySelector('#modal-form'))
   }
 
   function setPhoto(chosen: string | null): void {
