@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { shiftDay } from '../../shared/core/business-day.ts'
 import { localDay } from '../../shared/core/time.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { makeFile } from '../shop-server/opened-shop.ts'
+import { makeFile } from '../shop-server/made-file.ts'
 import type { JournalRow } from '../shop-server/records.ts'
 import { programVersion } from '../shop-server/versions.ts'
 import { ITEMS, opening, pastDay } from './past.ts'
@@ -34,7 +34,8 @@ export function pastShop(days: number, folder: string, items = ITEMS, customers 
     const work = `${made}.next`
     rmSync(work, { recursive: true, force: true })
     mkdirSync(work)
-    makeFile(join(work, 'shop.db'), daysOf(days, items, customers), { mail: () => undefined })
+    const past = { name: 'its past', rows: daysOf(days, items, customers) }
+    makeFile(join(work, 'shop.db'), past, { mail: () => undefined })
     renameSync(work, made)
   }
   cpSync(made, folder, { recursive: true })

@@ -10,7 +10,7 @@ import { fileMail, mailsOf } from '../mail.ts'
 import { type Answer, answer, Refused, refuse } from './call.ts'
 import { openedShop } from './opened-shop.ts'
 import type { ShopServer } from './server.ts'
-import { checkStore, tidy } from './shop.ts'
+import { checkStore } from './shop.ts'
 import { FILE } from './shop-file.ts'
 import { exportYesterday } from './tax-daily.ts'
 
@@ -99,21 +99,22 @@ function openServer(): ShopServer {
     mail: fileMail(mailsOf(FILE)),
     leaveOutDamaged: Boolean(process.env.LEAVE_OUT_DAMAGED),
   })
-  const putInOrder = () => {
+  /** The shop goes on when work fails that nobody waits for. */
+  const quietly = (work: () => unknown) => () => {
     try {
-      tidy(server.shop)
+      work()
     } catch (error) {
-      // The shop goes on with all of it in memory.
       server.shop.report(error)
     }
   }
+  const putInOrder = quietly(server.tidy)
   // A test may have cleared the shop away by then.
   process.once('exit', () => {
     if (existsSync(FILE)) putInOrder()
     server.close()
   })
   setInterval(putInOrder, QUIET_MS).unref()
-  setInterval(() => server.answerAsked(), SECOND).unref()
+  setInterval(quietly(server.answerAsked), SECOND).unref()
   const readAhead = async () => {
     await server.shop.readAhead?.()
     await server.shop.renewFigures?.()
@@ -121,13 +122,7 @@ function openServer(): ShopServer {
   }
   readAhead().catch(server.shop.report)
   setInterval(() => void checkStore(server.shop).catch(server.shop.report), DAY_MS).unref()
-  const writeTaxFiles = () => {
-    try {
-      exportYesterday(server.shop, `${FILE}.tax`)
-    } catch (error) {
-      server.shop.report(error)
-    }
-  }
+  const writeTaxFiles = quietly(() => exportYesterday(server.shop, `${FILE}.tax`))
   setInterval(writeTaxFiles, manifest.server.worker.everyMs).unref()
   if (!server.hasOwnerKey() || process.env.NEW_OWNER_KEY) {
     console.log(`\n  Access key of the owner, shown this once: ${server.newOwnerKey()}`)

@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs'
 import type { JournalRow } from './records.ts'
 
 /** Everything that ever happened to the shop, in its order. */
@@ -9,21 +8,7 @@ export interface Journal {
   flush(): void
 }
 
-/** SQLite's number for a full disk. */
-const FULL = 13
-
-/** The disk took nothing of what was changed last: the shop is as it was before. */
-export class NotWritten extends Error {
-  readonly isFull: boolean
-  constructor(cause: unknown) {
-    super(`The shop could not be written: ${(cause as Error).message}`, { cause })
-    this.isFull = (cause as { errcode?: number }).errcode === FULL
-  }
-}
-
-/** How people go on after a fault of the file. */
-export const LEAVE_OUT = '--leave-out-damaged'
-
+/** A journal for a shop that lives as long as this program. */
 export function memoryJournal(rows: JournalRow[] = []): Journal & { readonly rows: readonly JournalRow[] } {
   return { rows, append: (row) => void rows.push(structuredClone(row)), flush: () => undefined }
 }
@@ -39,14 +24,22 @@ export function rowOf(text: string): JournalRow {
   return { kind: 'damaged' }
 }
 
-const NEWLINE = 10
+/** How people go on after a fault of the file. */
+export const LEAVE_OUT = '--leave-out-damaged'
 
-/** A journal as earlier versions kept it, a row a line. What stands behind the last end of a line was never safe. */
-export function* rowsInFile(path: string): Generator<JournalRow> {
-  const bytes = readFileSync(path)
-  let start = 0
-  for (let end = bytes.indexOf(NEWLINE); end >= 0; end = bytes.indexOf(NEWLINE, start)) {
-    yield rowOf(bytes.toString('utf8', start, end))
-    start = end + 1
+/** Why a shop doesn't open, in words for its owner: where the program stood when it found out helps nobody. */
+export class NotOpened extends Error {
+  override name = 'NotOpened'
+}
+
+/** SQLite's number for a full disk. */
+const FULL = 13
+
+/** The disk took nothing of what was changed last: the shop is as it was before. */
+export class NotWritten extends Error {
+  readonly isFull: boolean
+  constructor(cause: unknown) {
+    super(`The shop could not be written: ${(cause as Error).message}`, { cause })
+    this.isFull = (cause as { errcode?: number }).errcode === FULL
   }
 }

@@ -1,24 +1,44 @@
+import { existsSync } from 'node:fs'
+import { NotOpened } from './journal.ts'
 import { openedShop } from './opened-shop.ts'
-import { askToShutOut, FILE } from './shop-file.ts'
+import { FILE, isOpen, openFile } from './shop-file.ts'
 
-/** Shuts a lost till out, also while the shop is open: its server is asked to do it then, and this program ends. */
-export async function revoke(name: string): Promise<void> {
+/** A lost till is shut out by its name, from another program than the shop's server. */
+
+const LOOK_MS = 100
+const PATIENCE_MS = 10_000
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+/** Asks the server that has the shop open, and gives the name of the till; nothing where none is open. */
+export async function askToShutOut(path: string, till: string): Promise<string | undefined> {
+  if (!existsSync(path) || !isOpen(path)) return undefined
+  const db = openFile(path)
   try {
-    const asked = await askToShutOut(FILE, name)
-    console.log(`\n  ${asked ?? revoked(name)} is shut out: it reads nothing more.\n`)
-    if (asked !== undefined) process.exit()
-  } catch (error) {
-    // Whoever lost a till must not take a mistyped name for done.
-    console.error(`\n${(error as Error).message}\n`)
-    process.exit(1)
+    const { id } = db.prepare('insert into asked (till) values (?) returning id').get(till) as { id: number }
+    const told = db.prepare('select answer, refused from asked where id = ?')
+    for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await pause(LOOK_MS)) {
+      const { answer, refused } = told.get(id) ?? {}
+      if (refused) throw new NotOpened(refused)
+      if (answer) return answer
+    }
+    // Whoever is told that nothing happened must be able to rely on it.
+    db.prepare('delete from asked where id = ?').run(id)
+    throw new NotOpened('The shop server that is open does not answer. Stop it, and repeat this.')
+  } finally {
+    db.close()
   }
 }
 
-function revoked(name: string): string {
+function shutOut(till: string): string {
   const server = openedShop(FILE, { mail: () => undefined })
   try {
-    return server.revoke(name).name
+    return server.revoke(till).name
   } finally {
     server.close()
   }
+}
+
+/** Gives what its owner is told. */
+export async function revoke(till: string): Promise<string> {
+  return `${(await askToShutOut(FILE, till)) ?? shutOut(till)} is shut out: it reads nothing more.`
 }

@@ -10,7 +10,7 @@ import { reportRoutes } from './reports.ts'
 import { createRouter } from './router.ts'
 import { issue, noteUse, open } from './secrets.ts'
 import { isOwner, SESSION_COOKIE } from './sessions.ts'
-import { keep, openShop, type Shop, type ShopOptions } from './shop.ts'
+import { keep, openShop, type Shop, type ShopOptions, tidy } from './shop.ts'
 import { subjectJobs, subjectReports, subjectRoutes } from './subjects.ts'
 import { visitorOf } from './visitor.ts'
 
@@ -156,17 +156,29 @@ function serverOf(shop: Shop) {
 export function createShopServer(options: ShopOptions) {
   let server = serverOf(openShop(options))
 
+  /** What was not written never happened: after a failure the shop is again as its database tells it. */
+  function assertWritten<T>(work: () => T): T {
+    try {
+      return work()
+    } catch (error) {
+      if (error instanceof NotWritten) readAgain()
+      throw error
+    }
+  }
+  function readAgain(): void {
+    if (!options.open) return
+    server.shop.store?.close()
+    server = serverOf(openShop(options))
+  }
+
   async function handle(request: ServerCall): Promise<Answer> {
     const asked = server
     try {
       return await asked.handle(request)
     } catch (error) {
       asked.shop.report(error)
-      // What was not written never happened: the shop is again as its database tells it.
-      if (asked === server && options.open) {
-        asked.shop.store?.close()
-        server = serverOf(openShop(options))
-      }
+      // Another request may have read it again already.
+      if (asked === server) readAgain()
       if (error instanceof NotWritten && error.isFull) {
         return answer(500, { error: 'The disk of this server is full', code: 'DISK_FULL' })
       }
@@ -174,15 +186,17 @@ export function createShopServer(options: ShopOptions) {
     }
   }
 
+  const revoke = (name: string) => assertWritten(() => server.revoke(name))
+
   return {
     handle,
-    newOwnerKey: () => server.newOwnerKey(),
-    revoke: (name: string) => server.revoke(name),
+    newOwnerKey: () => assertWritten(() => server.newOwnerKey()),
+    revoke,
     hasOwnerKey: () => server.hasOwnerKey(),
     /** Shuts out the tills that somebody names from another program. */
-    answerAsked() {
-      server.shop.store?.answerAsked((name) => server.revoke(name).name)
-    },
+    answerAsked: () => server.shop.store?.answerAsked((name) => revoke(name).name),
+    /** Lets go of what is months old. */
+    tidy: () => assertWritten(() => tidy(server.shop)),
     close: () => server.shop.store?.close(),
     get shop() {
       return server.shop

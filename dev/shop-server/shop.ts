@@ -12,7 +12,7 @@ import { changesCatalog } from '../../shared/wire/catalogue-changes.ts'
 import type { SendMail } from '../mail.ts'
 import { textOf } from './call.ts'
 import { type Catalogue, type Catalogues, createCatalogues } from './catalogues.ts'
-import { type Journal, LEAVE_OUT, memoryJournal } from './journal.ts'
+import { type Journal, LEAVE_OUT, memoryJournal, NotOpened } from './journal.ts'
 import { hasPhotos, type Photos, referToPhotos, withReferences } from './media.ts'
 import type {
   Address,
@@ -76,13 +76,19 @@ export interface Shop {
   lastCommand: string
 }
 
+/** All that happened to a shop before it has a database, and where that is told. */
+export interface Past {
+  name: string
+  rows: Iterable<JournalRow>
+}
+
 export interface ShopOptions {
   /** For a shop that lives as long as this program. */
   journal?: Journal
   /** Opens the database of one that stays. */
   open?: () => Store
-  /** What a database begins with that is new: the journal of before. */
-  from?: Iterable<JournalRow>
+  /** What a new database begins with. */
+  from?: Past
   mail: SendMail
   /** What a new shop starts from; the same at every start, for the journal holds changes only. */
   firstState?: () => State
@@ -171,15 +177,9 @@ export function tidy(shop: Shop): void {
   if (shop.window) store.keepFigures(shop.window())
 }
 
-/** Writes a row down before anything else knows of it. */
+/** Whatever changes the shop is a row of its journal, which is written before anybody is told. */
 export function keep(shop: Shop, row: JournalRow, state?: State): void {
-  try {
-    shop.journal.append(row)
-  } catch (error) {
-    // The disk is full: what was not written down never happened.
-    shop.takeBack()
-    throw error
-  }
+  shop.journal.append(row)
   take(shop, row, (command) => state ?? applied(shop, command))
 }
 
@@ -190,13 +190,11 @@ export function write(shop: Shop, entity: string, data: Command['data']): void {
   keep(shop, { kind: 'command', command }, applied(shop, command))
 }
 
-const UNTOUCHED = 'The shop has not started, and nothing was changed.'
-
 /** Rows after which a shop that is made from years of them leaves the old ones to its database. */
 const SOME_LINES = 20_000
 
 /** Makes the shop from a journal. It never starts with less than that held, unless somebody says so. */
-function readJournal(shop: Shop, rows: Iterable<JournalRow>, leaveOutDamaged: boolean): void {
+function readJournal(shop: Shop, { name, rows }: Past, leaveOutDamaged: boolean): void {
   const { store, report } = shop
   // What is refused halfway must leave nothing behind, where the shop goes on without it.
   const apply = leaveOutDamaged || store ? growState : replayCommand
@@ -210,10 +208,11 @@ function readJournal(shop: Shop, rows: Iterable<JournalRow>, leaveOutDamaged: bo
       store?.append(row)
     } catch (error) {
       const command = row.kind === 'command' ? ` (${row.command.type} ${row.command.id})` : ''
-      const fault = `Line ${line} of the journal${command} is of no use: ${(error as Error).message}.`
+      const fault = `Line ${line} of ${name}${command} is of no use: ${(error as Error).message}.`
       if (!leaveOutDamaged) {
-        throw new Error(
-          `${fault} ${UNTOUCHED} Put back a copy of its file; or go on without what is damaged: npm start -- ${LEAVE_OUT}`,
+        throw new NotOpened(
+          `${fault} The shop has not started, and nothing was changed. Put a copy of that file in its place; ` +
+            `or go on without what is damaged: npm start -- ${LEAVE_OUT}`,
         )
       }
       report(fault)
@@ -228,8 +227,8 @@ export async function checkStore({ store, report }: Shop): Promise<void> {
   const found = (await store?.damaged()) ?? []
   if (!found.length) return
   report(
-    `${store?.name} is damaged: ${found.slice(0, MOST_NAMED).join('; ')}. Its disk may be failing. Put back a copy of this ` +
-      `file; or make the shop anew from the journal in it: npm start -- ${LEAVE_OUT}`,
+    `${store?.name} is damaged: ${found.slice(0, MOST_NAMED).join('; ')}. Its disk may be failing: make a copy of the shop ` +
+      `elsewhere, npm start -- --backup FILE. Then stop this server, and repair the file: npm start -- ${LEAVE_OUT}`,
   )
 }
 
@@ -254,7 +253,7 @@ function openFrom(shop: Shop, { from, leaveOutDamaged = false }: ShopOptions): v
     if (found.figures) shop.memory = found.figures
   } else {
     freezeCatalogue(shop, FIRST_CATALOGUE)
-    readJournal(shop, from ?? (store ? [] : journal.rows), leaveOutDamaged)
+    readJournal(shop, from ?? { name: 'the journal', rows: store ? [] : journal.rows }, leaveOutDamaged)
   }
   if (!shop.id) keep(shop, { kind: 'shop', id: randomUUID() })
   journal.flush()

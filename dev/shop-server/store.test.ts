@@ -5,11 +5,12 @@ import { DatabaseSync } from '@photostructure/sqlite'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON } from '../../shared/testing/shop.ts'
+import { backUp } from './backup.ts'
 import { openedShop } from './opened-shop.ts'
 import type { JournalRow } from './records.ts'
+import { askToShutOut } from './revoke.ts'
 import type { ShopServer } from './server.ts'
-import { checkStore, tidy } from './shop.ts'
-import { askToShutOut } from './shop-file.ts'
+import { checkStore } from './shop.ts'
 import { coffee } from './testing.ts'
 
 const DAY = 86_400_000
@@ -107,7 +108,7 @@ test('what the disk does not take never happened, and the shop goes on once it d
 test('one server at a time opens a shop, and shuts out the till that another program names', async () => {
   const key = await trade()
   const { server, ask } = start()
-  expect(() => openedShop(path, { mail: () => undefined })).toThrow(`Another shop server uses ${path}`)
+  expect(() => openedShop(path, { mail: () => undefined })).toThrow(`Another shop server has ${path} open`)
   const { code } = await ask(key, 'POST', '/api/devices/enroll-code', { storeId: 'main' })
   await ask(key, 'POST', '/api/devices/enroll', { code, deviceId: 'till-1', name: 'Bar' })
   const asked = [askToShutOut(path, 'Bar'), askToShutOut(path, 'Ba')]
@@ -119,21 +120,58 @@ test('one server at a time opens a shop, and shuts out the till that another pro
   expect(await askToShutOut(path, 'Bar')).toBeUndefined()
 })
 
-test('damage is named, and the shop made from its journal where somebody says so', async () => {
-  const key = await trade()
-  const { server } = start()
-  tidy(server.shop)
-  server.close()
+/** What a disk may do to a table: a whole page of it is lost, or one digit of a row is another. */
+function losePage(table: string): void {
   const file = new DatabaseSync(path)
-  const { page } = file.prepare("select rootpage page from sqlite_schema where name = 'shifts'").get()
+  const { page } = file.prepare('select rootpage page from sqlite_schema where name = ?').get(table)
   file.close()
-  const bytes = readFileSync(path)
-  writeFileSync(path, bytes.fill(7, (page - 1) * PAGE, page * PAGE))
+  writeFileSync(path, readFileSync(path).fill(7, (page - 1) * PAGE, page * PAGE))
+}
+function flipDigit(table: string): void {
+  const file = new DatabaseSync(path)
+  file.exec(
+    `update ${table} set row = replace(row, '25000', '25001') where row like '%"sale.complete"%' or row like '%25000%'`,
+  )
+  file.close()
+}
+
+test.each([
+  ['a page of a list', losePage, 'list_shifts'],
+  ['a digit in a list', flipDigit, 'list_sales'],
+])('a shop that lost %s starts again once somebody lets it be made from its journal', async (_, damage, table) => {
+  const key = await trade()
+  for (const server of open) server.close()
+  damage(table)
   expect(() => start()).toThrow('is damaged')
-  const { server: again, said, pull } = start(0, true)
-  expect(String(said)).toContain('All that was there is in')
+  const { said, pull } = start(0, true)
+  expect(String(said)).toContain('from its journal')
+  expect((await pull(key)).sales.map(({ total }) => total)).toEqual([25_000, 25_000])
+})
+
+test.each([
+  ['its last page', losePage],
+  ['a digit', flipDigit],
+])('a shop whose journal lost %s is whole, and told so', async (_, damage) => {
+  const key = await trade()
+  for (const server of open) server.close()
+  damage('journal')
+  const { said, pull, send } = start(0, true)
+  expect(String(said)).toContain('The shop is whole')
+  expect(String(said)).toContain('lacks these lines')
   expect((await pull(key)).sales).toHaveLength(2)
-  await checkStore(again.shop)
+  expect(await send(key, sale())).toMatchObject({ status: 200 })
+  const { server, said: later } = start()
+  await checkStore(server.shop)
+  expect(later).toEqual([])
+})
+
+test('a copy is made while the shop sells, and never in the place of another file', async () => {
+  const key = await trade()
+  const copy = join(folder, 'copy.db')
+  backUp(copy, path)
+  expect(() => backUp(copy, path)).toThrow('is there already')
+  path = copy
+  expect((await start().pull(key)).sales).toHaveLength(2)
 })
 
 test('the journal of an earlier version becomes the shop, and a line that a crash cut short is none', () => {
@@ -147,7 +185,7 @@ test('the journal of an earlier version becomes the shop, and a line that a cras
   appendFileSync(lines, '{"kind":"shop","i')
   const whole = readFileSync(lines, 'utf8')
   writeFileSync(lines, whole.replace('"tea"', '"te\0a"'))
-  expect(() => start()).toThrow('Line 2 of the journal is of no use')
+  expect(() => start()).toThrow(`Line 2 of ${lines} is of no use`)
   writeFileSync(lines, whole)
   const { shop } = start().server
   expect([shop.id, shop.state.items.map(({ id }) => id)]).toEqual(['one', ['tea', 'milk']])

@@ -1,0 +1,62 @@
+import { existsSync, linkSync, renameSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { openShop, type Past, type ShopOptions, tidy } from './shop.ts'
+import { lockOf, syncFolder } from './shop-file.ts'
+import { openStore } from './store.ts'
+
+/** Files of a shop that are made anew: each is there whole or not at all. */
+
+export type MakeOptions = Omit<ShopOptions, 'open' | 'from'>
+
+/** What SQLite keeps beside a database that wasn't closed. */
+const BESIDE = ['-wal', '-shm']
+
+function clear(path: string): void {
+  for (const end of ['', '-open', ...BESIDE]) rmSync(path + end, { force: true })
+}
+
+/** Puts a file in its place once `make` has written it, and gives the name of the one that was there. */
+export function replaced(path: string, make: (next: string) => void): string | undefined {
+  const lock = lockOf(path)
+  const next = `${path}-next`
+  clear(next)
+  try {
+    make(next)
+    const before = existsSync(path) ? `${path}.${new Date().toISOString().replaceAll(':', '-')}` : undefined
+    if (before) {
+      for (const end of BESIDE) if (existsSync(path + end)) renameSync(path + end, before + end)
+      // The shop has a file under its name at each moment: a start without one would open an empty shop.
+      linkSync(path, before)
+    }
+    renameSync(next, path)
+    syncFolder(dirname(path))
+    return before
+  } finally {
+    clear(next)
+    lock.close()
+  }
+}
+
+/** Makes a shop from all that ever happened to it. */
+export const makeFile = (path: string, from: Past, options: MakeOptions): string | undefined =>
+  replaced(path, (next) => {
+    const shop = openShop({ ...options, open: () => openStore(next), from })
+    try {
+      tidy(shop)
+    } finally {
+      shop.store?.close()
+    }
+  })
+
+const FIRST_MS = 2_000
+const EACH_MS = 5_000
+
+/** Tells somebody who waits for minutes how far it is. */
+export function progress(report: (text: string) => void): (share: number) => void {
+  let next = Date.now() + FIRST_MS
+  return (share) => {
+    if (Date.now() < next) return
+    next = Date.now() + EACH_MS
+    report(`${Math.floor(100 * share)} %`)
+  }
+}
