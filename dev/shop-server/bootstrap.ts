@@ -11,6 +11,7 @@ import { prefixOf } from './devices.ts'
 import { madeAllSince } from './makers.ts'
 import { withReferences } from './media.ts'
 import { createPrepaidView } from './prepaid.ts'
+import { createDuesView } from './receivables.ts'
 import type { Shop } from './shop.ts'
 import { withoutEarnings } from './team.ts'
 import { createPinMarks, ofShops, readShops, withBooksOf } from './views.ts'
@@ -24,12 +25,13 @@ function viewFor(
   seenBy: ReturnType<typeof createPinMarks>,
   heldBy: ReturnType<typeof createWindow>,
   withPrepaid: ReturnType<typeof createPrepaidView>,
+  withDues: ReturnType<typeof createDuesView>,
 ): State {
   const { kind, deviceId, storeId } = principal
   const shops = readShops(shop, principal)
   const owed = shops
     ? withLedgerOf(shop.state, heldBy(shops, days), shops, ofShops(shop.state, shops))
-    : heldBy(null, days)
+    : withDues(heldBy(null, days))
   const held = withPrepaid(owed, principal, shops)
   const books = shops ? withBooksOf(shop.state, held, shops) : held
   const team = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
@@ -62,6 +64,7 @@ export function bootstrapRoutes(shop: Shop): Routes {
   const seenBy = createPinMarks(shop)
   const heldBy = createWindow(shop)
   const withPrepaid = createPrepaidView(shop)
+  const withDues = createDuesView(shop)
   /** What each party was told last: the next answer holds only what changed since. */
   const views = new Map<string, Array<{ tag: string; state: State }>>()
   /** How many changes stood behind each tag that was given since the start. */
@@ -80,7 +83,8 @@ export function bootstrapRoutes(shop: Shop): Routes {
     if (tag === etag || upToDate) return query.has('since') ? { notModified: true } : answer(304, null)
     const told = views.get(party) ?? []
     const state =
-      told.find((view) => view.tag === etag)?.state ?? viewFor(shop, principal, days, seenBy, heldBy, withPrepaid)
+      told.find((view) => view.tag === etag)?.state ??
+      viewFor(shop, principal, days, seenBy, heldBy, withPrepaid, withDues)
     const before = call.forms.includes('changes') && told.find((view) => view.tag === tag)?.state
     const about = {
       principal,

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { accountDuesOf } from '../../shared/accounts/dues.ts'
 import { receivableBalances } from '../../shared/accounts/ledger.ts'
 import { holdsShift, shiftExpected } from '../../shared/cash/expected.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -11,6 +12,7 @@ import { command, item, run } from '../../shared/testing/shop.ts'
 import { sentQuantities } from '../../shared/tickets/station-picture.ts'
 import { deposits } from '../../shared/value/deposits.ts'
 import { mergeSales } from '../../web/device/fetched-receipts.ts'
+import { createDuesView } from './receivables.ts'
 import { createWindow } from './window.ts'
 
 const DAY = 86_400_000
@@ -22,8 +24,11 @@ function told(state: State, now: number, known: State) {
   const at = new Date(now).toISOString()
   const ofStores = <T>(read: (storeId: string) => T) => state.stores.map(({ id }) => read(id))
   const shifts = state.shifts.filter((shift) => shift.status === 'open' && holdsShift(known, shift))
+  const owed = new Map([...receivableBalances(state)].sort())
+  const dues = [...owed.keys()].map((id) => accountDuesOf(state, id).rows.filter(({ remaining }) => remaining > 0))
   return {
-    owed: new Map([...receivableBalances(state)].sort()),
+    owed,
+    due: dues.flat().map(({ saleId, number, remaining, dueAt }) => [saleId, number, remaining, dueAt]),
     held: deposits(state).map(({ id, remaining }) => [id, remaining]),
     demand: ofStores((storeId) => demandReport(state, { storeId, at })),
     dormant: ofStores((storeId) => dormant(state, { storeId, at, days: 40 })),
@@ -40,7 +45,8 @@ test.each([1, 2])('a till that holds a week works out what the whole shop does (
     const at = new Date(shop.clock - days * DAY).toISOString()
     shop.state = run(shop.state, command(type, data as never, { at, ...(entity && { entity }) }))
   }
-  const heldNow = createWindow(shop)
+  const [held, withDues] = [createWindow(shop), createDuesView(shop)]
+  const heldNow = (...asked: Parameters<typeof held>) => withDues(held(...asked))
   const check = () => {
     const till = heldNow()
     // An old receipt that is asked for takes no money twice.

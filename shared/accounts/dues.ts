@@ -46,6 +46,7 @@ function newRow(saleId: string, at: string): DueRow {
 /** The charges of an account with what refunds took back of them. */
 function chargesOf(moves: readonly ReceivableMove[]): Map<string, DueRow> {
   const rows = new Map<string, DueRow>()
+  let leftOut: DueRow | null = null
   for (const move of moves) {
     const { kind, amount, at, storeId } = move
     const charge = kind === 'charge'
@@ -64,6 +65,14 @@ function chargesOf(moves: readonly ReceivableMove[]): Map<string, DueRow> {
     if (charge || storeId) row.storeId = storeId
     if (kind === 'carry') row.carry = true
     else if (!charge) row.kind = kind
+    if (move.leftOut) leftOut = row
+  }
+  if (!leftOut) return rows
+  // What came back of receipts that this copy leaves out is no longer paid for them.
+  for (const [key, { charged, refunded }] of rows) {
+    if (charged || !refunded) continue
+    leftOut.refunded += refunded
+    rows.delete(key)
   }
   return rows
 }

@@ -28,6 +28,8 @@ export interface ReceivableMove {
   dueAt?: string | null
   /** What it pays before anything else. */
   allocations?: readonly Allocation[] | null
+  /** It stands for receipts that this copy leaves out, and that are paid. */
+  leftOut?: true
 }
 
 /** Money received against what an account owes. */
@@ -187,18 +189,29 @@ function entryMoves(state: State, only: string | null): ReceivableMove[] {
 }
 
 /** Balances of the records that a till's window leaves out. */
-function carries({ history }: State, only: string | null): ReceivableMove[] {
+function carries(state: State, only: string | null): ReceivableMove[] {
+  const { history } = state
   const from = typeof history?.from === 'string' ? history.from : ''
   const owed = [
     ...Object.entries(history?.accountCarry ?? {}).map(([id, amount]) => [customerAccountId(id), id, amount] as const),
     ...Object.entries(history?.valueCarry ?? {}).map(([id, held]) => [id, id, held?.receivable] as const),
   ]
   return owed.flatMap(([accountId, id, amount]): ReceivableMove[] => {
-    if (typeof amount !== 'number' || amount === 0 || (only !== null && accountId !== only)) return []
-    const dueAt = history?.carryDue?.[accountId] ?? from
-    return [
-      { accountId, id: `carry:${id}`, kind: 'carry', amount, saleId: null, storeId: null, at: from || dueAt, dueAt },
-    ]
+    if (typeof amount !== 'number' || (only !== null && accountId !== only)) return []
+    const dues = (history?.carryDues?.[accountId] ?? []).filter((due) => !rowById(state.sales, due.saleId))
+    const charges = dues.map((due, index): ReceivableMove => {
+      const { saleId = null, number = null, storeId = null } = due
+      const carried = { accountId, amount: due.amount, saleId, number, storeId, at: due.at, dueAt: due.dueAt }
+      return saleId
+        ? { ...carried, id: saleId, kind: 'charge' }
+        : { ...carried, id: `carry:${id}:${index}`, kind: 'carry' }
+    })
+    const paid = amount - sum(dues, (due) => due.amount)
+    if (!paid) return charges
+    // What was paid since pays this first, as it did, and then what was still due.
+    const at = charges.map((charge) => charge.at).sort()[0] ?? from
+    const rest = { accountId, id: `carry:${id}`, amount: paid, saleId: null, storeId: null, at, dueAt: from }
+    return [{ ...rest, kind: 'carry', leftOut: true }, ...charges]
   })
 }
 

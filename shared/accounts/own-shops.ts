@@ -3,7 +3,7 @@ import type { HistoryWindow, State } from '../state/model.ts'
 import { depositRemaining, deposits } from '../value/deposits.ts'
 import { carryMove } from '../value/receipt-moves.ts'
 import type { ValueReceipt } from '../value/rows.ts'
-import { accountDuesOf } from './dues.ts'
+import { carriedDues } from './carried.ts'
 import { receivableBalances } from './ledger.ts'
 import { accountCustomerId, servesStore } from './model.ts'
 
@@ -40,25 +40,26 @@ export function withLedgerOf(whole: State, state: State, shops: readonly string[
   )
   const accountCarry: NonNullable<HistoryWindow['accountCarry']> = {}
   const valueCarry: NonNullable<HistoryWindow['valueCarry']> = {}
-  const carryDue: NonNullable<HistoryWindow['carryDue']> = {}
+  const carryDues: NonNullable<HistoryWindow['carryDues']> = {}
   const prepaidCarry = { ...state.history?.prepaidCarry }
   const seen = {
     ...state,
     ...own,
     ...(accounts && { accounts }),
-    history: { ...state.history, accountCarry, valueCarry, carryDue, prepaidCarry },
+    history: { ...state.history, accountCarry, valueCarry, carryDues, prepaidCarry },
   }
   const told = receivableBalances(seen)
-  const from = String(state.history?.from ?? '')
+  const { history: _figures, ...books } = seen
   for (const [id, amount] of receivableBalances(state)) {
     const customerId = accountCustomerId(id)
     const untold = amount - (told.get(id) ?? 0)
     if (!untold || !(customerId || findById(accounts, id))) continue
     if (customerId) accountCarry[customerId] = untold
     else valueCarry[id] = { receivable: untold }
-    const dues = accountDuesOf(whole, id).rows.filter(({ remaining }) => remaining > 0)
-    const first = dues.find((row) => row.at < from || !isOwn(row))
-    if (first) carryDue[id] = first.dueAt
+    const dues = carriedDues(whole, books, id)
+    // Of the others' receipts nothing but what is owed.
+    if (dues.length)
+      carryDues[id] = dues.map((due) => (isOwn(due) ? due : { at: due.at, dueAt: due.dueAt, amount: due.amount }))
   }
   for (const { id, remaining } of deposits(seen)) {
     const spent = depositRemaining(whole, id) - remaining

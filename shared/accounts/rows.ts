@@ -115,6 +115,16 @@ export interface Allocation {
   amount: number
 }
 
+/** A charge that is still to pay, where its receipt is left out. That of a shop whose books stay closed has no names. */
+export interface CarriedDue {
+  saleId?: string
+  number?: string
+  storeId?: string
+  at: string
+  dueAt: string
+  amount: number
+}
+
 /** Money received against what a customer owes. */
 export interface CustomerSettlement {
   id: string

@@ -1,4 +1,4 @@
-import type { AccountEntry, AccountRow, CustomerSettlement, Pocket } from '../accounts/rows.ts'
+import type { AccountEntry, AccountRow, CarriedDue, CustomerSettlement, Pocket } from '../accounts/rows.ts'
 import type { CashMovement, DrawerOpening, Shift } from '../cash/rows.ts'
 import type { PlainObject } from '../core/validate.ts'
 import type {
@@ -97,8 +97,8 @@ export interface HistoryWindow extends PlainObject {
   accountCarry?: Record<string, number>
   /** What accounts hold from entries older than the window. */
   valueCarry?: Record<string, Partial<Record<Pocket, number>>>
-  /** When those balances began to be due, by account; without it, before the window. */
-  carryDue?: Record<string, string>
+  /** What is still to pay of those balances, by account, each with its own due date. */
+  carryDues?: Record<string, CarriedDue[]>
   /** Units of goods with numbers of their own that were sold before the window, counted by item and shop. */
   serials?: SerialSummary[]
   /** The first instant of the stock movements that this device holds. */
