@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { RELEASE } from '../shared/wire/release.ts'
-import type { BuildInfo } from '../web/device/build-info.ts'
+import type { BuildInfo } from '../web/device/updates/build-info.ts'
 
 /** The operations that the client asks of the Android app; another number there means another app. */
 const NATIVE_HASH = '5f0a1c3be8d24796'

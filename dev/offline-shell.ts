@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { build, type Plugin } from 'vite'
 
-const WORKER = 'web/device/sw.ts'
+const WORKER = 'web/device/updates/sw.ts'
 const DISPLAY = /^(display\.html|assets\/(display-.*|.*\.woff2))$/
 
 interface Built {

@@ -1,8 +1,8 @@
 import type { ClientCommand } from '../shared/state/command.ts'
 import type { Envelope } from '../web/device/envelope.ts'
-import { UNSEEN } from '../web/device/fake-window.ts'
 import { createStorage } from '../web/device/store/storage.ts'
-import { createSync } from '../web/device/sync.ts'
+import { UNSEEN } from '../web/device/sync/fake-window.ts'
+import { createSync } from '../web/device/sync/sync.ts'
 
 /** One window of a till, without its screens. */
 

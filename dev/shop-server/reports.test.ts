@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { command, item } from '../../shared/testing/shop.ts'
 import type { Client } from '../../web/app/client.ts'
-import { createFleetPanel } from '../../web/device/fleet-panel.ts'
+import { createFleetPanel } from '../../web/device/fleet/fleet-panel.ts'
 import type { Shop } from './shop.ts'
 import { coffee, openTill, PIN } from './testing.ts'
 

@@ -1,9 +1,9 @@
 import { appRoot } from '../device/app-root.ts'
 import { createBridge } from '../device/hardware/bridge.ts'
 import { preferences } from '../device/preferences.ts'
-import { registerWorker } from '../device/register-worker.ts'
 import { createStorage } from '../device/store/storage.ts'
 import { createTransport } from '../device/transport.ts'
+import { registerWorker } from '../device/updates/register-worker.ts'
 import type { Platform } from './core.ts'
 import { createApp } from './wiring.ts'
 

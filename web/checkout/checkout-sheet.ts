@@ -4,7 +4,7 @@ import { completesOnTap, type PayTrigger, surchargeFor } from '../../shared/sale
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import type { ActionTable, Client, SheetListener } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
-import { nextReceiptNumber } from '../device/numbering.ts'
+import { nextReceiptNumber } from '../device/sync/numbering.ts'
 import { attributes, type Content, html } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'

@@ -1,4 +1,4 @@
-import { MEDIA_CACHE } from './offline-worker.ts'
+import { MEDIA_CACHE } from './updates/offline-worker.ts'
 
 /** The server's state names a stored photo by the hash of its bytes; the address carries no key. */
 export const MEDIA_REF = /^media:([0-9a-f]{64})$/

@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
-import { pendingCount } from '../device/sync.ts'
+import { pendingCount } from '../device/sync/sync.ts'
 import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
 import { commandLabel } from '../shell/refused-row.ts'
 import { fieldGroup } from '../ui/fields.ts'

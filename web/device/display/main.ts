@@ -8,7 +8,7 @@ import '../../ui/styles/sheets.css'
 import '../../ui/styles/display.css'
 import { appRoot } from '../app-root.ts'
 import { createBridge } from '../hardware/bridge.ts'
-import { registerDisplayWorker } from '../register-worker.ts'
+import { registerDisplayWorker } from '../updates/register-worker.ts'
 import { startCustomerDisplay } from './page.ts'
 
 /** A page of its own, so that a customer's phone loads no till. */

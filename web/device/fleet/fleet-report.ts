@@ -1,9 +1,9 @@
-import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import type { Bridge } from './hardware/bridge.ts'
-import type { Hardware } from './hardware/hardware.ts'
-import { ATTENTION_STATES, isDecided } from './hardware/hardware-jobs.ts'
-import type { PrintRows } from './hardware/print-rows.ts'
-import { isProfile, type PrinterProfile, type Printers } from './hardware/printers.ts'
+import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
+import type { Bridge } from '../hardware/bridge.ts'
+import type { Hardware } from '../hardware/hardware.ts'
+import { ATTENTION_STATES, isDecided } from '../hardware/hardware-jobs.ts'
+import type { PrintRows } from '../hardware/print-rows.ts'
+import { isProfile, type PrinterProfile, type Printers } from '../hardware/printers.ts'
 
 /** What a till says of itself to its owner. Nothing is guessed: what its app doesn't state is unknown. */
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { rowById, rowsWith } from '../../shared/core/row-index.ts'
-import type { State } from '../../shared/state/model.ts'
+import { rowById, rowsWith } from '../../../shared/core/row-index.ts'
+import type { State } from '../../../shared/state/model.ts'
 import { shareAhead, sharing } from './sharing.ts'
 
 const row = (id: string, shiftId = 'morning') => ({ id, shiftId })

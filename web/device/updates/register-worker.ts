@@ -1,4 +1,4 @@
-import { appRoot } from './app-root.ts'
+import { appRoot } from '../app-root.ts'
 
 const DISPLAY_ONLY = '?display'
 

@@ -1,11 +1,11 @@
-import { isPlainObject } from '../../shared/core/validate.ts'
-import type { Client } from '../app/client.ts'
-import { t } from '../i18n.ts'
-import { html, type Markup } from '../ui/html.ts'
-import { uiIcon } from '../ui/icons.ts'
+import { isPlainObject } from '../../../shared/core/validate.ts'
+import type { Client } from '../../app/client.ts'
+import { t } from '../../i18n.ts'
+import { html, type Markup } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import type { Bridge } from '../hardware/bridge.ts'
+import { compareVersions } from '../version.ts'
 import { appFacts, buildReport, type ReportDeps } from './fleet-report.ts'
-import type { Bridge } from './hardware/bridge.ts'
-import { compareVersions } from './version.ts'
 
 /** What a till and its server tell each other about the till itself, at most every ten minutes. */
 

@@ -1,11 +1,11 @@
-import type { Client } from '../app/client.ts'
-import { formatDate, t, tIf } from '../i18n.ts'
-import { fieldGroup } from '../ui/fields.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
-import { uiIcon } from '../ui/icons.ts'
-import { listGroup, listRow, statusLine, type Tone } from '../ui/kit.ts'
-import { notice, skeleton } from '../ui/states.ts'
-import { compareVersions } from './version.ts'
+import type { Client } from '../../app/client.ts'
+import { formatDate, t, tIf } from '../../i18n.ts'
+import { fieldGroup } from '../../ui/fields.ts'
+import { type Content, html, type Markup } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { listGroup, listRow, statusLine, type Tone } from '../../ui/kit.ts'
+import { notice, skeleton } from '../../ui/states.ts'
+import { compareVersions } from '../version.ts'
 
 /** Every till of the business, as its owner sees them. A revoked one stays while something is still on it. */
 

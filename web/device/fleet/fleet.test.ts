@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import type { PrintRow } from '../hardware/print-rows.ts'
+import { compareVersions } from '../version.ts'
 import { buildReport, parseAgent, type ReportDeps } from './fleet-report.ts'
-import type { PrintRow } from './hardware/print-rows.ts'
-import { compareVersions } from './version.ts'
 
 const deps = (capabilities: object, rows: Partial<PrintRow>[] = []): ReportDeps => ({
   bridge: { offers: () => false, bridgeCall: () => null },

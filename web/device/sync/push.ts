@@ -1,6 +1,6 @@
-import type { ClientCommand } from '../../shared/state/command.ts'
-import type { PushAnswer, Refusal } from '../../shared/wire/exchange.ts'
-import { RECEIPT_PREFIX, salePrefix } from '../../shared/wire/receipt-prefix.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { PushAnswer, Refusal } from '../../../shared/wire/exchange.ts'
+import { RECEIPT_PREFIX, salePrefix } from '../../../shared/wire/receipt-prefix.ts'
 
 /**
  * The refusals that still hold: another window may have numbered or signed a command anew while the answer was under

@@ -1,10 +1,10 @@
-import { rowById } from '../../shared/core/row-index.ts'
-import type { ClientCommand } from '../../shared/state/command.ts'
-import type { State } from '../../shared/state/model.ts'
-import { CATALOG_ENTITIES } from '../../shared/wire/catalogue-changes.ts'
+import { rowById } from '../../../shared/core/row-index.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { CATALOG_ENTITIES } from '../../../shared/wire/catalogue-changes.ts'
+import type { Conflict, Envelope } from '../envelope.ts'
+import { appliedHere } from '../relay/layer.ts'
 import { type Apply, commandVersion } from './enqueue.ts'
-import type { Conflict, Envelope } from './envelope.ts'
-import { appliedHere } from './relay/layer.ts'
 
 /**
  * The commands to apply again on a pulled state: this device's queue, and what other tills of the room did that the server

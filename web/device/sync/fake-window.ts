@@ -1,13 +1,13 @@
-import { applyWithCatalog, buildCatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
-import type { PlainObject } from '../../shared/core/validate.ts'
-import { applyCommand } from '../../shared/engine/apply.ts'
-import type { Envelope } from './envelope.ts'
-import { createBridge } from './hardware/bridge.ts'
-import { createMemoryDatabases } from './store/memory-storage.ts'
-import { createStorage, type EnvelopeStorage } from './store/storage.ts'
-import { writeWorkspace } from './store/stored-workspace.ts'
+import { applyWithCatalog, buildCatalogSnapshot } from '../../../shared/catalogue/snapshot.ts'
+import type { PlainObject } from '../../../shared/core/validate.ts'
+import { applyCommand } from '../../../shared/engine/apply.ts'
+import type { Envelope } from '../envelope.ts'
+import { createBridge } from '../hardware/bridge.ts'
+import { createMemoryDatabases } from '../store/memory-storage.ts'
+import { createStorage, type EnvelopeStorage } from '../store/storage.ts'
+import { writeWorkspace } from '../store/stored-workspace.ts'
+import { createTransport } from '../transport.ts'
 import { createSync, type SyncDeps } from './sync.ts'
-import { createTransport } from './transport.ts'
 
 /** The sync engine of a window that shows nothing, for tests. */
 export const UNSEEN = {

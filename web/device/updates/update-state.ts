@@ -1,6 +1,6 @@
-import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import { type BridgeHost, createBridge } from './hardware/bridge.ts'
-import { compareVersions } from './version.ts'
+import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
+import { type BridgeHost, createBridge } from '../hardware/bridge.ts'
+import { compareVersions } from '../version.ts'
 
 /** What runs on this till, what the server publishes, and what follows from the two. */
 

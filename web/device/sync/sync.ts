@@ -1,8 +1,8 @@
-import { rowById } from '../../shared/core/row-index.ts'
-import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import type { ClientCommand } from '../../shared/state/command.ts'
-import { commandIs } from '../../shared/state/command-table.ts'
-import type { State } from '../../shared/state/model.ts'
+import { rowById } from '../../../shared/core/row-index.ts'
+import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import { commandIs } from '../../../shared/state/command-table.ts'
+import type { State } from '../../../shared/state/model.ts'
 import {
   judgedBody,
   type Pulled,
@@ -10,12 +10,21 @@ import {
   type PushRequest,
   readPull,
   readPush,
-} from '../../shared/wire/exchange.ts'
-import { RECEIPT_PREFIX } from '../../shared/wire/receipt-prefix.ts'
-import { t } from '../i18n.ts'
+} from '../../../shared/wire/exchange.ts'
+import { RECEIPT_PREFIX } from '../../../shared/wire/receipt-prefix.ts'
+import { t } from '../../i18n.ts'
+import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
+import { codeOf, failure } from '../failure.ts'
+import { isLateRound, pastRefusals, toFollow, withoutRefusals } from '../refused/past-refusals.ts'
+import { markKept, openRefusals, quarantine, settled } from '../refused/quarantine.ts'
+import { requeued, withKnownCatalogue } from '../refused/send-again.ts'
+import { withCarried } from '../relay/carried.ts'
+import { prunePeers } from '../relay/layer.ts'
+import { readAhead } from '../store/pieces.ts'
+import type { EnvelopeStorage } from '../store/storage.ts'
+import { createWrites, isElsewhere, type WindowChannel } from '../store/writes.ts'
+import type { ServerError, ServerRequest } from '../transport.ts'
 import type { EngineRules } from './enqueue.ts'
-import { type Envelope, isSettled, type RejectedRow } from './envelope.ts'
-import { codeOf, failure } from './failure.ts'
 import { renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { pullMark, rebuilt } from './pull.ts'
 import { holding, prefixToAdopt } from './push.ts'
@@ -32,17 +41,8 @@ import {
   withoutGone,
   withSent,
 } from './put-back.ts'
-import { isLateRound, pastRefusals, toFollow, withoutRefusals } from './refused/past-refusals.ts'
-import { markKept, openRefusals, quarantine, settled } from './refused/quarantine.ts'
-import { requeued, withKnownCatalogue } from './refused/send-again.ts'
-import { withCarried } from './relay/carried.ts'
-import { createRelayHooks } from './relay/hooks.ts'
-import { prunePeers } from './relay/layer.ts'
+import { createRelayHooks } from './relay-hooks.ts'
 import { shareAhead } from './sharing.ts'
-import { readAhead } from './store/pieces.ts'
-import type { EnvelopeStorage } from './store/storage.ts'
-import { createWrites, isElsewhere, type WindowChannel } from './store/writes.ts'
-import type { ServerError, ServerRequest } from './transport.ts'
 
 /** The device's queue and its road to the shop server. Nothing here touches the screen. */
 

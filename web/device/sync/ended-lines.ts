@@ -1,5 +1,5 @@
-import type { BasketLine } from '../../shared/sale/rows.ts'
-import type { Envelope, Ordering } from './envelope.ts'
+import type { BasketLine } from '../../../shared/sale/rows.ts'
+import type { Envelope, Ordering } from '../envelope.ts'
 
 /** One basket may be open in several windows of a device; it is sold, or saved as a ticket, once. */
 

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
-import type { ClientCommand } from '../../shared/state/command.ts'
-import { command, NOON, shop } from '../../shared/testing/shop.ts'
-import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
-import type { Envelope, RejectedRow } from './envelope.ts'
+import type { SaleRow } from '../../../shared/sale/receipt-rows.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import { command, NOON, shop } from '../../../shared/testing/shop.ts'
+import { receiptPrefix } from '../../../shared/wire/receipt-prefix.ts'
+import type { Envelope, RejectedRow } from '../envelope.ts'
 import { nextReceiptNumber, renumberPrefix } from './numbering.ts'
 
 const sale = (id: string, number: string): ClientCommand => command('sale.complete', { id, number }, { id: `c-${id}` })

@@ -1,11 +1,7 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import { type EngineRules, type EnqueueOptions, prepared, queued } from '../enqueue.ts'
 import type { Envelope } from '../envelope.ts'
-import { tooEarly } from '../put-back.ts'
 import { quarantine } from '../refused/quarantine.ts'
-import type { Writes } from '../store/writes.ts'
-import type { ServerRequest } from '../transport.ts'
-import type { Position, Verdict } from './client.ts'
+import type { Position, Verdict } from '../relay/client.ts'
 import {
   appliedHere,
   heldBack,
@@ -16,10 +12,14 @@ import {
   withLayer,
   withoutRefused,
   withTables,
-} from './layer.ts'
-import { isUnreachable, RelayError, type RelaySnapshot } from './protocol.ts'
-import { isRelayed, type RelayMode, relayRoute } from './routing.ts'
-import type { TakenEntry } from './rows.ts'
+} from '../relay/layer.ts'
+import { isUnreachable, RelayError, type RelaySnapshot } from '../relay/protocol.ts'
+import { isRelayed, type RelayMode, relayRoute } from '../relay/routing.ts'
+import type { TakenEntry } from '../relay/rows.ts'
+import type { Writes } from '../store/writes.ts'
+import type { ServerRequest } from '../transport.ts'
+import { type EngineRules, type EnqueueOptions, prepared, queued } from './enqueue.ts'
+import { tooEarly } from './put-back.ts'
 
 /** The sync's side of the relay: what is asked of the hub before it counts, and what comes from it. */
 

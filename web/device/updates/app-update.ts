@@ -1,14 +1,14 @@
-import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import type { Client } from '../app/client.ts'
-import { formatDate, getLanguage, t } from '../i18n.ts'
-import { fieldGroup } from '../ui/fields.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
-import { type IconName, uiIcon } from '../ui/icons.ts'
-import { listGroup, listRow, statusLine, type Tone } from '../ui/kit.ts'
+import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
+import type { Client } from '../../app/client.ts'
+import { formatDate, getLanguage, t } from '../../i18n.ts'
+import { fieldGroup } from '../../ui/fields.ts'
+import { type Content, html, type Markup } from '../../ui/html.ts'
+import { type IconName, uiIcon } from '../../ui/icons.ts'
+import { listGroup, listRow, statusLine, type Tone } from '../../ui/kit.ts'
+import { type BridgeHost, createBridge } from '../hardware/bridge.ts'
+import { compareVersions } from '../version.ts'
 import type { BuildInfo } from './build-info.ts'
-import { type BridgeHost, createBridge } from './hardware/bridge.ts'
 import { notesIn, type Release, type ReleaseInfo, releasesBetween, selfVersion, updateState } from './update-state.ts'
-import { compareVersions } from './version.ts'
 
 /**
  * Keeps a till up to date, and never in the way of a sale: a new client waits until nobody works here, or until somebody

@@ -1,4 +1,4 @@
-import { asksDisplay, DISPLAY_PAGE, shortCut } from '../../shared/wire/short-cuts.ts'
+import { asksDisplay, DISPLAY_PAGE, shortCut } from '../../../shared/wire/short-cuts.ts'
 
 /** Keeps the application and its photos at hand, so that a till starts at once and without a network. */
 

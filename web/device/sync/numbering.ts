@@ -1,6 +1,6 @@
-import type { ClientCommand } from '../../shared/state/command.ts'
-import { RECEIPT_PREFIX, saleNumber, salePrefix } from '../../shared/wire/receipt-prefix.ts'
-import { type Envelope, isSettled, type RejectedRow } from './envelope.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import { RECEIPT_PREFIX, saleNumber, salePrefix } from '../../../shared/wire/receipt-prefix.ts'
+import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
 
 /** A till numbers its receipts itself, `<prefix>-<n>`, so that it never needs the network to print one. */
 

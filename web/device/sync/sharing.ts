@@ -1,7 +1,7 @@
-import { same } from '../../shared/core/changes.ts'
-import { copyRows } from '../../shared/core/row-index.ts'
-import type { State } from '../../shared/state/model.ts'
-import { inSteps } from './steps.ts'
+import { same } from '../../../shared/core/changes.ts'
+import { copyRows } from '../../../shared/core/row-index.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { inSteps } from '../steps.ts'
 
 type Row = { id?: unknown } | null | undefined
 
