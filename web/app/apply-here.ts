@@ -1,6 +1,6 @@
 import { applyWithCatalog } from '../../shared/catalogue/snapshot.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
-import type { Apply } from '../device/sync/enqueue.ts'
+import type { Apply } from '../device/engine-rules.ts'
 
 /** How a device applies a command: by the shop's own rules, at the prices that it was rung up with. */
 export const applyHere: Apply = (state, command, snapshot) => applyWithCatalog(state, command, snapshot, applyCommand)

@@ -7,8 +7,6 @@ import type { AuditRow, State } from '../../shared/state/model.ts'
 import type { TrainingCounts } from '../../shared/training/rows.ts'
 import type { MoneyFacts } from '../../shared/wire/money-facts.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
-import type { HardwareIntent } from './hardware/hardware-intents.ts'
-import type { RelayLayer } from './relay/rows.ts'
 
 export interface MoneyResolution {
   /** Given back to the customer, or taken again on another receipt. */
@@ -53,7 +51,6 @@ export interface Conflict {
   detail?: string
 }
 
-/** The saved copy of the basket, so that a reload loses nothing. */
 /** A basket that is ordered for another day. */
 export interface Ordering {
   /** The order that is changed, and what the till knew of it. */
@@ -61,6 +58,7 @@ export interface Ordering {
   changedFrom?: ToldOrder
 }
 
+/** The saved copy of the basket, so that a reload loses nothing. */
 export interface CartSnapshot {
   basket: BasketLine[]
   customerId: string
@@ -97,6 +95,61 @@ export interface PutBack {
   gone: GoneRow[]
   /** What of that each command came after. */
   behind: Record<string, string[]>
+}
+
+/** A paper or a drawer opening that this device owes: written down before its printer hears of it. */
+export interface HardwareIntent {
+  /** The bridge knows a job by it: asked twice, it prints once. */
+  requestId: string
+  operation: HardwareOperation
+  profileId: string
+  source: { kind: string; id: string; revision: number }
+  destination: string | null
+  document: { kind: string; copyIndex: number }
+  copies: number
+  label: string
+  /** As JSON; gone once the bridge holds the job. */
+  payload: string | null
+  payloadHash: string
+  /** Epoch milliseconds. */
+  createdAt: number
+  registered: boolean
+  registeredAt?: number
+  refused?: { code: string; message: string } | null
+}
+
+export type HardwareOperation = 'print.submit' | 'drawer.open'
+
+/** One command in the order that the hub gave it. */
+export interface RelayEntry {
+  lseq: number
+  id: string
+  from: string
+  at: string
+  cmd: ClientCommand
+  sig: string
+}
+
+export interface TakenEntry extends RelayEntry {
+  /** Not signed by the till that it names: it is passed over. */
+  unproven?: true
+  /** Where the guests sat when it came: whoever sat down there later needed that they had left. */
+  tables?: string[]
+}
+
+/** What a till keeps of the others' work until the shop server has it. */
+export interface RelayLayer {
+  /** The hub's count that this device follows, and how far. */
+  epoch?: string | null
+  lastLseq?: number
+  /** In the hub's order. */
+  peers?: TakenEntry[]
+  /** Own commands that the hub has yet to judge: they were made without it. */
+  drafts?: string[]
+  /** Own commands that it refused. */
+  tried?: string[]
+  /** Entries of others that did not apply here. */
+  missed?: number
 }
 
 /** The device's whole workspace, changed only through the sync engine's `persist`. */

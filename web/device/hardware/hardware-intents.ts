@@ -1,27 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
-
-/** A paper or a drawer opening that this device owes: written down before its printer hears of it. */
-export interface HardwareIntent {
-  /** The bridge knows a job by it: asked twice, it prints once. */
-  requestId: string
-  operation: HardwareOperation
-  profileId: string
-  source: { kind: string; id: string; revision: number }
-  destination: string | null
-  document: { kind: string; copyIndex: number }
-  copies: number
-  label: string
-  /** As JSON; gone once the bridge holds the job. */
-  payload: string | null
-  payloadHash: string
-  /** Epoch milliseconds. */
-  createdAt: number
-  registered: boolean
-  registeredAt?: number
-  refused?: { code: string; message: string } | null
-}
-
-export type HardwareOperation = 'print.submit' | 'drawer.open'
+import type { HardwareIntent } from '../envelope.ts'
 
 /** Older jobs leave the list: the bridge has a journal of its own. */
 export const KEEP_INTENTS = 40

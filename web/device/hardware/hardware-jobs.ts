@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../../shared/core/validate.ts'
-import type { HardwareIntent } from './hardware-intents.ts'
+import type { HardwareIntent } from '../envelope.ts'
 
 export type JobState =
   | 'queued'

@@ -1,17 +1,9 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
 import type { Client } from '../../app/client.ts'
 import { tIf } from '../../i18n.ts'
-import type { Envelope } from '../envelope.ts'
+import type { Envelope, HardwareIntent, HardwareOperation } from '../envelope.ts'
 import type { Bridge } from './bridge.ts'
-import {
-  type HardwareIntent,
-  type HardwareOperation,
-  hashText,
-  KEEP_INTENTS,
-  requestId,
-  requestText,
-  textOnly,
-} from './hardware-intents.ts'
+import { hashText, KEEP_INTENTS, requestId, requestText, textOnly } from './hardware-intents.ts'
 import { type HardwareJob, isDecided, isJob, PENDING_STATES } from './hardware-jobs.ts'
 
 /**

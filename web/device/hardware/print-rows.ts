@@ -1,8 +1,8 @@
 import { t, tIf } from '../../i18n.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { dataAttr } from '../../ui/kit.ts'
+import type { HardwareIntent } from '../envelope.ts'
 import type { Hardware } from './hardware.ts'
-import type { HardwareIntent } from './hardware-intents.ts'
 import { ATTENTION_STATES, type HardwareJob, isDecided, type JobState, SENT_STATES } from './hardware-jobs.ts'
 
 /** One job as the operator sees it: what still waits here, or what the app's queue made of it. */

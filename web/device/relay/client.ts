@@ -1,7 +1,7 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { commandText, helloText } from '../../../shared/wire/relay-texts.ts'
+import type { RelayEntry } from '../envelope.ts'
 import { type Identity, RelayError, type RelayMessage, type RelaySnapshot } from './protocol.ts'
-import type { RelayEntry } from './rows.ts'
 import { createTurns } from './turns.ts'
 
 /** A till that follows the hub: it takes what the others did in the hub's order, and asks it about its own. */

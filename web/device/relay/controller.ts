@@ -2,32 +2,38 @@ import { isPlainObject, type PlainObject } from '../../../shared/core/validate.t
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { commandText, RELAY_PORT, RELAY_SERVICE, type Roster } from '../../../shared/wire/relay-texts.ts'
+import type { Envelope, RelayEntry, TakenEntry } from '../envelope.ts'
 import { type BridgeHost, parsed } from '../hardware/bridge.ts'
-import type { SyncEngine } from '../sync/sync.ts'
 import type { ServerRequest } from '../transport.ts'
-import { createRelayClient, type RelayClient, type Verdict } from './client.ts'
+import { createRelayClient, type Position, type RelayClient, type Verdict } from './client.ts'
 import { createRelayHub, type LoggedEntry, type LogStore, type RelayHub } from './hub.ts'
 import {
   importStoreKey,
   RelayError,
   type RelayMessage,
+  type RelaySnapshot,
   relaySnapshot,
   seal,
   unseal,
   verifySignature,
 } from './protocol.ts'
 import type { RelayMode } from './routing.ts'
-import type { RelayEntry, TakenEntry } from './rows.ts'
 import { createTurns } from './turns.ts'
 
 /** The relay on one till of the Android app: it is the shop's hub or follows it, as the server says. */
 
 type NativeCall = (op: string, payload: object) => unknown
 
-type RelaySync = Pick<
-  SyncEngine,
-  'envelope' | 'validate' | 'ingest' | 'ingestSnapshot' | 'resetPeers' | 'relayPosition' | 'flushRelay'
->
+/** What the relay asks of this till's own work, and tells it. */
+interface RelaySync {
+  envelope(): Envelope | null
+  validate(command: ClientCommand): void
+  ingest(entries: TakenEntry | readonly TakenEntry[], position?: Position): Promise<void>
+  ingestSnapshot(tables: RelaySnapshot): Promise<void>
+  relayPosition(position: Position): Promise<void>
+  resetPeers(): Promise<void>
+  flushRelay(): Promise<void>
+}
 
 export interface LocalRelayDeps {
   /** Tells the app's events, and holds its object. */

@@ -4,6 +4,7 @@ import { findById, isPlainObject, type PlainObject } from '../../../shared/core/
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { canonical, commandText, helloText, type Roster } from '../../../shared/wire/relay-texts.ts'
+import type { RelayEntry } from '../envelope.ts'
 import {
   grantPayload,
   RELAY_RETENTION,
@@ -14,7 +15,6 @@ import {
   verifySignature,
 } from './protocol.ts'
 import { isRelayed } from './routing.ts'
-import type { RelayEntry } from './rows.ts'
 import { createTurns } from './turns.ts'
 
 /** The till whose word counts in the room: it judges what the others do, gives it its place, and tells everybody. */

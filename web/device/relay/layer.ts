@@ -4,11 +4,10 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { accessSpec, commandIs } from '../../../shared/state/command-table.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
-import type { Envelope } from '../envelope.ts'
-import type { Apply } from '../sync/enqueue.ts'
+import type { Apply } from '../engine-rules.ts'
+import type { Envelope, RelayLayer, TakenEntry } from '../envelope.ts'
 import { RELAY_RETENTION, type RelaySnapshot } from './protocol.ts'
 import { concerns, isRelayed, touchedKeys } from './routing.ts'
-import type { RelayLayer, TakenEntry } from './rows.ts'
 
 /** The others' work as it stands in this till's workspace. */
 

@@ -2,9 +2,8 @@ import { findById, type PlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand, Command } from '../../../shared/state/command.ts'
 import { accessSpec } from '../../../shared/state/command-table.ts'
 import type { Carried } from '../../../shared/wire/exchange.ts'
-import type { Envelope } from '../envelope.ts'
+import type { Envelope, TakenEntry } from '../envelope.ts'
 import { RelayError } from './protocol.ts'
-import type { TakenEntry } from './rows.ts'
 
 /** Which commands the tills of a room tell each other, and who decides about them. */
 

@@ -1,9 +1,9 @@
 import { freezesPrices } from '../../../shared/catalogue/snapshot.ts'
+import { isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
 import { t } from '../../i18n.ts'
 import type { Envelope, Stored } from '../envelope.ts'
 import { randomId } from '../random-id.ts'
 import { pendingForServer } from '../refused/quarantine.ts'
-import { isOwnVersion } from '../sync/enqueue.ts'
 import type { EnvelopeStorage } from './storage.ts'
 
 /** What a write gives: a whole workspace (`null` signs out), or the change to make to the latest one. */

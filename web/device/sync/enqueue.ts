@@ -7,8 +7,9 @@ import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { toldOf } from '../../../shared/tickets/changes-since.ts'
-import { changesCatalog } from '../../../shared/wire/catalogue-changes.ts'
+import { changesCatalog, commandVersion, isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
 import { t } from '../../i18n.ts'
+import type { EngineRules } from '../engine-rules.ts'
 import type { Envelope, Ordering } from '../envelope.ts'
 import { withSale } from '../refused/paid-orders.ts'
 import { endedIn, type OpenBasket, withEnded } from './ended-lines.ts'
@@ -30,13 +31,6 @@ export interface EnqueueOptions {
   asked?: true
 }
 
-export type Apply = (state: State, command: ClientCommand, snapshot?: CatalogSnapshot | null) => State
-
-export interface EngineRules {
-  apply: Apply
-  buildSnapshot(state: State): CatalogSnapshot
-}
-
 /**
  * Whether the command takes the basket at hand: the floor also saves orders of tables that are not at the till, and the day
  * of a customer's order changes while somebody else's goods are rung up.
@@ -50,10 +44,6 @@ export function takesBasket(
   if (type === 'engagement.save') return !changedFrom || ordering?.id === id
   return type === 'sale.complete' || basket.some((line) => lines.some((sent) => sent.id === line.id))
 }
-
-/** A version of this device's own, until the server names the catalogue that holds the change. */
-export const commandVersion = (command: ClientCommand): string => `command:${command.id}`
-export const isOwnVersion = (version: string | undefined): boolean => version?.startsWith('command:') ?? false
 
 /** The frozen catalogues with one more. */
 export function withSnapshot(

@@ -1,10 +1,10 @@
 import { rowById } from '../../../shared/core/row-index.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { CATALOG_ENTITIES } from '../../../shared/wire/catalogue-changes.ts'
+import { CATALOG_ENTITIES, commandVersion } from '../../../shared/wire/catalogue-changes.ts'
+import type { Apply } from '../engine-rules.ts'
 import type { Conflict, Envelope } from '../envelope.ts'
 import { appliedHere } from '../relay/layer.ts'
-import { type Apply, commandVersion } from './enqueue.ts'
 
 /**
  * The commands to apply again on a pulled state: this device's queue, and what other tills of the room did that the server

@@ -1,5 +1,6 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import type { Envelope } from '../envelope.ts'
+import type { EngineRules } from '../engine-rules.ts'
+import type { Envelope, TakenEntry } from '../envelope.ts'
 import { quarantine } from '../refused/quarantine.ts'
 import type { Position, Verdict } from '../relay/client.ts'
 import {
@@ -15,10 +16,9 @@ import {
 } from '../relay/layer.ts'
 import { isUnreachable, RelayError, type RelaySnapshot } from '../relay/protocol.ts'
 import { isRelayed, type RelayMode, relayRoute } from '../relay/routing.ts'
-import type { TakenEntry } from '../relay/rows.ts'
 import type { Writes } from '../store/writes.ts'
 import type { ServerRequest } from '../transport.ts'
-import { type EngineRules, type EnqueueOptions, prepared, queued } from './enqueue.ts'
+import { type EnqueueOptions, prepared, queued } from './enqueue.ts'
 import { tooEarly } from './put-back.ts'
 
 /** The sync's side of the relay: what is asked of the hub before it counts, and what comes from it. */

@@ -1,0 +1,12 @@
+import type { CatalogSnapshot } from '../../shared/catalogue/snapshot.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
+
+/** The rules of the business, as the parts of a device are handed them. */
+
+export type Apply = (state: State, command: ClientCommand, snapshot?: CatalogSnapshot | null) => State
+
+export interface EngineRules {
+  apply: Apply
+  buildSnapshot(state: State): CatalogSnapshot
+}
