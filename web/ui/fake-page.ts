@@ -40,7 +40,7 @@ export class FakeElement extends EventTarget {
     }
   }
   get content() {
-    return { firstElementChild: this.children[0] }
+    return { firstElementChild: this.children[0], children: this.children }
   }
   get firstElementChild(): FakeElement | null {
     return this.children[0] ?? null

@@ -1,3 +1,4 @@
+import { become } from './become.ts'
 import { type Attributes, attributes, fill, html, Markup } from './html.ts'
 import { pageWidth } from './page-width.ts'
 import { retell } from './retell.ts'
@@ -206,9 +207,16 @@ function retype(root: Element, kept: readonly Typed[]): void {
   }
 }
 
+/** The page itself stays where it was scrolled to, unless another one takes its place. */
+function put(element: Element, next: Element): void {
+  const isPage = typed && element.localName === 'main' && next.localName === 'main'
+  if (isPage && element.getAttribute('data-page') === next.getAttribute('data-page')) become(element, next)
+  else element.replaceWith(next)
+}
+
 function replace(element: Element, next: Markup): void {
   leave(element)
-  element.replaceWith(elementOf(next, element.ownerDocument))
+  put(element, elementOf(next, element.ownerDocument))
 }
 
 /** Draws several pieces anew at once: the browser reads one long text faster than many short ones. */
@@ -218,8 +226,8 @@ function replaceAll(pieces: ReadonlyMap<Element, Markup>, page: Document): void 
   for (const element of pieces.keys()) leave(element)
   const template = page.createElement('template')
   fill(template, html`${[...pieces.values()]}`)
-  // Each leaves the template as it takes its place.
-  for (const element of pieces.keys()) element.replaceWith(template.content.firstElementChild as Element)
+  const drawn = [...template.content.children]
+  for (const [at, element] of [...pieces.keys()].entries()) put(element, drawn[at] as Element)
 }
 
 function setAttributes(element: Element, before: Attributes, after: Attributes): void {
