@@ -30,9 +30,10 @@ export function createRejectionsPanel(client: PanelClient, online: () => boolean
   }
 
   function body(rows: readonly RefusalRow[] | null, error: string): Markup {
-    if (rows?.length) return listGroup(rows.map(refusalRow), 'refusal-list')
+    const failed = error && statusLine(t('syncStatus.consoleFailed', { error }), 'error')
+    if (rows?.length) return html`${failed}${listGroup(rows.map(refusalRow), 'refusal-list')}`
+    if (failed) return failed
     if (rows) return html`<p class="muted">${t('syncStatus.consoleEmpty')}</p>`
-    if (error) return statusLine(t('syncStatus.consoleFailed', { error }), 'error')
     return html`<p class="muted">${t('syncStatus.consoleLoading')}</p>`
   }
 
@@ -41,7 +42,7 @@ export function createRejectionsPanel(client: PanelClient, online: () => boolean
     const { activeStore } = client.page
     const server = !demo && principal?.kind === 'owner' && online()
     const { rows, error } = server
-      ? rejectionList(`${activeStore}|${lastSync}`, `/api/rejections?storeId=${encodeURIComponent(activeStore)}`)
+      ? rejectionList(`/api/rejections?storeId=${encodeURIComponent(activeStore)}`, lastSync)
       : { rows: demo ? [] : rejected.map((row) => localRow(row, deviceId)), error: '' }
     const help = t(server ? 'syncStatus.consoleHelp' : 'syncStatus.consoleLocal')
     return html`<section class="rejections-panel" data-rejections="${server ? 'server' : 'local'}"><h3>${t('syncStatus.consoleTitle')}</h3><p class="muted">${help}</p>${body(rows, error)}</section>`

@@ -39,7 +39,8 @@ interface FleetView {
 }
 
 interface Entry {
-  key: string
+  storeId: string
+  lastSync: string
   pending: boolean
   data: FleetView | null
   error: string
@@ -72,10 +73,12 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     if (entry === asked) client.render()
   }
 
-  /** Asked once for each key: anew after a sync, and for another shop. */
-  function load(key: string): Entry {
-    if (entry?.key === key) return entry
-    entry = { key, pending: true, data: null, error: '' }
+  /** Asked anew after a sync, and for another shop; what is known of this one stands until the answer comes. */
+  function load(): Entry {
+    const [storeId, lastSync] = [client.page.activeStore, client.envelope?.lastSync ?? '']
+    if (entry?.storeId !== storeId) entry = null
+    if (entry?.lastSync === lastSync) return entry
+    entry = { storeId, lastSync, pending: true, data: entry?.data ?? null, error: '' }
     void read(entry)
     return entry
   }
@@ -141,8 +144,9 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
   }
 
   function body({ data, error }: Entry): Content {
-    if (data) return figures(data)
-    if (error) return notice(t('fleet.failed', { error }), 'error')
+    const failed = error && notice(t('fleet.failed', { error }), 'error')
+    if (data) return [failed, figures(data)]
+    if (failed) return failed
     return html`<p class="muted" role="status">${t('fleet.loading')}</p>${skeleton('rows', 2)}`
   }
 
@@ -163,16 +167,14 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
 
   function panel(): Markup | false {
     if (!owns() || !deps.online()) return false
-    const { lastSync = '' } = client.envelope ?? {}
-    const inside = body(load(`${client.page.activeStore}|${lastSync}`))
+    const inside = body(load())
     return fieldGroup(t('fleet.title'), [listGroup(enrollRow()), inside], { help: t('fleet.help'), className: 'fleet' })
   }
 
   /** How the owner calls it; nothing where nobody asked the server yet. */
   function deviceName(id: string): string | undefined {
     if (!owns() || !deps.online()) return undefined
-    const { lastSync = '' } = client.envelope ?? {}
-    return load(`${client.page.activeStore}|${lastSync}`).data?.devices?.find((device) => device.id === id)?.name
+    return load().data?.devices?.find((device) => device.id === id)?.name
   }
 
   return { panel, enrollRow, deviceName }

@@ -22,19 +22,21 @@ export function localRow(row: RejectedRow, deviceId = ''): RefusalRow {
 }
 
 export interface RejectionEntry {
-  key: string
+  path: string
+  lastSync: string
   pending: boolean
   rows: RefusalRow[] | null
   error: string
 }
 
-/** Reads the server's log once for each key, and draws again when it has come. */
+/** Reads the server's log once for each sync, and draws again when it has come; until then, what it said before stands. */
 export function createRejectionList({ request, render }: { request: ServerRequest; render(): void }) {
   let current: RejectionEntry | null = null
 
-  return function rejectionList(key: string, path: string): RejectionEntry {
-    if (current?.key === key) return current
-    const entry: RejectionEntry = { key, pending: true, rows: null, error: '' }
+  return function rejectionList(path: string, lastSync: string): RejectionEntry {
+    if (current?.path !== path) current = null
+    if (current?.lastSync === lastSync) return current
+    const entry: RejectionEntry = { path, lastSync, pending: true, rows: current?.rows ?? null, error: '' }
     current = entry
     void request('GET', path)
       .then((answer) => {
