@@ -46,11 +46,16 @@ export async function openOrders(client: Client): Promise<void> {
   const orders = { enabled: true, layaway: true, policies: [CAKES], defaultPolicyId: CAKES.id }
   await command('settings.update', { orders })
   const storeId = page.activeStore
-  const methodId = state.paymentMethods.find(({ type }) => type === 'cash')?.id
+  const methodId = state.paymentMethods.find(({ type }) => type === 'cash')?.id ?? 'cash'
   for (const [id, name, hours, quantity, amount] of PROMISED) {
     const customerId = `c-${id}`
     await command('entity.upsert', { id: customerId, name, phone: '0812 4407 1925' }, { entity: 'customers' })
-    const deposit = { id: `d-${id}`, amount, payments: [{ methodId, amount }], shiftId: client.currentShift()?.id }
+    const deposit = {
+      id: `d-${id}`,
+      amount,
+      payments: [{ methodId, amount }],
+      shiftId: client.currentShift()?.id ?? null,
+    }
     await command('engagement.save', {
       ...{
         id,

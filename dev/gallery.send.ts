@@ -1,3 +1,4 @@
+import type { BasketLine } from '../shared/sale/rows.ts'
 import type { Client } from '../web/app/client.ts'
 
 /** A kitchen with three stations, and a table of which one slip went out, one failed, and one course waits. */
@@ -27,10 +28,10 @@ export async function openStations({ state, page, command }: Client, scene: stri
     const item = state.items.find((row) => row.id === id)
     await command('entity.upsert', { ...item, ext: { production: { stationIds } } }, { entity: 'items' })
   }
-  const save = (lines: object[], more: object = {}) =>
+  const save = (lines: BasketLine[], more: object = {}) =>
     command('ticket.save', { id: TABLE, name: 'Table 7', storeId, lines, ...more })
   await save([line('coffee', 1), line('cake', 3)])
-  const allergy = { allergens: ['peanuts'], note: 'Severe: no shared frying oil' }
+  const allergy = { allergens: ['peanuts' as const], note: 'Severe: no shared frying oil' }
   const { id } = await command('production.send', { ticketId: TABLE, hold: ['coffee'], allergy })
   if (scene === 'send-failed') {
     const orderId = `${id}:kitchen`

@@ -62,8 +62,8 @@ export async function openStoreRoom({ page, command, state }: Client): Promise<v
   const lines = counted.map(({ id }, at) => ({ itemId: id, quantity: Math.max(40 - at * 7, 0) }))
   await command('staff.count.submit', { storeId, lines, area: 'Bar' })
   const came = {
-    source: 'free',
-    origin: 'supplier',
+    source: 'free' as const,
+    origin: 'supplier' as const,
     supplierName: 'UD Sari',
     lines: [{ itemId: 'water', quantity: 24 }],
   }
@@ -77,7 +77,7 @@ export async function openStoreRoom({ page, command, state }: Client): Promise<v
     storeId: other,
     sourceStoreId: storeId,
     lines: [{ itemId: 'water', quantity: 12 }],
-    origin: 'replenish',
+    origin: 'replenish' as const,
   }
   await command('staff.transfer.request', { id: 'asked', ...wanted })
 }

@@ -17,5 +17,5 @@ export const ACCOUNT_COMMANDS = {
   'account.close': { run: closeAccount, needs: 'account.settle', cashier: withoutCarryOver, shops: anyShop },
   'account.reopen': { run: reopenAccount, ...office },
   'account.writeoff': { run: writeOffBalance, needs: null, only: 'owner', shops: anyShop },
-  'account.post': { run: (state, command) => postAccountCharge(state, command), ...office, shops: ofData },
+  'account.post': { run: postAccountCharge, ...office, shops: ofData },
 } satisfies CommandTable

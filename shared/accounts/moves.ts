@@ -76,8 +76,24 @@ const TRANSFER_KEYS = [
   'storeId',
 ] as const
 
+interface Reason {
+  reason: string
+  reasonId?: string | null
+}
+
+export interface BalanceTransfer extends Reason {
+  id?: string
+  fromAccountId: string
+  toAccountId: string
+  /** All that is owed, where none is named. */
+  amount?: number | null
+  saleId?: string | null
+  dueAt?: string | null
+  storeId?: string
+}
+
 /** `account.transfer` */
-export function transferBalance(state: State, command: Command): [AccountMove, AccountMove] {
+export function transferBalance(state: State, command: Command<BalanceTransfer>): [AccountMove, AccountMove] {
   const data = allowKeys(command.data, TRANSFER_KEYS, 'data')
   const from = accountNamed(state, data.fromAccountId, 'data.fromAccountId')
   const to = accountNamed(state, data.toAccountId, 'data.toAccountId')
@@ -97,7 +113,13 @@ export function transferBalance(state: State, command: Command): [AccountMove, A
 }
 
 /** Takes what a closing account still owes to another. */
-function carryBalance(state: State, from: Account, amount: number, storeId: string, command: Command): string {
+function carryBalance(
+  state: State,
+  from: Account,
+  amount: number,
+  storeId: string,
+  command: Command<AccountClosing>,
+): string {
   const { carryTo } = command.data
   if (!isPlainObject(carryTo)) return fail('INVALID_FIELD', 'data.carryTo must be an object')
   const target = allowKeys(carryTo, ['accountId', 'dueAt'], 'data.carryTo')
@@ -116,8 +138,14 @@ function assertSettled(account: Account, pockets: Pockets): void {
   fail('ACCOUNT_NOT_SETTLED', `account "${account.label}" still holds ${held.join(', ')}`)
 }
 
+export interface AccountClosing extends Partial<Reason> {
+  id: string
+  carryTo?: { accountId: string; dueAt?: string | null } | null
+  storeId?: string
+}
+
 /** `account.close` */
-export function closeAccount(state: State, command: Command): void {
+export function closeAccount(state: State, command: Command<AccountClosing>): void {
   const data = allowKeys(command.data, ['id', 'carryTo', 'reason', 'reasonId', 'storeId'], 'data')
   const account = accountNamed(state, data.id, 'data.id')
   if (account.status === 'closed') fail('ACCOUNT_CLOSED', `account "${account.label}" is already closed`)
@@ -130,8 +158,12 @@ export function closeAccount(state: State, command: Command): void {
   storeAccount(state, account, { ...closing, ...(carriedTo && { carriedTo }) }, command)
 }
 
+export interface AccountReopening extends Reason {
+  id: string
+}
+
 /** `account.reopen` */
-export function reopenAccount(state: State, command: Command): void {
+export function reopenAccount(state: State, command: Command<AccountReopening>): void {
   const data = allowKeys(command.data, ['id', 'reason', 'reasonId'], 'data')
   const account = accountNamed(state, data.id, 'data.id')
   if (account.status !== 'closed') fail('INVALID_FIELD', `account "${account.label}" is open`)
@@ -140,8 +172,15 @@ export function reopenAccount(state: State, command: Command): void {
   storeAccount(state, account, { status: 'open', closedAt: null, closedBy: null, ...again }, command)
 }
 
+export interface BalanceWriteOff extends Reason {
+  id?: string
+  accountId: string
+  amount?: number | null
+  storeId?: string
+}
+
 /** `account.writeoff`: what nobody will pay any more, outside revenue. */
-export function writeOffBalance(state: State, command: Command): WriteOff {
+export function writeOffBalance(state: State, command: Command<BalanceWriteOff>): WriteOff {
   const data = allowKeys(command.data, ['id', 'accountId', 'amount', 'reason', 'reasonId', 'storeId'], 'data')
   const account = accountNamed(state, data.accountId, 'data.accountId')
   const why = reasonGiven(data)

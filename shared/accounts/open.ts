@@ -1,6 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { editRow, rowById } from '../core/row-index.ts'
 import { allowKeys, assertId, findById, type PlainObject } from '../core/validate.ts'
+import type { AccountRoute } from '../sale/rows.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -54,8 +55,13 @@ export function storeAccount(
 
 const parentOf = (data: PlainObject) => (data.parentId == null ? null : assertId(data.parentId, 'data.parentId'))
 
+/** What was agreed on an account, as a command gives it. */
+type AccountTerms = AccountFields & { parentId?: string | null; routes?: AccountRoute[] | null }
+
+export type AccountOpening = AccountTerms & { id?: string; kind: OpenedKind; label: string }
+
 /** `account.open` */
-export function openAccount(state: State, command: Command): AccountRow {
+export function openAccount(state: State, command: Command<AccountOpening>): AccountRow {
   const data = allowKeys(command.data, ['id', 'kind', ...FIELD_KEYS], 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   if (id.includes(':')) {
@@ -121,8 +127,10 @@ function updateCustomer(state: State, account: Account, fields: AccountFields, d
   )
 }
 
+export type AccountChange = AccountTerms & { id: string }
+
 /** `account.update` */
-export function updateAccount(state: State, command: Command): void {
+export function updateAccount(state: State, command: Command<AccountChange>): void {
   const data = allowKeys(command.data, ['id', ...FIELD_KEYS], 'data')
   const account = accountNamed(state, data.id, 'data.id')
   const fields = accountFields(state, data, account.kind)

@@ -12,7 +12,7 @@ import {
   type PlainObject,
 } from '../core/validate.ts'
 import { resolveShift } from '../sale/shift.ts'
-import type { Command } from '../state/command.ts'
+import type { Command, Received } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { addPiece, isReceiptId } from '../value/new-piece.ts'
 import { receivableBalance } from './ledger.ts'
@@ -73,8 +73,26 @@ function payerOf(state: State, requested: Account, categoryId: string | null): A
   return route ? accountNamed(state, route.accountId, 'data.routes.accountId') : requested
 }
 
+export interface AccountCharge {
+  id?: string
+  accountId: string
+  amount: number
+  reference: string
+  label?: string | null
+  categoryId?: string | null
+  source?: string | null
+  storeId?: string
+  shiftId?: string | null
+  dueAt?: string | null
+  note?: string | null
+}
+
 /** Records a charge, also on behalf of a plugin's own command. */
-export function postAccountCharge(state: State, command: Command, given: PlainObject = command.data): AccountPost {
+export function postAccountCharge(
+  state: State,
+  command: Command<AccountCharge>,
+  given: Received<AccountCharge> = command.data,
+): AccountPost {
   const data = allowKeys(given, POST_KEYS, 'data')
   const requested = accountNamed(state, data.accountId, 'data.accountId')
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })

@@ -4,8 +4,8 @@ import { clone } from '../core/json.ts'
 import { allocate, sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertId, assertMoney, assertString, type PlainObject } from '../core/validate.ts'
-import type { PaymentRow } from '../sale/rows.ts'
-import type { Command } from '../state/command.ts'
+import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
+import type { Command, Received } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { addPiece, isReceiptId, pieceStore } from '../value/new-piece.ts'
 import { accountDuesOf, byTime, type DueRow } from './dues.ts'
@@ -84,8 +84,22 @@ function moneyOf(amount: number, before: number, { payments, tendered, change, s
   }
 }
 
+interface Settling {
+  id?: string
+  amount: number
+  payments: PaymentInput[]
+  storeId?: string
+  shiftId?: string | null
+  note?: string | null
+  allocations?: Allocation[] | null
+}
+
+export interface CustomerSettling extends Settling {
+  customerId: string
+}
+
 /** A settlement by customer has rows of its own, as it had before there were accounts. */
-function settleCustomer(state: State, command: Command): CustomerSettlement {
+function settleCustomer(state: State, command: Command<CustomerSettling>): CustomerSettlement {
   const data = allowKeys(command.data, ['customerId', ...SHARED_KEYS], 'data')
   const id = settlementId(state, data, command)
   const customerId = assertId(data.customerId, 'data.customerId')
@@ -272,10 +286,19 @@ export function settleAccount(
   })
 }
 
+export interface AccountSettling extends Settling {
+  accountId: string
+  reference?: string | null
+}
+
 /** `account.settle` */
-export function accountCommand(state: State, command: Command): CustomerSettlement | AccountSettlement {
-  if (command.data.accountId == null) return settleCustomer(state, command)
-  const data = allowKeys(command.data, ['accountId', 'reference', ...SHARED_KEYS], 'data')
+export function accountCommand(
+  state: State,
+  command: Command<CustomerSettling | AccountSettling>,
+): CustomerSettlement | AccountSettlement {
+  const { accountId }: PlainObject = command.data
+  if (accountId == null) return settleCustomer(state, command)
+  const data = allowKeys(command.data as Received<AccountSettling>, ['accountId', 'reference', ...SHARED_KEYS], 'data')
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
   const earlier = settledReference(state, data, amount)
   if (earlier) return earlier

@@ -44,8 +44,21 @@ function cashOut(state: State, data: PlainObject, movement: CashMovement): Parti
   }
 }
 
+export interface CashMove {
+  id?: string
+  shiftId: string
+  type: CashMovement['type']
+  amount: number
+  note?: string | null
+  reasonId?: string | null
+  reason?: string | null
+  supplierId?: string | null
+  supplierName?: string | null
+  photos?: string[] | null
+}
+
 /** Puts cash into the drawer of an open shift, or takes it out. */
-export function cashMove(state: State, command: Command): CashMovement {
+export function cashMove(state: State, command: Command<CashMove>): CashMovement {
   const data = allowKeys(command.data, ['id', 'shiftId', 'type', 'amount', 'note', ...OUT_KEYS], 'data')
   const shift = openShiftOf(state, data.shiftId, 'data.shiftId')
   const id = rowId(data, command)

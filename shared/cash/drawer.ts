@@ -67,8 +67,19 @@ function reasonOf(state: State, storeId: string, value: unknown): string {
   return reason
 }
 
+export interface DrawerOpened {
+  id?: string
+  origin: DrawerOrigin
+  /** The receipt or the movement that opened it; an opening without sale names its shop instead. */
+  refId?: string | null
+  storeId?: string | null
+  shiftId?: string | null
+  reason?: string | null
+  note?: string | null
+}
+
 /** Keeps the trace of an opening of the cash drawer: who, where, and for which operation. */
-export function drawerCommand(state: State, command: Command): DrawerOpening {
+export function drawerCommand(state: State, command: Command<DrawerOpened>): DrawerOpening {
   const data = allowKeys(command.data, KEYS, 'data')
   const origin = assertEnum(data.origin, DRAWER_ORIGINS, 'data.origin')
   const id = rowId(data, command)

@@ -98,7 +98,17 @@ export function assertSmallDifferences(
   }
 }
 
-export function closeShift(state: State, command: Command): Shift {
+export interface ShiftClosing {
+  id: string
+  /** Without it, what the counted notes and coins make. */
+  actualCash?: number | null
+  denominations?: DenominationCount[] | null
+  counts?: Array<Pick<MethodCount, 'methodId' | 'actual'>> | null
+  differenceReason?: string | null
+  note?: string | null
+}
+
+export function closeShift(state: State, command: Command<ShiftClosing>): Shift {
   const data = allowKeys(
     command.data,
     ['id', 'actualCash', 'note', 'denominations', 'counts', 'differenceReason'],

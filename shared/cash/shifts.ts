@@ -21,7 +21,15 @@ function assertNoneOpen(state: State, storeId: string, staffId: string, deviceId
   )
 }
 
-export function openShift(state: State, command: Command): Shift {
+export interface ShiftOpening {
+  id?: string
+  storeId?: string
+  staffId?: string
+  startingCash?: number | null
+  note?: string | null
+}
+
+export function openShift(state: State, command: Command<ShiftOpening>): Shift {
   const data = allowKeys(command.data, ['id', 'storeId', 'staffId', 'startingCash', 'note'], 'data')
   const id = rowId(data, command)
   if (findById(state.shifts, id)) fail('SHIFT_EXISTS', 'Shift id already exists')

@@ -30,6 +30,13 @@ const HOUR_MS = 3_600_000
 const INSTANT = /^\d{4}-\d{2}-\d{2}T.*(Z|[+-]\d{2}:?\d{2})$/
 const TARGET_KEYS = ['storeId', 'itemId', 'variantId'] as const
 
+/** What is sold, and where. */
+export interface SoldAt {
+  storeId?: string
+  itemId: string
+  variantId?: string | null
+}
+
 /** Tills work offline and their commands arrive in any order: the later one, by time and then by id, always wins. */
 function isNewer({ at, id }: Command, stampAt: string | null | undefined, stampBy: string | null | undefined): boolean {
   return !stampAt || at > stampAt || (at === stampAt && id > (stampBy ?? ''))
@@ -111,13 +118,18 @@ function setPause(state: State, command: Command, target: Target, until: string 
   purge(state, command.at)
 }
 
-export function pauseItem(state: State, command: Command): void {
+export interface Pausing extends SoldAt {
+  /** `plusHour`, `endOfDay` or an instant. */
+  until: string
+}
+
+export function pauseItem(state: State, command: Command<Pausing>): void {
   const data = allowKeys(command.data, [...TARGET_KEYS, 'until'], 'data')
   const target = targetOf(state, data)
   setPause(state, command, target, resolveUntil(state, target.storeId, data.until, command.at))
 }
 
-export function resumeItem(state: State, command: Command): void {
+export function resumeItem(state: State, command: Command<SoldAt>): void {
   setPause(state, command, targetOf(state, allowKeys(command.data, TARGET_KEYS, 'data')), null)
 }
 
@@ -141,7 +153,12 @@ function assertCount(value: unknown): number | null {
   return value as number
 }
 
-export function setPortions(state: State, command: Command): void {
+export interface PortionsLeft extends SoldAt {
+  /** Null for as many as there are. */
+  count: number | null
+}
+
+export function setPortions(state: State, command: Command<PortionsLeft>): void {
   const data = allowKeys(command.data, [...TARGET_KEYS, 'count'], 'data')
   const target = targetOf(state, data)
   const count = assertCount(data.count)

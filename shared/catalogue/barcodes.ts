@@ -138,7 +138,11 @@ function assignBarcode(state: State, entry: unknown, path: string, seen: Set<str
   target.barcode = barcode
 }
 
-export function barcodeCommand(state: State, command: Command): void {
+export interface BarcodeAssigning {
+  assignments: BarcodeAssignment[]
+}
+
+export function barcodeCommand(state: State, command: Command<BarcodeAssigning>): void {
   const data = allowKeys(command.data, ['assignments'], 'data')
   const entries = assertArray(data.assignments, 'data.assignments', { min: 1, max: MAX_ASSIGNMENTS })
   const taken = catalogueCodes(state)

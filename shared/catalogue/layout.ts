@@ -3,7 +3,7 @@ import { editRow } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertEnum, assertId, findById, type PlainObject } from '../core/validate.ts'
 import type { Category } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
-import { validateFavorites } from '../schemas/stores.ts'
+import { type Favorite, validateFavorites } from '../schemas/stores.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 
@@ -50,8 +50,13 @@ function reorderRows(state: State, input: PlainObject, target: 'categories' | 'i
   for (const [index, row] of listed.entries()) editRow<Item | Category>(rows, row).sortOrder = (index + 1) * ORDER_STEP
 }
 
+export type CatalogOrder =
+  | { target: 'categories'; ids: string[] }
+  | { target: 'items'; ids: string[]; categoryId?: string | null }
+  | { target: 'favorites'; storeId: string; favorites: Favorite[] }
+
 /** The order of categories and tiles on the till, and each store's favourites; the last layout applied wins. */
-export function reorderCatalog(state: State, { data }: Command): void {
+export function reorderCatalog(state: State, { data }: Command<CatalogOrder>): void {
   const target = assertEnum(data.target, ['categories', 'items', 'favorites'], 'data.target')
   if (target === 'favorites') setFavorites(state, data)
   else reorderRows(state, data, target)

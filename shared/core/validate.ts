@@ -47,14 +47,26 @@ export function assertPlainObject(value: unknown, path: string): PlainObject {
   return value
 }
 
-/** Only the keys that were allowed can be read from what it gives. */
-export function allowKeys<const Key extends string>(
-  value: unknown,
-  allowed: readonly Key[],
+/** The members that a type names; any, where it names none. */
+type MemberOf<Given> = [KeyOfAny<Given>] extends [never] ? string : KeyOfAny<Given>
+type KeyOfAny<Given> = Given extends unknown ? keyof Given & string : never
+
+/** Refuses a list that forgot a member of the type: whoever sends it would compile, and never pass. */
+type WithAll<Given, Key> =
+  string extends MemberOf<Given>
+    ? unknown
+    : [Exclude<MemberOf<Given>, Key>] extends [never]
+      ? unknown
+      : { forgotten: Exclude<MemberOf<Given>, Key> }
+
+/** Only the keys that were allowed can be read from what it gives. Where the value has a type, they are its members. */
+export function allowKeys<Given, const Key extends MemberOf<Given>>(
+  value: Given,
+  allowed: readonly Key[] & WithAll<Given, Key>,
   path: string,
 ): Partial<Record<Key, unknown>> {
   const object = assertPlainObject(value, path)
-  const unknown = Object.keys(object).find((key) => !(allowed as readonly string[]).includes(key))
+  const unknown = Object.keys(object).find((key) => !(allowed as readonly unknown[]).includes(key))
   if (unknown !== undefined) fail('UNKNOWN_FIELD', `${path}.${unknown} is not a known field`)
   return object as Partial<Record<Key, unknown>>
 }

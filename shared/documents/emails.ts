@@ -32,7 +32,12 @@ function queue(state: State, command: Command, subject: Subject, to: string): vo
   state.receiptRequests.push({ id, ...subject, to, status: 'queued', actor, deviceId, at })
 }
 
-function receiptEmail(state: State, command: Command): void {
+interface ReceiptEmail {
+  saleId: string
+  to: string
+}
+
+function receiptEmail(state: State, command: Command<ReceiptEmail>): void {
   const data = allowKeys(command.data, ['saleId', 'to'], 'data')
   const saleId = assertId(data.saleId, 'data.saleId')
   if (!rowById(state.sales, saleId)) fail('UNKNOWN_SALE', 'Receipt not found')
@@ -51,7 +56,14 @@ function periodEnd(value: unknown, path: string): string | null {
   }
 }
 
-function statementEmail(state: State, command: Command): void {
+interface StatementEmail {
+  accountId: string
+  from?: string | null
+  to?: string | null
+  recipient: string
+}
+
+function statementEmail(state: State, command: Command<StatementEmail>): void {
   const data = allowKeys(command.data, ['accountId', 'from', 'to', 'recipient'], 'data')
   const accountId = assertId(data.accountId, 'data.accountId')
   if (!findAccount(state, accountId)) fail('UNKNOWN_ACCOUNT', 'Account not found')

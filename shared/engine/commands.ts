@@ -1,4 +1,3 @@
-import type { PlainObject } from '../core/validate.ts'
 import { SERVER_OPERATIONS } from '../payments/operations.ts'
 import { type PluginCommandTable, pluginCommands } from '../plugins/index.ts'
 import type { Command } from '../state/command.ts'
@@ -17,11 +16,12 @@ type TypesOf<One> = One extends unknown ? keyof One : never
 /** Every command that a client sends. */
 export type CommandType = Exclude<TypesOf<Table>, `${string}.*`>
 
-/** What it takes, where its handler says so. */
-export type CommandData<T extends CommandType> = Extract<Table, Readonly<Record<T, unknown>>>[T] extends {
-  run: (state: State, command: Command<infer Data>) => unknown
-}
-  ? PlainObject extends Data
+/** What it takes, as its handler says: a handler that names no data can't be sent any. */
+export type CommandData<T extends CommandType> = T extends unknown
+  ? DataOf<Extract<Table, Record<T, unknown>>[T]>
+  : never
+type DataOf<Row> = Row extends { run: (state: State, command: Command<infer Data>) => unknown }
+  ? unknown extends Data
     ? object
     : Data
-  : object
+  : never

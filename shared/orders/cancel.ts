@@ -3,6 +3,7 @@ import { fail } from '../core/errors.ts'
 import { percentOf, sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertBoolean, assertEnum, assertId, assertMoney, assertString } from '../core/validate.ts'
+import type { RefundPaymentInput } from '../sale/rows.ts'
 import { OUTCOMES, type Outcome } from '../schemas/features.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { Command } from '../state/command.ts'
@@ -185,7 +186,22 @@ export function endEngagement(
   return closeEngagement(state, engagement, { status: 'cancelled', cancellation }, event)
 }
 
-export function cancelEngagement(state: State, command: Command): Engagement {
+export interface OrderCancelling {
+  id: string
+  outcome: Outcome
+  reason: string
+  reasonId?: string | null
+  keepAmount?: number | null
+  payments?: RefundPaymentInput[] | null
+  override?: boolean | null
+  saleId?: string
+  refundId?: string
+  storeId?: string
+  shiftId?: string | null
+  note?: string | null
+}
+
+export function cancelEngagement(state: State, command: Command<OrderCancelling>): Engagement {
   const data = allowKeys(command.data, CANCEL_KEYS, 'data')
   const engagement = openEngagement(state, data.id, 'data.id')
   assertOrdersOn(state, engagement.kind)

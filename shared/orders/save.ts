@@ -13,14 +13,14 @@ import {
 } from '../core/validate.ts'
 import { VALUE_COMMANDS } from '../prepaid/commands.ts'
 import { computeBasket } from '../sale/basket.ts'
-import type { BasketLine, SaleLine } from '../sale/rows.ts'
-import type { Command } from '../state/command.ts'
+import type { BasketLine, PaymentInput, SaleLine } from '../sale/rows.ts'
+import { type Command, passedOn } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { assertDiscountReason } from '../tickets/reasons.ts'
 import { orderTicket } from '../tickets/ticket-delete.ts'
 import { pieceCustomer, pieceStore } from '../value/new-piece.ts'
 import { engagementDeposits, engagementHeld, findEngagement, isClosed } from '../value/orders.ts'
-import { savedOver } from './changes-since.ts'
+import { savedOver, type ToldOrder } from './changes-since.ts'
 import { byCommand, engagementLine, engagementRow } from './record.ts'
 import { reservationsOf } from './reservations.ts'
 import type { Engagement, EngagementKind, EngagementLine } from './rows.ts'
@@ -239,7 +239,29 @@ function depositDue(
   return new Date(Math.min(Date.parse(at) + unpaidCancelHours * HOUR, Date.parse(dueAt))).toISOString()
 }
 
-export function saveEngagement(state: State, command: Command): Engagement {
+export interface OrderSaving extends Partial<Pick<Engagement, 'kind' | 'pickupBy' | 'mode' | 'address' | 'note'>> {
+  id?: string
+  customerId: string
+  storeId?: string
+  /** A layaway waits as long as the shop's rules say. */
+  dueAt?: string | null
+  lines: ToldOrder['lines']
+  policyId?: string | null
+  deposit?: {
+    id?: string
+    amount: number
+    payments: PaymentInput[]
+    shiftId?: string | null
+    reference?: string
+  } | null
+  /** The order that it changes, as its till had it. */
+  changedFrom?: ToldOrder
+  /** The ticket that it was, and what its till knew of it. */
+  ticketId?: string | null
+  ticketCopy?: unknown
+}
+
+export function saveEngagement(state: State, command: Command<OrderSaving>): Engagement {
   const { at } = command
   const sent: SaveData = allowKeys(command.data, SAVE_KEYS, 'data')
   const id = assertId(sent.id ?? command.id, 'data.id')
@@ -284,7 +306,7 @@ export function saveEngagement(state: State, command: Command): Engagement {
   if (deposit) {
     const { customerId, storeId } = place
     const taken = { ...deposit, customerId, storeId, engagementId: id }
-    VALUE_COMMANDS['deposit.take'].run(state, { ...command, data: taken })
+    VALUE_COMMANDS['deposit.take'].run(state, passedOn(command, taken))
   }
   return row
 }

@@ -5,7 +5,7 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { OPEN_STATUSES, openEngagement } from '../value/orders.ts'
 import { byCommand } from './record.ts'
-import type { Engagement } from './rows.ts'
+import type { Engagement, OpenStatus } from './rows.ts'
 import { assertOrdersOn } from './settings.ts'
 
 const MAX_REASON = 300
@@ -17,8 +17,15 @@ export function orderReason(data: { reason?: unknown; reasonId?: unknown }): { r
   return { reason, ...(data.reasonId != null && { reasonId: assertId(data.reasonId, 'data.reasonId') }) }
 }
 
+export interface OrderMark {
+  id: string
+  status: OpenStatus
+  reason?: string | null
+  reasonId?: string | null
+}
+
 /** Made, waiting, or waited in vain for: an order goes from any of these to any other. */
-export function markEngagement(state: State, command: Command): Engagement {
+export function markEngagement(state: State, command: Command<OrderMark>): Engagement {
   const data = allowKeys(command.data, ['id', 'status', 'reason', 'reasonId'], 'data')
   const stored = openEngagement(state, data.id, 'data.id')
   assertOrdersOn(state, stored.kind)

@@ -32,7 +32,12 @@ export const autocancelCommand = ({ id }: Pick<Engagement, 'id'>, at: string): C
   at,
 })
 
-export function autocancelEngagement(state: State, command: Command): Engagement {
+interface UnpaidOrder {
+  id: string
+  cause: (typeof AUTOCANCEL_CAUSES)[number]
+}
+
+export function autocancelEngagement(state: State, command: Command<UnpaidOrder>): Engagement {
   const data = allowKeys(command.data, ['id', 'cause'], 'data')
   if (command.actor !== SERVER_ACTOR) {
     fail('SERVER_COMMAND', 'engagement.autocancel is emitted by the server only')

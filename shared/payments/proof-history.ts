@@ -159,8 +159,20 @@ function isSame(known: PaymentProofRow, row: PaymentProofRow): boolean {
   return what(known) === what(row) && known.photos.every((photo, at) => photo === row.photos[at] || MEDIA.test(photo))
 }
 
+export interface ProofChange {
+  id?: string
+  saleId: string
+  /** Which of the receipt's payments. */
+  payment: number
+  action: (typeof PROOF_ACTIONS)[number]
+  photos?: string[] | null
+  photoRef?: string | null
+  label?: string | null
+  tags?: string[] | null
+}
+
 /** `sale.paymentProof`: a photo added or taken away, or other words for it. */
-export function paymentProofCommand(state: State, command: Command): PaymentProofRow {
+export function paymentProofCommand(state: State, command: Command<ProofChange>): PaymentProofRow {
   const data = allowKeys(command.data, PROOF_KEYS, 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   const receipt = provenReceipt(state, data.saleId)

@@ -90,8 +90,14 @@ function reward(state: State, known: Customer, points: number, { total, at }: Sa
   if (!customer.lastVisitAt || customer.lastVisitAt < at) customer.lastVisitAt = at
 }
 
+export interface SaleCustomerChange {
+  id?: string
+  saleId: string
+  customerId: string | null
+}
+
 /** `sale.setCustomer`: the sale itself never changes; its points, visit and spending move along. */
-export function saleCustomerCommand(state: State, command: Command): SaleCustomerRow {
+export function saleCustomerCommand(state: State, command: Command<SaleCustomerChange>): SaleCustomerRow {
   const data = allowKeys(command.data, ['id', 'saleId', 'customerId'], 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   if (rowById(state.saleCustomers, id)) fail('SALE_CUSTOMER_EXISTS', `data.id: change "${id}" already exists`)

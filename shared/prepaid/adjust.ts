@@ -49,8 +49,22 @@ function lotNamed(lots: readonly PrepaidLot[], account: string, lotId: string): 
   return lots.find((lot) => lot.lotId === lotId) ?? (isShort ? credits[0] : undefined)
 }
 
+export interface LotChange {
+  id?: string
+  /** `accountId` and `units` are for `value.adjust`. */
+  accountId?: string | null
+  customerId?: string | null
+  code?: string | null
+  lotId?: string | null
+  amount?: number | null
+  units?: number | null
+  expiresAt?: string | null
+  reason: string
+  note?: string | null
+}
+
 /** `prepaid.adjust` and `value.adjust`: a correction of one lot, with its reason. */
-export function adjustLot(state: State, command: Command): PrepaidAdjustment {
+export function adjustLot(state: State, command: Command<LotChange>): PrepaidAdjustment {
   const data: PlainObject = allowKeys(command.data, command.type === 'value.adjust' ? VALUE_KEYS : KEYS, 'data')
   const id = pieceId(state, data, command)
   const account = adjustedAccount(state, data)

@@ -5,7 +5,7 @@ import { allowKeys, assertId, findById, type PlainObject } from '../core/validat
 import { completeSale } from '../sale/complete.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { Item } from '../schemas/items.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, passedOn } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { namedShop } from '../state/shops.ts'
@@ -80,8 +80,21 @@ function batchShift(state: State, data: PlainObject, { deviceId, actor }: Comman
   return [open, here, own].find((shifts) => shifts.length === 1)?.[0]?.id
 }
 
+export interface CardBatch {
+  id?: string
+  itemId: string
+  accountId: string
+  codes: string[]
+  price?: number | null
+  methodId?: string | null
+  storeId?: string
+  shiftId?: string | null
+  note?: string | null
+  limitOverride?: unknown
+}
+
 /** `prepaid.batch`: many cards of one kind, charged to an account as one sale. */
-export function issueBatch(state: State, command: Command): SaleRow {
+export function issueBatch(state: State, command: Command<CardBatch>): SaleRow {
   const data = allowKeys(command.data, BATCH_KEYS, 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   const item = batchItem(state, data.itemId)
@@ -95,10 +108,9 @@ export function issueBatch(state: State, command: Command): SaleRow {
   const shiftId = batchShift(state, data, command)
   const sale = completeSale(
     state,
-    {
-      ...command,
-      type: 'sale.complete',
-      data: {
+    passedOn(
+      command,
+      {
         id,
         lines: codes.map((code) => ({ itemId: item.id, quantity: 1, code, ...(isFree && { price }) })),
         payments: [{ methodId, amount: price * codes.length, accountId: account.id }],
@@ -108,7 +120,8 @@ export function issueBatch(state: State, command: Command): SaleRow {
         ...(data.note != null && { note: data.note }),
         ...(data.limitOverride != null && { limitOverride: data.limitOverride }),
       },
-    },
+      'sale.complete',
+    ),
     { batch: true },
   )
   sale.batch = { itemId: item.id, accountId: account.id, count: codes.length }

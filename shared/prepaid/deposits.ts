@@ -2,6 +2,7 @@ import { giveMoney, moneyShift, takeMoney } from '../cash/outside-sales.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { allowKeys, assertId, assertMoney, assertString } from '../core/validate.ts'
+import type { PaymentInput, RefundPaymentInput } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { depositNamed } from '../value/deposits.ts'
@@ -27,7 +28,19 @@ const REFUND_KEYS = ['id', 'depositId', 'amount', 'payments', 'storeId', 'shiftI
 
 const text = (value: unknown, path: string, max: number) => (value == null ? '' : assertString(value, path, { max }))
 
-export function takeDeposit(state: State, command: Command): Deposit {
+export interface DepositTaking {
+  id?: string
+  customerId: string
+  amount: number
+  payments: PaymentInput[]
+  storeId?: string
+  shiftId?: string | null
+  reference?: string | null
+  note?: string | null
+  engagementId?: string | null
+}
+
+export function takeDeposit(state: State, command: Command<DepositTaking>): Deposit {
   const data = allowKeys(command.data, TAKE_KEYS, 'data')
   const id = pieceId(state, data, command)
   const customer = pieceCustomer(state, data.customerId)
@@ -49,8 +62,20 @@ export function takeDeposit(state: State, command: Command): Deposit {
   })
 }
 
+export interface DepositReturn {
+  id?: string
+  depositId: string
+  /** All that is left of it, where none is named. */
+  amount?: number | null
+  payments: RefundPaymentInput[]
+  storeId?: string | null
+  shiftId?: string | null
+  reason: string
+  note?: string | null
+}
+
 /** What is given back may stay with the shop, as credit that the customer spends later. */
-export function refundDeposit(state: State, command: Command): DepositRefund {
+export function refundDeposit(state: State, command: Command<DepositReturn>): DepositRefund {
   const data = allowKeys(command.data, REFUND_KEYS, 'data')
   const id = pieceId(state, data, command)
   const deposit = depositNamed(state, data.depositId, 'data.depositId')

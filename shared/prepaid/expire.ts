@@ -24,8 +24,12 @@ function atNight({ lotId, account, remaining, remainingUnits, expired }: Prepaid
   return [{ lotId, account, amount, ...uses, ...(isUsedUp && { residual: true as const }) }]
 }
 
+interface LotExpiry {
+  id?: string
+}
+
 /** `prepaid.expire` and `value.expire`: what nobody can spend any more is income, and leaves its lot. */
-export function expireLots(state: State, command: Command): PrepaidExpiry {
+export function expireLots(state: State, command: Command<LotExpiry>): PrepaidExpiry {
   const isServer = command.type === 'value.expire'
   const data = allowKeys(command.data, ['id'], 'data')
   if (isServer && command.actor !== VALUE_SERVER_ACTOR) {

@@ -9,6 +9,7 @@ import {
   assertString,
   type PlainObject,
 } from '../core/validate.ts'
+import type { PaymentInput } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { assertCode, cardAccount, cardExists, cardTail, isCardRef, maskCode } from '../value/cards.ts'
@@ -62,8 +63,22 @@ function endOf(value: unknown, at: string): string | null {
   return end
 }
 
+export interface PrepaidIssuing {
+  id?: string
+  /** Either of the two. */
+  customerId?: string | null
+  code?: string | null
+  topUp?: boolean | null
+  amount: number
+  payments: PaymentInput[]
+  storeId?: string
+  shiftId?: string | null
+  expiresAt?: string | null
+  note?: string | null
+}
+
 /** `prepaid.issue`: value sold outside a basket. */
-export function issuePrepaid(state: State, command: Command): PrepaidIssue {
+export function issuePrepaid(state: State, command: Command<PrepaidIssuing>): PrepaidIssue {
   const data = allowKeys(command.data, ISSUE_KEYS, 'data')
   const id = pieceId(state, data, command)
   const topUp = data.topUp != null && assertBoolean(data.topUp, 'data.topUp')

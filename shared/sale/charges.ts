@@ -126,8 +126,15 @@ function restaurantTax(state: State, rate: number, at: string): Tax {
   return tax
 }
 
+export interface ChargesPreset {
+  storeId?: string | null
+  mode: 'cafe' | 'retail'
+  serviceChargeRate?: number | null
+  pb1Rate?: number | null
+}
+
 /** One tap for the usual charges: a café takes service and the restaurant tax, a shop no service. */
-export function chargesPreset(state: State, command: Command): void {
+export function chargesPreset(state: State, command: Command<ChargesPreset>): void {
   const { at } = command
   const data = allowKeys(command.data, ['storeId', 'mode', 'serviceChargeRate', 'pb1Rate'], 'data')
   const storeId = data.storeId == null ? 'main' : assertId(data.storeId, 'data.storeId')

@@ -94,7 +94,11 @@ function storeValueLines(state: State, sale: SaleRow): void {
 }
 
 /** Turns a paid basket into a stored sale: everything is judged before anything is written. */
-export function completeSale(state: State, command: Command, { batch = false }: { batch?: boolean } = {}): SaleRow {
+export function completeSale(
+  state: State,
+  command: Command<SalePayload>,
+  { batch = false }: { batch?: boolean } = {},
+): SaleRow {
   // Pricing judges the whole payload before anything else reads it.
   const data = command.data as unknown as SalePayload
   const { at } = command
@@ -141,7 +145,7 @@ export function completeSale(state: State, command: Command, { batch = false }: 
 }
 
 /** The command a till sends: the sale, then what closes the ticket it was paid from. */
-export function saleComplete(state: State, command: Command): void {
+export function saleComplete(state: State, command: Command<SalePayload>): void {
   const sale = completeSale(state, command)
   runHooks('sale.afterComplete', state, sale, { storeId: sale.storeId, command })
   payOpenTicket(state, sale, command)

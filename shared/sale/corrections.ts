@@ -13,7 +13,7 @@ import { heldPart } from './held-parts.ts'
 import type { PaymentCorrection, SaleRow } from './receipt-rows.ts'
 import { effectivePayments, effectiveSale } from './records.ts'
 import { refundedSoFar } from './refund-status.ts'
-import type { PaymentRow, Settlement } from './rows.ts'
+import type { PaymentInput, PaymentRow, Settlement } from './rows.ts'
 import { MAX_PAYMENTS, settlePayments } from './settlement.ts'
 import { saleTipTotal } from './tips.ts'
 
@@ -82,8 +82,17 @@ function settleAgain(state: State, sale: SaleRow, value: unknown): Settlement {
   return settlement
 }
 
+export interface PaymentChange {
+  id?: string
+  saleId: string
+  payments: PaymentInput[]
+  reason: string
+  reasonId?: string | null
+  note?: string | null
+}
+
 /** `sale.repay`: the money of a receipt was put down to the wrong method. The sale itself never changes. */
-export function repaySale(state: State, command: Command): PaymentCorrection {
+export function repaySale(state: State, command: Command<PaymentChange>): PaymentCorrection {
   const data = allowKeys(command.data, REPAY_KEYS, 'data')
   const id = data.id == null ? command.id : assertId(data.id, 'data.id')
   if (rowById(state.paymentCorrections, id)) fail('CORRECTION_EXISTS', `data.id: correction "${id}" already exists`)

@@ -19,7 +19,7 @@ import { redeemedBack } from '../value/punch-cards.ts'
 import { storeCashRounding } from './cash-rounding.ts'
 import type { EffectiveSale, RefundLine } from './receipt-rows.ts'
 import { refundedSoFar } from './refund-status.ts'
-import type { PaymentInput, PaymentRow } from './rows.ts'
+import type { PaymentRow, RefundPaymentInput } from './rows.ts'
 import { MAX_PAYMENTS, PAYMENT_KEYS } from './settlement.ts'
 import { assertValueKeys } from './value-rows.ts'
 
@@ -29,8 +29,6 @@ export const REFUND_PAYMENT_KEYS = [...PAYMENT_KEYS, 'accountId', 'issue'] as co
 
 const MAX_CODE = 200
 const NOT_MONEY: readonly string[] = ['account', 'deposit', 'prepaid']
-
-type RefundPaymentInput = PaymentInput & { issue?: boolean }
 
 const amountOf = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount)
 
@@ -51,7 +49,7 @@ export function isQris(state: State, row: PaymentRow): boolean {
 }
 
 function namedRow(state: State, value: unknown, path: string): PaymentRow {
-  const payment = allowKeys(value, REFUND_PAYMENT_KEYS, path) as unknown as RefundPaymentInput
+  const payment = allowKeys(value as RefundPaymentInput, REFUND_PAYMENT_KEYS, path) as unknown as RefundPaymentInput
   const id = assertId(payment.methodId, `${path}.methodId`)
   const method = findById(state.paymentMethods, id) ?? valueMethod(id)
   if (!method) return fail('UNKNOWN_PAYMENT_METHOD', `${path}.methodId references unknown payment method "${id}"`)

@@ -36,7 +36,7 @@ import {
 } from './refund-payments.ts'
 import { refundedSoFar } from './refund-status.ts'
 import { restock } from './refund-stock.ts'
-import type { PaymentRow } from './rows.ts'
+import type { PaymentRow, RefundPaymentInput } from './rows.ts'
 import { resolveShift } from './shift.ts'
 import { refundTip, type TipFields } from './tips.ts'
 
@@ -286,8 +286,24 @@ function returnMoney(
   return { payments, ...(surcharge && { surcharge }), ...(rounding && { rounding }), ...tip }
 }
 
+export interface Refunding {
+  id?: string
+  saleId: string
+  lines: Array<{ lineId?: string | number; itemId?: string; quantity: number; restock?: boolean }>
+  /** Without them the money goes back as it came. */
+  payments?: RefundPaymentInput[] | null
+  reason?: string | null
+  reasonId?: string | null
+  void?: boolean
+  shiftId?: string | null
+  note?: string | null
+  refundTip?: boolean
+  /** What had happened to the sale as its till knew it. */
+  seen?: string[]
+}
+
 /** `sale.refund`: gives back part or all of a sale. A void is a refund of the whole, through the shift that took it. */
-export function refundSale(state: State, command: Command): RefundRow {
+export function refundSale(state: State, command: Command<Refunding>): RefundRow {
   const data = allowKeys(command.data, REFUND_KEYS, 'data')
   const { at, actor, deviceId } = command
   const sale = refundableSale(state, data.saleId)

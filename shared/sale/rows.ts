@@ -132,6 +132,15 @@ export interface PaymentInput {
   tendered?: number
 }
 
+/** One payment of money that goes back. */
+export type RefundPaymentInput = Pick<
+  PaymentInput,
+  'methodId' | 'amount' | 'reference' | 'verified' | 'depositId' | 'code' | 'attemptId' | 'accountId'
+> & {
+  /** Onto a new card, whose code it names. */
+  issue?: boolean
+}
+
 export interface LotShare {
   lotId: string
   amount: number

@@ -167,7 +167,7 @@ export function settlePayments(
   let cashTips = 0
   for (const [index, input] of inputs.entries()) {
     const at = `${path}[${index}]`
-    const payment = allowKeys(input, SALE_PAYMENT_KEYS, at) as unknown as PaymentInput
+    const payment = allowKeys(input as PaymentInput, SALE_PAYMENT_KEYS, at) as unknown as PaymentInput
     const method = paymentMethod(state, payment, at, value)
     const amount = appliedAmount(payment, method, left, at)
     const handed = cashTendered(payment.tendered, method, payment.amount, `${at}.tendered`)

@@ -225,8 +225,19 @@ function tipShift(state: State, sale: SaleRow, cash: boolean, command: Command):
   }
 }
 
+export interface TipTaking {
+  id?: string
+  saleId: string
+  methodId: string
+  amount: number
+  /** Without amounts it is shared equally. */
+  staff?: Array<Pick<TipShare, 'staffId'> & Partial<TipShare>> | null
+  note?: string | null
+  shiftId?: string | null
+}
+
 /** `sale.tip`: a tip written on a card slip, or cash left on the table. */
-export function tipCommand(state: State, command: Command): TipRow {
+export function tipCommand(state: State, command: Command<TipTaking>): TipRow {
   const data = allowKeys(command.data, TIP_KEYS, 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   if (rowById(state.tips, id)) fail('TIP_EXISTS', `data.id: tip "${id}" already exists`)

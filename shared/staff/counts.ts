@@ -29,7 +29,7 @@ import {
   staffStore,
   writeDocument,
 } from './declaring.ts'
-import { staffLines } from './lines.ts'
+import { type LineInput, staffLines } from './lines.ts'
 import type { Author, CountSession, Task } from './rows.ts'
 
 /** Counting the shelves: a manager opens a session, and whoever has a hand free counts into it. */
@@ -77,7 +77,19 @@ function memberId(state: State, value: unknown, path: string, missing: string): 
   return findById(state.staff, assertId(value, path))?.id ?? fail('UNKNOWN_STAFF', missing)
 }
 
-export function openCountSession(state: State, command: Command): void {
+export interface CountOpening {
+  id?: string
+  storeId: string
+  title: string
+  scope?: CountSession['scope'] | null
+  recount?: boolean | null
+  excludeStaffId?: string | null
+  assigneeId?: string | null
+  note?: string | null
+  mode?: 'partial' | 'full' | null
+}
+
+export function openCountSession(state: State, command: Command<CountOpening>): void {
   const data = allowKeys(command.data, SESSION_KEYS, 'data')
   managerOf(state, command)
   const storeId = staffStore(state, data.storeId).id
@@ -154,7 +166,18 @@ function sessionFor(state: State, { sessionId }: PlainObject, storeId: string, a
   return session
 }
 
-export function submitCount(state: State, command: Command): void {
+export interface CountReport {
+  id?: string
+  storeId: string
+  lines: LineInput[]
+  sessionId?: string | null
+  taskId?: string | null
+  area?: string | null
+  note?: string | null
+  photos?: string[]
+}
+
+export function submitCount(state: State, command: Command<CountReport>): void {
   const data = allowKeys(command.data, COUNT_KEYS, 'data')
   requireFeature(state, 'inventoryEnabled')
   const storeId = staffStore(state, data.storeId).id

@@ -19,8 +19,8 @@ import {
   staffStore,
   writeDocument,
 } from './declaring.ts'
-import { deliveryProblems } from './delivery-problems.ts'
-import { staffLines } from './lines.ts'
+import { deliveryProblems, type ProblemInput } from './delivery-problems.ts'
+import { type LineInput, staffLines } from './lines.ts'
 import type { DeliveryData, ExpectedDelivery } from './rows.ts'
 
 /** Goods that arrive: a manager announces them, and whoever opens the door counts them without knowing what was ordered. */
@@ -51,7 +51,7 @@ const EXPECTED_KEYS = [
   'note',
   'purchaseId',
 ] as const
-const ORIGINS = ['supplier', 'shop', 'villa', 'unknown'] as const
+export const ORIGINS = ['supplier', 'shop', 'villa', 'unknown'] as const
 const MAX_NAME = 120
 
 function supplierOf(state: State, value: unknown): string | null {
@@ -66,7 +66,23 @@ function expectedDelivery(state: State, value: unknown, storeId: string): Expect
     : fail('DELIVERY_UNAVAILABLE', 'Expected delivery is closed or belongs to another store')
 }
 
-export function submitDelivery(state: State, command: Command): void {
+export interface DeliveryReport {
+  id?: string
+  storeId: string
+  source?: 'free' | 'expected'
+  origin?: (typeof ORIGINS)[number] | null
+  supplierId?: string | null
+  supplierName?: string | null
+  expectedId?: string | null
+  reference?: string | null
+  lines?: LineInput[]
+  anomalies?: ProblemInput[]
+  photos?: string[]
+  note?: string | null
+  taskId?: string | null
+}
+
+export function submitDelivery(state: State, command: Command<DeliveryReport>): void {
   const data = allowKeys(command.data, DELIVERY_KEYS, 'data')
   requireFeature(state, 'receptionEnabled')
   const storeId = staffStore(state, data.storeId).id
@@ -141,7 +157,19 @@ function announcedOrder(state: State, value: unknown, storeId: string): Purchase
   return order
 }
 
-export function expectDelivery(state: State, command: Command): void {
+export interface DeliveryNotice {
+  id?: string
+  storeId: string
+  supplierId?: string | null
+  supplierName?: string | null
+  reference?: string | null
+  dueAt?: string | null
+  lines?: LineInput[]
+  note?: string | null
+  purchaseId?: string | null
+}
+
+export function expectDelivery(state: State, command: Command<DeliveryNotice>): void {
   const data = allowKeys(command.data, EXPECTED_KEYS, 'data')
   managerOf(state, command)
   const storeId = staffStore(state, data.storeId).id

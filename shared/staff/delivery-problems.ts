@@ -9,6 +9,8 @@ import type { DeliveryProblem } from './rows.ts'
 const KEYS = ['id', 'type', 'itemId', 'variantId', 'quantity', 'note', 'photos'] as const
 const MAX_PROBLEMS = 100
 
+export type ProblemInput = Pick<DeliveryProblem, 'type'> & Partial<DeliveryProblem>
+
 const given = (value: unknown) => value !== undefined && value !== null && value !== ''
 
 function goodsOf(state: State, { itemId, variantId }: PlainObject): Pick<DeliveryProblem, 'itemId' | 'variantId'> {

@@ -21,6 +21,18 @@ import type { CountSession, StaffLine, UnitEntry } from './rows.ts'
 /** What somebody counted, received, took away or asks for, line by line. */
 
 const LINE_KEYS = ['itemId', 'variantId', 'quantity', 'countedAt', 'unitId', 'entries'] as const
+
+/** Goods as somebody writes them down. */
+export interface LineInput {
+  itemId: string
+  variantId?: string | null
+  /** In the stock unit, or in the one that is named; `entries` count in several. */
+  quantity?: number
+  unitId?: string | null
+  entries?: Array<{ unitId?: string | null; quantity: number }> | null
+  countedAt?: string | null
+}
+
 const MAX_ENTRIES = 5
 /** How far a phone's clock may run ahead of itself between a line and its report. */
 const CLOCK_TOLERANCE = 60_000
@@ -111,7 +123,7 @@ function countedAt(value: unknown, at: string): string {
 }
 
 function staffLine(state: State, command: Command, value: unknown, rules: LineRules) {
-  const data = allowKeys(value, LINE_KEYS, 'lines[]')
+  const data = allowKeys(value as LineInput, LINE_KEYS, 'lines[]')
   const item = findById(state.items, assertId(data.itemId, 'itemId'))
   if (!item) return fail('UNKNOWN_ITEM', 'Unknown counted item')
   const { untracked = [], scope } = rules

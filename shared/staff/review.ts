@@ -59,7 +59,15 @@ function applyReception(state: State, command: Command, document: Reception): vo
   moveGoods(state, command, document, ordered ? receiveOrder(state, command, document, ordered) : document.lines)
 }
 
-export function reviewDocument(state: State, command: Command): void {
+export interface Reviewing {
+  id: string
+  decision: StaffReview['decision']
+  note?: string | null
+  /** What becomes of goods that a full count did not find. */
+  uncounted?: 'zero' | 'keep' | null
+}
+
+export function reviewDocument(state: State, command: Command<Reviewing>): void {
   const data = allowKeys(command.data, ['id', 'decision', 'note', 'uncounted'], 'data')
   const manager = managerOf(state, command)
   const document = submitted(state, data.id)

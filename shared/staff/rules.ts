@@ -66,7 +66,11 @@ function routes(state: State, value: unknown) {
   })
 }
 
-export function updateStaffConfig(state: State, command: Command): void {
+export interface StaffRules {
+  settings: Partial<StaffConfig>
+}
+
+export function updateStaffConfig(state: State, command: Command<StaffRules>): void {
   const data = allowKeys(command.data, ['settings'], 'data')
   managerOf(state, command)
   const settings: Partial<Record<string, unknown>> = allowKeys(data.settings, [...FLAGS, ...LISTS], 'settings')

@@ -13,13 +13,25 @@ import {
   staffStore,
   writeDocument,
 } from './declaring.ts'
-import { staffLines } from './lines.ts'
+import { type LineInput, staffLines } from './lines.ts'
 
 const KEYS = ['id', 'storeId', 'opType', 'lines', 'photos', 'reason', 'note', 'taskId'] as const
 const MAX_REASON = 300
 
+export interface Removal {
+  id?: string
+  storeId: string
+  /** One of the kinds that the office set up. */
+  opType: string
+  lines: LineInput[]
+  photos?: string[]
+  reason?: string | null
+  note?: string | null
+  taskId?: string | null
+}
+
 /** Goods that leave the shelf without a sale: broken, lost, expired. Each kind asks for proof of its own. */
-export function submitStockOperation(state: State, command: Command): void {
+export function submitStockOperation(state: State, command: Command<Removal>): void {
   const data = allowKeys(command.data, KEYS, 'data')
   requireFeature(state, 'stockOpsEnabled')
   const storeId = staffStore(state, data.storeId).id

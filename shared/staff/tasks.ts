@@ -59,7 +59,21 @@ function assertDueDate(value: unknown): void {
   if (typeof value !== 'string' || !DAY.test(value)) fail('INVALID_DATE', 'dueDate must be YYYY-MM-DD')
 }
 
-export function saveTask(state: State, command: Command): void {
+export interface TaskSaving {
+  id?: string
+  title?: string
+  description?: string | null
+  assignedTo?: string | null
+  assigneeId?: string | null
+  dueAt?: string | null
+  dueDate?: string | null
+  photo?: string | null
+  storeId?: string | null
+  status?: 'pending' | 'in_progress'
+  note?: string | null
+}
+
+export function saveTask(state: State, command: Command<TaskSaving>): void {
   const data = allowKeys(command.data, TASK_KEYS, 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   const stored = findById(state.tasks, id)
@@ -87,7 +101,13 @@ export function saveTask(state: State, command: Command): void {
   else state.tasks.push(task)
 }
 
-export function completeTask(state: State, command: Command): void {
+export interface TaskDone {
+  id: string
+  note?: string | null
+  photo?: string | null
+}
+
+export function completeTask(state: State, command: Command<TaskDone>): void {
   const data = allowKeys(command.data, ['id', 'note', 'photo'], 'data')
   const task = findById(state.tasks, assertId(data.id, 'data.id'))
   if (!task) fail('UNKNOWN_TASK', 'Unknown task')
@@ -98,8 +118,15 @@ export function completeTask(state: State, command: Command): void {
   finishTask(state, command, task.id)
 }
 
+export interface TaskReport {
+  id: string
+  storeId: string
+  note?: string | null
+  photos?: string[]
+}
+
 /** From the staff's app a task ends with a report of its own; one that asks for a count or a delivery, with that. */
-export function reportTask(state: State, command: Command): void {
+export function reportTask(state: State, command: Command<TaskReport>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'note', 'photos'], 'data')
   requireFeature(state, 'activityEnabled')
   const storeId = staffStore(state, data.storeId).id

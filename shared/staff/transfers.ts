@@ -23,8 +23,8 @@ import {
   staffStore,
   writeDocument,
 } from './declaring.ts'
-import { deliveryProblems } from './delivery-problems.ts'
-import { staffLineKey, staffLines } from './lines.ts'
+import { deliveryProblems, type ProblemInput } from './delivery-problems.ts'
+import { type LineInput, staffLineKey, staffLines } from './lines.ts'
 import type { StaffLine, StaffTransfer, TransferVariance } from './rows.ts'
 
 /** Goods that one shop asks of another. They leave the one when they are shipped, and enter the other when they arrive. */
@@ -57,7 +57,18 @@ function managesStore(state: State, actor: string, storeId: string): boolean {
   return (base === 'owner' || base === 'manager') && staffInStore(state, member, storeId)
 }
 
-export function requestTransfer(state: State, command: Command): void {
+export interface TransferRequest {
+  id?: string
+  storeId: string
+  sourceStoreId: string
+  lines: LineInput[]
+  note?: string | null
+  photos?: string[]
+  origin?: 'replenish' | null
+  basis?: string | null
+}
+
+export function requestTransfer(state: State, command: Command<TransferRequest>): void {
   const data = allowKeys(command.data, REQUEST_KEYS, 'data')
   requireFeature(state, 'transfersEnabled')
   const origin = data.origin == null ? undefined : assertEnum(data.origin, ['replenish'], 'data.origin')
@@ -117,7 +128,13 @@ export function requestTransfer(state: State, command: Command): void {
   })
 }
 
-export function approveTransfer(state: State, command: Command): void {
+export interface TransferApproval {
+  id: string
+  lines?: LineInput[] | null
+  note?: string | null
+}
+
+export function approveTransfer(state: State, command: Command<TransferApproval>): void {
   const data = allowKeys(command.data, ['id', 'lines', 'note'], 'data')
   const manager = managerOf(state, command)
   const transfer = transferIn(state, data.id, ['requested'], () =>
@@ -184,7 +201,15 @@ function documentId({ staffDocuments }: State, { id }: Command, what: string): s
   return findById(staffDocuments, id) ? fail('STAFF_DOCUMENT_EXISTS', `${what} document already exists`) : id
 }
 
-export function shipTransfer(state: State, command: Command): void {
+export interface Shipping {
+  id: string
+  storeId: string
+  lines: LineInput[]
+  note?: string | null
+  photos?: string[]
+}
+
+export function shipTransfer(state: State, command: Command<Shipping>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'lines', 'note', 'photos'], 'data')
   requireFeature(state, 'transfersEnabled')
   const transfer = transferIn(state, data.id, ['approved'], () =>
@@ -234,7 +259,12 @@ function varianceOf(transfer: StaffTransfer, received: readonly StaffLine[]): Tr
   })
 }
 
-export function receiveTransfer(state: State, command: Command): void {
+export interface Receiving extends Omit<Shipping, 'lines'> {
+  lines?: LineInput[]
+  anomalies?: ProblemInput[]
+}
+
+export function receiveTransfer(state: State, command: Command<Receiving>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'lines', 'photos', 'anomalies', 'note'], 'data')
   requireFeature(state, 'receptionEnabled')
   const transfer = transferIn(state, data.id, ['shipped'], () =>
@@ -277,7 +307,12 @@ export function receiveTransfer(state: State, command: Command): void {
   })
 }
 
-export function cancelTransfer(state: State, command: Command): void {
+export interface TransferEnd {
+  id: string
+  note?: string | null
+}
+
+export function cancelTransfer(state: State, command: Command<TransferEnd>): void {
   const data = allowKeys(command.data, ['id', 'note'], 'data')
   managerOf(state, command)
   const transfer = transferIn(state, data.id, ['requested', 'approved', 'shipped'], () =>

@@ -40,20 +40,35 @@ export interface FrozenApproval extends ApprovalRecord {
   at: string
 }
 
-/** The unit of change: everything a handler may know of who, where and when stands on it. */
-export interface Command<Data = PlainObject> {
+/** What came from outside: its members have names, and are anything until they are judged. */
+export type Received<Data> = unknown extends Data ? PlainObject : { readonly [Member in keyof Data]?: unknown }
+
+/**
+ * The unit of change: everything a handler may know of who, where and when stands on it. `Data` is what a sender has to
+ * write; a type judges nothing, so the handler reads it as `Received`.
+ */
+export interface Command<Data = unknown> {
   id: string
   type: string
   entity?: unknown
-  data: Data
+  data: Received<Data>
+  /** Carries the type of the data to those who send the command; never set. */
+  sent?(data: Data): void
   actor: string
   deviceId: string
   at: string
   approval?: Approval
 }
 
+/** What one command asks of the handler of another: in the same name, at the same time. */
+export const passedOn = (command: Command, data: PlainObject, type = command.type): Command => ({
+  ...command,
+  type,
+  data,
+})
+
 /** On a till the record also carries the operator's grant and the catalogue its basket was priced with. */
-export interface ClientCommand<Data = PlainObject> extends Command<Data> {
+export interface ClientCommand<Data = unknown> extends Command<Data> {
   grant?: string
   catalogVersion?: string
 }

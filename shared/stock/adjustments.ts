@@ -33,7 +33,17 @@ function variantOf(value: unknown, path: string): string | null {
   return value ? assertId(value, path) : null
 }
 
-export function adjustStock(state: State, command: Command): void {
+export interface StockAdjusting {
+  itemId: string
+  storeId?: string
+  variantId?: string | null
+  /** What comes, or goes where it is below 0. */
+  quantity: number
+  reason: string
+  reasonId?: string | null
+}
+
+export function adjustStock(state: State, command: Command<StockAdjusting>): void {
   const data = allowKeys(command.data, ADJUST_KEYS, 'data')
   const item = stockItem(state, data.itemId, 'data.itemId')
   const delta = itemQuantity(item, data.quantity, 'data.quantity', { allowNegative: true })
@@ -58,8 +68,15 @@ function activeStore(state: State, value: unknown, path: string): string {
   return store.id
 }
 
+export interface StockTransfer {
+  fromStoreId: string
+  toStoreId: string
+  lines: Array<{ itemId: string; quantity: number; variantId?: string | null }>
+  note?: string
+}
+
 /** Moves goods in one step; all lines are judged together, so a transfer moves whole or not at all. */
-export function transferStock(state: State, command: Command): void {
+export function transferStock(state: State, command: Command<StockTransfer>): void {
   const data = allowKeys(command.data, TRANSFER_KEYS, 'data')
   if (data.fromStoreId === data.toStoreId) fail('SAME_STORE', 'Transfer needs two different stores')
   const from = activeStore(state, data.fromStoreId, 'data.fromStoreId')

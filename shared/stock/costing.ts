@@ -84,8 +84,17 @@ export function receptionLineCost(state: State, type: string, line: { cost?: unk
 
 const CORRECTION_KEYS = ['itemId', 'variantId', 'storeId', 'unitCost', 'reason', 'documentId'] as const
 
+export interface CostCorrection {
+  itemId: string
+  variantId?: string | null
+  storeId?: string
+  unitCost: number
+  reason: string
+  documentId?: string | null
+}
+
 /** Revises what the stock on hand cost. No quantity moves: the row records the gap in value. */
-export function costCorrectCommand(state: State, command: Command): StockMovement {
+export function costCorrectCommand(state: State, command: Command<CostCorrection>): StockMovement {
   const data = allowKeys(command.data, CORRECTION_KEYS, 'data')
   const item = findById(state.items, assertId(data.itemId, 'data.itemId'))
   if (!item) return fail('UNKNOWN_ITEM', 'Unknown item')

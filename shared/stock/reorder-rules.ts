@@ -84,8 +84,14 @@ function withEntry(map: unknown, key: string, value: unknown): PlainObject | und
   return Object.keys(next).length ? next : undefined
 }
 
+export interface RuleSetting {
+  storeId?: string
+  /** One without a bound takes the rule away. */
+  rules: Array<{ itemId: string; variantId?: string | null; min?: number | null; max?: number | null }>
+}
+
 /** Sets many rules at once: all are judged before any is written. */
-export function reorderRulesCommand(state: State, command: Command): void {
+export function reorderRulesCommand(state: State, command: Command<RuleSetting>): void {
   const data = allowKeys(command.data, ['storeId', 'rules'], 'data')
   const storeId = knownStore(state, assertId(data.storeId ?? 'main', 'data.storeId')).id
   const entries = assertArray(data.rules, 'data.rules', { min: 1, max: REORDER_RULES_MAX })

@@ -28,8 +28,13 @@ const NEXT_STATUSES: Readonly<Record<SlipStatus, readonly SlipStatus[]>> = {
   cancelled: [],
 }
 
+export interface KitchenSending {
+  ticketId: string
+  stationId?: string
+}
+
 /** Tells a station what changed on a ticket since the station's last slip. */
-export function sendToKitchen(state: State, command: Command): KitchenOrder {
+export function sendToKitchen(state: State, command: Command<KitchenSending>): KitchenOrder {
   const data = allowKeys(command.data, ['ticketId', 'stationId'], 'data')
   const ticket = findById(state.tickets, assertId(data.ticketId, 'data.ticketId'))
   if (!ticket) return fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
@@ -77,7 +82,12 @@ export function sendToKitchen(state: State, command: Command): KitchenOrder {
   return slip
 }
 
-export function changeKitchenStatus(state: State, command: Command): KitchenOrder {
+export interface SlipStep {
+  id: string
+  status: SlipStatus
+}
+
+export function changeKitchenStatus(state: State, command: Command<SlipStep>): KitchenOrder {
   const data = allowKeys(command.data, ['id', 'status'], 'data')
   const slip = rowById(state.kitchenOrders, assertId(data.id, 'data.id', { command: true }))
   if (!slip) return fail('UNKNOWN_KITCHEN_ORDER', 'unknown preparation slip')

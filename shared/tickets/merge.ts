@@ -40,8 +40,13 @@ function assertMergeable(state: State, tickets: readonly Ticket[], target: Ticke
   if (tickets.some(discounted)) fail('DISCOUNTED_TICKET_MERGE', 'Remove ticket discounts before merging')
 }
 
+export interface TicketMerge {
+  ids: string[]
+  targetId: string
+}
+
 /** `ticket.merge`: joins open tickets into one of them, in the order in which they are named. */
-export function mergeTickets(state: State, command: Command): void {
+export function mergeTickets(state: State, command: Command<TicketMerge>): void {
   const data = allowKeys(command.data, ['ids', 'targetId'], 'data')
   const ids = assertUnique(assertArray(data.ids, 'data.ids', { min: 2 }), 'data.ids').map((id, index) =>
     assertId(id, `data.ids[${index}]`),

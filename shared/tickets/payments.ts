@@ -120,8 +120,23 @@ function append<T extends TicketPayment>(state: State, row: T): T {
   return row
 }
 
+export interface TicketPaying {
+  id?: string
+  ticketId: string
+  storeId?: string
+  methodId: string
+  amount: number
+  tendered?: number
+  reference?: string
+  verified?: boolean
+  payer?: string | null
+  lineShares?: Array<{ lineId: string; quantity: number }>
+  shiftId?: string | null
+  attemptId?: string
+}
+
 /** `ticket.pay`: takes a share of an open ticket. The money is real at once, so it never exceeds what is still due. */
-export function payTicket(state: State, command: Command): TicketPart {
+export function payTicket(state: State, command: Command<TicketPaying>): TicketPart {
   const data = allowKeys(command.data, TICKET_PAY_KEYS, 'data')
   const id = newPaymentId(state, command)
   const ticket = payableTicket(state, data.ticketId, data.storeId)
@@ -189,8 +204,17 @@ function returningMethod(state: State, value: unknown): PaymentMethod {
   return method
 }
 
+export interface PartReturn {
+  id?: string
+  paymentId: string
+  methodId?: string | null
+  reason: string
+  shiftId?: string | null
+  storeId?: string
+}
+
 /** `ticket.refundPayment`: gives a part back whole, while its ticket is open. */
-export function refundTicketPayment(state: State, command: Command): TicketPartRefund {
+export function refundTicketPayment(state: State, command: Command<PartReturn>): TicketPartRefund {
   const data = allowKeys(command.data, REFUND_KEYS, 'data')
   const id = newPaymentId(state, command)
   const part = returnedPart(state, data.paymentId)

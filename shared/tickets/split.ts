@@ -136,8 +136,20 @@ function countNoGuests({ ext }: Ticket): void {
   if (isPlainObject(seat) && seat.covers) seat.covers = 0
 }
 
+export interface TicketSplit {
+  id: string
+  newId: string
+  name?: string
+  expectedRevision?: number | null
+  expectedVersion?: string | null
+  /** Whole lines, or some of their quantities: one of the two. */
+  lineIds?: string[]
+  lines?: Array<{ lineId: string; quantity: number }>
+  changedFrom?: unknown
+}
+
 /** `ticket.split`: moves some lines of an open ticket to a new one. */
-export function splitTicket(state: State, command: Command): void {
+export function splitTicket(state: State, command: Command<TicketSplit>): void {
   const data = allowKeys(command.data, SPLIT_KEYS, 'data')
   const id = assertId(data.id, 'data.id')
   const late = data.changedFrom === undefined ? null : dividedSince(state, data)

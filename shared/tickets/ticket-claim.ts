@@ -26,8 +26,16 @@ export function assertNotClaimed(ticket: Ticket, command: Command): void {
   }
 }
 
+export interface Claiming {
+  id: string
+  minutes?: number
+  /** Lets it go. */
+  release?: true
+  storeId?: string
+}
+
 /** `ticket.claim`: holds a ticket for a few minutes, or lets it go. */
-export function claimTicket(state: State, command: Command): void {
+export function claimTicket(state: State, command: Command<Claiming>): void {
   const data = allowKeys(command.data, ['id', 'minutes', 'release', 'storeId'], 'data')
   const id = assertId(data.id, 'data.id')
   const ticket = findById(state.tickets, id)

@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { allowKeys, findById, roundQuantity } from '../core/validate.ts'
-import type { BasketLine } from '../sale/rows.ts'
+import type { BasketLine, ReasonSpec } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
@@ -28,9 +28,17 @@ function closeTicket(state: State, ticket: Ticket, since: BasketLine[], command:
   passFeeOn(state, ticket)
 }
 
+export interface TicketDeletion {
+  id: string
+  voidReason?: ReasonSpec | null
+  expectedRevision?: number | null
+  expectedVersion?: string | null
+  changedFrom?: unknown
+}
+
 /** What the ticket held goes to the void trail, with a reason. Dishes that came since the copy that was deleted stay. */
-export function deleteTicket(state: State, command: Command): void {
-  const keys = ['id', 'voidReason', 'expectedRevision', 'expectedVersion', 'changedFrom']
+export function deleteTicket(state: State, command: Command<TicketDeletion>): void {
+  const keys = ['id', 'voidReason', 'expectedRevision', 'expectedVersion', 'changedFrom'] as const
   const { changedFrom, ...data } = allowKeys(command.data, keys, 'data')
   const ticket = findById(state.tickets, data.id)
   if (!ticket) fail('UNKNOWN_TICKET', 'Unknown open ticket')

@@ -78,8 +78,14 @@ function newTicket(id: string, data: PlainObject, command: Command): Ticket {
   }
 }
 
+export interface AddedLines extends Partial<Pick<Ticket, (typeof SHARED_FIELDS)[number]>> {
+  id: string
+  lines: BasketLine[]
+  shiftId?: string | null
+}
+
 /** `ticket.lines.add`: only appends, so it needs no revision and passes any claim. */
-export function addTicketLines(state: State, command: Command): void {
+export function addTicketLines(state: State, command: Command<AddedLines>): void {
   const data = allowKeys(command.data, ['id', 'lines', 'shiftId', ...SHARED_FIELDS], 'data')
   const id = assertId(data.id, 'data.id')
   const entries = assertArray(data.lines, 'data.lines', { min: 1, max: MAX_ADDED_LINES })

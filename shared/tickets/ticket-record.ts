@@ -9,7 +9,7 @@ import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 
 /** What a command may set of a ticket. */
-export const ticketKeys: readonly string[] = [
+export const ticketKeys = [
   'id',
   'name',
   'lines',
@@ -27,7 +27,8 @@ export const ticketKeys: readonly string[] = [
   'customerGroupId',
   'orderTypeId',
   'externalRef',
-]
+] as const
+export type TicketData = Pick<Ticket, (typeof ticketKeys)[number]>
 
 /** What the engine keeps on a ticket and never takes from a command. */
 export const TICKET_STATE_KEYS = [

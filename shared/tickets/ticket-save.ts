@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { allowKeys, assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
 import { assertSaleReasons } from '../sale/complete.ts'
 import { ticketPaid } from '../sale/held-parts.ts'
-import type { BasketLine } from '../sale/rows.ts'
+import type { BasketLine, ReasonSpec } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { savedOver } from './changes-since.ts'
@@ -16,6 +16,7 @@ import {
   lineAuthor,
   lineAuthors,
   storeTicket,
+  type TicketData,
   takenOffWith,
   ticketKeys,
   ticketStamp,
@@ -69,11 +70,21 @@ function assertSavable(state: State, id: string, ticket: Ticket | undefined, mar
   }
 }
 
+export interface TicketSaving extends Omit<TicketData, 'id' | 'lines'> {
+  id?: string
+  lines: BasketLine[]
+  voidReason?: ReasonSpec | null
+  expectedRevision?: number | null
+  expectedVersion?: string | null
+  /** The copy that it changes, as its till had it. */
+  changedFrom?: unknown
+}
+
 /**
  * `ticket.save`: opens a ticket, or replaces it whole. A save that holds the copy it changed needs no revision, and no
  * claim that its till could not know of stands in its way: only what it changed is changed.
  */
-export function saveTicket(state: State, command: Command): void {
+export function saveTicket(state: State, command: Command<TicketSaving>): void {
   const { voidReason, expectedRevision, expectedVersion, ...sent } = allowKeys(
     command.data,
     [...ticketKeys, 'voidReason', 'expectedRevision', 'expectedVersion', 'changedFrom'],
@@ -99,7 +110,7 @@ export function saveTicket(state: State, command: Command): void {
   }
   const given = { ...data, ...carriedFields(ticket, data), id, storeId: (data.storeId ?? 'main') as string }
   ticketTotal(state, given, command.at)
-  const checked = given as typeof given & Pick<Ticket, 'lines'>
+  const checked = given as TicketData
   const fields = ticket ? sinceToldToKitchen(state, ticket, checked, command) : checked
   if (ticket) assertCoversParts(state, ticket, fields, command)
   assertSaleReasons(data)
@@ -111,7 +122,7 @@ export function saveTicket(state: State, command: Command): void {
     const author = ticket && lineAuthor(ticket, key)
     return author === undefined ? command.actor : author
   }
-  const becomesOther = ((fields as Partial<Ticket>).orderTypeId ?? null) !== (ticket?.orderTypeId ?? null)
+  const becomesOther = (fields.orderTypeId ?? null) !== (ticket?.orderTypeId ?? null)
   storeTicket(state, {
     ...fields,
     lines: named,

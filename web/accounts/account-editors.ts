@@ -4,10 +4,11 @@ import { OPEN_KINDS } from '../../shared/accounts/open.ts'
 import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { CommandData, CommandType } from '../../shared/engine/commands.ts'
+import { LIMIT_POLICIES } from '../../shared/schemas/stores.ts'
 import type { ActionTable, Client, SheetOptions } from '../app/client.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { type FieldOptions, field, fieldGroup } from '../ui/fields.ts'
-import { formText, formValues } from '../ui/forms.ts'
+import { formChoice, formText, formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { kindName } from './account-words.ts'
@@ -113,7 +114,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     })}${termsField('termsDays', 'accounts.terms', account?.termsDays ?? null, { help: t('accounts.termsHelp') })}`
 
     function terms(form: HTMLFormElement) {
-      const limitPolicy = formText(form, 'limitPolicy') || null
+      const limitPolicy = formChoice(form, 'limitPolicy', LIMIT_POLICIES) ?? null
       return { creditLimit: numberIn(form, 'creditLimit'), limitPolicy, termsDays: numberIn(form, 'termsDays') }
     }
     function named(form: HTMLFormElement): string {
@@ -134,7 +135,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       type: 'account.open',
       data(form) {
         const given = Object.entries(terms(form)).filter(([, value]) => value !== null)
-        const kind = formText(form, 'kind')
+        const kind = formChoice(form, 'kind', OPEN_KINDS) ?? 'folio'
         return { id: accountId(client.uid()), kind, label: named(form), ...Object.fromEntries(given) }
       },
     })

@@ -1,10 +1,11 @@
 import { FOLIO_KINDS, type OpenFolio, openRows } from '../../shared/accounts/folios.ts'
+import { OPEN_KINDS } from '../../shared/accounts/open.ts'
 import { addDays } from '../../shared/core/time.ts'
 import { searchCustomers } from '../../shared/customers/search.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formText } from '../ui/forms.ts'
+import { formChoice, formText } from '../ui/forms.ts'
 import { attributes, classes, fill, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { empty, searchBox } from '../ui/states.ts'
@@ -151,7 +152,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
     const id = folioId(client.uid())
     await client.command('account.open', {
       id,
-      kind: formText(form, 'kind') || 'folio',
+      kind: formChoice(form, 'kind', OPEN_KINDS) ?? 'folio',
       label,
       ...(customerId && { customerId }),
       ...(day && { to: noonOf(day) }),

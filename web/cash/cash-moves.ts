@@ -63,7 +63,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     const supplierName = String(values.supplierName ?? '').trim()
     return {
       ...reason,
-      ...(values.supplierId && { supplierId: values.supplierId }),
+      ...(values.supplierId && { supplierId: String(values.supplierId) }),
       ...(supplierName && { supplierName }),
       ...(photo && { photos: [photo] }),
     }
@@ -91,7 +91,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
 
     const submit: SubmitHandler = async (form) => {
       const values = formValues(form)
-      const { type } = values
+      const type = values.type === 'out' ? 'out' : 'in'
       const amount = Number(values.amount)
       const note = String(values.note ?? '').trim()
       const out = type === 'out' && cashOut(values, amount, limit)

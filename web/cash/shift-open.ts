@@ -41,8 +41,8 @@ export interface ShiftOpenDeps {
 }
 
 export interface ShiftStart {
-  staffId?: unknown
-  startingCash?: unknown
+  staffId?: string | boolean | undefined
+  startingCash?: string | boolean | undefined
 }
 
 const cashField = (name: string): Markup =>
@@ -134,7 +134,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     await client.command('shift.open', {
       id: client.uid(),
       storeId: client.page.activeStore,
-      staffId,
+      staffId: String(staffId ?? ''),
       startingCash: Number(startingCash || 0),
     })
   }

@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { storeServiceRate } from '../../shared/sale/charges.ts'
+import { type ChargesPreset, storeServiceRate } from '../../shared/sale/charges.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
@@ -34,7 +34,7 @@ export function createChargesPreset(client: Pick<Client, 'state' | 'page' | 'com
   async function apply({ dataset }: HTMLElement): Promise<void> {
     const storeId = client.page.activeStore
     const rate = Number(dataset.id)
-    const preset = dataset.id === RETAIL ? { mode: RETAIL } : { mode: 'cafe', serviceChargeRate: rate }
+    const preset: ChargesPreset = dataset.id === RETAIL ? { mode: RETAIL } : { mode: 'cafe', serviceChargeRate: rate }
     await client.command('settings.chargesPreset', { storeId, ...preset })
     client.render()
     client.toast(dataset.id === RETAIL ? t('charges.retailApplied') : t('charges.cafeApplied', { rate }))

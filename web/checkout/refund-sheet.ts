@@ -1,5 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
-import { findById, type PlainObject } from '../../shared/core/validate.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { refundRestockDefault } from '../../shared/documents/bills.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import { seenOf } from '../../shared/sale/as-seen.ts'
@@ -8,7 +8,7 @@ import type { EffectiveSale, ReceiptRow } from '../../shared/sale/receipt-rows.t
 import { effectiveSale } from '../../shared/sale/records.ts'
 import { comesInParts } from '../../shared/sale/refund-lines.ts'
 import { isQris } from '../../shared/sale/refund-payments.ts'
-import type { RefundPreview } from '../../shared/sale/refunds.ts'
+import type { Refunding, RefundPreview } from '../../shared/sale/refunds.ts'
 import type { SaleLine, ValueLine } from '../../shared/sale/rows.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
@@ -136,7 +136,12 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   }
 
   /** Books what the sheet said, whatever other tills did to the receipt since it opened on this state. */
-  async function recorded(sale: EffectiveSale, state: State, data: PlainObject, done: string): Promise<void> {
+  async function recorded(
+    sale: EffectiveSale,
+    state: State,
+    data: Omit<Refunding, 'saleId'>,
+    done: string,
+  ): Promise<void> {
     // Refused here, and not once the money has left the drawer, where another till gave it back already.
     await news(client)
     const drawer = drawerOf(sale, data.void === true)
@@ -146,7 +151,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     client.render()
     client.toast(done)
     await deps.showReceipt(sale.id)
-    const issued = (data.payments as RefundPaymentRow[] | undefined)?.find((row) => row.issue)
+    const issued = data.payments?.find((row) => row.issue)
     if (issued?.code) deps.vouchers()?.show(issued.code, issued.amount)
     await deps.autoDrawer('refund', id)
   }
@@ -248,7 +253,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       t('voids.saleNotice', { number: receiptNumber(sale), total: money(listedTotal(sale)) }),
       'warn',
     )
-    const send = (given: GivenReason, payments?: object) => {
+    const send = (given: GivenReason, payments?: RefundPaymentRow[]) => {
       const { reason, reasonId, note } = given
       const why = { reason, ...(reasonId && { reasonId }), ...(note && { note }) }
       return recorded(sale, state, { void: true, lines, ...(payments && { payments }), ...why }, t('voids.saleDone'))

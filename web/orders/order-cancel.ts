@@ -9,7 +9,7 @@ import { type NewsClient, news } from '../app/news.ts'
 import { t } from '../i18n.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
-import { formText } from '../ui/forms.ts'
+import { formChoice, formText } from '../ui/forms.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
 import { nameAmount } from '../ui/submit-amount.ts'
 import { numbered } from './order-words.ts'
@@ -81,10 +81,10 @@ export function createCancelSheet(client: CancelClient, document: Document) {
     })
     const body = html`${owed({ label: t('value.deposit'), amount: money(held), notes: [about] })}<p data-order-policy-says="${proposal.outcome}">${says.filter(Boolean).join(' ')}</p>${choice}${way}${reason}`
 
-    async function submit(form: HTMLFormElement): Promise<void> {
+    const submit = async (form: HTMLFormElement): Promise<void> => {
       const why = formText(form, 'reason')
       if (!why) throw new Error(t('value.reasonRequired'))
-      const outcome = (held > 0 && formText(form, 'outcome')) || first
+      const outcome = (held > 0 && formChoice(form, 'outcome', outcomes)) || first
       const shift = client.currentShift()
       const needsShift = held > 0 && outcome !== 'credit' && client.state.settings.requireShift !== false
       if (needsShift && !shift) throw new Error(t('orders.needShift'))

@@ -1,4 +1,4 @@
-import type { Engagement, EngagementLine } from '../../shared/orders/rows.ts'
+import type { Engagement, EngagementLine, OpenStatus } from '../../shared/orders/rows.ts'
 import { specialLineStatus } from '../../shared/orders/special-lines.ts'
 import { engagementHeld, engagementPaid, findEngagement, isClosed } from '../../shared/value/orders.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -139,7 +139,7 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     openSheet(id)
   }
 
-  const mark = (status: Engagement['status']) => async (element: HTMLElement) => {
+  const mark = (status: OpenStatus) => async (element: HTMLElement) => {
     const id = element.dataset.id ?? ''
     await client.command('engagement.status', { id, status })
     reopen(id)

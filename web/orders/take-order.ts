@@ -10,7 +10,7 @@ import type { State } from '../../shared/state/model.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import { formText } from '../ui/forms.ts'
+import { formChoice, formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { createOrderTerms } from './order-terms.ts'
@@ -92,7 +92,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
     ]
 
     async function save(form: HTMLFormElement): Promise<void> {
-      const kind = formText(form, 'kind') || 'order'
+      const kind = formChoice(form, 'kind', kinds) ?? 'order'
       const { note, ...when } = readWhen(form)
       if (!when.dueAt && kind !== 'layaway') throw new Error(t('orders.dueRequired'))
       const paid = terms.payments(form)

@@ -66,7 +66,7 @@ export function createTipLater(
         { attrs: { maxlength: MAX_NOTE } },
       )}`,
       async send(form) {
-        const { methodId, staffId } = formValues(form)
+        const [methodId, staffId] = [formText(form, 'methodId'), formText(form, 'staffId')]
         const amount = Math.floor(Number(formValues(form).amount))
         if (!(amount > 0)) throw new Error(t('error.TIP_INVALID'))
         const note = formText(form, 'note')

@@ -310,13 +310,14 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
       return
     }
     open.confirmed = false
-    const { type, data } = sheetCommand(filled, client.state, proofs)
+    const sending = sheetCommand(filled, client.state, proofs)
+    const { type } = sending
     await flush()
     open.inFlight = true
     clearTimeout(timer)
     const serverApplied = Boolean(meta.hidden || meta.revealed)
     try {
-      const parts = inParts(kind, data)
+      const parts = inParts(sending)
       for (const part of parts) {
         const isLast = part === parts.at(-1)
         await client.command(type, part, {

@@ -5,7 +5,7 @@ import { awaitsGoods } from '../../shared/stock/purchase-orders.ts'
 import type { Client } from '../app/client.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
-import { formText, formValues } from '../ui/forms.ts'
+import { formChoice, formText, formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import type { LineSheet } from './line-sheet.ts'
 import { keyOf } from './sheet-lines.ts'
@@ -16,6 +16,7 @@ import { policyOf, typeName } from './words.ts'
 const FLAGS = Object.entries(defaultStaffConfig()).flatMap(([key, value]) =>
   typeof value === 'boolean' ? [key as keyof StaffConfig] : [],
 )
+const COUNT_MODES = ['partial', 'full'] as const
 const POLICIES = ['required', 'optional', 'hidden'] as const
 /** A delivery is expected at noon of its day, in the shops' time. */
 const NOON = 'T12:00:00+08:00'
@@ -49,7 +50,7 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
       none: TextKey,
       options: ReadonlyArray<{ id: string; name: string }>,
     ) => field(name, t(label), '', 'select', { options: [{ id: '', name: t(none) }, ...options] })
-    const modes = (['partial', 'full'] as const).map((id) => ({ id, name: t(`stockcard.countMode.${id}`) }))
+    const modes = COUNT_MODES.map((id) => ({ id, name: t(`stockcard.countMode.${id}`) }))
     const body = html`${[
       field('title', t('staff.sessionName'), '', 'text', { required: true, full: true, attrs: { maxlength: 200 } }),
       field('mode', t('stockcard.countMode'), 'partial', 'select', { options: modes }),
@@ -64,7 +65,11 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
       const categoryId = formText(form, 'categoryId')
       if (formText(form, 'excludeStaffId') && !recount) refuse('staff.err.excludeOnlyRecount')
       await client.command('staff.count.session', {
-        ...{ storeId: client.page.activeStore, title: formText(form, 'title'), mode: formText(form, 'mode') },
+        ...{
+          storeId: client.page.activeStore,
+          title: formText(form, 'title'),
+          mode: formChoice(form, 'mode', COUNT_MODES) ?? 'partial',
+        },
         recount: recount === true,
         scope: categoryId ? { categoryIds: [categoryId] } : {},
         ...given(form, 'assigneeId', 'excludeStaffId', 'note'),
@@ -161,6 +166,7 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
       const values = formValues(form)
       const { stockOpsTypes } = client.state.staffConfig
       const text = (name: string) => String(values[name] ?? '')
+      const policy = (name: string) => formChoice(form, name, POLICIES) ?? 'optional'
       const reasonsOf = (code: string) =>
         text(`reasons:${code}`)
           .split('\n')
@@ -170,8 +176,8 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
         settings: {
           ...Object.fromEntries(FLAGS.map((flag) => [flag, values[flag] === true])),
           stockOpsTypes: stockOpsTypes.map(({ code, label }) => ({
-            ...{ code, label: label || code, photo: text(`photo:${code}`) },
-            ...{ reason: text(`reason:${code}`), note: text(`note:${code}`) },
+            ...{ code, label: label || code, photo: policy(`photo:${code}`) },
+            ...{ reason: policy(`reason:${code}`), note: policy(`note:${code}`) },
           })),
           stockOpsReasons: Object.fromEntries(stockOpsTypes.map(({ code }) => [code, reasonsOf(code)])),
         },

@@ -9,7 +9,7 @@ import { pooledAt } from '../../shared/stock/ledger.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
-import { formText } from '../ui/forms.ts'
+import { formChoice, formText } from '../ui/forms.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, statusLine } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
@@ -191,10 +191,10 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     ]
     async function decide(form: HTMLFormElement): Promise<void> {
       const note = formText(form, 'note')
-      const choice = formText(form, 'uncounted')
+      const choice = formChoice(form, 'uncounted', ['zero', 'keep'])
       if (!applies && !note) refuse('staff.err.explainReject')
       if (uncounted && !choice) refuse('error.COUNT_UNCOUNTED_DECISION')
-      const data = { id, decision, ...(uncounted && { uncounted: choice }), ...(note && { note }) }
+      const data = { id, decision, ...(uncounted && choice && { uncounted: choice }), ...(note && { note }) }
       await client.command('staff.document.review', data)
       client.closeModal()
       client.render()

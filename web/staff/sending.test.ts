@@ -59,11 +59,11 @@ test('what a kind of loss hides is not sent, and what it asks for is', () => {
 
 test('a warehouse of more lines than one paper holds is sent in parts', () => {
   const lines = Array.from({ length: 1_100 }, (_, at) => ({ itemId: `i${at}`, quantity: at }))
-  const parts = inParts('count', { lines, photos: ['photo'], area: 'Hall' })
-  expect(parts.map((part) => (part.lines as unknown[]).length)).toEqual([500, 500, 100])
-  expect(parts.map(({ photos, area }) => [photos, area])).toEqual([
-    [['photo'], 'Hall'],
-    [undefined, 'Hall'],
-    [undefined, 'Hall'],
-  ])
+  const parts = inParts({
+    type: 'staff.count.submit',
+    data: { storeId: 'main', lines, photos: ['photo'], area: 'Hall' },
+  })
+  const part = (length: number) => ({ storeId: 'main', area: 'Hall', lines: { length } })
+  expect(parts).toMatchObject([{ ...part(500), photos: ['photo'] }, part(500), part(100)])
+  expect(parts.filter((one) => 'photos' in one)).toHaveLength(1)
 })

@@ -1,4 +1,6 @@
-import { findById, MAX_LINES, type PlainObject } from '../../shared/core/validate.ts'
+import { findById, MAX_LINES } from '../../shared/core/validate.ts'
+import type { CommandData } from '../../shared/engine/commands.ts'
+import { ORIGINS } from '../../shared/staff/deliveries.ts'
 import { isOpenTask } from '../../shared/staff/waiting.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
@@ -22,7 +24,7 @@ export interface FilledSheet {
   storeId: string
   /** The named fields of the sheet, without spaces around them. */
   fields: Readonly<Record<string, string>>
-  lines: readonly FilledLine[]
+  lines: FilledLine[]
   photos: PhotoBuckets
   problems: readonly TypedProblem[]
 }
@@ -56,10 +58,15 @@ export function checkLines({ kind, lines, problems }: FilledSheet): void {
   check(new Set(lines.map(keyOf)).size === lines.length, 'staff.err.duplicateLine')
 }
 
-const given = (fields: Readonly<Record<string, string>>, ...names: string[]) =>
-  Object.fromEntries(names.flatMap((name) => (fields[name] ? [[name, fields[name]]] : [])))
+const given = <const Name extends string>(
+  fields: Readonly<Record<string, string>>,
+  ...names: Name[]
+): Partial<Record<Name, string>> =>
+  Object.fromEntries(names.flatMap((name) => (fields[name] ? [[name, fields[name]]] : []))) as Partial<
+    Record<Name, string>
+  >
 
-function count({ meta, fields, lines, photos }: FilledSheet, state: State): PlainObject {
+function count({ meta, fields, lines, photos }: FilledSheet, state: State) {
   const { session } = meta
   const task = session && findById(state.tasks, session.taskId || session.id)
   return {
@@ -70,15 +77,19 @@ function count({ meta, fields, lines, photos }: FilledSheet, state: State): Plai
   }
 }
 
-function delivery({ meta, fields, lines }: FilledSheet): PlainObject {
+function delivery({ meta, fields, lines }: FilledSheet) {
   const { expected } = meta
   const source = expected
-    ? { source: 'expected', expectedId: expected.id }
-    : { source: 'free', origin: fields.origin, ...given(fields, 'supplierId', 'supplierName') }
+    ? { source: 'expected' as const, expectedId: expected.id }
+    : {
+        source: 'free' as const,
+        origin: ORIGINS.find((origin) => origin === fields.origin) ?? null,
+        ...given(fields, 'supplierId', 'supplierName'),
+      }
   return { lines, ...source, ...given(fields, 'reference') }
 }
 
-function stockop({ fields, lines, photos }: FilledSheet, proofs: Pick<Proofs, 'stockOpRule'>): PlainObject {
+function stockop({ fields, lines, photos }: FilledSheet, proofs: Pick<Proofs, 'stockOpRule'>) {
   const rule = proofs.stockOpRule(fields.opType ?? '')
   check(rule, 'staff.err.chooseOpType')
   check(
@@ -99,7 +110,7 @@ function stockop({ fields, lines, photos }: FilledSheet, proofs: Pick<Proofs, 's
 }
 
 /** Only what the manager changed travels, so that no till learns how much was asked for from what it sends. */
-function approval({ meta, fields, lines }: FilledSheet): PlainObject {
+function approval({ meta, fields, lines }: FilledSheet) {
   const { transfer, hidden, revealed } = meta
   let changed = hidden ? [] : lines
   if (revealed) {
@@ -114,7 +125,7 @@ function approval({ meta, fields, lines }: FilledSheet): PlainObject {
     )
     changed = lines.filter((line) => line.quantity !== revealed.get(keyOf(line)))
   }
-  return { id: transfer?.id, ...(changed.length && { lines: changed }), ...given(fields, 'note') }
+  return { id: transfer?.id ?? '', ...(changed.length && { lines: changed }), ...given(fields, 'note') }
 }
 
 function checkReceiving({ photos, problems }: FilledSheet, state: State, proofs: Pick<Proofs, 'problemPolicy'>): void {
@@ -125,7 +136,7 @@ function checkReceiving({ photos, problems }: FilledSheet, state: State, proofs:
   )
 }
 
-const cleaned = ({ id, type, note, quantity, photos }: TypedProblem): PlainObject => ({
+const cleaned = ({ id, type, note, quantity, photos }: TypedProblem) => ({
   ...{ id, type, photos },
   ...(note.trim() && { note: note.trim() }),
   ...(quantity.trim() && { quantity: Number(quantity) }),
@@ -138,17 +149,15 @@ type StaffCommand =
   | `staff.transfer.${'request' | 'approve' | 'ship' | 'receive'}`
   | 'staff.task.complete'
 
+export type Sending = { [T in StaffCommand]: { type: T; data: CommandData<T> } }[StaffCommand]
+
 /** The one command that a sheet ends in. */
-export function sheetCommand(
-  sheet: FilledSheet,
-  state: State,
-  proofs: Proofs,
-): { type: StaffCommand; data: PlainObject } {
+export function sheetCommand(sheet: FilledSheet, state: State, proofs: Proofs): Sending {
   const { kind, meta, storeId, fields, lines, photos, problems } = sheet
   const main = photos[MAIN] ?? []
   const common = { storeId, ...given(fields, 'note') }
   const shown = main.length > 0 && { photos: main }
-  const transferId = meta.transfer?.id
+  const transferId = meta.transfer?.id ?? ''
   if (isReceiving(kind)) checkReceiving(sheet, state, proofs)
   const received = { photos: main, anomalies: problems.map(cleaned) }
   switch (kind) {
@@ -165,7 +174,7 @@ export function sheetCommand(
       )
       return {
         type: 'staff.transfer.request',
-        data: { ...common, sourceStoreId: fields.sourceStoreId, lines, ...shown },
+        data: { ...common, sourceStoreId: fields.sourceStoreId ?? '', lines, ...shown },
       }
     case 'transfer-approve':
       return { type: 'staff.transfer.approve', data: approval(sheet) }
@@ -178,15 +187,14 @@ export function sheetCommand(
     case 'transfer-receive':
       return { type: 'staff.transfer.receive', data: { ...common, id: transferId, lines, ...received } }
     case 'task':
-      return { type: 'staff.task.complete', data: { ...common, id: meta.task?.id, ...shown } }
+      return { type: 'staff.task.complete', data: { ...common, id: meta.task?.id ?? '', ...shown } }
   }
 }
 
 /** A whole warehouse takes more lines than one paper holds. Its parts add nothing twice: each item is in one of them. */
-export function inParts(kind: SheetKind, data: PlainObject): PlainObject[] {
-  const { photos, ...rest } = data
-  const lines = (data.lines ?? []) as readonly FilledLine[]
-  if (kind !== 'count' || lines.length <= MAX_LINES) return [data]
+export function inParts({ type, data }: Sending): Array<Sending['data']> {
+  if (type !== 'staff.count.submit' || data.lines.length <= MAX_LINES) return [data]
+  const { photos, lines, ...rest } = data
   return Array.from({ length: Math.ceil(lines.length / MAX_LINES) }, (_, index) => ({
     ...rest,
     ...(index === 0 && photos !== undefined && { photos }),

@@ -4,7 +4,7 @@ import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { type Choice, field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 import { fill, html } from '../ui/html.ts'
 import { countStep } from '../ui/number-field.ts'
 
@@ -47,8 +47,12 @@ export function createStockAdjust(client: AdjustClient) {
   }
 
   async function submit(form: HTMLFormElement): Promise<void> {
-    const { itemId, variantId, quantity, reason } = formValues(form)
-    const delta = Number(quantity)
+    const [itemId, variantId, reason] = [
+      formText(form, 'itemId'),
+      formText(form, 'variantId'),
+      formText(form, 'reason'),
+    ]
+    const delta = Number(formText(form, 'quantity'))
     if (!delta) throw new Error(t('stock.deltaZero'))
     const storeId = client.page.activeStore
     await client.command('stock.adjust', { itemId, ...(variantId && { variantId }), quantity: delta, reason, storeId })

@@ -1,7 +1,7 @@
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import type { DocumentLines } from './document-lines.ts'
 import { writtenStores } from './stock-access.ts'
@@ -18,8 +18,9 @@ export function createStockTransfer(
   lines: Pick<DocumentLines, 'lineList' | 'readLines' | 'scanDocument'>,
 ) {
   async function submit(form: HTMLFormElement): Promise<void> {
-    const { fromStoreId, toStoreId, note } = formValues(form)
-    await client.command('stock.transfer', { fromStoreId, toStoreId, lines: lines.readLines(form), note })
+    const [fromStoreId, toStoreId] = [formText(form, 'fromStoreId'), formText(form, 'toStoreId')]
+    const goods = { lines: lines.readLines(form), note: formText(form, 'note') }
+    await client.command('stock.transfer', { fromStoreId, toStoreId, ...goods })
     client.closeModal()
     client.render()
     client.toast(t('stock.transferred'))

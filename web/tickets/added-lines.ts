@@ -2,6 +2,7 @@ import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { LINE_KEYS } from '../../shared/sale/line.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
+import type { AddedLines } from '../../shared/tickets/ticket-lines.ts'
 import type { PageMemory } from '../app/client.ts'
 
 /**
@@ -20,15 +21,15 @@ function reduces(discount: unknown): boolean {
   return comp === true || Number(value) > 0
 }
 
-function newTicketLines(data: TicketData): object | null {
+function newTicketLines(data: TicketData): AddedLines | null {
   if (reduces(data.discount)) return null
   const { id, storeId, name, lines, diningOption, note, ext, shiftId, orderTypeId } = data
   return {
     id,
-    storeId,
+    ...(storeId && { storeId }),
     name,
     customerId: data.customerId ?? null,
-    diningOption,
+    ...(diningOption && { diningOption }),
     ...(note && { note }),
     ...(filled(ext) && { ext }),
     ...(shiftId && { shiftId }),
@@ -38,7 +39,7 @@ function newTicketLines(data: TicketData): object | null {
 }
 
 /** What to send in the place of the whole ticket; null when more than lines were added. */
-export function incrementalTicket(state: State, page: PageMemory, data: TicketData): object | null {
+export function incrementalTicket(state: State, page: PageMemory, data: TicketData): AddedLines | null {
   if (!restaurantOn(state, page.activeStore)) return null
   if (data.voidReason || Number(data.redeemedPoints) > 0) return null
   if (!page.currentTicket) return newTicketLines(data)

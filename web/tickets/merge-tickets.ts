@@ -30,10 +30,11 @@ export function createMergeTickets(
   }
 
   async function merge(chosen: readonly Ticket[]): Promise<void> {
-    if (chosen.length < 2) throw new Error(t('ticket.mergeMin'))
+    const [target] = chosen
+    if (!target || chosen.length < 2) throw new Error(t('ticket.mergeMin'))
     if (deps.billedGuard(chosen, () => merge(chosen))) return
     if (chosen.some((ticket) => ticket.discount)) throw new Error(t('ticket.mergeDiscount'))
-    await client.command('ticket.merge', { ids: chosen.map((ticket) => ticket.id), targetId: chosen[0]?.id })
+    await client.command('ticket.merge', { ids: chosen.map((ticket) => ticket.id), targetId: target.id })
     done(t('ticket.merged'))
   }
 

@@ -56,7 +56,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   async function releaseClaim(id: string, storeId: string | undefined): Promise<void> {
     if (!findById(client.state.tickets, id)) return
     try {
-      await client.command('ticket.claim', { id, release: true, storeId })
+      await client.command('ticket.claim', { id, release: true, ...(storeId && { storeId }) })
     } catch {
       // It lapses by itself.
     }

@@ -91,9 +91,9 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
     if (!showInForm(page, text)) client.toast(text, { error: true })
   }
 
-  async function send(type: 'pause' | 'resume' | 'portions', data: object, done: string): Promise<void> {
+  async function send(change: () => Promise<unknown>, done: string): Promise<void> {
     try {
-      await client.command(`availability.${type}`, { ...open, ...data })
+      await change()
     } catch (error) {
       refuse(client.errorText(error))
       return
@@ -103,16 +103,21 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
     client.toast(done)
   }
 
+  const pause = (until: string) =>
+    send(() => client.command('availability.pause', { ...open, until }), t('avail.pausedToast'))
+  const setPortions = (count: number | null, done: string) =>
+    send(() => client.command('availability.portions', { ...open, count }), done)
+
   function pauseAtTime(): unknown {
     const until = nextInstant(typed('untilTime'))
-    return until ? send('pause', { until }, t('avail.pausedToast')) : refuse(t('avail.timeInvalid'))
+    return until ? pause(until) : refuse(t('avail.timeInvalid'))
   }
 
   function savePortions(): unknown {
     const text = typed('portions').replace(/[.,\s](?=\d{3}\b)/g, '')
     if (!/^\d+$/.test(text)) return refuse(t('avail.portionsInvalid'))
     const count = Number(text)
-    return send('portions', { count }, t('avail.portionsToast', { count: formatNumber(count) }))
+    return setPortions(count, t('avail.portionsToast', { count: formatNumber(count) }))
   }
 
   return {
@@ -120,11 +125,11 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
     clockText,
     statusText,
     actions: {
-      'avail-pause': ({ dataset }: HTMLElement) => send('pause', { until: dataset.id }, t('avail.pausedToast')),
+      'avail-pause': ({ dataset }: HTMLElement) => pause(dataset.id ?? ''),
       'avail-pause-time': pauseAtTime,
-      'avail-resume': () => send('resume', {}, t('avail.resumedToast')),
+      'avail-resume': () => send(() => client.command('availability.resume', open), t('avail.resumedToast')),
       'avail-portions': savePortions,
-      'avail-portions-clear': () => send('portions', { count: null }, t('avail.unlimitedToast')),
+      'avail-portions-clear': () => setPortions(null, t('avail.unlimitedToast')),
     },
   }
 }

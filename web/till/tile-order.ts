@@ -1,3 +1,4 @@
+import type { CatalogOrder } from '../../shared/catalogue/layout.ts'
 import { storeFavorites } from '../../shared/catalogue/tiles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
@@ -44,7 +45,7 @@ export function createTileOrder(client: OrderClient, document: Document) {
     flipTiles(document, before)
   }
 
-  async function reorder(data: object, before: TileRects): Promise<void> {
+  async function reorder(data: CatalogOrder, before: TileRects): Promise<void> {
     try {
       await client.command('catalog.reorder', data)
     } catch (error) {
@@ -66,7 +67,7 @@ export function createTileOrder(client: OrderClient, document: Document) {
       )
     }
     const categoryId = page.category === ALL_ITEMS ? {} : { categoryId: page.category }
-    return reorder({ target: 'items', ids, ...categoryId }, before)
+    return reorder({ target: 'items', ids: [...ids], ...categoryId }, before)
   }
 
   function move({ dataset }: HTMLElement): unknown {

@@ -20,6 +20,13 @@ export function formText(form: HTMLFormElement, name: string): string {
   return typeof value === 'string' ? value.trim() : ''
 }
 
+/** What was chosen of a closed list; nothing where the form says none of it. */
+export const formChoice = <const T extends string>(
+  form: HTMLFormElement,
+  name: string,
+  choices: readonly T[],
+): T | undefined => choices.find((choice) => choice === formText(form, name))
+
 /** The checked values of one field, in the order of the screen, each once. */
 export function checkedValues(form: HTMLFormElement, name: string): string[] {
   const boxes = [...form.elements] as HTMLInputElement[]

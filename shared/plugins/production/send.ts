@@ -3,7 +3,8 @@ import { asOrdered, shopAt } from '../../catalogue/as-ordered.ts'
 import { fail } from '../../core/errors.ts'
 import { editRow, rowById, rowsWith } from '../../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, findById, type PlainObject, roundQuantity } from '../../core/validate.ts'
-import type { Command } from '../../state/command.ts'
+import type { Allergen } from '../../schemas/allergens.ts'
+import type { Command, Received } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { closeSlip, leaveWaiting, settleArrivals } from '../../tickets/hand-over.ts'
@@ -208,13 +209,33 @@ export function sendSale(state: State, command: Command): void {
 
 const SEND_KEYS = ['ticketId', 'mode', 'release', 'hold', 'allergy', 'changedFrom'] as const
 
-export function sendCommand(state: State, command: Command): void {
-  if (command.data.saleId !== undefined) sendSale(state, command)
-  else sendTicket(state, command, allowKeys(command.data, SEND_KEYS, 'data'))
+export interface TicketSending {
+  ticketId: string
+  mode?: SendMode
+  /** The lines that no longer wait; `held` for all of them. */
+  release?: 'held' | string[] | null
+  hold?: string[] | null
+  allergy?: { allergens?: Allergen[]; note?: string } | null
+  changedFrom?: unknown
+}
+
+export interface SaleSending {
+  saleId: string
+}
+
+export function sendCommand(state: State, command: Command<TicketSending | SaleSending>): void {
+  if ('saleId' in command.data && command.data.saleId !== undefined) sendSale(state, command)
+  else sendTicket(state, command, allowKeys(command.data as Received<TicketSending>, SEND_KEYS, 'data'))
+}
+
+export interface LineRelease {
+  ticketId: string
+  lineIds?: string[] | null
+  changedFrom?: unknown
 }
 
 /** Lets what waited go out. */
-export function releaseCommand(state: State, command: Command): void {
+export function releaseCommand(state: State, command: Command<LineRelease>): void {
   const { lineIds, ...data } = allowKeys(command.data, ['ticketId', 'lineIds', 'changedFrom'], 'data')
   sendTicket(state, command, { ...data, release: lineIds ?? 'held' })
 }

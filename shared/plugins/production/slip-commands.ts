@@ -25,7 +25,14 @@ export const MAX_MESSAGE = 200
 const KEPT_PRINTS = 10
 const KEPT_REPRINTS = 50
 
-export function messageCommand(state: State, command: Command): void {
+export interface StationMessage {
+  stationIds: string[]
+  text: string
+  ticketId?: string | null
+  storeId?: string | null
+}
+
+export function messageCommand(state: State, command: Command<StationMessage>): void {
   const data = allowKeys(command.data, ['stationIds', 'text', 'ticketId', 'storeId'], 'data')
   const text = assertString(data.text, 'data.text', { max: MAX_MESSAGE }).trim()
   if (!text) fail('PRODUCTION_MESSAGE_EMPTY', 'data.text: write the message for the stations')
@@ -73,7 +80,11 @@ function replaceSlip(state: State, value: unknown, change: (slip: KitchenOrder) 
   changeSlips(state, [slip], change)
 }
 
-export function reprintCommand(state: State, command: Command): void {
+export interface SlipReprint {
+  orderId: string
+}
+
+export function reprintCommand(state: State, command: Command<SlipReprint>): void {
   const data = allowKeys(command.data, ['orderId'], 'data')
   const { at, actor, deviceId } = command
   replaceSlip(state, data.orderId, (slip) => {
@@ -84,7 +95,14 @@ export function reprintCommand(state: State, command: Command): void {
   })
 }
 
-export function printedCommand(state: State, command: Command): void {
+export interface SlipPrinted {
+  orderId: string
+  ok: boolean
+  transport: PrintAttempt['transport']
+  error?: string | null
+}
+
+export function printedCommand(state: State, command: Command<SlipPrinted>): void {
   const data = allowKeys(command.data, ['orderId', 'ok', 'transport', 'error'], 'data')
   const ok = assertBoolean(data.ok, 'data.ok')
   const transport = assertEnum(data.transport, PRINT_TRANSPORTS, 'data.transport')

@@ -44,7 +44,9 @@ function put<Row extends { id: string }>(rows: Row[] | undefined, row: Row): Row
   return rows.map((one) => (one.id === row.id ? row : one))
 }
 
-export function saveZone(state: State, command: Command): void {
+export type ZoneSaving = Partial<Zone>
+
+export function saveZone(state: State, command: Command<ZoneSaving>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'name', 'sortOrder', 'active'], 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   const existing = findById(state.restaurantZones, id)
@@ -60,8 +62,10 @@ export function saveZone(state: State, command: Command): void {
   state.restaurantZones = put(state.restaurantZones, { id, storeId, name, sortOrder, active })
 }
 
-export function saveTable(state: State, command: Command): void {
-  const keys = ['id', 'storeId', 'zoneId', 'name', 'capacity', 'sortOrder', 'active']
+export type TableSaving = Partial<Table>
+
+export function saveTable(state: State, command: Command<TableSaving>): void {
+  const keys = ['id', 'storeId', 'zoneId', 'name', 'capacity', 'sortOrder', 'active'] as const
   const data = allowKeys(command.data, keys, 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   const existing = findById(state.restaurantTables, id)

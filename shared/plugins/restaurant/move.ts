@@ -2,7 +2,7 @@ import { fail } from '../../core/errors.ts'
 import { editRow } from '../../core/row-index.ts'
 import { allowKeys, assertBoolean, assertId, findById, isPlainObject } from '../../core/validate.ts'
 import type { Ext } from '../../schemas/ext.ts'
-import type { Command } from '../../state/command.ts'
+import { type Command, passedOn } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { mergeTickets } from '../../tickets/merge.ts'
@@ -22,7 +22,16 @@ function seat(ticket: Ticket, change: { tableId?: string; covers?: number }): vo
   ticket.ext = { ...ticket.ext, restaurant } as Ext
 }
 
-export function moveTable(state: State, command: Command): void {
+export interface TableMove {
+  id: string
+  toTableId: string
+  storeId?: string
+  /** Two bills stay at one table. */
+  keep?: boolean
+  expectedRevision?: number | null
+}
+
+export function moveTable(state: State, command: Command<TableMove>): void {
   const data = allowKeys(command.data, ['id', 'toTableId', 'storeId', 'keep', 'expectedRevision'], 'data')
   const ticket = findById(state.tickets, assertId(data.id, 'data.id'))
   if (!ticket) fail('UNKNOWN_TICKET', 'Unknown open ticket')
@@ -42,7 +51,15 @@ export function moveTable(state: State, command: Command): void {
   stampTicket(moved, command)
 }
 
-export function mergeTables(state: State, command: Command): void {
+export interface TableMerge {
+  id: string
+  targetId: string
+  storeId?: string
+  /** By ticket. */
+  expectedRevisions?: Record<string, number>
+}
+
+export function mergeTables(state: State, command: Command<TableMerge>): void {
   const data = allowKeys(command.data, ['id', 'targetId', 'storeId', 'expectedRevisions'], 'data')
   const source = findById(state.tickets, assertId(data.id, 'data.id'))
   const target = findById(state.tickets, assertId(data.targetId, 'data.targetId'))
@@ -59,7 +76,7 @@ export function mergeTables(state: State, command: Command): void {
     if (target.orderTypeId) alike.orderTypeId = target.orderTypeId
     else delete alike.orderTypeId
   }
-  mergeTickets(state, { ...command, data: { ids: [target.id, source.id], targetId: target.id } })
+  mergeTickets(state, passedOn(command, { ids: [target.id, source.id], targetId: target.id }))
   const merged = findById(state.tickets, target.id)
   if (!merged || !covers) return
   seat(editRow(state.tickets, merged), { tableId: tableOf(merged) ?? '', covers: Math.min(covers, MAX_COVERS) })

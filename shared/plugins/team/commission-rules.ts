@@ -142,8 +142,11 @@ function assertUnpaid(state: State, day: string, versions: ReadonlyArray<Pick<Co
   }
 }
 
+export type RuleSaving = Pick<CommissionRule, 'id' | 'name' | 'effectiveFrom' | 'type' | 'value'> &
+  Partial<Omit<CommissionRule, 'ruleId' | 'by' | 'at'>>
+
 /** `team.commission.rule` */
-export function saveRule(state: State, { data: sent, actor, at }: Command): void {
+export function saveRule(state: State, { data: sent, actor, at }: Command<RuleSaving>): void {
   const data = allowKeys(sent, FIELDS, 'data')
   const ruleId = assertId(data.id, 'data.id')
   const name = assertString(data.name, 'data.name', { min: 1, max: 80 }).trim() || invalid('data.name is empty')

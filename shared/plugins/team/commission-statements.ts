@@ -83,8 +83,18 @@ function rowsWith(earned: readonly StaffCommission[], adjustments: readonly Comm
 
 const VALIDATION = ['id', 'storeId', 'from', 'to', 'fingerprint', 'adjustments', 'note'] as const
 
+export interface StatementValidation {
+  id: string
+  storeId: string
+  from: string
+  to: string
+  fingerprint: string
+  adjustments?: Array<Omit<CommissionAdjustment, 'by'>>
+  note?: string
+}
+
 /** `team.commission.validate` */
-function validate(state: State, command: Command): void {
+function validate(state: State, command: Command<StatementValidation>): void {
   const { actor, at } = command
   const data = allowKeys(command.data, VALIDATION, 'data')
   const id = assertId(data.id, 'data.id')
@@ -127,8 +137,14 @@ function endStatement(
   state.commissionStatements = statements.map((row) => (row === statement ? ended : row))
 }
 
+export interface StatementPayment {
+  id: string
+  storeId?: string | null
+  reference?: string
+}
+
 /** `team.commission.pay`: the money itself goes another way, with the wages or by transfer. */
-function pay(state: State, { data: sent, actor, at }: Command): void {
+function pay(state: State, { data: sent, actor, at }: Command<StatementPayment>): void {
   const data = allowKeys(sent, ['id', 'storeId', 'reference'], 'data')
   endStatement(state, data, () => {
     const reference = data.reference === undefined ? '' : assertString(data.reference, 'data.reference', { max: 120 })
@@ -136,8 +152,15 @@ function pay(state: State, { data: sent, actor, at }: Command): void {
   })
 }
 
+/** Of a statement or of a pool. */
+export interface Void {
+  id: string
+  storeId?: string | null
+  reason: string
+}
+
 /** `team.commission.void` */
-function takeBack(state: State, { data: sent, actor, at }: Command): void {
+function takeBack(state: State, { data: sent, actor, at }: Command<Void>): void {
   const data = allowKeys(sent, ['id', 'storeId', 'reason'], 'data')
   endStatement(state, data, () => ({
     ...{ status: 'voided', voidedBy: actor, voidedAt: at },

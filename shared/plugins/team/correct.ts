@@ -18,7 +18,7 @@ import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { assertOrder, noteCorrection, reasonOf, snapshotOf } from './correction-notes.ts'
 import { openStore } from './punch.ts'
-import type { Break, TimeEntry } from './rows.ts'
+import type { Break, TimeclockConfig, TimeEntry } from './rows.ts'
 import { clockConfig, isLive, recorded, SELFIE_MODES } from './time-entries.ts'
 
 /** What managers put right in the time that others recorded, and how the shop records it. */
@@ -98,7 +98,20 @@ function correctedTimes(state: State, data: Correction, entry: TimeEntry | undef
   return { storeId, clockIn, clockOut, breaks: checkedBreaks(data.breaks ?? entry?.breaks ?? [], clockIn, clockOut) }
 }
 
-export function correctEntry(state: State, command: Command): void {
+export interface EntryCorrection {
+  id?: string
+  /** The entry, or whose it is where there is none yet. */
+  entryId?: string | null
+  staffId?: string
+  storeId?: string | null
+  clockIn?: string | null
+  clockOut?: string | null
+  breaks?: Break[] | null
+  reason: string
+  void?: boolean
+}
+
+export function correctEntry(state: State, command: Command<EntryCorrection>): void {
   const data: Correction = allowKeys(command.data, FIELDS, 'data')
   const actorName = managerName(state, command)
   const reason = reasonOf(data.reason)
@@ -145,7 +158,9 @@ function entriesOf(value: unknown, path: string): Array<[id: string, value: unkn
   return Object.entries(record).map(([id, one]) => [assertId(id, path), one])
 }
 
-export function configureClock(state: State, command: Command): void {
+export type ClockSetup = Partial<TimeclockConfig>
+
+export function configureClock(state: State, command: Command<ClockSetup>): void {
   const data = allowKeys(command.data, ['selfie', 'plannedStart', 'lateGraceMinutes'], 'data')
   managerName(state, command)
   const config = clockConfig(state)

@@ -2,9 +2,9 @@ import { fail } from '../../core/errors.ts'
 import { allowKeys, assertId, assertString, findById } from '../../core/validate.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { voidReason } from './commission-statements.ts'
+import { type Void, voidReason } from './commission-statements.ts'
 import { OPTION_KEYS, POOL_PRESETS, poolOptions } from './pool-options.ts'
-import type { ServicePool } from './rows.ts'
+import type { PoolOverride, ServicePool } from './rows.ts'
 import { computeServicePool, standingPools } from './service-pool.ts'
 
 /** A pool that somebody validated is never worked out again: what its period still collects reaches the next one. */
@@ -13,7 +13,25 @@ export const POOL_COMMANDS = ['team.pool.validate', 'team.pool.void'] as const
 
 const VALIDATION = ['id', 'storeId', 'from', 'to', 'fingerprint', 'note', ...OPTION_KEYS] as const
 
-function validate(state: State, { data: sent, actor, at }: Command): void {
+export interface PoolValidation {
+  id: string
+  storeId: string
+  from: string
+  to: string
+  fingerprint: string
+  note?: string
+  preset?: ServicePool['preset']
+  basis?: ServicePool['options']['basis']
+  rounding?: ServicePool['options']['rounding']
+  includeUnsettled?: boolean
+  retention?: number
+  breakage?: number
+  training?: number
+  equalShare?: number
+  participants?: PoolOverride[]
+}
+
+function validate(state: State, { data: sent, actor, at }: Command<PoolValidation>): void {
   const data = allowKeys(sent, VALIDATION, 'data')
   const id = assertId(data.id, 'data.id')
   const pools = state.servicePools ?? []
@@ -42,7 +60,7 @@ function validate(state: State, { data: sent, actor, at }: Command): void {
   state.servicePools = [...pools, pool]
 }
 
-function takeBack(state: State, { data: sent, actor, at }: Command): void {
+function takeBack(state: State, { data: sent, actor, at }: Command<Void>): void {
   const data = allowKeys(sent, ['id', 'storeId', 'reason'], 'data')
   const pools = state.servicePools ?? []
   const pool = findById(pools, data.id)

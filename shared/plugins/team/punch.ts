@@ -36,7 +36,13 @@ function selfies(state: State, storeId: string, value: unknown): string[] {
   return photos
 }
 
-export function clockIn(state: State, command: Command): void {
+export interface ClockingIn {
+  id?: string
+  storeId: string
+  photos?: string[]
+}
+
+export function clockIn(state: State, command: Command<ClockingIn>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'photos'], 'data')
   const member = puncher(state, command)
   const storeId = openStore(state, data.storeId)
@@ -73,7 +79,11 @@ function openEntry(state: State, command: Command, at: string): TimeEntry {
   return editRow(recorded(state), open)
 }
 
-function pausing(state: State, command: Command): { entry: TimeEntry; storeId: string } {
+export interface Pausing {
+  storeId: string
+}
+
+function pausing(state: State, command: Command<Pausing>): { entry: TimeEntry; storeId: string } {
   const { storeId } = allowKeys(command.data, ['storeId'], 'data')
   puncher(state, command)
   const store = openStore(state, storeId)
@@ -82,22 +92,28 @@ function pausing(state: State, command: Command): { entry: TimeEntry; storeId: s
   return { entry, storeId: store }
 }
 
-export function startBreak(state: State, command: Command): void {
+export function startBreak(state: State, command: Command<Pausing>): void {
   const { entry, storeId } = pausing(state, command)
   if (openBreakOf(entry)) fail('BREAK_ALREADY_STARTED', 'A break is already running')
   entry.breaks.push({ start: command.at, end: null, storeId, deviceId: command.deviceId })
 }
 
-export function endBreak(state: State, command: Command): void {
+export function endBreak(state: State, command: Command<Pausing>): void {
   const running = openBreakOf(pausing(state, command).entry) ?? fail('BREAK_NOT_STARTED', 'No break is running')
   running.end = command.at
+}
+
+export interface ClockingOut extends Pausing {
+  /** When they left, and why nobody punched it. */
+  clockOut?: string
+  reason?: string
 }
 
 /**
  * Who forgot to clock out types when they left, the next time they come. It is written down like a manager's correction,
  * under their own name: whoever pays the hours sees that nobody punched it.
  */
-export function clockOut(state: State, command: Command): void {
+export function clockOut(state: State, command: Command<ClockingOut>): void {
   const data = allowKeys(command.data, ['storeId', 'clockOut', 'reason'], 'data')
   const member = puncher(state, command)
   const storeId = openStore(state, data.storeId)

@@ -1,5 +1,6 @@
 import { ticketAllergy } from '../../../shared/catalogue/allergens.ts'
 import { findById } from '../../../shared/core/validate.ts'
+import type { CommandData } from '../../../shared/engine/commands.ts'
 import { planSend } from '../../../shared/plugins/production/plan.ts'
 import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
@@ -74,12 +75,12 @@ export function createAutoSend(
   }
 
   /** What is due, or null when the stations need to hear nothing. */
-  function due(job: Job): { data: object; text: TextKey } | null {
+  function due(job: Job): { data: CommandData<'production.send'>; text: TextKey } | null {
     const { state } = client
     if ('saleId' in job) return { data: job, text: 'plugin.production.send.done' }
     if ('changesOf' in job) {
       const plan = planSend(state, job.changesOf, 'changes')
-      const data = { ticketId: job.changesOf, mode: 'changes' }
+      const data = { ticketId: job.changesOf, mode: 'changes' as const }
       return plan.slips.length ? { data, text: 'plugin.production.auto.done' } : null
     }
     const ticket = findById(state.tickets, job.ticketId)

@@ -4,7 +4,7 @@ import { ticketSeries } from '../../../shared/tickets/ticket-names.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { field, fieldGroup } from '../../ui/fields.ts'
-import { formValues } from '../../ui/forms.ts'
+import { formText, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
@@ -107,11 +107,11 @@ export function createTableEditor(client: EditorClient) {
       options: zones(),
     })}${field('active', t('common.active'), table.active !== false, 'checkbox')}`
     const save = async (form: HTMLFormElement) => {
-      const { name, capacity, zoneId, active } = formValues(form)
+      const { name, capacity, active } = formValues(form)
       await client.command('restaurant.table.save', {
         id: table.id,
         storeId: table.storeId,
-        zoneId,
+        zoneId: formText(form, 'zoneId'),
         name: String(name).trim(),
         capacity: Number(capacity) || 0,
         active: active === true,
@@ -130,7 +130,7 @@ export function createTableEditor(client: EditorClient) {
       attrs: { maxlength: 30, autocomplete: 'off' },
     })}${field('from', t('store.ticketFrom'), 1, 'number', number)}${field('to', t('store.ticketTo'), 1, 'number', number)}${capacityField(USUAL_CAPACITY)}`
 
-    async function add(form: HTMLFormElement): Promise<void> {
+    const add = async (form: HTMLFormElement): Promise<void> => {
       const { prefix, from, to, capacity } = formValues(form)
       const series = ticketSeries(String(prefix), Number(from), Number(to))
       if (!series) throw new Error(t('store.ticketRange'))
@@ -140,7 +140,7 @@ export function createTableEditor(client: EditorClient) {
           .map((table) => table.name.trim().toLowerCase()),
       )
       const names = series.filter((name) => !taken.has(name.toLowerCase()))
-      const place = { storeId: storeId(), zoneId: dataset.id, capacity: Number(capacity) || 0 }
+      const place = { storeId: storeId(), zoneId: zone.id, capacity: Number(capacity) || 0 }
       const first = tables().filter((table) => table.zoneId === dataset.id).length
       for (const [at, name] of names.entries()) {
         await client.command('restaurant.table.save', { id: client.uid(), ...place, name, sortOrder: first + at })
