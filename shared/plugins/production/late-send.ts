@@ -1,8 +1,11 @@
 import { ticketsWith } from '../../catalogue/as-ordered.ts'
 import { assertArray, assertPlainObject, findById, idText, type PlainObject } from '../../core/validate.ts'
+import type { BasketLine } from '../../sale/rows.ts'
+import type { ClientCommand } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { sentLines } from '../../tickets/changes-since.ts'
 import type { Ticket } from '../../tickets/rows.ts'
+import { type Data, linesOf, lineWith, withData } from '../../tickets/table-work.ts'
 import { firstId, mayBeOf } from '../../tickets/ticket-record.ts'
 import { lineHeld, lineIdOf } from './line-data.ts'
 
@@ -69,4 +72,25 @@ export function sentSince(state: State, data: PlainObject): SentLines[] {
     }
     return isSent ? [row] : []
   })
+}
+
+/** What a till told the stations of, as far as it stands on some bill. */
+export function sentAndOpen(state: State, data: Data): BasketLine[] {
+  const copy = data.changedFrom as Data
+  const open = billsOf(state, data).flatMap((bill) => bill.lines.map(({ id = '' }) => firstId(bill, id)))
+  return linesOf(copy).filter(({ id = '' }) => open.some((name) => mayBeOf(name, [firstId(copy, id)])))
+}
+
+/**
+ * The shop finds the dishes on whatever bill they are now, but for those that were paid or taken off. An older till told
+ * none: stations hear of the ticket on which these would be, and of none that waits and left it.
+ */
+export function sendAsItFits(state: State, command: ClientCommand): ClientCommand {
+  const { ticketId, hold, changedFrom, ...data } = command.data
+  const [open] = ticketsWith(state, ticketId)
+  if (!open) return command
+  if (changedFrom)
+    return withData(command, { changedFrom: { ...changedFrom, lines: sentAndOpen(state, command.data) } })
+  const waiting = Array.isArray(hold) ? hold.filter((id) => lineWith(open.lines, id)) : []
+  return { ...command, data: { ...data, ticketId: open.id, ...(waiting.length && { hold: waiting }) } }
 }

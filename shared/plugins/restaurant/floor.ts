@@ -1,4 +1,4 @@
-import { isPlainObject, type PlainObject } from '../../core/validate.ts'
+import { findById, isPlainObject, type PlainObject } from '../../core/validate.ts'
 import type { Table, Zone } from '../../schemas/floor.ts'
 import { pluginActive } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
@@ -76,4 +76,11 @@ export function floorPlan(state: State, storeId: string = MAIN_STORE): FloorZone
     const own = tables.filter((row) => row.table.zoneId === zone.id && isShown(row))
     return isOn(zone) || own.length ? { zone, tables: own } : []
   })
+}
+
+/** The table that a command is about, where this till still knows its name. */
+export function tableNamed({ tickets, restaurantTables }: State, data: PlainObject): string | undefined {
+  const ticket = findById(tickets, data.ticketId ?? data.id)
+  const seat = tableOf(data as Partial<Ticket>)
+  return ticket?.name || (typeof data.name === 'string' && data.name) || findById(restaurantTables, seat)?.name
 }

@@ -1,6 +1,6 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import { changesOf, isAmong, linesOf, ORDERS, orderedFor, withData } from '../../../shared/tickets/table-work.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
-import { changesOf, isAmong, linesOf, ORDERS, orderedFor, withData } from './table-work.ts'
 
 /** Refused orders whose guests have paid: once their sale counts, they would open a table that has left. */
 

@@ -1,11 +1,9 @@
 import { nextOrder, ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
 import { findById } from '../../../shared/core/validate.ts'
+import { sentAndOpen } from '../../../shared/plugins/production/late-send.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
-import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
-import { paidAnyway } from './paid-anyway.ts'
-import { FOLLOW_TRIES } from './send-again.ts'
+import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
 import {
   changesOf,
   type Data,
@@ -17,9 +15,11 @@ import {
   ORDERS,
   orderedFor,
   SENDS,
-  sentAndOpen,
   ticketsHolding,
-} from './table-work.ts'
+} from '../../../shared/tickets/table-work.ts'
+import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
+import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
+import { FOLLOW_TRIES } from './send-again.ts'
 
 /** Refusals that the shop has gone on from: sent again, they would change nothing any more. */
 

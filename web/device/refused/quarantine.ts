@@ -1,3 +1,4 @@
+import { tableNamed } from '../../../shared/plugins/restaurant/floor.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { Refusal } from '../../../shared/wire/exchange.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'
@@ -6,7 +7,6 @@ import { type Envelope, isSettled, type RejectedRow, type SentAgain } from '../e
 import { isPassing, withoutJudged } from '../relay/layer.ts'
 import { saleOf, withOrder } from './paid-orders.ts'
 import { withTable } from './refused-tables.ts'
-import { tableNamed } from './table-work.ts'
 import { toldOfOrder } from './told-again.ts'
 
 /** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */

@@ -1,15 +1,11 @@
-import { nextOrder, ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
-import { sum } from '../../../shared/core/money.ts'
+import { ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
 import { findById, roundQuantity } from '../../../shared/core/validate.ts'
+import { sendAsItFits } from '../../../shared/plugins/production/late-send.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import type { State } from '../../../shared/state/model.ts'
 import { copyOf, toldOf } from '../../../shared/tickets/changes-since.ts'
+import { guestsOf, moveAsItFits, orderAsItFits, wasDeletedWith } from '../../../shared/tickets/late-order.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
-import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
-import { builtOn } from '../../../shared/tickets/ticket-record.ts'
-import type { Envelope, RejectedRow } from '../envelope.ts'
-import { mayCome } from './sign-again.ts'
 import {
   changesOf,
   type Data,
@@ -22,10 +18,13 @@ import {
   ORDERS,
   orderedFor,
   SENDS,
-  sentAndOpen,
   ticketsHolding,
   withData,
-} from './table-work.ts'
+} from '../../../shared/tickets/table-work.ts'
+import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
+import { builtOn } from '../../../shared/tickets/ticket-record.ts'
+import type { Envelope, RejectedRow } from '../envelope.ts'
+import { mayCome } from './sign-again.ts'
 
 /** What was ordered or paid at a table and refused: the shop went on with that table, and this follows. */
 
@@ -38,64 +37,11 @@ export function withSlips(rows: readonly RejectedRow[], ids: readonly string[]):
   return [...ids, ...rows.filter((row) => !ids.includes(row.id) && isSlip(row)).map(({ id }) => id)]
 }
 
-/** Whose the dishes of a table are. */
-const guestsOf = ({ name = '', ext, diningOption, orderTypeId }: Partial<Ticket>) => ({
-  name,
-  ...(ext && { ext }),
-  ...(diningOption && { diningOption }),
-  ...(orderTypeId && { orderTypeId }),
-})
-
 /** Dishes for a table that was paid meanwhile. The next pull takes it from here: they remember whose they are. */
 export function withTable({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {
   const isRound = command.type === 'ticket.lines.add' && code === 'TICKET_CLOSED'
   const table = isRound && findById(state.tickets, command.data.id)
   return table ? { ...command, data: { ...guestsOf(table), ...command.data } } : command
-}
-
-/** Dishes for a ticket, whoever sits there. */
-export const roundOf = ({ id, storeId }: { id?: unknown; storeId?: unknown }, lines: readonly BasketLine[]): Data => ({
-  id,
-  ...(storeId !== undefined && { storeId }),
-  lines,
-})
-
-/**
- * Guests had what they ordered after their table was paid: that is an order of its own, as at a till that knew of the
- * payment. An earlier round may have opened it, and its guests have moved or grown in number since.
- */
-function asNextOrder(state: State, command: ClientCommand): ClientCommand {
-  const { tickets } = state
-  const { type, data } = command
-  const id = nextOrder(data.id)
-  const { added, takenOff } = changesOf(command)
-  const open = findById(tickets, id)
-  // What it changed of an earlier round is changed there.
-  if (type === 'ticket.save' && open && takenOff.every((line) => lineWith(open.lines, line.id))) {
-    return withData(command, { id, ticketId: id })
-  }
-  // Dishes that were taken off stand at the table that these guests joined: somebody has to look there.
-  if (ticketsHolding(state, data.id, takenOff).length) return command
-  if (!added.length) return command
-  const lines = type === 'ticket.save' ? added.map(({ discount: _given, ...dish }) => dish) : added
-  const guests = guestsOf(open ?? (data as Partial<Ticket>))
-  const customer = data.customerId != null && { customerId: data.customerId }
-  return { ...command, type: 'ticket.lines.add', data: { ...guests, ...customer, ...roundOf(data, lines), id } }
-}
-
-/**
- * The order that was to open a table joins what a later round has opened: laid over it, that round would be lost. It also
- * tells whose dishes these are, unless somebody has since.
- */
-function withLaterRounds({ tickets }: State, command: ClientCommand): ClientCommand {
-  const { type, data } = command
-  const opens = type === 'ticket.save' ? data.expectedRevision == null : data.name !== undefined
-  const open = opens && findById(tickets, data.id)
-  const lines = linesOf(data)
-  // Until the next pull the till still shows it as it was before the refusal.
-  if (!open || open.lines.some((line) => lineWith(lines, line.id))) return command
-  if (open.name) return { ...command, type: 'ticket.lines.add', data: roundOf(open, lines) }
-  return { ...command, type: 'ticket.save', data: { ...data, lines: [...lines, ...open.lines], ...builtOn(open) } }
 }
 
 const isGone = (envelope: Envelope, id: unknown, rows: ReadonlyArray<{ id: string }>) =>
@@ -121,14 +67,6 @@ function ticketPaid(envelope: Envelope, ticketId: unknown, paid: readonly Basket
   if (wasOpen(state, ticketId as string)) return ticketId
   const split = rejected.find(({ command }) => command.type === 'ticket.split' && command.data.newId === ticketId)
   return split && ticketPaid(envelope, split.command.data.id, paid)
-}
-
-/** Whether all of these dishes stood on a ticket as somebody deleted it. */
-function wasDeletedWith({ voids = [] }: State, ticketId: unknown, dishes: readonly BasketLine[]): boolean {
-  const gone = voids.findLast((row) => row.kind === 'ticket' && row.ticketId === ticketId)
-  const countOf = (lines: ReadonlyArray<{ itemId: string; quantity: number }>, itemId: string) =>
-    sum(lines, (line) => (line.itemId === itemId ? line.quantity : 0))
-  return gone !== undefined && dishes.every(({ itemId }) => countOf(dishes, itemId) <= countOf(gone.lines, itemId))
 }
 
 /**
@@ -208,39 +146,6 @@ export function offTheirBills(
   })
 }
 
-function orderAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
-  const { state } = envelope
-  if (code === 'TICKET_CLOSED' && !findById(state.tickets, command.data.id)) return asNextOrder(state, command)
-  return withLaterRounds(state, command)
-}
-
-/**
- * The shop finds the dishes on whatever bill they are now, but for those that were paid or taken off. An older till told
- * none: stations hear of the ticket on which these would be, and of none that waits and left it.
- */
-function sendAsItFits({ state }: Envelope, command: ClientCommand): ClientCommand {
-  const { ticketId, hold, changedFrom, ...data } = command.data
-  const [open] = ticketsWith(state, ticketId)
-  if (!open) return command
-  if (changedFrom)
-    return withData(command, { changedFrom: { ...changedFrom, lines: sentAndOpen(state, command.data) } })
-  const waiting = Array.isArray(hold) ? hold.filter((id) => lineWith(open.lines, id)) : []
-  return { ...command, data: { ...data, ticketId: open.id, ...(waiting.length && { hold: waiting }) } }
-}
-
-/** Guests who move or join others do so whatever was ordered since; where others sit by now, each keep their bill. */
-function moveAsItFits({ tickets }: State, command: ClientCommand, code: string): ClientCommand {
-  const { id, targetId, expectedRevision, expectedRevisions, expectedVersion } = command.data
-  const marksOf = (ticketId: unknown) => builtOn(findById(tickets, ticketId) ?? {})
-  const revisions = [id, targetId].map((ticketId) => [ticketId, marksOf(ticketId).expectedRevision])
-  return withData(command, {
-    ...(expectedRevision !== undefined && { expectedRevision: marksOf(id).expectedRevision }),
-    ...(expectedVersion !== undefined && marksOf(id)),
-    ...(code === 'TABLE_OCCUPIED' && { keep: true }),
-    ...(expectedRevisions !== undefined && { expectedRevisions: Object.fromEntries(revisions) }),
-  })
-}
-
 const MOVES: readonly string[] = ['restaurant.table.move', 'restaurant.table.merge']
 
 /** What was done at a table, as far as the shop has gone on with that table since. */
@@ -248,21 +153,7 @@ export function asItFits(envelope: Envelope, refused: ClientCommand, code: strin
   const command = withKnownCustomer(envelope, refused)
   const { type } = command
   if (type === 'sale.complete') return saleAsItFits(envelope, command, code)
-  if (ORDERS.includes(type)) return orderAsItFits(envelope, command, code)
-  if (SENDS.includes(type)) return sendAsItFits(envelope, command)
+  if (ORDERS.includes(type)) return orderAsItFits(envelope.state, command, code)
+  if (SENDS.includes(type)) return sendAsItFits(envelope.state, command)
   return MOVES.includes(type) ? moveAsItFits(envelope.state, command, code) : command
-}
-
-// ---------- dish by dish ----------
-
-/**
- * The dishes of an order that alone keep the shop from taking it, as one that was switched off meanwhile; none where it is
- * refused for something else.
- */
-export function dishesRefused(command: ClientCommand, isTaken: (command: ClientCommand) => boolean): BasketLine[] {
-  if (!ORDERS.includes(command.type) || isTaken(command)) return []
-  const known = linesOf((command.data.changedFrom ?? {}) as Data)
-  const added = linesOf(command.data).filter((line) => !lineWith(known, line.id))
-  const refused = added.filter((line) => !isTaken(withData(command, { lines: [...known, line] })))
-  return refused.length < added.length || known.length ? refused : []
 }

@@ -1,6 +1,6 @@
 import { findById } from '../../../shared/core/validate.ts'
-import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
+import { rowMade } from '../../../shared/tickets/table-work.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 
 /** What was refused for its signature, and waits for somebody's PIN. */
@@ -21,9 +21,6 @@ export const APPROVAL_CODES: readonly string[] = [
   'APPROVAL_GRANT_INVALID',
   'APPROVER_NOT_ALLOWED',
 ]
-
-/** The row that a command makes, if it makes one. */
-export const rowMade = ({ type, data }: ClientCommand): unknown => (type === 'ticket.split' ? data.newId : data.id)
 
 /**
  * Whether its author's PIN sends it again. That of somebody who left the team opens nothing: it would count as wrong, and

@@ -1,8 +1,8 @@
 import { findById } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import { changesOf, type Data, linesOf, ORDERS, SENDS, withData } from '../../../shared/tickets/table-work.ts'
 import { firstId, mayBeOf } from '../../../shared/tickets/ticket-record.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
-import { changesOf, type Data, linesOf, ORDERS, SENDS, withData } from './table-work.ts'
 
 /**
  * The stations hear of an order that the shop had refused once it takes that: what told them may have been taken before,

@@ -1,14 +1,11 @@
-import { ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
-import { sameJson } from '../../../shared/core/json.ts'
-import { findById, roundQuantity } from '../../../shared/core/validate.ts'
-import { billsOf } from '../../../shared/plugins/production/late-send.ts'
-import { tableOf } from '../../../shared/plugins/restaurant/floor.ts'
-import type { BasketLine } from '../../../shared/sale/rows.ts'
-import type { ClientCommand } from '../../../shared/state/command.ts'
-import type { State } from '../../../shared/state/model.ts'
-import type { Ticket } from '../../../shared/tickets/rows.ts'
-import { firstId, mayBeOf } from '../../../shared/tickets/ticket-record.ts'
-import { rowMade } from './sign-again.ts'
+import { ticketsWith } from '../catalogue/as-ordered.ts'
+import { sameJson } from '../core/json.ts'
+import { roundQuantity } from '../core/validate.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import type { ClientCommand } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import type { Ticket } from './rows.ts'
+import { firstId, mayBeOf } from './ticket-record.ts'
 
 /** What a command does at a table: the ticket that it is about, and the dishes. */
 
@@ -53,20 +50,6 @@ export const ticketsHolding = (state: State, ticketId: unknown, dishes: readonly
 export const isThis = (bill: Ticket, line: BasketLine) => (dish: BasketLine) =>
   dish.itemId === line.itemId && mayBeOf(firstId(bill, line.id ?? ''), [dish.id ?? ''])
 
-/** What a till told the stations of, as far as it stands on some bill. */
-export function sentAndOpen(state: State, data: Data): BasketLine[] {
-  const copy = data.changedFrom as Data
-  const open = billsOf(state, data).flatMap((bill) => bill.lines.map(({ id = '' }) => firstId(bill, id)))
-  return linesOf(copy).filter(({ id = '' }) => open.some((name) => mayBeOf(name, [firstId(copy, id)])))
-}
-
-/** The table that a command is about, where this till still knows its name. */
-export function tableNamed({ tickets, restaurantTables }: State, data: Data): string | undefined {
-  const ticket = findById(tickets, data.ticketId ?? data.id)
-  const seat = tableOf(data as Partial<Ticket>)
-  return ticket?.name || (typeof data.name === 'string' && data.name) || findById(restaurantTables, seat)?.name
-}
-
 export interface Changes {
   added: BasketLine[]
   takenOff: BasketLine[]
@@ -93,3 +76,6 @@ export function changesOf({ data }: ClientCommand): Changes {
     touched: before.filter((line) => !sameJson(line, lineWith(after, line.id))),
   }
 }
+
+/** The row that a command makes, if it makes one. */
+export const rowMade = ({ type, data }: ClientCommand): unknown => (type === 'ticket.split' ? data.newId : data.id)

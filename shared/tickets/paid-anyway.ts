@@ -1,8 +1,8 @@
-import { sum } from '../../../shared/core/money.ts'
-import type { RefundRow, SaleRow } from '../../../shared/sale/receipt-rows.ts'
-import type { BasketLine, SaleLine } from '../../../shared/sale/rows.ts'
-import type { ClientCommand } from '../../../shared/state/command.ts'
-import type { AuditRow, State } from '../../../shared/state/model.ts'
+import { sum } from '../core/money.ts'
+import type { RefundRow, SaleRow } from '../sale/receipt-rows.ts'
+import type { BasketLine, SaleLine } from '../sale/rows.ts'
+import type { ClientCommand } from '../state/command.ts'
+import type { AuditRow, State } from '../state/model.ts'
 import { changesOf, linesOf } from './table-work.ts'
 
 /** Dishes that one till took off while their guests paid them at another: they may want that money back. */
