@@ -207,10 +207,15 @@ function retype(root: Element, kept: readonly Typed[]): void {
   }
 }
 
-/** The page itself stays where it was scrolled to, unless another one takes its place. */
+/** Two pages are never the same place, nor is a field that was typed into another one. */
+const isSamePlace = (element: Element, next: Element): boolean =>
+  element.localName === next.localName &&
+  element.getAttribute('data-page') === next.getAttribute('data-page') &&
+  !element.matches(FIELDS)
+
+/** What stays of a piece keeps its scroll place, and a button the press that is under way on it. */
 function put(element: Element, next: Element): void {
-  const isPage = typed && element.localName === 'main' && next.localName === 'main'
-  if (isPage && element.getAttribute('data-page') === next.getAttribute('data-page')) become(element, next)
+  if (typed && element.childNodes.length && isSamePlace(element, next)) become(element, next)
   else element.replaceWith(next)
 }
 
