@@ -89,6 +89,45 @@ test('the network drops just after the money came, the till is killed, and its s
   expect((await ask('GET', 'api/payments/exceptions')).exceptions).toEqual([])
 })
 
+test('one of two guests has paid: whoever leaves the payment is told, and finds that money there again', async () => {
+  const page = await openTill()
+  const sheet = page.getByRole('dialog').last()
+  for (const _guest of [1, 2]) await tapItem(page, 'Es teh')
+  await page.getByRole('button', { name: /^Charge/ }).click()
+  await page.getByRole('button', { name: 'Split bill' }).click()
+  await confirm(page, 'Create 2 payments')
+  for (const id of ['1', '2']) {
+    await page.locator(`[data-action="pay-row"][data-id="${id}"]`).click()
+    await page.locator('.method[data-id="qris-live"]').click()
+  }
+  await confirm(page, 'Confirm payment')
+  const code = page.getByRole('img', { name: 'Dynamic QRIS to pay' })
+  await code.waitFor()
+  await customer('pay')
+  await page.getByText('✓ Confirmed by the provider').waitFor({ state: 'attached' })
+  await code.waitFor()
+  await customer('refuse')
+  await page.getByText('Payment failed').waitFor()
+  await page.getByRole('button', { name: 'Back' }).click()
+  await sheet.getByRole('button', { name: 'Close' }).click()
+  await page.getByText(/^Rp\s10.000 of this order is confirmed/).waitFor()
+  await page.getByRole('button', { name: 'Leave payment' }).click()
+
+  // A guest orders more meanwhile.
+  await tapItem(page, 'Es teh')
+  await page.getByRole('button', { name: /^Charge/ }).click()
+  await says(page, 'was already paid for this order')
+  expect(await code.count()).toBe(0)
+  await page.locator('.method[data-id="cash"]').click()
+  await confirm(page, 'Confirm payment')
+  await page.getByText('Payment complete').waitFor()
+  const paid = async () => (await shop.state()).sales.at(-1)?.payments.map(({ methodId, amount }) => [methodId, amount])
+  await expect.poll(paid).toEqual([
+    ['qris-live', 10_000],
+    ['cash', 20_000],
+  ])
+})
+
 test('a cancelled payment that succeeds late waits for the owner', async () => {
   const page = await openTill()
   await charge(page, 'qris-live')

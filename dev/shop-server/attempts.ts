@@ -70,9 +70,13 @@ export function createAttempts(shop: Shop) {
 
   const aboutOf = (id: string) => exceptions.all().filter(({ attemptId }) => attemptId === id)
 
-  /** The attempt as tills see it. */
+  /** Where somebody noted that the money went back, or is written down elsewhere. */
+  const notedIn = ({ id }: KeptAttempt) =>
+    aboutOf(id).find(({ code, resolved }) => resolved && !OTHER_MONEY.includes(code))?.id
+
+  /** The attempt as tills see it: whose money was dealt with pays nothing more. */
   function seen(attempt: KeptAttempt): KeptAttempt {
-    const used = allocatedTo(attempt)
+    const used = allocatedTo(attempt) ?? notedIn(attempt)
     const waiting = aboutOf(attempt.id).findLast(({ resolved }) => !resolved)
     return { ...attempt, ...(used && { allocatedTo: used }), ...(waiting && { exception: waiting.code }) }
   }
@@ -226,10 +230,6 @@ export function createAttempts(shop: Shop) {
     return rows.filter((row) => isPlainObject(row) && row.attemptId != null) as unknown as PaymentInput[]
   }
 
-  /** Somebody gave the money back, or wrote it down elsewhere. */
-  const isSpent = ({ id }: KeptAttempt) =>
-    aboutOf(id).some(({ code, resolved }) => resolved && !OTHER_MONEY.includes(code))
-
   function paysFor({ id, kind, storeId, saleId, ticketId }: KeptAttempt, data: PlainObject): boolean {
     return (
       kind === 'payment' &&
@@ -260,7 +260,7 @@ export function createAttempts(shop: Shop) {
       attempt.amount === row.amount &&
       attempt.methodId === row.methodId &&
       (type === 'sale.refund' ? isBackOf(attempt, data) : paysFor(attempt, data))
-    if (!isIts || isSpent(attempt)) mismatch()
+    if (!isIts || notedIn(attempt)) mismatch()
   }
 
   /** Nobody's word but the provider's makes such a payment. */

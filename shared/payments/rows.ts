@@ -59,7 +59,7 @@ export interface PaymentAttempt {
   /** Why it must be reconciled. */
   exception?: string
   code?: string
-  /** The sale that used it. */
+  /** The sale that used it, or what was noted of its money otherwise. */
   allocatedTo?: string
 }
 

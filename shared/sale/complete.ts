@@ -26,7 +26,7 @@ import { saleTip } from './tips.ts'
 export const FISCAL_CLASS_PLUGIN = 'l10n_id'
 
 /** A payment screen keeps its prices this long; a till's clock may run a little ahead. */
-const PRICED_WINDOW = 30 * 60_000
+export const PRICED_WINDOW = 30 * 60_000
 const CLOCK_TOLERANCE = 60_000
 
 export function freezesTaxClass(state: State, storeId: string): boolean {

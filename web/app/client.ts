@@ -121,7 +121,17 @@ export interface SheetListeners {
   enter?: readonly SheetEnterListener[]
 }
 
+/** What somebody is asked before they leave a sheet. */
+export interface LeaveQuestion {
+  title: string
+  text: string
+  leave: string
+  stay: string
+}
+
 export interface SheetOptions extends SheetListeners {
+  /** Its own question before it closes, where something would stay behind. */
+  asksToLeave?(): LeaveQuestion | null
   /** `page` fills a phone; `sheet` rises from the bottom; `dialog` confirms. */
   kind?: 'page' | 'sheet' | 'dialog'
   submit?: string

@@ -1,8 +1,10 @@
+import { clone } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { completesOnTap, type PayTrigger, surchargeFor } from '../../shared/sale/payment-rules.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
-import type { ActionTable, Client, SheetListener } from '../app/client.ts'
+import type { ActionTable, Client, LeaveQuestion, SheetListener } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber } from '../device/sync/numbering.ts'
 import { attributes, type Content, html } from '../ui/html.ts'
@@ -10,13 +12,15 @@ import { textButton } from '../ui/kit.ts'
 import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
-import { followCustomer, openSession } from './open-session.ts'
+import { followCustomer, openAgain, openSession } from './open-session.ts'
 import { changeMethod, keepingExact, mostOf, onTopOf, payDue, rowDue, sayAmount } from './pay-amounts.ts'
 import {
   activeRow,
   addRow,
   firstGap,
   isManualQris,
+  isSameOrder,
+  isSettled,
   isVerified,
   type OpenSheet,
   type PayExtra,
@@ -25,6 +29,7 @@ import {
   type PaySession,
   rowMethod,
   type SavedSheet,
+  savedSheet,
 } from './pay-session.ts'
 import { qrisScreen } from './qris-screen.ts'
 import { checkoutBody, paintedParts, paymentRow } from './sheet-markup.ts'
@@ -56,6 +61,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   const { basket, preferences, view } = deps
   const autoDrawer = createDrawer(client, deps)
   let session: PaySession | null = null
+  /** What was in the basket when its payment was opened. */
+  let ordered: readonly BasketLine[] = []
   let paymentClock: string | null = null
   /** The QRIS screen was opened for a share of the ticket, not for the whole sale. */
   let sharing = false
@@ -88,6 +95,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       input,
       change,
       focus,
+      asksToLeave,
       // The amount is all that a cashier types: what is due and given back stands beside it.
       enter: [{ on: '[id^="pay-amount"]', run: payNow }],
     })
@@ -109,17 +117,36 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   function open(opened: PaySession): void {
     session = opened
+    ordered = clone(opened.basket)
     paymentClock = opened.pricedAt
     showSheet(opened)
   }
 
   /** Money came for this basket, and its sale was never made. */
   function resume(saved: SavedSheet): PaySession | null {
-    if (!page.basket.length || JSON.stringify(page.basket) !== JSON.stringify(saved.basket)) return null
-    const { rows, externalRef, printReceipt } = saved
-    const opened = Object.assign(openSession(client, priced(), saved), { rows, externalRef, printReceipt })
+    if (!page.basket.length || !isSameOrder(saved.basket, page.basket)) return null
+    // What was done in the sheet since is known here, unless the till has died.
+    const rows = session?.saleId === saved.saleId ? session.rows : saved.rows
+    const opened = openAgain(client, priced(), { ...saved, rows })
     open(opened)
     return opened
+  }
+
+  /** Its page was closed with money in it that no provider told of: a cashier saw it arrive. */
+  function resumeSeen(): boolean {
+    const paid = session?.rows.find(isSettled)
+    return Boolean(session && paid && resume({ ...savedSheet(session, paid), basket: ordered }))
+  }
+
+  /** Money that came is not forgotten with the page. */
+  function asksToLeave(): LeaveQuestion | null {
+    const paid = session?.rows.filter(isSettled) ?? []
+    if (!paid.length) return null
+    const amount = client.money(sum(paid, (row) => row.amount))
+    return {
+      ...{ title: t('checkout.leavePaid'), text: t('checkout.leavePaidBody', { amount }) },
+      ...{ leave: t('back.paymentLeave'), stay: t('back.paymentStay') },
+    }
   }
 
   /** Opens the payment of the basket, or first what has to be settled before it. */
@@ -131,6 +158,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       deps.openShift(true)
       return
     }
+    if (deps.extras().some((extra) => extra.goesOn?.()) || resumeSeen()) return
     open(openSession(client, priced()))
     // While the guests look for their money, the till hears whether a colleague divided their order, or closed the shift.
     onceSeen(() => client.sync(false), ON_GLASS)

@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
+import { PRICED_WINDOW } from '../../shared/sale/complete.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { typeAllowsMethod } from '../../shared/sale/payment-rules.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
@@ -11,7 +12,16 @@ import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import { changeMethod, keepingExact, payDue, rowDue } from './pay-amounts.ts'
-import { addRow, type PayExtra, type PayMethod, type PaySession, providerOf, rowMethod } from './pay-session.ts'
+import {
+  addRow,
+  isSettled,
+  type PayExtra,
+  type PayMethod,
+  type PaySession,
+  providerOf,
+  rowMethod,
+  type SavedSheet,
+} from './pay-session.ts'
 
 export const payMethods = (state: State): PaymentMethod[] =>
   state.paymentMethods.filter((method) => method.active !== false)
@@ -85,6 +95,25 @@ export function openSession(
     const row = addRow(session, next.id)
     row.amount = rowDue(session, row)
   }
+  return session
+}
+
+/**
+ * A payment goes on after its page was closed, or its till has died. What came in stays, with the payment that may still
+ * come; where the order has changed, the rest is asked for anew.
+ */
+export function openAgain(client: SessionClient, opening: Opening, before: SavedSheet): PaySession {
+  const { saleId, externalRef, printReceipt, rowId } = before
+  const isRecent = Date.parse(client.now()) - Date.parse(before.pricedAt) < PRICED_WINDOW
+  const session = openSession(client, opening, { saleId, pricedAt: isRecent ? before.pricedAt : client.now() })
+  const isSame = payDue(session) === before.due
+  const rows = before.rows.filter((row) => isSame || isSettled(row) || row.id === rowId)
+  Object.assign(session, { externalRef, printReceipt, rows })
+  const [method] = session.methods
+  const rest = isSame || !method ? undefined : addRow(session, method.id)
+  if (rest) rest.amount = rowDue(session, rest)
+  if (rest && !rest.amount) session.rows = rows
+  session.activeId = session.rows.findLast((row) => !isSettled(row))?.id ?? rowId
   return session
 }
 

@@ -7,15 +7,7 @@ import {
   surchargeFor,
 } from '../../shared/sale/payment-rules.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
-import {
-  isVerified,
-  type PayMethod,
-  type PayRow,
-  type PaySession,
-  rowAttempt,
-  rowMethod,
-  type SettlingRow,
-} from './pay-session.ts'
+import { isSettled, type PayMethod, type PayRow, type PaySession, rowMethod, type SettlingRow } from './pay-session.ts'
 
 /** What each payment of an open sheet owes, and what comes of what was typed. */
 
@@ -59,8 +51,7 @@ export function rowDue(session: PaySession, row: PayRow): number {
   return rowDueAmount({ total: payDue(session), rows: settles(session), index, rounding }) + more
 }
 
-/** What isn't settled yet, whatever else happens to its row. */
-const isOpen = (row: PayRow): boolean => !isVerified(row) && !rowAttempt(row)
+const isOpen = (row: PayRow): boolean => !isSettled(row)
 
 /** Amounts that were exact stay so, whatever the work does to what is due. */
 export function keepingExact(session: PaySession, work: () => void): void {

@@ -77,11 +77,19 @@ export interface SavedSheet
   extends Pick<PaySession, 'saleId' | 'pricedAt' | 'basket' | 'rows' | 'externalRef' | 'printReceipt'> {
   /** The payment that was asked for. */
   rowId: number
+  /** What the payments made together. */
+  due?: number
+}
+
+/** The same guests, whatever they ordered or sent back since. */
+export function isSameOrder(one: readonly BasketLine[], other: readonly BasketLine[]): boolean {
+  const ids = new Set(one.flatMap(({ id }) => id ?? []))
+  return other.some(({ id }) => id !== undefined && ids.has(id)) || JSON.stringify(one) === JSON.stringify(other)
 }
 
 export const savedSheet = (session: PaySession, row: PayRow): SavedSheet => {
-  const { saleId, pricedAt, basket, rows, externalRef, printReceipt } = session
-  return { saleId, pricedAt, basket, rows, externalRef, printReceipt, rowId: row.id }
+  const { saleId, pricedAt, basket, rows, externalRef, printReceipt, total, held } = session
+  return { saleId, pricedAt, basket, rows, externalRef, printReceipt, rowId: row.id, due: total - held }
 }
 
 /** The open payment sheet, as far as an extra may touch it. */
@@ -98,7 +106,7 @@ export interface OpenSheet {
   paint(): void
   /** Makes the sale as its button would, and says in the sheet what keeps it from being made. */
   confirm(): Promise<void>
-  /** Opens a saved sheet again; nothing where its basket is gone. */
+  /** Opens a saved sheet again, with the money that it holds; nothing where its basket is gone. */
   resume(saved: SavedSheet): PaySession | null
   /** Draws all of it again, once the sale is somebody else's. */
   redraw(): void
@@ -128,6 +136,8 @@ export interface PayExtra {
     takes(method: PayMethod): boolean
     collect(row: PayRow, session: PaySession): unknown
   }
+  /** Money for this basket is on its way, or has come: goes on with it in the place of a new payment. True when it did. */
+  goesOn?(): boolean
   /** The last question before the sale is made: what it brings goes along with the command, and null stops it. */
   asks?(session: PaySession): Promise<Pick<CommandOptions, 'approval'> | null>
   /** What it adds to the payment that is sent. */
@@ -191,5 +201,8 @@ export function rowMethod(session: PaySession, row: PayRow): PayMethod | undefin
 
 /** Only for the amount it was checked at: another amount asks for a new look. */
 export const isVerified = (row: PayRow): boolean => row.verifiedAmount === row.amount
+
+/** The money is there: by a provider's word, or a cashier saw it arrive. */
+export const isSettled = (row: PayRow): boolean => isVerified(row) || rowAttempt(row) !== null
 
 export const rowAttempt = (row: PayRow): string | null => (row.attempt?.amount === row.amount ? row.attempt.id : null)

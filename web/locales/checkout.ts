@@ -16,6 +16,21 @@ export const checkout = {
   'checkout.other': { en: 'Other', id: 'Lainnya', fr: 'Autre' },
   'checkout.splitAction': { en: 'Split', id: 'Bagi', fr: 'Diviser' },
   'checkout.split': { en: 'Add a split payment', id: 'Tambah pembayaran lain', fr: 'Ajouter un autre paiement' },
+  'checkout.leavePaid': {
+    en: 'Money has come already',
+    id: 'Uangnya sudah masuk',
+    fr: 'De l’argent est déjà arrivé',
+  },
+  'checkout.leavePaidBody': {
+    en: '{amount} of this order is confirmed. It stays with the order: charge it again to go on.',
+    id: '{amount} dari pesanan ini sudah terkonfirmasi. Uangnya tetap tercatat di pesanan ini: tekan Bayar lagi untuk melanjutkan.',
+    fr: '{amount} de cette commande sont confirmés. Ils restent avec elle : encaissez-la de nouveau pour continuer.',
+  },
+  'checkout.goesOn': {
+    en: '{amount} was already paid for this order.',
+    id: '{amount} sudah dibayar untuk pesanan ini.',
+    fr: '{amount} ont déjà été payés pour cette commande.',
+  },
   'checkout.feeLine': {
     en: 'Fee {rate}%: {fee} · charge {charge}',
     id: 'Biaya {rate}%: {fee} · tagih {charge}',

@@ -1,11 +1,15 @@
+import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isTerminal } from '../../shared/payments/attempts.ts'
+import type { KnownAttempt } from '../../shared/payments/rows.ts'
 import { isPspMethod, QRIS_MAX } from '../../shared/plugins/psp/engine.ts'
 import { paymentProvider, pluginActive } from '../../shared/state/hooks.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { Client } from '../app/client.ts'
 import {
+  isSameOrder,
+  isSettled,
   type OpenSheet,
   type PayExtra,
   type PayMethod,
@@ -40,7 +44,7 @@ export interface ProviderDeps {
   isBusy(): boolean
 }
 
-type ProviderClient = Pick<Client, 'state' | 'envelope' | 'page' | 'toast' | 'showError' | 'currentShift'>
+type ProviderClient = Pick<Client, 'money' | 'state' | 'envelope' | 'page' | 'toast' | 'showError' | 'currentShift'>
 
 export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   const { sheet, status, store } = deps
@@ -58,20 +62,22 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   const savedOf = ({ sheet: saved }: StoredAttempt) => saved as SavedSheet | undefined
 
-  function confirm(row: PayRow, id: string, reference = ''): Promise<unknown> {
-    row.attempt = { id, amount: row.amount }
-    row.reference = reference || row.reference
-    sheet.paint()
-    return sheet.confirm()
+  /** The money of a payment is there. */
+  function take(row: PayRow, { id, amount }: Pick<KnownAttempt, 'id' | 'amount'>, reference = ''): void {
+    Object.assign(row, { amount, attempt: { id, amount }, reference: reference || row.reference })
   }
 
   /** Follows the payment until the provider has decided. With an id it was asked for before. */
-  function ask(row: PayRow, session: PaySession, body: Asked): void {
+  function ask(row: PayRow, session: PaySession, body: Asked, then: () => unknown = sheet.confirm): void {
     const method = findById(session.methods, row.methodId)
     const saved = savedSheet(session, row)
     const onError: Told['onError'] = client.showError
-    const onSucceeded = async ({ body: { id } }: Followed, reference = '') =>
-      isOpen(row, session) && confirm(row, id, reference)
+    const onSucceeded = async ({ body: { id, amount } }: Followed, reference = '') => {
+      if (!isOpen(row, session)) return
+      take(row, { id, amount }, reference)
+      sheet.paint()
+      await then()
+    }
     const onFallback: PspTold['onFallback'] = (other) => {
       if (!isOpen(row, session)) return
       client.toast(t('plugin.psp.staticNotice'))
@@ -84,19 +90,38 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     asked.catch(client.showError)
   }
 
+  /** The page that asked is gone: the sale is made once all of it is paid, and nobody is asked for more by itself. */
+  function takeStock(session: PaySession): unknown {
+    const paying = session.rows.filter((row) => row.amount > 0)
+    const paid = sum(paying.filter(isSettled), (row) => row.amount)
+    if (paying.every(isSettled)) return sheet.confirm()
+    sheet.paint()
+    return paid > 0 && client.toast(t('checkout.goesOn', { amount: client.money(paid) }))
+  }
+
   /**
-   * Goes on where a till that died, or lost its network, left a payment: the basket is still the one that it was asked for,
-   * and nobody pays it twice.
+   * Goes on with an order where a till that died or lost its network, or a payment page that was closed, has left it: nobody
+   * pays it twice. False where the order isn't the one at hand.
    */
-  function goOn(entry: StoredAttempt): void {
+  function goOn(entry: StoredAttempt): boolean {
     const saved = savedOf(entry)
     const session = saved && sheet.resume(saved)
-    const row = session?.rows.find(({ id }) => id === saved?.rowId)
-    if (!session || !row) return
-    const { attempt, body } = entry
-    if (attempt.state !== 'succeeded') ask(row, session, body)
-    else void confirm(row, attempt.id, 'providerRef' in attempt ? attempt.providerRef : '')
+    if (!session) return false
+    let waiting: { row: PayRow; body: Asked } | undefined
+    for (const { attempt, body, sheet: asked } of unfinished()) {
+      const { saleId, rowId } = asked as SavedSheet
+      const row = saleId === session.saleId ? session.rows.find(({ id }) => id === rowId) : undefined
+      if (!row || isSettled(row)) continue
+      if (attempt.state === 'succeeded') take(row, attempt, 'providerRef' in attempt ? attempt.providerRef : '')
+      else waiting = { row, body }
+    }
+    if (waiting && !isSettled(waiting.row)) ask(waiting.row, session, waiting.body, () => takeStock(session))
+    else void takeStock(session)
+    return true
   }
+
+  /** Whichever of them is of the order at hand, the latest first. */
+  const goesOn = (): boolean => unfinished().toReversed().some(goOn)
 
   /** What nobody knows the end of yet, or whose money has no sale. */
   function unfinished(): StoredAttempt[] {
@@ -112,10 +137,9 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   function collect(row: PayRow, session: PaySession): void {
     const method = findById(session.methods, row.methodId)
     if (method && isPspMethod(method) && row.amount > QRIS_MAX) throw new Error(t('error.PSP_AMOUNT_LIMIT'))
-    const basket = JSON.stringify(session.basket)
     const used = new Set(session.rows.map(({ attempt }) => attempt?.id))
     const earlier = unfinished().find((entry) => {
-      return !used.has(entry.attempt.id) && JSON.stringify(savedOf(entry)?.basket) === basket
+      return !used.has(entry.attempt.id) && isSameOrder(savedOf(entry)?.basket ?? [], session.basket)
     })
     if (earlier) {
       // The sheet that asked is still about to end.
@@ -133,6 +157,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     part: (row) =>
       html`${rowAttempt(row) && tag(['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' '), 'green')}`,
     provider: { takes, collect },
+    goesOn,
   }
 
   async function recover(): Promise<void> {
@@ -143,8 +168,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     // Whoever follows a payment asks for it themselves.
     if (deps.isBusy()) return void (await status.refreshExceptions())
     await status.recover()
-    const entry = unfinished().at(-1)
-    if (entry && !deps.isBusy()) goOn(entry)
+    if (!deps.isBusy()) goesOn()
   }
 
   return { extra, recover }

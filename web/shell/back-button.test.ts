@@ -9,7 +9,7 @@ function press(sheet: Markup | null, now: Partial<BackDeps['memory']> & { closed
   const back = createBackButton({
     page,
     memory: { view: 'pos', ...now },
-    sheets: { modalOpen: () => sheet !== null },
+    sheets: { modalOpen: () => sheet !== null, asksToLeave: () => false },
     closed: () => now.closed === true,
     fallbackView: () => 'pos',
     uncover: () => false,

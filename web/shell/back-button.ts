@@ -43,7 +43,7 @@ export function createBackButton({ page, memory, sheets, closed, fallbackView, u
     else if (page.getElementById('split-sheet')) act('split-back')
     else if (page.querySelector('#modal-form [data-close-step="review"], #modal-form[data-close-step="review"]')) {
       act('close-shift-edit')
-    } else if (!confirmLeavingPayment()) act('close-modal')
+    } else if (sheets.asksToLeave() || !confirmLeavingPayment()) act('close-modal')
   }
 
   return function handleBack(): boolean {

@@ -55,6 +55,8 @@ interface Open extends Followed {
   told: Told
   /** What is kept with it, to go on after a till that died. */
   saved: unknown
+  /** It was asked for before, and may be paid by now. */
+  again: boolean
 }
 
 const stillOpen = () => Object.assign(new Error(t('payStatus.stillOpen')), { code: 'PAYMENT_ATTEMPT_PENDING' })
@@ -116,7 +118,7 @@ export function createPaySheet(page: Document, way: PayWay) {
     payment.attempt = placeholder(payment.body)
     paint(payment)
     try {
-      await take(payment, id, await way.start(payment.body, payment.saved))
+      await take(payment, id, await (payment.again ? way.consult(id) : way.start(payment.body, payment.saved)))
     } catch (error) {
       if (!isIts(payment, id)) return
       close()
@@ -127,7 +129,8 @@ export function createPaySheet(page: Document, way: PayWay) {
 
   function leave(payment: Open): void {
     if (payment.paid) return
-    if (way.holds(payment)) throw stillOpen()
+    // After a till that died, and without the server, nobody can tell: whoever stands there decides.
+    if (way.holds(payment) && !(payment.again && payment.silent)) throw stillOpen()
     // Its answer changes nothing here any more.
     if (way.drops(payment)) void way.cancel(payment.body.id).catch(() => undefined)
     close()
@@ -144,7 +147,12 @@ export function createPaySheet(page: Document, way: PayWay) {
       else if (action === 'retry') {
         // The provider said that this one took no money.
         way.forget(id)
-        Object.assign(payment, { body: { ...payment.body, id: newAttemptId() }, intent: {}, shown: false })
+        Object.assign(payment, {
+          body: { ...payment.body, id: newAttemptId() },
+          intent: {},
+          shown: false,
+          again: false,
+        })
         await begin(payment)
       } else await way.acts?.(action, payment, () => leave(payment))
     } catch (error) {
@@ -157,7 +165,10 @@ export function createPaySheet(page: Document, way: PayWay) {
   async function pay(asked: Asked, told: Told, saved?: unknown): Promise<void> {
     close()
     const body: AttemptStart = { id: newAttemptId(), ...asked }
-    const payment = { body, attempt: null, intent: {}, shown: false, paid: false, told, saved } as unknown as Open
+    const again = asked.id !== undefined
+    // The customer may have seen its code: no other takes its place.
+    const before = { again, shown: again, attempt: again ? placeholder(body) : null }
+    const payment = { body, intent: {}, paid: false, told, saved, ...before } as unknown as Open
     payment.screen = openPayScreen(page, way.view(payment), {
       mark: way.mark,
       act,
@@ -167,7 +178,7 @@ export function createPaySheet(page: Document, way: PayWay) {
     })
     open = payment
     way.changed?.()
-    if (way.online()) await begin(payment)
+    if (way.online() || again) await begin(payment)
   }
 
   return {

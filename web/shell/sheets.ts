@@ -42,6 +42,8 @@ export interface Sheets {
   leaveModal(): void
   /** Somebody typed or chose something in it, or its code did. */
   touched(event: Event): void
+  /** Whether the open sheet has a question of its own before it closes. */
+  asksToLeave(): boolean
   /** Whether something in it waits to be saved. */
   holdsTyped(): boolean
   /** The open sheet took what was typed so far. */
@@ -244,15 +246,18 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const sheet = top()
     // A payment was asked about by the back button already.
     const asked = sheet?.backdrop?.querySelector('.back-confirm')
-    if (sheet && !asked && hasTyped(sheet)) {
+    const own = sheet?.options.asksToLeave?.()
+    if (sheet && (own || (!asked && hasTyped(sheet)))) {
       const discard = () => {
         open.pop()?.backdrop?.remove()
         if (open.length > 1) backToSheet()
         else closeModal()
       }
-      const options = { kind: 'dialog', danger: true, submit: t('settings.discard') } as const
-      const text = html`<p>${t('settings.discardBody')}</p>`
-      put(t('settings.discardTitle'), text, discard, { ...options, cancel: t('settings.keepEditing') }, true)
+      const { title, text, leave, stay } = own ?? {
+        ...{ title: t('settings.discardTitle'), text: t('settings.discardBody') },
+        ...{ leave: t('settings.discard'), stay: t('settings.keepEditing') },
+      }
+      put(title, html`<p>${text}</p>`, discard, { kind: 'dialog', danger: true, submit: leave, cancel: stay }, true)
     } else if (open.length > 1) backToSheet()
     else closeModal()
   }
@@ -262,6 +267,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     closeModal,
     leaveModal,
     touched,
+    asksToLeave: () => Boolean(top()?.options.asksToLeave?.()),
     holdsTyped,
     saved,
     submitHandler: () => top()?.handler ?? null,

@@ -76,7 +76,16 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   const reconcile = createPspReconcile(client, { document, resolve: status.resolve })
   adds.add('settingsRow', () => pspRow(client, status.exceptions()))
   adds.add('topBar', left.chip)
-  adds.add('session', { synced: () => void row.recover().catch(console.error) })
+  const recover = () => void row.recover().catch(console.error)
+  let wasIdle = true
+  adds.add('session', {
+    synced: recover,
+    // Before whoever has just come in takes money that is there already.
+    shown({ idle }) {
+      if (wasIdle && !idle && online()) setTimeout(recover)
+      wasIdle = idle
+    },
+  })
   return [left, reconcile]
 }
 
