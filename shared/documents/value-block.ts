@@ -1,5 +1,6 @@
 import { sum } from '../core/money.ts'
 import { localDay } from '../core/time.ts'
+import { refundedSoFar } from '../sale/refund-status.ts'
 import type { PaymentRow, ValueLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { prepaidLots } from '../value/lots.ts'
@@ -14,6 +15,8 @@ interface ValueIssued {
   amount: number
   units?: number
   expiresAt: string | null
+  /** Given back for money: its card is dead. */
+  returned?: true
   last4?: string
   /** In clear only on the paper that hands the card over. */
   code?: string
@@ -92,8 +95,12 @@ export function valueBlock(
   const paid = (sale.payments ?? []).filter((row) => row.type === 'prepaid' && row.account)
   if (!sold.length && !paid.length) return null
   const credits = refund ? paid.filter((row) => row.newLot && cardOf(row.account) !== null) : []
+  const given = sold.length ? refundedSoFar(state, sale.id ?? '').flatMap((row) => row.valueLines ?? []) : []
+  const isReturned = (line: ValueLine) => given.some(({ lineId }) => lineId === line.id)
   const issued = [
-    ...sold.map((line) => soldValue(line, codes)),
+    ...sold.map((line) =>
+      isReturned(line) ? { ...soldValue(line), expiresAt: null, returned: true as const } : soldValue(line, codes),
+    ),
     ...credits.map(({ account, newLot, amount }): ValueIssued => {
       const credit = { kind: 'credit' as const, name: '', amount: newLot?.amount ?? amount, expiresAt: null }
       return { ...credit, ...cardMarks(account, codes) }
@@ -108,6 +115,7 @@ export function valueBlock(
 }
 
 type ValueKey =
+  | 'receipt.refunded'
   | `prepaid.type.${ValueIssued['kind']}`
   | `receipt.value.${'issued' | 'units' | 'code' | 'card' | 'expires'}`
   | `receipt.value.${'punchLeft' | 'voucherLeft' | 'paidCard' | 'paidBalance'}`
@@ -123,7 +131,8 @@ function issuedLines(row: ValueIssued, { t, money }: ValueWords): string[] {
   const amount =
     units === undefined || kind === 'voucher' ? face : t('receipt.value.units', { count: units, amount: face })
   return [
-    t('receipt.value.issued', { type: t(`prepaid.type.${kind}`), amount }),
+    t('receipt.value.issued', { type: t(`prepaid.type.${kind}`), amount }) +
+      (row.returned ? ` · ${t('receipt.refunded')}` : ''),
     ...(code ? [t('receipt.value.code', { code })] : last4 ? [t('receipt.value.card', { last4 })] : []),
     ...(expiresAt ? [t('receipt.value.expires', { date: localDay(Date.parse(expiresAt)) })] : []),
   ]

@@ -1,5 +1,7 @@
 import { imputeAccountRows } from '../accounts/charges.ts'
-import { fail } from '../core/errors.ts'
+import { rowAccount } from '../accounts/ledger.ts'
+import { isChargeSettled } from '../accounts/paid-charges.ts'
+import { EngineError, fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
@@ -39,8 +41,24 @@ function correctableSale(state: State, value: unknown): SaleRow {
   if (sale.valueLines?.length || sale.payments.some((row) => row.redeem !== undefined)) {
     refuse('this receipt sold or used prepaid value: refund it instead')
   }
+  const current = effectiveSale(state, sale)
+  const isSettled = current.payments.some((row) => {
+    const account = row.type === 'account' ? rowAccount(current, row) : null
+    return account !== null && isChargeSettled(state, account, saleId)
+  })
+  if (isSettled) refuse('what this receipt charged to an account was settled since: refund it instead')
   if (sale.tip || saleTipTotal(state, sale) !== 0) refuse('this receipt carries a tip: refund it instead')
   return sale
+}
+
+/** Whether a till offers to put the money of a receipt down to another method. */
+export function isCorrectable(state: State, saleId: string): boolean {
+  try {
+    return correctableSale(state, saleId) !== null
+  } catch (error) {
+    if (error instanceof EngineError) return false
+    throw error
+  }
 }
 
 /** A drawer that was counted, or a day that is over, is never rewritten. */

@@ -17,6 +17,10 @@ export const listedTotal = ({
   valueTotal = 0,
 }: Pick<ReceiptRow, 'type' | 'total' | 'valueTotal'>): number => signedTotal({ type, total: total + valueTotal })
 
+/** What a refund gave back, value that had been sold included. */
+export const refundedMoney = ({ total, valueTotal = 0 }: Pick<RefundRow, 'total' | 'valueTotal'>): number =>
+  total + valueTotal
+
 export const saleTime = (sale: ReceiptRow & { createdAt?: string }): string => sale.createdAt || sale.at
 
 export interface RefundInfo {
@@ -39,7 +43,7 @@ export function refundsBySale(sales: readonly ReceiptRow[]): ReadonlyMap<string,
     else rows.set(sale.originalSaleId, [sale])
   }
   const summary = (refunds: RefundRow[]): Refunds => ({
-    total: sum(refunds, (refund) => refund.total),
+    total: sum(refunds, refundedMoney),
     lines: refunds.flatMap((refund) => refund.lines),
     voided: refunds.some((refund) => refund.void === true),
   })

@@ -162,7 +162,7 @@ function spreadDue(due: number, remaining: readonly number[]): number[] {
   return parts.map((part) => part.share)
 }
 
-type Returned = Pick<RefundLine, 'lineId' | 'quantity' | 'categoryId' | 'total'>
+export type Returned = Pick<RefundLine, 'lineId' | 'quantity' | 'categoryId' | 'total'>
 
 /** Where an account had sent categories on to others, each line goes back to the account that was charged for it. */
 function followRoutes(sale: EffectiveSale, shares: number[], remaining: readonly number[], lines: readonly Returned[]) {
@@ -223,15 +223,8 @@ function spreadBack(state: State, sale: EffectiveSale, due: number, lines: reado
   return all.map((share, index) => share + (missing[index] ?? 0))
 }
 
-/** The payments of a refund "as paid": what is due goes back in the proportions in which the sale was paid. */
-export function impliedRefundPayments(
-  state: State,
-  sale: EffectiveSale,
-  due: number,
-  lines: readonly Returned[],
-  valueTotal = 0,
-): PaymentRow[] {
-  const shares = spreadBack(state, sale, due, lines, valueTotal)
+/** So much of each payment, with the account, deposit or card that it came from. */
+function paymentsOf(sale: EffectiveSale, shares: readonly number[]): PaymentRow[] {
   const named = sale.payments.some((row) => row.type === 'account' && row.accountId)
   return sale.payments.flatMap((row, index): PaymentRow[] => {
     const { methodId, name, type, depositId, account } = row
@@ -246,6 +239,22 @@ export function impliedRefundPayments(
     }
     return [{ methodId, name, type, amount, ...origin }]
   })
+}
+
+/** The payments of a sale, with what each of them can still give back. */
+export function leftOfPayments(state: State, sale: EffectiveSale): PaymentRow[] {
+  return paymentsOf(sale, remainingAmounts(state, sale))
+}
+
+/** The payments of a refund "as paid": what is due goes back in the proportions in which the sale was paid. */
+export function impliedRefundPayments(
+  state: State,
+  sale: EffectiveSale,
+  due: number,
+  lines: readonly Returned[],
+  valueTotal = 0,
+): PaymentRow[] {
+  return paymentsOf(sale, spreadBack(state, sale, due, lines, valueTotal))
 }
 
 /** The payments that a refund names, or those that its sale implies. */
@@ -314,7 +323,8 @@ export function refundSurcharges(state: State, sale: EffectiveSale, rows: readon
 }
 
 const isCash = (row: PaymentRow) => row.type === 'cash'
-const isCredit = (row: PaymentRow) => NOT_MONEY.includes(row.type)
+/** A debt, a deposit or a balance: no money changes hands. */
+export const isCredit = (row: PaymentRow): boolean => NOT_MONEY.includes(row.type)
 /** What really moved: the rounding of cash stands beside its share of the total. */
 const movedBy = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount + (row.rounding ?? 0))
 

@@ -37,7 +37,7 @@ import {
 import { refundedSoFar } from './refund-status.ts'
 import { restock } from './refund-stock.ts'
 import type { PaymentRow, RefundPaymentInput } from './rows.ts'
-import { resolveShift } from './shift.ts'
+import { shiftGivingBack } from './shift.ts'
 import { refundTip, type TipFields } from './tips.ts'
 
 export const REFUND_KEYS = [
@@ -126,10 +126,23 @@ export function refundMoney(
   voided = false,
 ): PaymentRow[] {
   const rows = refundPayments(state, sale, payments, total + valueTotal, lines, valueTotal)
-  refundSurcharges(state, sale, rows)
-  refundTip(state, sale, rows, {}, { voided, full: voided })
-  refundRoundings(state, sale, rows)
+  returnValueMoney(sale, rows, valueTotal)
+  addExtras(state, sale, rows, {}, { voided, full: voided })
   return rows
+}
+
+/** Puts the fees, the tips and the rounding on the payments that bring them back. */
+function addExtras(
+  state: State,
+  sale: EffectiveSale,
+  rows: readonly PaymentRow[],
+  data: PlainObject,
+  how: { voided: boolean; full: boolean },
+): Pick<RefundRow, 'surcharge' | 'rounding'> & TipFields {
+  const surcharge = refundSurcharges(state, sale, rows)
+  const tip = refundTip(state, sale, rows, data, how)
+  const rounding = refundRoundings(state, sale, rows)
+  return { ...(surcharge && { surcharge }), ...(rounding && { rounding }), ...tip }
 }
 
 function refundReason(state: State, data: PlainObject, voided: boolean): { reason: string; reasonId: string | null } {
@@ -279,11 +292,7 @@ function returnMoney(
   const refund = { original: sale, lines, total, payments }
   runHooks('refund.validate', state, refund, { storeId: sale.storeId, command, voided })
   const then = asSeen(state, sale.id, command.data.seen)
-  const shown = refundableSale(then, sale.id)
-  const surcharge = refundSurcharges(then, shown, payments)
-  const tip = refundTip(then, shown, payments, command.data, { voided, full })
-  const rounding = refundRoundings(then, shown, payments)
-  return { payments, ...(surcharge && { surcharge }), ...(rounding && { rounding }), ...tip }
+  return { payments, ...addExtras(then, refundableSale(then, sale.id), payments, command.data, { voided, full }) }
 }
 
 export interface Refunding {
@@ -315,7 +324,7 @@ export function refundSale(state: State, command: Command<Refunding>): RefundRow
   const goods = refundedLines(state, sale, refunds, entries, at)
   const { lines, total, valueLines, valueTotal } = goods
   if (voided) assertVoidable(state, sale, goods, at)
-  const shift = resolveShift(state, (voided && sale.shiftId) || data.shiftId, storeId, deviceId)
+  const shift = shiftGivingBack(state, sale, voided, data.shiftId, deviceId)
 
   const full = sum(refunds, (refund) => refund.total) + total >= sale.total
   const money = returnMoney(state, command, sale, goods, { id, voided, full })

@@ -37,3 +37,14 @@ export function resolveShift(
   }
   return shift
 }
+
+/** The drawer that gives money back: a void takes it out of the one that it came into. */
+export function shiftGivingBack(
+  state: State,
+  { shiftId, storeId }: { shiftId: string | null; storeId: string },
+  voided: boolean,
+  named: unknown,
+  deviceId: string,
+): Shift | null {
+  return resolveShift(state, (voided && shiftId) || named, storeId, deviceId)
+}

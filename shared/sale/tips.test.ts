@@ -129,13 +129,13 @@ describe('given back', () => {
   const giveBack = (rows: PaymentRow[], data: unknown, options = { voided: true, full: true }) =>
     refundTip(cafe({ sales: [tipped] }), tipped, rows, data, options)
 
-  test('the way it came as far as the refund pays that way, the rest over all its money', () => {
+  test('the way it came as far as the refund pays that way, the rest on one payment, where no coin rounds it', () => {
     const rows = [row('cash', 30_000), row('card', 60_000), row('account', 10_000)]
     expect(giveBack(rows, { refundTip: false })).toEqual({
       tip: 13_000,
       tipStaff: [{ staffId: 'ana', amount: 13_000 }],
     })
-    expect(rows.map((paid) => paid.tip)).toEqual([1_000, 12_000, undefined])
+    expect(rows.map((paid) => paid.tip)).toEqual([undefined, 13_000, undefined])
   })
 
   test('only with a void or on request with the last refund', () => {

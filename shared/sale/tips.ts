@@ -162,7 +162,9 @@ export function refundTip(
     spreadTip(same, part)
     left -= part
   }
-  spreadTip(money, left)
+  // Tips of another method stand on one row, and on coins last: spread over several, rounding would swallow some of it.
+  const other = money.find((row) => row.type !== 'cash') ?? money[0]
+  if (other && left > 0) other.tip = (other.tip ?? 0) + left
   return { tip, tipStaff: saleTipStaff(state, sale) }
 }
 

@@ -116,8 +116,10 @@ function lotUses({ payments }: EffectiveSale, refunds: readonly RefundRow[]): Ma
   return uses
 }
 
+type Returned = Pick<RefundLine, 'lineId' | 'quantity'>
+
 /** What punch cards may take back: what they paid of the lines that are returned now, and nothing of the others. */
-function cardRoom(sale: EffectiveSale, refunds: readonly RefundRow[], lines: readonly RefundLine[]) {
+function cardRoom(sale: EffectiveSale, refunds: readonly RefundRow[], lines: readonly Returned[]) {
   const before = refunds.flatMap((refund) => refund.lines)
   const earlier = redeemedBack(sale, before)
   const room = redeemedBack(sale, [...before, ...lines]).map((amount, index) => amount - (earlier[index] ?? 0))
@@ -179,7 +181,7 @@ export function returnPrepaid(
   rows: readonly PaymentRow[],
   refundId: string,
   at: string,
-  lines: readonly RefundLine[],
+  lines: readonly Returned[],
 ): void {
   const own = rows.filter((row) => row.type === 'prepaid')
   if (!own.length) return

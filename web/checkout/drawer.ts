@@ -25,13 +25,20 @@ export function moneyShift({ state, currentShift }: Pick<Client, 'state' | 'curr
 
 /** Opens the drawer once for a sale or refund that moves cash. */
 export function createDrawer(
-  client: Pick<Client, 'state' | 'can' | 'command' | 't' | 'toast' | 'showError'>,
+  client: Pick<Client, 'state' | 'envelope' | 'currentShift' | 'can' | 'command' | 't' | 'toast' | 'showError'>,
   { openDrawerFor }: DrawerDeps,
 ) {
   return async function autoDrawer(origin: DrawerOrigin, refId: string): Promise<void> {
     const receipt = findById(client.state.sales, refId)
     const cash = receipt?.payments.some((row) => row.type === 'cash')
-    if (!cash || !client.can('drawer.open')) return
+    const shift = findById(client.state.shifts, receipt?.shiftId)
+    // What another drawer gives back is not to be taken out of the one here.
+    const isElsewhere =
+      receipt?.type === 'REFUND' &&
+      shift !== undefined &&
+      shift.deviceId !== client.envelope?.deviceId &&
+      shift.id !== client.currentShift()?.id
+    if (!cash || isElsewhere || !client.can('drawer.open')) return
     try {
       const record = () => client.command('drawer.open', { origin, refId }, { background: true })
       const answer = await openDrawerFor({ origin, refId, label: client.t('hw.kind.drawer'), record })

@@ -2,20 +2,12 @@ import { expect, test } from 'vitest'
 import type { RefundRow, SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { correctedSale } from '../../shared/sale/records.ts'
 import type { PaymentInput } from '../../shared/sale/rows.ts'
+import { AS_PAID, wayBack } from '../../shared/sale/way-back.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { setLanguage, t } from '../i18n.ts'
-import {
-  moneyBack,
-  previewOf,
-  refundEntries,
-  refundMethods,
-  refundRows,
-  repayment,
-  settledPreview,
-  wholeSale,
-} from './refund-data.ts'
+import { refundEntries, refundMethods, repayment, wholeSale } from './refund-data.ts'
 
 setLanguage('en')
 
@@ -36,7 +28,7 @@ function sold(payments: PaymentInput[]): { state: State; sale: SaleRow } {
 test('money goes back the way it came, but never through the QRIS code', () => {
   const choice = (...payments: PaymentInput[]) => {
     const { state, sale } = sold(payments)
-    const { qris, selected, options } = refundMethods(state, sale, t)
+    const { qris, selected, options } = refundMethods(state, sale, t, NOON)
     return [qris, selected, options.map((option) => option.name)]
   }
   expect(choice({ methodId: 'card', amount: 65_000 })).toEqual([false, 'card', ['CASH', 'CARD']])
@@ -60,7 +52,7 @@ test('the engine takes the refund and the void that the sheets make', () => {
   const values = { 'refund-0': '1', 'restock-0': false, 'refund-1': '', 'restock-1': true }
   const lines = refundEntries(paid.sale, values)
   expect(lines).toEqual([{ lineId: paid.sale.lines[0]?.id, itemId: 'coffee', quantity: 1, restock: false }])
-  const payments = refundRows(previewOf(paid.state, paid.sale, lines, NOON), 'as-paid')
+  const payments = wayBack(paid.state, paid.sale, { lines, by: AS_PAID, at: NOON }).payments
   const refund = run(paid.state, command('sale.refund', { saleId: 's1', lines, payments, reason: 'Cold' }))
   const given = (refund.sales.at(-1) as RefundRow).payments.map((row) => [row.methodId, row.amount])
   expect(given).toEqual([
@@ -70,7 +62,7 @@ test('the engine takes the refund and the void that the sheets make', () => {
 
   const qris = sold([{ methodId: 'qris', amount: 65_000, verified: true }])
   const whole = wholeSale(qris.sale)
-  const back = refundRows(previewOf(qris.state, qris.sale, whole, NOON), 'cash')
+  const { payments: back } = wayBack(qris.state, qris.sale, { lines: whole, by: 'cash', at: NOON })
   const data = { saleId: 's1', void: true, lines: whole, payments: back, reason: 'Twice' }
   expect(run(qris.state, command('sale.refund', data)).sales.at(-1)).toMatchObject({ void: true, total: 65_000 })
 })
@@ -79,7 +71,7 @@ test('a sale corrected to QRIS asks where its money goes', () => {
   const { state, sale } = sold([{ methodId: 'cash', amount: 65_000 }])
   const payments = [{ methodId: 'qris', amount: 65_000, verified: true }]
   const repaid = run(state, command('sale.repay', { id: 'r1', saleId: 's1', payments, reason: 'Wrong button' }))
-  expect(refundMethods(repaid, correctedSale(repaid, sale), t)).toMatchObject({ qris: true, selected: 'cash' })
+  expect(refundMethods(repaid, correctedSale(repaid, sale), t, NOON)).toMatchObject({ qris: true, selected: 'cash' })
 })
 
 test('a sale that was paid in cash after all was paid in coins that there are', () => {
@@ -91,79 +83,4 @@ test('a sale that was paid in cash after all was paid in coins that there are', 
   const cash = repayment(state, state.sales.at(-1) as SaleRow, { id: 'cash', type: 'cash' })
   const repaid = run(state, command('sale.repay', { saleId: 's1', payments: [cash], reason: 'Wrong button' }))
   expect(repaid.paymentCorrections?.[0]).toMatchObject({ tendered: 22_000, rounding: 350, change: 0 })
-})
-
-test('a sale rounded for cash gives back what it took, whichever way', () => {
-  const [store] = shop().stores
-  const stores = [{ ...store, cashRounding: 1000, tipsEnabled: true }] as State['stores']
-  const open = shop({ paymentMethods: METHODS, items: [item('soap', 21_450)], stores })
-  const lines = [{ itemId: 'soap', quantity: 1 }]
-  const payments = [{ methodId: 'cash', amount: 23_000, tip: 2_000 }]
-  const state = run(open, command('sale.complete', { id: 's1', lines, payments }))
-  const sale = state.sales.at(-1) as SaleRow
-  const preview = previewOf(state, sale, wholeSale(sale), NOON)
-  const back = (methodId: string) => [...moneyBack(state, sale, preview, methodId)]
-  expect([preview.total, back('cash'), back('card')]).toEqual([21_450, [['CASH', 21_000]], [['CARD', 21_000]]])
-  // A void undoes the tip too.
-  expect([...moneyBack(state, sale, preview, 'cash', true)]).toEqual([['CASH', 23_000]])
-})
-
-test('a cake that was paid ahead comes back in money: nothing is left that its deposit could pay', () => {
-  const open = shop({
-    paymentMethods: METHODS,
-    customers: [{ id: 'budi', name: 'Budi' }],
-    items: [item('cake', 60_000)],
-    settings: { orders: { enabled: true } } as State['settings'],
-  })
-  const cake = { itemId: 'cake', quantity: 1 }
-  const deposit = { id: 'd1', amount: 40_000, payments: [{ methodId: 'card', amount: 40_000 }] }
-  const order = {
-    id: 'o1',
-    kind: 'order',
-    customerId: 'budi',
-    dueAt: '2026-03-03T04:00:00.000Z',
-    lines: [cake],
-    deposit,
-  }
-  const payments = [
-    { methodId: 'value:deposit', amount: 40_000, depositId: 'd1' },
-    { methodId: 'card', amount: 20_000 },
-  ]
-  const pickup = { customerId: 'budi', engagementId: 'o1', lines: [{ ...cake, engagementLineId: 1 }], payments }
-  const state = run(open, command('engagement.save', order), command('sale.complete', pickup))
-  const sale = state.sales[0] as SaleRow
-  const preview = settledPreview(state, sale, [{ lineId: 1, quantity: 1 }], NOON)
-  const { selected } = refundMethods(state, sale, t)
-  expect(Object.fromEntries(moneyBack(state, sale, preview, selected))).toEqual({ CASH: 40_000, CARD: 20_000 })
-  const undone = {
-    saleId: sale.id,
-    void: true,
-    lines: wholeSale(sale),
-    payments: refundRows(preview, selected),
-    reason: 'Twice',
-  }
-  expect(run(state, command('sale.refund', undone)).sales.at(-1)).toMatchObject({ void: true, total: 60_000 })
-})
-
-test('goods whose tab was paid since go back in money, and those still owed off the tab', () => {
-  const open = shop({
-    paymentMethods: METHODS,
-    customers: [{ id: 'budi', name: 'Budi' }],
-    items: [item('cake', 60_000)],
-  })
-  const lines = [{ itemId: 'cake', quantity: 1 }]
-  const sale = { id: 's1', lines, customerId: 'budi', payments: [{ methodId: 'account', amount: 60_000 }] }
-  const settle = (amount: number) =>
-    command('account.settle', { customerId: 'budi', amount, payments: [{ methodId: 'card', amount }] })
-  const back = (...records: unknown[]) => {
-    const state = run(open, command('sale.complete', sale), ...records)
-    const stored = state.sales[0] as SaleRow
-    const preview = settledPreview(state, stored, [{ lineId: 1, quantity: 1 }], NOON)
-    return Object.fromEntries(moneyBack(state, stored, preview, refundMethods(state, stored, t).selected))
-  }
-  expect([back(), back(settle(20_000)), back(settle(60_000))]).toEqual([
-    { ACCOUNT: 60_000 },
-    { ACCOUNT: 40_000, CASH: 20_000 },
-    { CASH: 60_000 },
-  ])
 })

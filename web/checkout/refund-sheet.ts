@@ -1,4 +1,3 @@
-import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { refundRestockDefault } from '../../shared/documents/bills.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
@@ -8,8 +7,10 @@ import type { EffectiveSale, ReceiptRow } from '../../shared/sale/receipt-rows.t
 import { effectiveSale } from '../../shared/sale/records.ts'
 import { comesInParts } from '../../shared/sale/refund-lines.ts'
 import { isQris } from '../../shared/sale/refund-payments.ts'
-import type { Refunding, RefundPreview } from '../../shared/sale/refunds.ts'
-import type { SaleLine, ValueLine } from '../../shared/sale/rows.ts'
+import type { Refunding } from '../../shared/sale/refunds.ts'
+import type { RefundPaymentInput, SaleLine, ValueLine } from '../../shared/sale/rows.ts'
+import { shiftGivingBack } from '../../shared/sale/shift.ts'
+import { AS_PAID, STORE_CREDIT, type WayBack, wayBack } from '../../shared/sale/way-back.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -20,28 +21,14 @@ import type { DrawerOrigin } from '../device/hardware/printers.ts'
 import { formatNumber } from '../i18n.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
+import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
 import { notice } from '../ui/states.ts'
 import { nameAmount } from '../ui/submit-amount.ts'
 import { moneyShift } from './drawer.ts'
 import { payMethods } from './open-session.ts'
-import {
-  AS_PAID,
-  moneyBack,
-  previewOf,
-  type RefundPaymentRow,
-  refundEntries,
-  refundedTotal,
-  refundMethods,
-  refundRows,
-  repayment,
-  STORE_CREDIT,
-  settledPreview,
-  touchesStock,
-  type Values,
-  wholeSale,
-} from './refund-data.ts'
+import { refundEntries, refundMethods, repayment, touchesStock, type Values, wholeSale } from './refund-data.ts'
 
 export type RefundClient = NewsClient &
   Pick<
@@ -116,7 +103,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   }
 
   function viaField(sale: EffectiveSale): Markup {
-    const { qris, selected, options } = refundMethods(client.state, sale, t)
+    const { qris, selected, options } = refundMethods(client.state, sale, t, client.now())
     const byCode = sale.payments.some((row) => isQris(client.state, row))
     const help = qris ? t(byCode ? 'refund.qrisHelp' : 'refund.providerHelp') : undefined
     return field('refundMethod', t('refund.via'), selected, 'select', { options, help, full: true })
@@ -128,11 +115,21 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     return { shiftId: moneyShift(client) }
   }
 
-  /** The payments of a refund. What no customer could spend is put on a new card. */
-  function paymentsBy(sale: EffectiveSale, preview: RefundPreview, methodId: string) {
-    const rows = refundRows(preview, methodId)
-    const card = methodId === STORE_CREDIT && !sale.customerId ? deps.vouchers()?.draw() : undefined
-    return card ? rows?.map((row) => ({ ...row, code: card, issue: true as const })) : rows
+  /** The same drawer, as the sheet names it. */
+  function givingShift(sale: EffectiveSale, voided: boolean) {
+    const { state, envelope } = client
+    return unlessRefused(() =>
+      shiftGivingBack(state, sale, voided, drawerOf(sale, voided).shiftId, envelope?.deviceId ?? ''),
+    )
+  }
+
+  const backRows = (sale: EffectiveSale, { rows }: WayBack, voided: boolean) =>
+    moneyBackRows(client, rows, givingShift(sale, voided))
+
+  /** What no customer could spend is put on a new card. */
+  function paymentsOf(sale: EffectiveSale, { payments }: WayBack, by: string): RefundPaymentInput[] | undefined {
+    const card = by === STORE_CREDIT && !sale.customerId ? deps.vouchers()?.draw() : undefined
+    return card ? payments?.map((row) => ({ ...row, code: card, issue: true as const })) : payments
   }
 
   /** Books what the sheet said, whatever other tills did to the receipt since it opened on this state. */
@@ -149,7 +146,8 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const { id } = await client.command('sale.refund', { saleId: sale.id, ...drawer, ...data, seen })
     client.closeModal()
     client.render()
-    client.toast(done)
+    const ways = waysText(client, findById(client.state.sales, data.id ?? id)?.payments ?? [])
+    client.toast(ways ? `${done} · ${ways}` : done)
     await deps.showReceipt(sale.id)
     const issued = data.payments?.find((row) => row.issue)
     if (issued?.code) deps.vouchers()?.show(issued.code, issued.amount)
@@ -191,7 +189,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index))}${(sale.valueLines ?? []).map(valueBlock)}</div>
       ${viaField(sale)}
       <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>
-      <p class="refund-back" data-refund-back></p>
+      <div class="refund-back" data-refund-back></div>
       ${fieldGroup(t('receipt.refundReason'), reasons)}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
@@ -199,7 +197,8 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       const lines = refundEntries(sale, values)
       if (!lines.length) throw new Error(t('receipt.refundEmpty'))
       const { reason, reasonId } = deps.readReason(values, REASON)
-      const payments = paymentsBy(sale, settledPreview(state, sale, lines, client.now()), String(values.refundMethod))
+      const by = String(values.refundMethod)
+      const payments = paymentsOf(sale, wayBack(state, sale, { lines, by, at: client.now() }), by)
       const data = { lines, ...(payments && { payments }), reason, ...(reasonId && { reasonId }) }
       await recorded(sale, state, data, t('receipt.refundDone'))
     }
@@ -212,25 +211,24 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     })
   }
 
-  /** How much to hand back by each method, where that isn't the total by one. */
-  function backText(back: ReadonlyMap<string, number>, preview: RefundPreview): string {
-    const rows = [...back]
-    if (rows.length === 1 && rows[0]?.[1] === refundedTotal(preview)) return ''
-    return rows.map(([name, amount]) => `${name} ${money(amount)}`).join(' · ')
-  }
-
   /** What the quantities typed so far come to; a dash while they make no refund. */
   function showBack(form: HTMLFormElement, sale: EffectiveSale, state: State): void {
     const total = form.querySelector('[data-refund-total]')
-    const back = form.querySelector('[data-refund-back]')
-    if (!total || !back) return
+    const place = form.querySelector('[data-refund-back]')
+    if (!total || !place) return
     const values = formValues(form)
     const lines = refundEntries(sale, values)
-    const preview = lines.length ? unlessRefused(() => settledPreview(state, sale, lines, client.now())) : null
-    total.textContent = preview ? money(refundedTotal(preview)) : NO_TOTAL
-    const handed = preview && unlessRefused(() => moneyBack(state, sale, preview, String(values.refundMethod)))
-    back.textContent = preview && handed && backText(handed, preview)
-    nameAmount(form, handed ? money(sum([...handed.values()])) : '')
+    const by = String(values.refundMethod)
+    const back = lines.length ? unlessRefused(() => wayBack(state, sale, { lines, by, at: client.now() })) : null
+    total.textContent = back ? money(back.total) : NO_TOTAL
+    fill(place, back ? backRows(sale, back, false) : html``)
+    nameAmount(form, back ? amountOf(back) : '')
+  }
+
+  /** The button names what leaves the hand: what goes back to a card or off an account doesn't. */
+  function amountOf({ rows }: WayBack): string {
+    const amount = handedOver(rows)
+    return amount > 0 ? money(amount) : ''
   }
 
   // ---------- a whole sale ----------
@@ -241,31 +239,25 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     if (!deps.canVoid(sale)) throw new Error(t('error.VOID_NOT_ALLOWED'))
     const lines = wholeSale(sale)
     const title = t('voids.saleTitle')
-    /** Coins round what goes back in cash, whichever way it came. */
-    const backBy = (methodId: string): string => {
-      const preview = () => previewOf(state, sale, lines, client.now())
-      const back = unlessRefused(() => moneyBack(state, sale, preview(), methodId, true))
-      return money(back ? sum([...back.values()]) : listedTotal(sale))
-    }
-    const ways = refundMethods(state, sale, t)
-    const submit = `${t('voids.saleSubmit')} ${backBy(ways.qris ? ways.selected : AS_PAID)}`
-    const warning = notice(
+    const backBy = (by: string) => wayBack(state, sale, { lines, by, at: client.now(), voided: true })
+    const { qris, selected } = refundMethods(state, sale, t, client.now())
+    const first = qris ? selected : AS_PAID
+    const back = backBy(first)
+    const submit = `${t('voids.saleSubmit')} ${amountOf(back)}`.trim()
+    const words = html`${notice(
       t('voids.saleNotice', { number: receiptNumber(sale), total: money(listedTotal(sale)) }),
       'warn',
-    )
-    const send = (given: GivenReason, payments?: RefundPaymentRow[]) => {
-      const { reason, reasonId, note } = given
+    )}${sale.engagementId && html`<p>${t('voids.orderClosed')}</p>`}`
+    const told = html`<h3 class="refund-title">${t('refund.back')}</h3><div class="refund-back" data-refund-back role="status">${backRows(sale, back, true)}</div>`
+    const send = ({ reason, reasonId, note }: GivenReason, by: string) => {
+      // Named, for another till may have put the sale down to other methods meanwhile.
+      const payments = paymentsOf(sale, backBy(by), by)
       const why = { reason, ...(reasonId && { reasonId }), ...(note && { note }) }
       return recorded(sale, state, { void: true, lines, ...(payments && { payments }), ...why }, t('voids.saleDone'))
     }
-    if (!ways.qris) {
-      // What was paid ahead for an order comes back in money: the order is closed.
-      const isPaidAhead = sale.payments.some(({ type }) => type === 'deposit')
-      const preview = isPaidAhead ? settledPreview : previewOf
-      // Named, for another till may have put the sale down to other methods meanwhile.
-      deps.askReason('void', { title, notice: warning, note: true, submit }, (given) =>
-        send(given, refundRows(preview(state, sale, lines, client.now()), AS_PAID)),
-      )
+    if (!qris) {
+      const notice = html`${words}${told}`
+      deps.askReason('void', { title, notice, note: true, submit }, (given) => send(given, first))
       return
     }
 
@@ -273,15 +265,14 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       full: true,
       attrs: { maxlength: MAX_REASON_NOTE },
     })
-    const body = html`${warning}${viaField(sale)}${deps.reasonChoices('void', REASON)}${note}`
+    const body = html`${words}${viaField(sale)}${told}${deps.reasonChoices('void', REASON)}${note}`
     client.showModal(
       title,
       body,
       async (form) => {
         const values = formValues(form)
         const given = { ...deps.readReason(values, REASON), note: String(values.reasonNote ?? '').trim() }
-        const preview = previewOf(state, sale, lines, client.now())
-        await send(given, paymentsBy(sale, preview, String(values.refundMethod)))
+        await send(given, String(values.refundMethod))
       },
       {
         kind: 'sheet',
@@ -292,8 +283,11 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
           {
             on: '[name="refundMethod"]',
             run: ({ form, value }) => {
+              const now = backBy(value)
               const button = form?.querySelector('button[type="submit"]')
-              if (button) button.textContent = `${t('voids.saleSubmit')} ${backBy(value)}`
+              const place = form?.querySelector('[data-refund-back]')
+              if (button) button.textContent = `${t('voids.saleSubmit')} ${amountOf(now)}`.trim()
+              if (place) fill(place, backRows(sale, now, true))
             },
           },
         ],

@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { heldPart } from '../../shared/sale/held-parts.ts'
+import { isCorrectable } from '../../shared/sale/corrections.ts'
 import type { ReceiptRow, RefundRow } from '../../shared/sale/receipt-rows.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { Client } from '../app/client.ts'
@@ -20,9 +20,9 @@ export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'can' | 
     return shift?.status === 'open' && !shift.closedAt
   }
 
-  /** A share of an open ticket was counted when it was taken, and a provider knows what it took: both stay as they were. */
+  /** A provider knows what it took: that stays as it was. */
   const canRepay = (sale: ReceiptRow): boolean =>
-    canVoid(sale) && !sale.payments.some((row) => heldPart(row) || row.attemptId)
+    canVoid(sale) && !sale.payments.some((row) => row.attemptId) && isCorrectable(client.state, sale.id)
 
   return { voidRefund, canVoid, canRepay }
 }

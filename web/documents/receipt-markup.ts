@@ -3,6 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { DEFAULT_BUSINESS_NAME, storeRegistration } from '../../shared/documents/presentation.ts'
 import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
 import { lineGoods } from '../../shared/sale/charges.ts'
+import { refundedMoney } from '../../shared/sale/receipt-lists.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { chargeLines, optionLines, orderNotes, type Paper, promotionNotes, shopLine } from './paper.ts'
@@ -91,7 +92,7 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
 
   function payments(paper: Paper, sale: ReceiptRecord, copy: boolean): Markup {
     const { state, words } = paper
-    const refunded = sale.type === 'SALE' ? sum(refundedSoFar(state, sale.id), (refund) => refund.total) : 0
+    const refunded = sale.type === 'SALE' ? sum(refundedSoFar(state, sale.id), refundedMoney) : 0
     const rows = receiptPaymentRows(paper, sale).map((entry) =>
       entry === 'rule' ? html`<hr>` : row(entry.label, entry.amount, entry.bold && 'receipt-strong'),
     )

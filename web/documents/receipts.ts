@@ -11,10 +11,11 @@ import { effectiveSale } from '../../shared/sale/records.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import type { TextKey } from '../i18n.ts'
+import { formatDate, type TextKey } from '../i18n.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { payIcon, uiIcon } from '../ui/icons.ts'
 import { ghost, primary, textButton } from '../ui/kit.ts'
+import { moneyBackRows } from '../ui/money-back.ts'
 import { showsCardCode } from './card-codes.ts'
 import { createDispatch, type DispatchDeps } from './dispatch.ts'
 import type { Issued } from './issued.ts'
@@ -157,6 +158,19 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       (note) => html`<p class="muted" data-account-note="${note.accountId}">${chargeLine(note, { t, money })}</p>`,
     )
 
+  /** What was handed back of this sale, by which way and out of whose drawer. */
+  function givenBack({ id, type }: ReceiptRecord) {
+    const refunds = type === 'SALE' ? refundedSoFar(client.state, id) : []
+    return refunds.map(
+      (refund) =>
+        html`<section class="given-back" role="status"><h3>${t(refund.void ? 'voids.saleDone' : 'receipt.refunded')} · ${formatDate(refund.at)}</h3>${moneyBackRows(
+          client,
+          refund.payments,
+          findById(client.state.shifts, refund.shiftId),
+        )}</section>`,
+    )
+  }
+
   function titleOf(sale: ReceiptRecord): string {
     if (sale.type === 'SETTLEMENT') return t('account.settlementReceipt')
     if (sale.type !== 'REFUND') return t('receipt.saleReceipt')
@@ -168,7 +182,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const sale = recordOf(id)
     const body = html`<div class="receipt-sheet" data-receipt="${id}">
       <div class="receipt-paper">${receiptHTML(sale)}</div>
-      <div class="receipt-side">${done && doneBlock(sale, done)}<div data-receipt-news></div>
+      <div class="receipt-side">${done && doneBlock(sale, done)}${givenBack(sale)}<div data-receipt-news></div>
         <div class="receipt-actions">${tiles(sale, Boolean(done))}${!done && corrections(sale)}${
           done && primary(t('receipt.newSale'), 'new-sale')
         }</div>${deps.more(sale)}${accountNotes(sale)}${receiptEmailStatus(sale)}${receiptShareStatus(client.state, id)}<div data-receipt-papers>${copiesSection(client.state, id)}</div></div></div>`

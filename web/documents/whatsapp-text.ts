@@ -1,4 +1,5 @@
 import { optionLabels } from '../../shared/catalogue/modifiers.ts'
+import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import {
   approvalMark,
@@ -14,6 +15,7 @@ import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from
 import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import { collectedRows } from '../../shared/documents/text.ts'
 import { lineGoods, pricesIncluded } from '../../shared/sale/charges.ts'
+import { refundedMoney } from '../../shared/sale/receipt-lists.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { formatDate } from '../i18n.ts'
 import { methodName } from '../ui/method-name.ts'
@@ -148,7 +150,7 @@ export function whatsappText(paper: Paper, sale: ReceiptRecord): string {
   const { t, money } = words
   const marks = markWords(paper)
   const refunds = sale.type === 'SALE' ? refundedSoFar(state, sale.id) : []
-  const refunded = refunds.reduce((sum, refund) => sum + refund.total, 0)
+  const refunded = sum(refunds, refundedMoney)
   const rows: Rows = [
     ...headRows(paper, sale),
     RULE,

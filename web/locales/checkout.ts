@@ -334,6 +334,17 @@ export const checkout = {
     id: 'Pembayaran yang dikonfirmasi mesin tidak dikembalikan lewat mesin itu. Kembalikan dengan tunai atau metode lain.',
     fr: 'Ce qu’un terminal a confirmé ne repart pas par lui. Remboursez en espèces ou par un autre mode.',
   },
+  'refund.back': { en: 'To give back', id: 'Yang dikembalikan', fr: 'À rendre' },
+  'refund.nothing': {
+    en: 'No money goes back.',
+    id: 'Tidak ada uang yang dikembalikan.',
+    fr: 'Aucun argent n’est rendu.',
+  },
+  'refund.drawer': {
+    en: 'The cash comes out of the drawer of {name}.',
+    id: 'Uang tunai diambil dari laci {name}.',
+    fr: 'Les espèces sortent du tiroir de {name}.',
+  },
   'refund.total': { en: 'Refund total', id: 'Total refund', fr: 'Total remboursé' },
 
   // Correcting the method of a payment

@@ -456,6 +456,11 @@ export const reports = {
     id: 'Struk {number} · {total}. Seluruh penjualan dibatalkan: stok kembali, akun dan poin dikoreksi, keluar dari penjualan. Bisa selama shift masih terbuka.',
     fr: 'Reçu {number} · {total}. Toute la vente est annulée : stock remis, compte et points rétablis, retirée des ventes. Possible tant que la session est ouverte.',
   },
+  'voids.orderClosed': {
+    en: 'Its order was picked up and stays closed.',
+    id: 'Pesanannya sudah diambil dan tetap ditutup.',
+    fr: 'Sa commande a été retirée et reste clôturée.',
+  },
   'voids.saleSubmit': { en: 'Void sale', id: 'Batalkan penjualan', fr: 'Annuler la vente' },
   'voids.saleDone': { en: 'Sale voided', id: 'Penjualan dibatalkan', fr: 'Vente annulée' },
 

@@ -1,0 +1,157 @@
+import { rowAccount } from '../accounts/ledger.ts'
+import { creditPaidOut } from '../accounts/paid-charges.ts'
+import { sum } from '../core/money.ts'
+import { findById } from '../core/validate.ts'
+import type { PaymentMethod } from '../schemas/payment-methods.ts'
+import { paymentProvider } from '../state/hooks.ts'
+import type { State } from '../state/model.ts'
+import { accountCode } from '../value/cards.ts'
+import { findDeposit, returnDeposits } from '../value/deposits.ts'
+import { findEngagement, isClosed } from '../value/orders.ts'
+import { PREPAID_METHOD_ID } from '../value/payments.ts'
+import { returnPrepaid } from '../value/prepaid-payments.ts'
+import type { EffectiveSale } from './receipt-rows.ts'
+import { impliedRefundPayments, isCredit, isQris, leftOfPayments, type Returned } from './refund-payments.ts'
+import { type RefundPreview, refundMoney, refundPreview } from './refunds.ts'
+import type { PaymentRow, RefundPaymentInput } from './rows.ts'
+
+/**
+ * What goes back of a sale, by which way: said before it is done, named in the command, and booked by the engine with the
+ * fees, coins and tips that `refundMoney` works out for all of them.
+ */
+
+export const AS_PAID = 'as-paid'
+/** The shop keeps the money, and the customer may spend it later. */
+export const STORE_CREDIT = 'value:credit'
+
+export interface WayBack {
+  /** Of the goods and the value; fees, coins and tips come on top. */
+  total: number
+  /** For the command; none where nothing is owed. */
+  payments: RefundPaymentInput[] | undefined
+  /** What each way really brings back. */
+  rows: PaymentRow[]
+}
+
+/** A provider gives money back on its own word alone, and the shop's QRIS code only takes it. */
+export const paysOut = (method: PaymentMethod): boolean =>
+  method.type !== 'qris' && method.type !== 'account' && paymentProvider(method) === 'manual'
+
+/** What the shop hands out where money can't go back the way it came. */
+function handedOut(state: State): PaymentMethod | undefined {
+  const methods = state.paymentMethods.filter((method) => method.active !== false && paysOut(method))
+  return methods.find(({ type }) => type === 'cash') ?? methods[0]
+}
+
+/** A deposit pays its own order and no other: what came back to it once that is closed, no sale could use. */
+function isHeldForClosed(state: State, { depositId }: PaymentRow): boolean {
+  const order = findEngagement(state, findDeposit(state, depositId)?.engagementId)
+  return order !== null && isClosed(order)
+}
+
+export const cannotReturn = (state: State, row: PaymentRow): boolean =>
+  isQris(state, row) || paymentProvider(findById(state.paymentMethods, row.methodId) ?? {}) !== 'manual'
+
+type Goods = ReadonlyArray<Pick<Returned, 'lineId' | 'quantity'>>
+
+/** Of each row, the debt of an account that was paid since. */
+function paidDebts(state: State, sale: EffectiveSale, rows: readonly PaymentRow[], goods: Goods, at: string): number[] {
+  // Deposits and balances that fell short had left the rest on the customer's account.
+  const booked = rows.map((row) => ({ ...row }))
+  returnDeposits(state, sale, booked)
+  returnPrepaid(state, sale, booked, sale.id, at, goods)
+  const debts = booked.map((row) => {
+    const amount = row.type === 'account' ? row.amount : row.newLot ? 0 : (row.overdraft ?? 0)
+    return { amount, account: amount ? rowAccount(sale, row.type === 'account' ? row : {}) : null }
+  })
+  const paid = new Map<string, number>()
+  for (const { account } of debts) {
+    if (account === null || paid.has(account)) continue
+    const owed = sum(debts, (debt) => (debt.account === account ? debt.amount : 0))
+    paid.set(account, creditPaidOut(state, account, sale.id, owed))
+  }
+  return debts.map(({ account, amount }) => {
+    const left = account === null ? 0 : (paid.get(account) ?? 0)
+    const part = Math.min(left, amount)
+    if (account !== null) paid.set(account, left - part)
+    return part
+  })
+}
+
+/** The same rows, with money for what can't go back the way it came. */
+function byOpenWays(
+  state: State,
+  sale: EffectiveSale,
+  rows: readonly PaymentRow[],
+  goods: Goods,
+  at: string,
+): PaymentRow[] {
+  const method = handedOut(state)
+  // Cards that were billed go back to the account that they were billed to.
+  if (!method || sale.batch) return [...rows]
+  const debts = paidDebts(state, sale, rows, goods, at)
+  let money = 0
+  const open = rows.flatMap((row, index): PaymentRow[] => {
+    const debt = debts[index] ?? 0
+    const isWhole = cannotReturn(state, row) || (row.type === 'deposit' && !debt && isHeldForClosed(state, row))
+    const part = isWhole ? row.amount : debt
+    money += part
+    return row.amount > part ? [{ ...row, amount: row.amount - part }] : []
+  })
+  const known = open.find((row) => row.methodId === method.id)
+  if (known) known.amount += money
+  else if (money > 0) open.push({ methodId: method.id, name: method.name, type: method.type, amount: money })
+  return open
+}
+
+/** The ways that stand open for what is left of a sale, and whether its accounts take back all that they were charged. */
+export function openWays(state: State, sale: EffectiveSale, at: string): { rows: PaymentRow[]; accounts: boolean } {
+  const left = leftOfPayments(state, sale)
+  const goods = sale.lines.map(({ id, quantity }) => ({ lineId: id, quantity }))
+  const rows = byOpenWays(state, sale, left, goods, at)
+  const charged = (list: readonly PaymentRow[]) => sum(list, (row) => (row.type === 'account' ? row.amount : 0))
+  return { rows, accounts: charged(rows) > 0 && charged(rows) === charged(left) }
+}
+
+function named({ methodId, amount, accountId, depositId, account }: PaymentRow): RefundPaymentInput {
+  const code = accountCode(account)
+  const charged = accountId && methodId !== PREPAID_METHOD_ID && { accountId }
+  return { methodId, amount, ...charged, ...(depositId && { depositId }), ...(code && { code }) }
+}
+
+function paymentsBy(
+  state: State,
+  sale: EffectiveSale,
+  { lines, total, valueTotal = 0 }: RefundPreview,
+  by: string,
+  at: string,
+): RefundPaymentInput[] | undefined {
+  const due = total + valueTotal
+  if (due === 0) return undefined
+  // Charges of one method may have gone to several accounts.
+  if (by === AS_PAID || sale.payments.some((row) => row.methodId === by && isCredit(row))) {
+    const rows = byOpenWays(state, sale, impliedRefundPayments(state, sale, due, lines, valueTotal), lines, at)
+    if (by === AS_PAID || rows.every((row) => row.methodId === by)) return rows.map(named)
+  }
+  return [{ methodId: by === STORE_CREDIT ? PREPAID_METHOD_ID : by, amount: due }]
+}
+
+interface Asked {
+  lines: ReadonlyArray<{ lineId: number; quantity: number }>
+  /** A method, or one of the two ways above. */
+  by: string
+  at: string
+  voided?: boolean
+}
+
+/** Refused where the engine would refuse it. */
+export function wayBack(state: State, sale: EffectiveSale, { lines, by, at, voided = false }: Asked): WayBack {
+  const preview = refundPreview(state, { saleId: sale.id, lines, at })
+  const payments = paymentsBy(state, sale, preview, by, at)
+  const rows = refundMoney(state, sale, payments, preview, voided)
+  return { total: preview.total + (preview.valueTotal ?? 0), payments, rows }
+}
+
+/** What somebody hands over for a payment, or gets back: fees, coins and a tip move along. */
+export const moved = ({ amount, surcharge = 0, rounding = 0, tip = 0 }: PaymentRow): number =>
+  amount + surcharge + rounding + tip

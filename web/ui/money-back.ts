@@ -1,0 +1,55 @@
+import { findAccount } from '../../shared/accounts/model.ts'
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { isCredit } from '../../shared/sale/refund-payments.ts'
+import type { PaymentRow } from '../../shared/sale/rows.ts'
+import { moved } from '../../shared/sale/way-back.ts'
+import { accountCode, cardTail } from '../../shared/value/cards.ts'
+import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { html, type Markup } from './html.ts'
+import { methodName } from './method-name.ts'
+
+/** What a refund or a void gives back: said before it is done, and again once it is. */
+
+type BackClient = Pick<Client, 'state' | 'money'>
+
+/** The card or the account, where a payment names one: a guest may have several. */
+function wayName({ state }: BackClient, row: PaymentRow): string {
+  const card = row.code ?? accountCode(row.account)
+  if (card) return t('receipt.value.card', { last4: cardTail(card) })
+  const account = row.type === 'account' && row.accountId ? findAccount(state, row.accountId) : null
+  const name = methodName(state, row)
+  return account ? `${name} (${account.label})` : name
+}
+
+/** How much goes back by each way. */
+export function waysOf(client: BackClient, rows: readonly PaymentRow[]): Array<[name: string, amount: number]> {
+  const ways = new Map<string, number>()
+  for (const row of rows) {
+    const name = wayName(client, row)
+    ways.set(name, (ways.get(name) ?? 0) + moved(row))
+  }
+  return [...ways].filter(([, amount]) => amount !== 0)
+}
+
+export const waysText = (client: BackClient, rows: readonly PaymentRow[]): string =>
+  waysOf(client, rows)
+    .map(([name, amount]) => `${name} ${client.money(amount)}`)
+    .join(' · ')
+
+/** What somebody has to hand over: no debt, deposit or balance. */
+export const handedOver = (rows: readonly PaymentRow[]): number => sum(rows, (row) => (isCredit(row) ? 0 : moved(row)))
+
+export function moneyBackRows(
+  client: BackClient,
+  rows: readonly PaymentRow[],
+  shift: { staffId: string } | null | undefined,
+): Markup {
+  const ways = waysOf(client, rows)
+  const isCash = rows.some((row) => row.type === 'cash' && moved(row) !== 0)
+  const name = isCash && shift ? (findById(client.state.staff, shift.staffId)?.name ?? shift.staffId) : ''
+  return html`${ways.map(([way, amount]) => html`<div class="summary-row"><span>${way}</span><b class="amount">${client.money(amount)}</b></div>`)}${
+    ways.length === 0 && html`<p>${t('refund.nothing')}</p>`
+  }${name && html`<p class="refund-drawer">${t('refund.drawer', { name })}</p>`}`
+}
