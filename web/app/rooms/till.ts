@@ -154,6 +154,7 @@ export function createTill(core: Core, hands: TillHands) {
     isBusy,
     isSaving: () => ['ticket-save', 'ticket-conflict'].includes(core.sheets.modalName()),
     inRoom: core.syncer.inRoom,
+    hasPrinter: () => printers.profiles().length > 0,
   })
   const kitchen = createKitchen(client, {
     productionSheet: production.send,

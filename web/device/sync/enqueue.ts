@@ -127,7 +127,9 @@ export function queued(
   if (!serverApplied) assertRefundAdmissible(envelope.state, command)
   const state = serverApplied ? envelope.state : apply(envelope.state, command, snapshot)
 
-  let catalogSnapshots = withSnapshot(envelope.catalogSnapshots, command.catalogVersion, snapshot)
+  // What stands under a version already is what others price it with too: this sale may name that of the shop.
+  const isHeld = envelope.catalogSnapshots?.[command.catalogVersion ?? ''] !== undefined
+  let catalogSnapshots = withSnapshot(envelope.catalogSnapshots, command.catalogVersion, isHeld ? null : snapshot)
   const next: Envelope = { ...envelope, state, outbox: [...envelope.outbox, kept] }
   if (changesCatalog(command)) {
     if (envelope.catalogVersion && !isOwnVersion(envelope.catalogVersion)) next.shopCatalogue = envelope.catalogVersion

@@ -710,9 +710,11 @@ test('a till that changed the menu offline sells the rest at the prices it showe
   const snapshot = catalogSnapshots[catalogVersion] ?? null
   const tea = { lines: [{ itemId: 'tea', quantity: 1 }], payments: [{ methodId: 'cash', amount: 16_000 }] }
   for (const sale of [coffee('s1'), coffee('s2', tea)]) await till.enqueue({ ...sale, catalogVersion }, { snapshot })
+  // The other tills agreed to it as it stands, by the shop's catalogue.
+  await till.enqueue({ ...coffee('s3'), catalogVersion: 'shop:1' }, { snapshot, asked: true })
   const { outbox, catalogSnapshots: kept = {} } = till.screen.envelope as Envelope
-  expect(outbox.slice(1).map((sale) => sale.catalogVersion)).toEqual(['shop:1', catalogVersion])
-  expect(Object.keys(kept)).toContain('shop:1')
+  expect(outbox.slice(1).map((sale) => sale.catalogVersion)).toEqual(['shop:1', catalogVersion, 'shop:1'])
+  expect(kept['shop:1']).toEqual(shown)
 })
 
 test('a refused sale whose money went back, or that was kept for the manager, is never sent by itself', async () => {

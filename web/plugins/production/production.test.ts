@@ -31,7 +31,7 @@ function till(state = restaurant()) {
     answers: true,
     saving: true,
     offline: false,
-    /** The bar has a printer. */
+    /** The queue has a printer, for the bar. */
     paper: true,
     /** What a colleague did, unseen here before the next sync. */
     news: null as State | null,
@@ -52,7 +52,8 @@ function till(state = restaurant()) {
       },
     },
     inRoom: () => false,
-    queue: { available: () => world.paper, submit: async (job: { id: string }) => queued.push(job.id) },
+    hasPrinter: () => world.paper,
+    queue: { available: () => true, submit: async (job: { id: string }) => queued.push(job.id) },
   } as unknown as ProductionDeps
   const client = {
     get state() {

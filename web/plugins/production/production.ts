@@ -23,6 +23,7 @@ export interface ProductionDeps {
   /** Hears what the app printed. */
   app: EventTarget
   queue: PrintQueue
+  hasPrinter(): boolean
   isBusy(): boolean
   isSaving(): boolean
   /** The screens of the kitchen hear of it without the internet. */

@@ -18,6 +18,8 @@ import { pause } from './pause.ts'
 export interface PrintingDeps {
   queue: PrintQueue
   network: NetworkPrinter
+  /** The app takes papers into its queue also where nothing could ever print them. */
+  hasPrinter(): boolean
   /** A command is under way, or nobody is signed in who could give one. */
   isBusy(): boolean
 }
@@ -109,7 +111,10 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   }
 
   /** Its station gets it on paper from here, by itself. */
-  const comesOut = (slip: KitchenOrder): boolean => printsByItself(client.state) && wayOf(slip, 0) !== null
+  function comesOut(slip: KitchenOrder): boolean {
+    const way = printsByItself(client.state) && wayOf(slip, 0)
+    return Boolean(way) && (toNetwork(slip) || deps.hasPrinter())
+  }
 
   /**
    * A cook can't cancel what never came out, and would cook it once it does: the paper that a dish still waits for goes
