@@ -1,3 +1,4 @@
+import { lacksSource } from '../../shared/cash/drawer.ts'
 import { freezesPrices, pricingState } from '../../shared/catalogue/snapshot.ts'
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
@@ -124,7 +125,7 @@ function accept(shop: Shop, command: ClientCommand, call: Call): Refusal | null 
   if (shop.accepted.get(command.id) === command.deviceId) return null
   const verdict = judged(shop, command, call.principal)
   if ('refusal' in verdict) {
-    keepRefusal(shop, command, call.principal, verdict.refusal)
+    if (!lacksSource(command, verdict.refusal.code)) keepRefusal(shop, command, call.principal, verdict.refusal)
     createAttempts(shop).refused(command)
     return verdict.refusal
   }

@@ -78,6 +78,10 @@ export interface DrawerOpened {
   note?: string | null
 }
 
+/** The sale that opened the drawer was refused: nobody can do anything about the opening alone, which follows it. */
+export const lacksSource = ({ type }: Pick<Command, 'type'>, code: unknown): boolean =>
+  type === 'drawer.open' && code === 'UNKNOWN_DRAWER_SOURCE'
+
 /** Keeps the trace of an opening of the cash drawer: who, where, and for which operation. */
 export function drawerCommand(state: State, command: Command<DrawerOpened>): DrawerOpening {
   const data = allowKeys(command.data, KEYS, 'data')

@@ -129,7 +129,7 @@ function till(
     more: () => '',
     openSplit: (session) => splitEvenly(session, 3),
     extras: () => [proof, ...(more.asks ? [more.asks] : [])],
-    ...createTicketShares(client as unknown as Client, () => {}),
+    ...createTicketShares(client as unknown as Client, { askReason() {}, giveBack: async () => {} }),
     needVoidReason: () => false,
     settleConflict: () => false,
     openShift: () => log.push('shift'),

@@ -21,8 +21,11 @@ test('a share goes back in cash once its method was deleted', async () => {
     toast() {},
   }
   let given: unknown
-  const { refundPart } = createTicketShares(client as unknown as Client, (_kind, _options, submit) => {
-    given = submit({ reason: 'Pays for all' })
+  const { refundPart } = createTicketShares(client as unknown as Client, {
+    askReason: (_kind, _options, submit) => {
+      given = submit({ reason: 'Pays for all' })
+    },
+    giveBack: async () => undefined,
   })
   refundPart(share.id)
   await given

@@ -18,7 +18,13 @@ export type SharesClient = Pick<
   'state' | 'page' | 'command' | 'closeModal' | 'render' | 'toast' | 'money' | 'currentShift' | 'uid'
 >
 
-export function createTicketShares(client: SharesClient, askReason: AskReason) {
+export interface SharesDeps {
+  askReason: AskReason
+  /** Those who stay order at any till. */
+  giveBack(): Promise<void>
+}
+
+export function createTicketShares(client: SharesClient, { askReason, giveBack }: SharesDeps) {
   /** The ticket as everybody sees it: what this till added to it has to be saved first. */
   function savedTicket() {
     const { state, page } = client
@@ -71,6 +77,7 @@ export function createTicketShares(client: SharesClient, askReason: AskReason) {
       session.held = ticketPaid(client.state, ticket.id)
     }
     if (!taken) throw new Error(t('ticketPay.nothing'))
+    void giveBack()
     return taken
   }
 

@@ -36,6 +36,8 @@ export interface RejectedRow extends MoneyFacts {
   followed?: number
   /** What the stations were told of it: the shop may have taken that without it. */
   told?: ClientCommand[]
+  /** The drawer opened for it: that is on record once this counts. */
+  opened?: ClientCommand
 }
 
 /** Somebody has seen to it: its money went back or was taken in another sale, or a manager has it. */

@@ -5,7 +5,6 @@ import { setProduction, withKitchenData } from '../../shared/tickets/kitchen-dat
 import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { fixedDiscount } from '../../shared/tickets/split.ts'
-import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type NewsClient, news } from '../app/news.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -53,25 +52,14 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   const loadedRevision = (id: string): number =>
     (id === page.currentTicket ? page.ticketRevision : null) ?? findById(client.state.tickets, id)?.revision ?? 0
 
-  async function releaseClaim(id: string, storeId: string | undefined): Promise<void> {
-    if (!findById(client.state.tickets, id)) return
-    try {
-      await client.command('ticket.claim', { id, release: true, ...(storeId && { storeId }) })
-    } catch {
-      // It lapses by itself.
-    }
-  }
-
   async function sendTicket(data: TicketData): Promise<void> {
     const stored = findById(client.state.tickets, data.id)
     // Where the guests sit is told on the floor only: they may have moved since the order was opened here.
     const current = stored ? withKitchenData(stored, { ...data, ...(stored.ext && { ext: stored.ext }) }) : data
     // The lines are compared as this till loaded them.
     const added = incrementalTicket(client.state, page, { ...current, lines: data.lines })
-    const held = ticketClaim(stored, client.now())?.by === client.actor()
     if (added) await client.command('ticket.lines.add', added)
     else await client.command('ticket.save', current)
-    if (held) await releaseClaim(data.id, data.storeId)
   }
 
   function finish(text: string): void {

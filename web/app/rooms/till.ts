@@ -35,6 +35,7 @@ import { isCovered } from '../../shell/covered.ts'
 import { createEntities } from '../../shell/entities.ts'
 import { createPhotos } from '../../shell/photos.ts'
 import { takenOffText } from '../../shell/refused-advice.ts'
+import { createHeldTable } from '../../tickets/held-table.ts'
 import { createOpenTotals } from '../../tickets/open-totals.ts'
 import { createTickets } from '../../tickets/tickets.ts'
 import { createAvailabilityUI } from '../../till/availability.ts'
@@ -80,7 +81,14 @@ export interface TillHands {
 
 /** The screens of the day at the till, each handed what it needs of the others. */
 export function createTill(core: Core, hands: TillHands) {
-  const { client, platform, resetBasket } = core
+  const { client, platform } = core
+  const heldTable = createHeldTable(client)
+  core.adds.add('session', heldTable.watcher)
+  function resetBasket(): void {
+    const { currentTicket } = client.page
+    core.resetBasket()
+    void heldTable.giveBack(currentTicket)
+  }
   const { page, bridge } = platform
   const scheduleCart = core.cart.schedule
   const preferences = createTillPreferences({
@@ -261,7 +269,7 @@ export function createTill(core: Core, hands: TillHands) {
     watchers: () => core.adds.to('paymentWatcher'),
     more: () => core.slots.render('checkout.method'),
     requireBill: (ticketId) => held.askHeld(() => checkout.checkout()) || bills.requireBill(ticketId),
-    ...createTicketShares(client, reasons.askReason),
+    ...createTicketShares(client, { ...heldTable, ...reasons }),
     openDrawerFor: printers.openDrawerFor,
     openSplit: split.openSplit,
     extras: () => core.adds.to('payment'),

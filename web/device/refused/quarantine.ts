@@ -1,4 +1,5 @@
 import { tableNamed } from '../../../shared/plugins/restaurant/floor.ts'
+import { lacksSource } from '../../../shared/cash/drawer.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { Refusal } from '../../../shared/wire/exchange.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'
@@ -53,12 +54,17 @@ export function withMoneyOf(envelope: Envelope, gone: readonly { id: string }[])
   return money.length ? { sentAgain: [...sentAgain, ...money] } : {}
 }
 
+function withOpening(row: RejectedRow, openings: readonly ClientCommand[]): RejectedRow {
+  const opened = openings.find(({ data }) => data.refId === (row.command.data.id ?? row.id))
+  return opened ? { ...row, opened } : row
+}
+
 export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at: string): Envelope {
   if (!refusals.length) return envelope
   const rows = refusals.flatMap((refusal): RejectedRow[] => {
     // Another window may have moved it here already.
     const command = envelope.outbox.find((entry) => entry.id === refusal.id)
-    if (!command || isPassing(command)) return []
+    if (!command || isPassing(command) || lacksSource(command, refusal.code)) return []
     const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal
     const facts = factsOf(envelope, command)
     const kept = withOrder(envelope, withTable(envelope, command, code))
@@ -71,6 +77,9 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
   })
   const moved = new Set(rows.map((row) => row.id))
   const others = (envelope.rejected ?? []).filter((row) => !moved.has(row.id))
+  const openings = refusals.flatMap(({ id, code }) =>
+    envelope.outbox.filter((command) => command.id === id && lacksSource(command, code)),
+  )
   return {
     ...settled(
       envelope,
@@ -78,7 +87,7 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
     ),
     // What the refused commands did here must go: the next pull brings the whole state.
     pullTag: null,
-    rejected: [...others, ...rows],
+    rejected: [...others, ...rows].map((row) => withOpening(row, openings)),
   }
 }
 

@@ -91,7 +91,7 @@ export function requeued(
   const { sent: command, held } = refused.length ? divided(whole, refused) : { sent: whole }
   const { sale, part, resolution } = row
   const orders = [command, ...more]
-  const sent = [...orders, ...toldAgain(envelope, row, orders)]
+  const sent = [...orders, ...toldAgain(envelope, row, orders), ...(row.opened ? [row.opened] : [])]
   const state = sent.reduce((now, each) => apply(now, each), envelope.state)
   const followed = (row.followed ?? 0) + Number(byItself)
   const money = { ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }

@@ -604,6 +604,7 @@ test('what was sold and voided offline in a shift that was counted elsewhere cou
   const why = { reason: 'Entry error', reasonId: 'void-entry-error' }
   await till.enqueue(command('sale.refund', { id: 'r1', saleId: 's1', void: true, lines, ...why }))
   await till.enqueue(coffee('s2', { shiftId: 'early' }))
+  await till.enqueue(command('drawer.open', { origin: 'sale', refId: 's2' }))
   await till.sync(false)
   const refused = till.screen.envelope?.rejected ?? []
   expect(refused.map(({ code }) => code)).toEqual(['VOID_SHIFT_CLOSED', 'SHIFT_CLOSED'])
@@ -616,6 +617,8 @@ test('what was sold and voided offline in a shift that was counted elsewhere cou
     ['r1', 'late'],
     ['s2', 'late'],
   ])
+  // Nobody could do anything about the opening alone: it went with its sale.
+  expect(server.state.drawerOpenings).toMatchObject([{ refId: 's2', shiftId: 'late' }])
 })
 
 test('cash that went out for a refund which another till had given too stays known, sent again or not', async () => {

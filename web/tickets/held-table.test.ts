@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { command, run, shop } from '../../shared/testing/shop.ts'
+import type { Client } from '../app/client.ts'
+import { createHeldTable } from './held-table.ts'
+
+const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
+
+test.each([
+  ['looks at the order', { view: 'pos' }, {}, true],
+  ['went on to another page', { view: 'tickets' }, {}, false],
+  ['left something to save', { view: 'tickets', basket: [] }, {}, true],
+  ['opened it at another till', { view: 'tickets' }, { deviceId: 'till-2' }, true],
+])('a table is free once whoever opened it is done with it: %s', async (_name, memory, by, isHeld) => {
+  const claim = command('ticket.claim', { id: 't1' }, { actor: 'ana', deviceId: 'till-1', ...by })
+  const client = {
+    state: run(shop(), command('ticket.save', { id: 't1', lines }), claim),
+    envelope: { deviceId: 'till-1' },
+    page: { currentTicket: 't1', basket: lines, ticketLines: lines, ...memory },
+    actor: () => 'ana',
+    now: () => claim.at,
+    async command(type: string, data: object) {
+      client.state = run(client.state, command(type, { ...data }, { actor: 'ana' }))
+    },
+  }
+  const { watcher, giveBack } = createHeldTable(client as unknown as Client)
+  watcher.shown?.({ idle: false })
+  expect(client.state.tickets[0]?.claim !== undefined).toBe(isHeld)
+  await giveBack()
+  expect(client.state.tickets[0]?.claim !== undefined).toBe('deviceId' in by)
+})
