@@ -45,7 +45,7 @@ export function revokeTill(shop: Shop, name: string): Device {
       : `No till is called “${name}”.`
     throw new Error([problem, ...rows].join('\n'))
   }
-  keep(shop, { kind: 'device', device: { ...found, active: false } })
+  keep(shop, { kind: 'device', device: { ...found, active: false, endedAt: new Date(shop.now()).toISOString() } })
   endKeys(shop, found.id)
   return found
 }

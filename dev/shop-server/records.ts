@@ -11,6 +11,8 @@ export interface Device {
   storeId: string
   profile: DeviceProfile
   active: boolean
+  /** When it was shut out: what it had signed before that counts. */
+  endedAt?: string
 }
 
 export interface GrantFacts {

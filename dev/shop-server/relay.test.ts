@@ -26,7 +26,7 @@ async function twoTills() {
 const order = { id: 't1', name: 'Table 1', storeId: 'main', lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }] }
 
 test('a till brings what another one did at a table, once, and never its money or what nobody signed', async () => {
-  const { till, shop, signed } = await twoTills()
+  const { till, shop, signed, clock, revoke } = await twoTills()
   const bring = async (row: object) => {
     const [, { rejected }] = await till('POST /api/commands', { commands: [], deviceId: 'till-1', carried: [row] })
     return (rejected as Array<{ code: string }>).map(({ code }) => code)
@@ -40,6 +40,14 @@ test('a till brings what another one did at a table, once, and never its money o
   expect(shop().state.tickets).toMatchObject([{ id: 't1', name: 'Table 1', updatedDeviceId: 'till-2' }])
   const ids = [opened.command.id, 'unheard']
   expect(await till('POST /api/relay/known', { ids })).toMatchObject([200, { known: [opened.command.id] }])
+
+  // It gets lost with a table that it had written down.
+  const late = await signed('ticket.save', { ...order, id: 't2' })
+  clock.now += 60_000
+  revoke('Floor')
+  const at = new Date(clock.now).toISOString()
+  expect(await bring(await signed('ticket.save', { ...order, id: 't3' }, { at }))).toEqual(['CARRIED_GRANT_INVALID'])
+  expect([await bring(late), shop().state.tickets.map(({ id }) => id)]).toEqual([[], ['t1', 't2']])
 })
 
 test('the shop names its hub, and a till that was lost no longer hears the others', async () => {

@@ -45,7 +45,9 @@ export function carriedBy(
     refuse(403, 'CARRIED_TYPE_FORBIDDEN', `${cmd.type} comes from its own till only`)
   }
   const device = shop.devices.get(cmd.deviceId)
-  const key = device?.active ? readKey(publicKeys(shop).get(device.id)?.publicKey ?? '') : null
+  // A phone is lost with the tables that it wrote down: their guests sit there all the same.
+  const isBefore = Date.parse(cmd.at) < Date.parse(device?.endedAt ?? '')
+  const key = device?.active || isBefore ? readKey(publicKeys(shop).get(cmd.deviceId)?.publicKey ?? '') : null
   const signed = Buffer.from(String(signature), 'base64')
   const isTheirs = key && verify('sha256', Buffer.from(commandText(cmd)), { key, dsaEncoding: 'ieee-p1363' }, signed)
   if (!device || !isTheirs || !grantOf(shop, cmd)) {
@@ -56,7 +58,7 @@ export function carriedBy(
 
 export function relayRoutes(shop: Shop): Routes {
   const keys = keptList<RoomKey>(shop, 'relay-keys')
-  const hubs = keptList<{ deviceId: string }>(shop, 'relay-hubs')
+  const hubs = keptList<{ deviceId: string; since?: string }>(shop, 'relay-hubs')
   const isActive = (id: string) => shop.devices.get(id)?.active === true
 
   function register({ principal, body }: Call) {
@@ -80,12 +82,13 @@ export function relayRoutes(shop: Shop): Routes {
   function roster({ principal }: Call) {
     const { deviceId = '', storeId = MAIN_STORE } = principal
     const { id, value } = keyFor(storeId, deviceId)
-    const hub = hubs.get(storeId)?.deviceId
+    const { deviceId: hub, since } = hubs.get(storeId) ?? {}
     const devices = [...shop.devices.values()].filter((device) => device.active && device.storeId === storeId)
     return {
       storeId,
       key: { id, value },
       hubDeviceId: hub && isActive(hub) ? hub : null,
+      ...(since && { hubSince: since }),
       devices: devices.flatMap((device) => {
         const row = publicKeys(shop).get(device.id)
         return row ? [{ deviceId: device.id, publicKey: row.publicKey }] : []
@@ -115,7 +118,8 @@ export function relayRoutes(shop: Shop): Routes {
     if (hubDeviceId && (!device?.active || device.storeId !== storeId)) {
       refuse(409, 'RELAY_DEVICE_INVALID', 'This device is no active till of the shop')
     }
-    hubs.put(storeId, hubDeviceId ? { deviceId: hubDeviceId } : null)
+    const since = new Date(shop.now()).toISOString()
+    hubs.put(storeId, hubDeviceId ? { deviceId: hubDeviceId, since } : null)
     return { ok: true, hubDeviceId: hubDeviceId || null }
   }
 

@@ -11,6 +11,8 @@ export interface Roster {
   storeId: string
   key: { id: unknown; value: string }
   hubDeviceId?: string | null
+  /** When the server was told of that hub. */
+  hubSince?: string
   hubHost?: string
   port?: number
   devices: ReadonlyArray<{ deviceId: string; publicKey?: string }>

@@ -1,5 +1,5 @@
-import { tableNamed } from '../../../shared/plugins/restaurant/floor.ts'
 import { lacksSource } from '../../../shared/cash/drawer.ts'
+import { tableNamed } from '../../../shared/plugins/restaurant/floor.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { Refusal } from '../../../shared/wire/exchange.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'

@@ -58,6 +58,9 @@ const HUB = 'hub'
 /** Another key may mean that the shop changed its own; one that is no till of it must not make us ask for ever. */
 const ASK_EVERY_MS = 60_000
 const LOOK_EVERY_MS = 300_000
+const KNOCK_EVERY_MS = 10_000
+/** In an outage, a till that is to lead listens so long for one that was named since. */
+const LISTEN_MS = 4_000
 
 export function nativeStore(native: (op: string, payload?: object) => Promise<PlainObject>): LogStore {
   return {
@@ -89,6 +92,10 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   /** The hub that this till is, or looks for. */
   let follows: string | null = null
   let askedAt = Number.NEGATIVE_INFINITY
+  let knockedAt = Number.NEGATIVE_INFINITY
+  let knocking: ReturnType<typeof setTimeout> | undefined
+  /** Hears who else leads, before this till does. */
+  let listening: ((message: RelayMessage) => void) | null = null
 
   function notify(): void {
     try {
@@ -120,21 +127,27 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   async function adopt(next: unknown): Promise<boolean> {
     const found = next as Roster | undefined
     if (!found?.key?.value) return false
+    const isOther = roster !== null && roster.key.id !== found.key.id
     key = await importStoreKey(found.key.value)
     roster = found
+    // Whoever was greeted with the old key would wait for ever: they come back, and are greeted anew.
+    if (isOther) for (const conn of hub?.connections() ?? []) await native('drop', { conn })
     return true
   }
 
-  async function refreshRoster(): Promise<void> {
-    if (!request) return
+  /** Whether the server answered. */
+  async function refreshRoster(): Promise<boolean> {
+    if (!request) return false
     askedAt = now()
     try {
       const { ok, publicKey } = await native('publicKey')
       if (ok) await request('POST', '/api/relay/register', { publicKey })
       const next = (await request('GET', '/api/relay/roster')) as Roster
       if (await adopt(next)) await native('configure', { roster: next })
+      return true
     } catch {
       // What is known stays.
+      return false
     }
   }
 
@@ -161,13 +174,31 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     void outgoing.inTurn(async () => native('send', { conn, line: await line })).catch(() => undefined)
   }
 
+  /**
+   * The hub has another key: one of the two missed that the shop changed it. A hub that can't read this line asks the server
+   * too, and has this till come anew.
+   */
+  function knock(): void {
+    knocking ??= setTimeout(
+      () => {
+        knocking = undefined
+        knockedAt = now()
+        if (client) send(HUB, { t: 'ping' })
+      },
+      Math.max(0, knockedAt + KNOCK_EVERY_MS - now()),
+    )
+  }
+
   async function atHub(relay: RelayHub, { type, conn = '', line = '' }: NativeEvent): Promise<void> {
     if (type === 'open') relay.connect(conn)
     if (type === 'close') relay.close(conn)
     if (type !== 'line') return
     const message = await opened(line).catch(() => null)
+    if (message?.t === 'named') return yieldTo(message)
     const answer = message ? await relay.message(conn, message) : { close: true }
     if (answer.close) await native('drop', { conn })
+    // What this till did while nobody heard it.
+    if (message?.t === 'hello' && !answer.close) void syncer.flushRelay()
   }
 
   async function atClient(relay: RelayClient, { type, line = '' }: NativeEvent): Promise<void> {
@@ -175,6 +206,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     if (type !== 'line') return
     const message = await opened(line).catch(() => null)
     if (message) await relay.message(message)
+    else knock()
   }
 
   function event(detail: NativeEvent): void {
@@ -185,6 +217,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
         if (!roster || !key || role === 'off') return
         if (hub) await atHub(hub, detail)
         if (client) await atClient(client, detail)
+        if (detail.type === 'line') listening?.(await opened(detail.line ?? ''))
         notify()
       })
       .catch(() => undefined)
@@ -247,12 +280,55 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     await native('join', { service: RELAY_SERVICE, storeId, host: hubHost ?? null, port })
   }
 
+  // ---------- two that lead ----------
+
+  const isLater = ({ since }: PlainObject): boolean => String(since ?? '') > String(roster?.hubSince ?? '')
+
+  async function holdTo({ hub: hubDeviceId, since }: RelayMessage): Promise<void> {
+    roster = { ...(roster as Roster), hubDeviceId: String(hubDeviceId), hubSince: String(since) }
+    await native('configure', { roster })
+  }
+
+  /** Another till was named while this one was away from the server: that one holds. */
+  async function yieldTo(named: RelayMessage): Promise<void> {
+    if (!isLater(named)) return
+    await holdTo(named)
+    void stop().then(start).catch(console.error)
+  }
+
+  /** Whether somebody leads this room already who was named later; whoever was named before is told so. */
+  async function isReplaced({ storeId, hubHost, port = RELAY_PORT }: Roster): Promise<boolean> {
+    const heard = new Promise<RelayMessage | null>((resolve) => {
+      listening = (message) => message.t === 'challenge' && resolve(message)
+      setTimeout(resolve, LISTEN_MS, null)
+    })
+    await native('join', { service: RELAY_SERVICE, storeId, host: hubHost ?? null, port })
+    const other = await heard
+    listening = null
+    if (!other || other.hub === deviceId()) return false
+    if (isLater(other)) {
+      await holdTo(other)
+      return true
+    }
+    send(HUB, { t: 'named', hub: deviceId(), since: roster?.hubSince })
+    await outgoing.idle()
+    return false
+  }
+
   async function begin(): Promise<void> {
     await adopt((await native('config')).roster).catch(() => false)
-    await refreshRoster()
-    if (!started || !roster?.hubDeviceId || !key) return
+    // Until it is found, this till is alone with the tables that others wrote down.
+    if (started && roster?.hubDeviceId) role = 'client'
+    const isCurrent = await refreshRoster()
+    if (!started) return
+    if (!roster?.hubDeviceId || !key) {
+      role = 'off'
+      return
+    }
+    const leads = roster.hubDeviceId === deviceId() && (isCurrent || !(await isReplaced(roster)))
+    if (!started) return
     follows = roster.hubDeviceId
-    await (follows === deviceId() ? lead(roster) : follow(roster))
+    await (leads ? lead(roster) : follow(roster))
   }
 
   /** From here on nothing reaches this workspace, whatever is still on its way. */
@@ -262,6 +338,9 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     follows = null
     hub = null
     client = null
+    listening = null
+    clearTimeout(knocking)
+    knocking = undefined
     following?.disconnected()
   }
 
@@ -299,7 +378,8 @@ export function createLocalRelay(deps: LocalRelayDeps) {
 
   function mode(): RelayMode {
     if (role === 'off') return 'off'
-    if (hub || client?.status() === 'relay') return 'relay'
+    // A hub that hears nobody decides for nobody: others may serve the same tables.
+    if (hub ? hub.peers().length > 0 || cloudOk : client?.status() === 'relay') return 'relay'
     return cloudOk ? 'cloud' : 'alone'
   }
 
@@ -323,6 +403,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     if (reached && started && now() - askedAt > LOOK_EVERY_MS) void lookAgain().catch(console.error)
     if (reached === cloudOk) return
     cloudOk = reached
+    if (hub && reached) void syncer.flushRelay()
     if (role !== 'off') notify()
   }
 

@@ -111,7 +111,7 @@ export function createRelayHub(deps: HubDeps) {
   function connect(connId: string): void {
     const nonce = crypto.randomUUID()
     connections.set(connId, { nonce, deviceId: '', seenAt: 0 })
-    send(connId, { t: 'challenge', nonce, hub, epoch, storeId })
+    send(connId, { t: 'challenge', nonce, hub, since: roster().hubSince, epoch, storeId })
   }
 
   const close = (connId: string): void => void connections.delete(connId)
@@ -212,7 +212,17 @@ export function createRelayHub(deps: HubDeps) {
     [...connections.values()].flatMap(({ deviceId, seenAt }) => (deviceId ? [{ deviceId, seenAt }] : []))
   const status = () => ({ epoch, lseq, oldest: log[0]?.lseq ?? null, peers: peers() })
 
-  return { load, connect, close, message, submit, peers, status, entriesAfter }
+  return {
+    load,
+    connect,
+    close,
+    message,
+    submit,
+    peers,
+    status,
+    entriesAfter,
+    connections: () => [...connections.keys()],
+  }
 }
 
 export type RelayHub = ReturnType<typeof createRelayHub>

@@ -304,3 +304,60 @@ test('a server that was put back gets the sales of a till again, also after anot
   const { sales, tickets } = shop.shop().state
   expect([sales.map(({ id }) => id), tickets.map(({ lines }) => lines.length)]).toEqual([['s'], [1, 2]])
 })
+
+test('a tablet that is switched on after a till was lost joins the others, whose key is an older one', async () => {
+  const { shop, room, tills } = await threeTills()
+  const [bar, floor, garden] = tills
+  shop.revoke('floor')
+  floor.app.network.off = true
+  shop.clock.now += 120_000
+  await garden.relay.stop()
+  await garden.relay.start()
+  await quiet(bar, garden)
+  await quiet(bar, garden)
+  expect([bar, garden].map(({ relay }) => relay.mode())).toEqual(['relay', 'relay'])
+  room.online = false
+  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await quiet(bar, garden)
+  expect(garden.tables()).toHaveLength(1)
+})
+
+test('a relay till that nobody hears is alone: it promises nothing about tables that others wrote down', async () => {
+  const { room, tills } = await threeTills()
+  const [bar, floor, garden] = tills
+  await floor.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await quiet(...tills)
+  room.online = false
+  await bar.sync()
+  expect(bar.relay.mode()).toBe('relay')
+  bar.app.network.off = true
+  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.work()
+  await quiet(...tills)
+  expect(bar.relay.mode()).toBe('alone')
+  expect(await bar.does('ticket.delete', { id: 't1' })).toBe('OFFLINE_FORBIDDEN')
+  expect(await change(bar, 't1', [dish('a'), dish('b')])).toBe('done')
+  bar.app.network.off = false
+  for (let turn = 0; turn < 3; turn++) await quiet(...tills)
+  for (const till of tills) expect(till.tables()).toEqual(garden.tables())
+  expect(rowOf(garden, 't1')?.lines).toHaveLength(2)
+})
+
+test('an old relay till that is switched on in an outage follows the one that was named since', async () => {
+  const { room, owner, shop, tills } = await threeTills()
+  const [bar, floor] = tills
+  await bar.relay.stop()
+  shop.clock.now += 360_000
+  await owner('POST /api/relay/designate', { hubDeviceId: 'floor' })
+  for (const till of tills.slice(1)) await till.sync()
+  await expect.poll(() => floor.relay.role()).toBe('hub')
+  room.online = false
+  const started = bar.relay.start()
+  await quiet(...tills)
+  await started
+  for (let turn = 0; turn < 2; turn++) await quiet(...tills)
+  expect(tills.map(({ relay }) => `${relay.role()} ${relay.mode()}`)).toEqual([
+    'client relay',
+    'hub relay',
+    'client relay',
+  ])
+})
