@@ -33,7 +33,7 @@ export interface RenderParts {
 const CONSOLE = '/console?mode=console'
 /** What is chosen in each row that a phone scrolls sideways; the till looks after its own. */
 const CHOSEN =
-  '.subnav-tabs [aria-current], .main > .tabs > .active, .office :is(.segmented, .chips) > :is(.active, :has([type="radio"]:checked))'
+  '.subnav-tabs [aria-current], .report-tabs > .active, .main > .tabs > .active, .office :is(.segmented, .chips) > :is(.active, :has([type="radio"]:checked))'
 
 export function createRender(core: Core, parts: RenderParts) {
   const { client, identity, platform, adds } = core
