@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PaymentRow, ValueLine } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
 import { shop } from '../testing/shop.ts'
 import type { ReceiptSource } from './source.ts'
 import { type ValueBlockOptions, valueBlock, valueBlockLines } from './value-block.ts'
@@ -83,4 +84,12 @@ test.each<[string, object, ValueBlockOptions, string[]]>([
   ],
 ])('tells %s', (_name, sale, options, expected) => {
   expect(lines(sale, options)).toEqual(expected)
+})
+
+test('a card that was given back says so, and its code is gone', () => {
+  const refund = { id: 'r', type: 'REFUND', originalSaleId: 's', payments: [], valueLines: [{ lineId: 1 }] }
+  const state = shop({ sales: [refund] as unknown as State['sales'] })
+  const sale = { id: 's', lines: [], valueLines: [sold({ id: 1 })] } as unknown as ReceiptSource
+  const told = valueBlockLines(valueBlock(state, sale, { codes }), { t, money: String })
+  expect(told).toEqual(['issued giftcard 100000 · refunded', 'card 8421'])
 })

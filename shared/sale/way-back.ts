@@ -155,3 +155,13 @@ export function wayBack(state: State, sale: EffectiveSale, { lines, by, at, void
 /** What somebody hands over for a payment, or gets back: fees, coins and a tip move along. */
 export const moved = ({ amount, surcharge = 0, rounding = 0, tip = 0 }: PaymentRow): number =>
   amount + surcharge + rounding + tip
+
+/** Whether an account that these payments go back to was paid meanwhile: money is due instead. */
+export function paidMeanwhile(state: State, sale: EffectiveSale, payments: readonly RefundPaymentInput[]): boolean {
+  if (sale.batch) return false
+  const charged = payments.filter(({ methodId }) => findById(state.paymentMethods, methodId)?.type === 'account')
+  return charged.some((row) => {
+    const account = rowAccount(sale, row)
+    return account !== null && creditPaidOut(state, account, sale.id, row.amount) > 0
+  })
+}

@@ -12,9 +12,16 @@ const sold = run(
 )
 
 /** What the till's state is once a sale was voided on it, while another till did something. */
-async function voided(news = sold) {
+async function voided(news = sold, opened = sold) {
   const client = {
-    ...{ state: sold, page: { activeStore: 'main' }, t, money: String, now: () => NOON, currentShift: () => undefined },
+    ...{
+      state: opened,
+      page: { activeStore: 'main' },
+      t,
+      money: String,
+      now: () => NOON,
+      currentShift: () => undefined,
+    },
     ...{ networkDown: () => false, closeModal() {}, render() {}, toast() {} },
     sync: async () => void Object.assign(client, { state: news }),
     async command(type: string, data: object) {
@@ -50,4 +57,15 @@ test('a void gives back what its button said, also where another till just put t
   const byCard = { payments: [{ methodId: 'qris', amount: 25_000, verified: true }], reason: 'Wrong button' }
   const { sales } = await voided(run(sold, command('sale.repay', { saleId: 's1', ...byCard })))
   expect(sales.at(-1)?.payments).toMatchObject([{ methodId: 'cash', amount: 25_000 }])
+})
+
+test('a bill that was paid while the sheet stood open is not taken off the account', async () => {
+  const method = { id: 'tab', name: 'Tab', type: 'account', active: true } as const
+  const start = shop({ customers: [{ id: 'budi', name: 'Budi' }] })
+  const open = { ...start, paymentMethods: [...start.paymentMethods, method] }
+  const charged = { id: 's1', lines, customerId: 'budi', payments: [{ methodId: 'tab', amount: 25_000 }] }
+  const owing = run(open, command('sale.complete', charged))
+  const paid = run(owing, command('account.settle', { customerId: 'budi', amount: 25_000, payments }))
+  expect((await voided(owing, owing)).sales.at(-1)?.payments).toMatchObject([{ methodId: 'tab', amount: 25_000 }])
+  await expect(voided(paid, owing)).rejects.toThrow('paid in the meantime')
 })

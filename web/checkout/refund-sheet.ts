@@ -10,7 +10,7 @@ import { isQris } from '../../shared/sale/refund-payments.ts'
 import type { Refunding } from '../../shared/sale/refunds.ts'
 import type { RefundPaymentInput, SaleLine, ValueLine } from '../../shared/sale/rows.ts'
 import { shiftGivingBack } from '../../shared/sale/shift.ts'
-import { AS_PAID, STORE_CREDIT, type WayBack, wayBack } from '../../shared/sale/way-back.ts'
+import { AS_PAID, paidMeanwhile, STORE_CREDIT, type WayBack, wayBack } from '../../shared/sale/way-back.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -141,6 +141,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   ): Promise<void> {
     // Refused here, and not once the money has left the drawer, where another till gave it back already.
     await news(client)
+    if (paidMeanwhile(client.state, sale, data.payments ?? [])) throw new Error(t('refund.paidMeanwhile'))
     const drawer = drawerOf(sale, data.void === true)
     const seen = seenOf(state, sale.id)
     const { id } = await client.command('sale.refund', { saleId: sale.id, ...drawer, ...data, seen })

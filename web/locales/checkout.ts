@@ -335,6 +335,11 @@ export const checkout = {
     fr: 'Ce qu’un terminal a confirmé ne repart pas par lui. Remboursez en espèces ou par un autre mode.',
   },
   'refund.back': { en: 'To give back', id: 'Yang dikembalikan', fr: 'À rendre' },
+  'refund.paidMeanwhile': {
+    en: 'This bill was paid in the meantime. Close this and open it again: the money goes back now.',
+    id: 'Tagihan ini baru saja dibayar. Tutup lalu buka lagi: sekarang uangnya yang dikembalikan.',
+    fr: 'Cette note a été payée entre-temps. Fermez puis rouvrez : c’est maintenant l’argent qui est rendu.',
+  },
   'refund.nothing': {
     en: 'No money goes back.',
     id: 'Tidak ada uang yang dikembalikan.',
