@@ -33,7 +33,7 @@ async function start() {
 }
 
 /** What people can put right themselves is told in a sentence, without the places of the program that found it. */
-const isForPeople = ({ name, code = '' }) => name === 'NotOpened' || code.startsWith('ERR_PARSE_ARGS')
+const isForPeople = ({ name, code = '' }) => name === 'OwnerError' || code.startsWith('ERR_PARSE_ARGS')
 
 try {
   console.log(await start())

@@ -1,7 +1,7 @@
 import { closeSync, existsSync, fsyncSync, openSync, renameSync, rmSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
-import { NotOpened } from './journal.ts'
+import { OwnerError } from './journal.ts'
 import { createPrivate, FILE, PATIENCE_MS, syncFolder } from './shop-file.ts'
 
 /** Writes all that a shop is into a new file, as it stands at one moment, while its server goes on. */
@@ -21,9 +21,9 @@ function writeCopy(shop: string, copy: string): void {
 /** The copy is there whole or not at all, and never in the place of another file. Gives what the owner is told. */
 export function backUp(to: string, path = FILE): string {
   const [shop, target] = [resolve(path), resolve(to)]
-  if (!existsSync(shop)) throw new NotOpened(`There is no shop in ${shop} yet.`)
-  if (existsSync(target)) throw new NotOpened(`${target} is there already. Name a new file.`)
-  if (!existsSync(dirname(target))) throw new NotOpened(`There is no folder ${dirname(target)}.`)
+  if (!existsSync(shop)) throw new OwnerError(`There is no shop in ${shop} yet.`)
+  if (existsSync(target)) throw new OwnerError(`${target} is there already. Name a new file.`)
+  if (!existsSync(dirname(target))) throw new OwnerError(`There is no folder ${dirname(target)}.`)
   const copy = `${target}.unfinished`
   rmSync(copy, { force: true })
   try {
@@ -32,7 +32,7 @@ export function backUp(to: string, path = FILE): string {
     syncFolder(dirname(target))
   } catch (error) {
     rmSync(copy, { force: true })
-    throw new NotOpened(`The shop was not copied: ${(error as Error).message}.`)
+    throw new OwnerError(`The shop was not copied: ${(error as Error).message}.`)
   }
   return `The whole shop is copied to ${target}.`
 }

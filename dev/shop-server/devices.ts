@@ -7,6 +7,7 @@ import { enrollCode } from '../../shared/wire/enroll-code.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import { RELEASE } from '../../shared/wire/release.ts'
 import { type Call, type Routes, refuse, textOf } from './call.ts'
+import { OwnerError } from './journal.ts'
 import type { Device } from './records.ts'
 import { endKeys, hasKey, issue, typedCode } from './secrets.ts'
 import { isOwner } from './sessions.ts'
@@ -43,7 +44,7 @@ export function revokeTill(shop: Shop, name: string): Device {
     const problem = named.length
       ? `Several tills are called “${name}”: name one by its id.`
       : `No till is called “${name}”.`
-    throw new Error([problem, ...rows].join('\n'))
+    throw new OwnerError([problem, ...rows].join('\n'))
   }
   keep(shop, { kind: 'device', device: { ...found, active: false, endedAt: new Date(shop.now()).toISOString() } })
   endKeys(shop, found.id)

@@ -16,8 +16,9 @@ export function* earlierJournal(path: string, onRead: (share: number) => void): 
     let rest = Buffer.alloc(0)
     for (let at = 0; at < size; ) {
       const chunk = Buffer.allocUnsafe(CHUNK)
-      at += readSync(file, chunk, 0, CHUNK, at)
-      const bytes = Buffer.concat([rest, chunk.subarray(0, size - at + CHUNK)])
+      const read = readSync(file, chunk, 0, CHUNK, at)
+      at += read
+      const bytes = Buffer.concat([rest, chunk.subarray(0, read)])
       let start = 0
       for (let end = bytes.indexOf(NEWLINE); end >= 0; end = bytes.indexOf(NEWLINE, start)) {
         onRead((at - bytes.length + end) / size)

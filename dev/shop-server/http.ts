@@ -1,8 +1,9 @@
+import type { EventEmitter } from 'node:events'
 import { existsSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
-import type { Connect, Plugin } from 'vite'
+import type { Connect, Plugin, PreviewServer, ViteDevServer } from 'vite'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { manifest } from '../../shared/plugins/l10n_id/manifest.ts'
 import { shortCut } from '../../shared/wire/short-cuts.ts'
@@ -131,11 +132,28 @@ function openServer(): ShopServer {
   return server
 }
 
+/** Whoever reads an address before this server raises on some, and one odd request would end the whole shop. */
+function refuseOddRequests(http: EventEmitter | null): void {
+  const answering = http?.listeners('request') ?? []
+  http?.removeAllListeners('request')
+  http?.on('request', (request: IncomingMessage, response: ServerResponse) => {
+    try {
+      for (const listener of answering) listener.call(http, request, response)
+    } catch {
+      response.writeHead(400).end()
+    }
+  })
+}
+
 /** A shop server of its own for `vite` and `vite preview`, on this machine only. */
 export function shopServer(): Plugin {
+  const open = ({ middlewares, httpServer }: Pick<PreviewServer | ViteDevServer, 'middlewares' | 'httpServer'>) => {
+    refuseOddRequests(httpServer)
+    middlewares.use(middleware(openServer()))
+  }
   return {
     name: 'shop-server',
-    configureServer: ({ middlewares }) => void middlewares.use(middleware(openServer())),
-    configurePreviewServer: ({ middlewares }) => void middlewares.use(middleware(openServer())),
+    configureServer: open,
+    configurePreviewServer: open,
   }
 }

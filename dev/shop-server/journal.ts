@@ -27,9 +27,9 @@ export function rowOf(text: string): JournalRow {
 /** How people go on after a fault of the file. */
 export const LEAVE_OUT = '--leave-out-damaged'
 
-/** Why a shop doesn't open, in words for its owner: where the program stood when it found out helps nobody. */
-export class NotOpened extends Error {
-  override name = 'NotOpened'
+/** What its owner can put right, in words for them: where the program stood when it found out helps nobody. */
+export class OwnerError extends Error {
+  override name = 'OwnerError'
 }
 
 /** SQLite's number for a full disk. */

@@ -49,7 +49,7 @@ export const makeFile = (path: string, from: Past, options: MakeOptions): string
   })
 
 const FIRST_MS = 2_000
-const EACH_MS = 5_000
+const EACH_MS = 10_000
 
 /** Tells somebody who waits for minutes how far it is. */
 export function progress(report: (text: string) => void): (share: number) => void {

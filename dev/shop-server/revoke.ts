@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { NotOpened } from './journal.ts'
+import { OwnerError } from './journal.ts'
 import { openedShop } from './opened-shop.ts'
 import { FILE, isOpen, openFile } from './shop-file.ts'
 
@@ -18,12 +18,12 @@ export async function askToShutOut(path: string, till: string): Promise<string |
     const told = db.prepare('select answer, refused from asked where id = ?')
     for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await pause(LOOK_MS)) {
       const { answer, refused } = told.get(id) ?? {}
-      if (refused) throw new NotOpened(refused)
+      if (refused) throw new OwnerError(refused)
       if (answer) return answer
     }
     // Whoever is told that nothing happened must be able to rely on it.
     db.prepare('delete from asked where id = ?').run(id)
-    throw new NotOpened('The shop server that is open does not answer. Stop it, and repeat this.')
+    throw new OwnerError('The shop server that is open does not answer. Stop it, and repeat this.')
   } finally {
     db.close()
   }

@@ -2,7 +2,7 @@ import { closeSync, existsSync, fsyncSync, mkdirSync, openSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { crc32 } from 'node:zlib'
 import { DatabaseSync, type DatabaseSyncInstance } from '@photostructure/sqlite'
-import { NotOpened } from './journal.ts'
+import { OwnerError } from './journal.ts'
 
 /** The database that a shop is in: its tables, what tells whether a disk changed a row, and who has it open. */
 
@@ -73,7 +73,7 @@ export function lockOf(path: string): Database {
   } catch (error) {
     lock.close()
     if ((error as { errcode?: number }).errcode !== BUSY) throw error
-    throw new NotOpened(`Another shop server has ${resolve(path)} open: stop that one first.`)
+    throw new OwnerError(`Another shop server has ${resolve(path)} open: stop that one first.`)
   }
 }
 
@@ -83,7 +83,7 @@ export function isOpen(path: string): boolean {
     lockOf(path).close()
     return false
   } catch (error) {
-    if (error instanceof NotOpened) return true
+    if (error instanceof OwnerError) return true
     throw error
   }
 }

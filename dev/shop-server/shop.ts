@@ -12,7 +12,7 @@ import { changesCatalog } from '../../shared/wire/catalogue-changes.ts'
 import type { SendMail } from '../mail.ts'
 import { textOf } from './call.ts'
 import { type Catalogue, type Catalogues, createCatalogues } from './catalogues.ts'
-import { type Journal, LEAVE_OUT, memoryJournal, NotOpened } from './journal.ts'
+import { type Journal, LEAVE_OUT, memoryJournal, OwnerError } from './journal.ts'
 import { hasPhotos, type Photos, referToPhotos, withReferences } from './media.ts'
 import type {
   Address,
@@ -197,7 +197,7 @@ const SOME_LINES = 20_000
 function readJournal(shop: Shop, { name, rows }: Past, leaveOutDamaged: boolean): void {
   const { store, report } = shop
   // What is refused halfway must leave nothing behind, where the shop goes on without it.
-  const apply = leaveOutDamaged || store ? growState : replayCommand
+  const apply = leaveOutDamaged ? growState : replayCommand
   shop.state = workingCopy(shop.state)
   let line = 0
   for (const row of rows) {
@@ -210,7 +210,7 @@ function readJournal(shop: Shop, { name, rows }: Past, leaveOutDamaged: boolean)
       const command = row.kind === 'command' ? ` (${row.command.type} ${row.command.id})` : ''
       const fault = `Line ${line} of ${name}${command} is of no use: ${(error as Error).message}.`
       if (!leaveOutDamaged) {
-        throw new NotOpened(
+        throw new OwnerError(
           `${fault} The shop has not started, and nothing was changed. Put a copy of that file in its place; ` +
             `or go on without what is damaged: npm start -- ${LEAVE_OUT}`,
         )

@@ -5,7 +5,7 @@ import { HELD_LISTS, type Held, HISTORY_DAYS } from '../../shared/state/lists.ts
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import type { CatalogueRow } from './catalogues.ts'
 import { damageIn } from './damage.ts'
-import { type Journal, LEAVE_OUT, NotOpened, NotWritten, rowOf } from './journal.ts'
+import { type Journal, LEAVE_OUT, NotWritten, OwnerError, rowOf } from './journal.ts'
 import { type ListTable, listTable } from './list-table.ts'
 import { LISTS } from './looked-for.ts'
 import type { Photo, Photos } from './media.ts'
@@ -104,7 +104,7 @@ const FIGURES = 'figures'
 
 /** Only its owner knows whether there is a copy. */
 const damagedFile = (path: string, error: unknown) =>
-  new NotOpened(
+  new OwnerError(
     `${resolve(path)} is damaged: ${(error as Error).message}. The shop has not started, and nothing was changed. ` +
       `Put a copy of this file in its place; or repair it from its own journal: npm start -- ${LEAVE_OUT}`,
   )

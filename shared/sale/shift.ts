@@ -1,12 +1,13 @@
 import type { Shift } from '../cash/rows.ts'
 import { fail } from '../core/errors.ts'
-import { assertId, findById } from '../core/validate.ts'
+import { rowById } from '../core/row-index.ts'
+import { assertId } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 
 function namedShift(state: State, value: unknown, storeId: string, path: string): Shift {
   const at = `${path}.shiftId`
   const id = assertId(value, at)
-  const shift = findById(state.shifts, id)
+  const shift = rowById(state.shifts, id)
   if (!shift) return fail('UNKNOWN_SHIFT', `${at} references unknown shift "${id}"`)
   if (shift.status !== 'open') fail('SHIFT_CLOSED', `${at}: shift "${id}" is closed`)
   if (shift.storeId !== storeId) {
