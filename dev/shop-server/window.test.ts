@@ -69,15 +69,18 @@ test.each([1, 2])('a till that holds a week works out what the whole shop does (
     saleId: 'phones',
     lines: [{ itemId: 'phone', variantId: null, serials: ['a2'] }],
   }
-  const till = { storeId: 'annex', shiftId: 'shift-annex', customerId: 'budi' }
+  // Ids may be any word.
+  const odd = 'valueOf'
+  const till = { storeId: 'annex', shiftId: 'shift-annex', customerId: odd }
   const phone = item('phone', 1_000_000, { trackStock: true, stockByStore: {}, reorder: { annex: { max: 4 } } })
   shop.state = { ...shop.state, items: [...shop.state.items, phone, item('class', 1_000_000)] }
+  send(61, 'entity.upsert', { id: odd, name: 'Odd' }, 'customers')
   send(60, 'document.save', { type: 'purchase_receipt', status: 'received', storeId: 'annex', ...phones })
   const payments = [{ methodId: 'cash', amount: 2_000_000 }]
   send(50, 'sale.complete', { ...till, id: 'phones', lines: [{ itemId: 'phone', quantity: 1 }], payments })
   send(50, 'document.save', links)
-  send(49, 'deposit.take', { ...till, id: 'held', amount: 2_000_000, payments })
-  const fromDeposit = [{ methodId: 'value:deposit', amount: 1_000_000, depositId: 'held' }]
+  send(49, 'deposit.take', { ...till, id: odd, amount: 2_000_000, payments })
+  const fromDeposit = [{ methodId: 'value:deposit', amount: 1_000_000, depositId: odd }]
   send(48, 'sale.complete', { ...till, id: 'kept', lines: [{ itemId: 'class', quantity: 1 }], payments: fromDeposit })
   check()
 

@@ -3,6 +3,7 @@ import { accountCustomerId } from '../../shared/accounts/model.ts'
 import { dayWindow, shiftDay } from '../../shared/core/business-day.ts'
 import { inOrder, rowById, rowsBetween } from '../../shared/core/row-index.ts'
 import { DAY_MS, localDay } from '../../shared/core/time.ts'
+import { valueById } from '../../shared/core/validate.ts'
 import { voidOf } from '../../shared/reports/written.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { HELD_LISTS, type Held, rowsOf, TIMESHEET_DAYS, WHOLE_LISTS } from '../../shared/state/lists.ts'
@@ -67,7 +68,7 @@ function heldRows(rows: readonly OpaqueRow[], held: Held<OpaqueRow>, window: Win
 type Lists = Record<string, string[]>
 
 function addTo(lists: Lists, key: string, value: string | null | undefined): void {
-  const list = lists[key] ?? []
+  const list = valueById(lists, key) ?? []
   lists[key] = list
   if (value && !list.includes(value)) list.push(value)
 }
@@ -91,7 +92,7 @@ const noReceipts = (): PastReceipts => ({
 function addMoney(past: PastReceipts, state: State, sales: ReceiptRow[], sign = 1): void {
   for (const { id, amount = 0, units } of sales.flatMap((row) => valueMoves(state, row))) {
     const move = { amount: sign * amount, ...(units !== undefined && { units: sign * units }) }
-    past.prepaidCarry[id] = carryMove(past.prepaidCarry[id], move)
+    past.prepaidCarry[id] = carryMove(valueById(past.prepaidCarry, id), move)
   }
   const books = { accountPayments: [], valueReceipts: [], valueEntries: [] }
   // What tills held when the state was kept tells of earlier receipts, which count already.
@@ -99,8 +100,11 @@ function addMoney(past: PastReceipts, state: State, sales: ReceiptRow[], sign = 
   for (const move of receivableMoves({ ...own, ...books, sales })) {
     const amount = sign * move.amount
     const customerId = accountCustomerId(move.accountId)
-    if (customerId) past.accountCarry[customerId] = (past.accountCarry[customerId] ?? 0) + amount
-    else past.valueCarry[move.accountId] = { receivable: (past.valueCarry[move.accountId]?.receivable ?? 0) + amount }
+    if (customerId) past.accountCarry[customerId] = (valueById(past.accountCarry, customerId) ?? 0) + amount
+    else {
+      const { receivable = 0 } = valueById(past.valueCarry, move.accountId) ?? {}
+      past.valueCarry[move.accountId] = { receivable: receivable + amount }
+    }
   }
 }
 
@@ -113,7 +117,7 @@ function addReceipts(past: PastReceipts, state: State, sales: ReceiptRow[]): voi
       for (const part of line.stockComponents ?? []) addTo(past.ingredients, part.itemId, part.variantId)
     }
     const [prefix = '', rank] = row.type === 'SALE' && !row.archived ? (row.number?.split('-') ?? []) : []
-    if (rank) past.receiptNumbers[prefix] = Math.max(past.receiptNumbers[prefix] ?? 0, Number(rank))
+    if (rank) past.receiptNumbers[prefix] = Math.max(valueById(past.receiptNumbers, prefix) ?? 0, Number(rank))
   }
   addMoney(past, state, sales)
 }

@@ -1,4 +1,4 @@
-import { findById } from '../core/validate.ts'
+import { findById, valueById } from '../core/validate.ts'
 import type { HistoryWindow, State } from '../state/model.ts'
 import { depositRemaining, deposits } from '../value/deposits.ts'
 import { carryMove } from '../value/receipt-moves.ts'
@@ -63,7 +63,7 @@ export function withLedgerOf(whole: State, state: State, shops: readonly string[
   }
   for (const { id, remaining } of deposits(seen)) {
     const spent = depositRemaining(whole, id) - remaining
-    if (spent) prepaidCarry[id] = carryMove(prepaidCarry[id], { amount: spent })
+    if (spent) prepaidCarry[id] = carryMove(valueById(prepaidCarry, id), { amount: spent })
   }
   return seen
 }

@@ -1,5 +1,6 @@
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
+import { valueById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { heldDeposits } from '../value/deposits.ts'
 import { prepaidLots } from '../value/lots.ts'
@@ -40,7 +41,7 @@ export function accountPockets(state: State, accountId: string, at: string = NEV
   for (const { bucket, amount } of rowsWith(state.valueEntries, 'accountId', accountId)) {
     if (bucket !== 'receivable') pockets[bucket] += amount
   }
-  const carry = state.history?.valueCarry?.[accountId]
+  const carry = valueById(state.history?.valueCarry, accountId)
   for (const pocket of BUCKETS) if (pocket !== 'receivable') pockets[pocket] += carry?.[pocket] ?? 0
   return pockets
 }

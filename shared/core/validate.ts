@@ -40,6 +40,11 @@ export function hasOwn(object: object, key: string): boolean {
   return Object.hasOwn(object, key)
 }
 
+/** What a record holds by an id, which may be any word: `valueOf`, say, names something in every record. */
+export function valueById<T>(record: Readonly<Record<string, T>> | undefined, id: string): T | undefined {
+  return record && hasOwn(record, id) ? record[id] : undefined
+}
+
 export function assertPlainObject(value: unknown, path: string): PlainObject {
   if (!isPlainObject(value)) fail('INVALID_TYPE', `${path} must be an object`)
   const forbidden = Object.keys(value).find(isForbiddenKey)

@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
-import { hasOwn } from '../core/validate.ts'
+import { valueById } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import { roundUnitCost } from './average-cost.ts'
@@ -46,7 +46,7 @@ export function withMovement(state: State, slots: readonly PastSlot[], row: Stoc
 }
 
 export function pastSlots({ history }: Pick<State, 'history'>, itemId: string): readonly PastSlot[] {
-  return (history?.stock && hasOwn(history.stock, itemId) && history.stock[itemId]) || []
+  return valueById(history?.stock, itemId) ?? []
 }
 
 /** What was last paid for a unit before the movements that are here, in the stores whose prices the reader may see. */
@@ -84,7 +84,7 @@ export function compedOn(
   { itemId, variantId }: Pick<StockMovement, 'itemId' | 'variantId'>,
 ): number {
   const sale = rowById(state.sales, saleId)
-  const goods = sale ? compedGoods(sale) : (state.history?.comped?.[saleId] ?? [])
+  const goods = sale ? compedGoods(sale) : (valueById(state.history?.comped, saleId) ?? [])
   const isSlot = (part: CompedGoods) => part.itemId === itemId && (variantId === null || part.variantId === variantId)
   return sum(goods.filter(isSlot), ({ quantity }) => quantity)
 }

@@ -2,6 +2,7 @@ import { customerAccountId } from '../accounts/model.ts'
 import { promotionTargets } from '../catalogue/promotions.ts'
 import { roundMoney, sum } from '../core/money.ts'
 import { rowById, rowsNaming, rowsWhere } from '../core/row-index.ts'
+import { valueById } from '../core/validate.ts'
 import type { RefundRow } from '../sale/receipt-rows.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import type { Item, ValueItemType, ValueTargets } from '../schemas/items.ts'
@@ -110,7 +111,7 @@ function withMoves(state: State, lot: Opened, at: string | undefined): PrepaidLo
     sum(moves, (move) => move[figure]) +
     sum(adjustments, (row) => row[figure]) -
     sum(expired, (row) => row[figure])
-  const expiresAt = [state.history?.prepaidCarry?.[lotId] ?? {}, ...adjustments].reduce<string | null>(
+  const expiresAt = [valueById(state.history?.prepaidCarry, lotId) ?? {}, ...adjustments].reduce<string | null>(
     (until, change) => (change.expiresAt === undefined ? until : change.expiresAt),
     lot.expiresAt,
   )

@@ -1,4 +1,5 @@
 import { rowsNaming } from '../core/row-index.ts'
+import { valueById } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { effectivePayments } from '../sale/records.ts'
 import type { State } from '../state/model.ts'
@@ -31,7 +32,7 @@ export function carryMove(carry: LotCarry = {}, { amount, units }: LotCarry): Lo
 
 /** What receipts did to one deposit or lot, those that this device doesn't hold included. */
 export function movesOf(state: State, id: string): ValueMove[] {
-  const carry = state.history?.prepaidCarry?.[id]
+  const carry = valueById(state.history?.prepaidCarry, id)
   const receipts = rowsNaming(state.sales, namedValue, id)
   const moves = receipts.flatMap((row) => valueMoves(state, row)).filter((move) => move.id === id)
   return carry ? [{ id, amount: carry.amount ?? 0, ...(carry.units && { units: carry.units }) }, ...moves] : moves

@@ -4,7 +4,7 @@ import { holdsShift } from '../../shared/cash/expected.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
-import { isPlainObject } from '../../shared/core/validate.ts'
+import { isPlainObject, valueById } from '../../shared/core/validate.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { HELD_LISTS, rowsOf } from '../../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../../shared/state/model.ts'
@@ -45,20 +45,21 @@ function carryWithout(state: State, added: readonly ReceiptRow[]): Carries {
   for (const { accountId, kind, amount } of receivableMoves({ ...books, sales: [...added] })) {
     if (kind !== 'charge' && kind !== 'refund') continue
     const customerId = accountCustomerId(accountId)
-    const left = ((customerId ? accountCarry[customerId] : valueCarry[accountId]?.receivable) ?? 0) - amount
-    if (!customerId) valueCarry[accountId] = { ...valueCarry[accountId], receivable: left }
+    const account = valueById(valueCarry, accountId)
+    const left = ((customerId ? valueById(accountCarry, customerId) : account?.receivable) ?? 0) - amount
+    if (!customerId) valueCarry[accountId] = { ...account, receivable: left }
     else if (left) accountCarry[customerId] = left
     else delete accountCarry[customerId]
   }
   const prepaidCarry = { ...state.history?.prepaidCarry }
   for (const { id, amount, units } of added.flatMap((row) => valueMoves(state, row))) {
-    prepaidCarry[id] = carryMove(prepaidCarry[id], { amount: -amount, ...(units && { units: -units }) })
+    prepaidCarry[id] = carryMove(valueById(prepaidCarry, id), { amount: -amount, ...(units && { units: -units }) })
   }
   // The credit that they left stands in the balances that came with the state, less what was spent of it since.
   for (const { newLot } of added.flatMap((row) => (row.type === 'REFUND' ? row.payments : []))) {
     if (!newLot) continue
     const left = newLot.amount + sum(movesOf(books, newLot.lotId), (move) => move.amount)
-    prepaidCarry[newLot.lotId] = carryMove(prepaidCarry[newLot.lotId], { amount: -left })
+    prepaidCarry[newLot.lotId] = carryMove(valueById(prepaidCarry, newLot.lotId), { amount: -left })
   }
   return {
     accountCarry,
