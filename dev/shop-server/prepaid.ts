@@ -1,6 +1,8 @@
 import { EngineError } from '../../shared/core/errors.ts'
 import { rowById, rowsWhere } from '../../shared/core/row-index.ts'
 import { DEFAULT_TIME_ZONE, localDay } from '../../shared/core/time.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { prepaidCsv } from '../../shared/prepaid/csv.ts'
 import { valueExpireCommand } from '../../shared/prepaid/expire.ts'
 import { cardLookup } from '../../shared/prepaid/lookup.ts'
 import { prepaidReport } from '../../shared/prepaid/report.ts'
@@ -71,5 +73,9 @@ export function prepaidRoutes(shop: Shop): Routes {
 }
 
 export const prepaidReports = (shop: Shop): Reports => ({
+  'prepaid-file': ({ storeId = '', at = new Date(shop.now()).toISOString(), rows }) => {
+    const storeName = (id: string) => findById(shop.state.stores, id)?.name || id
+    return { content: prepaidCsv(shop.state, { storeId, at, moves: rows === 'moves', storeName }) }
+  },
   prepaid: (query) => prepaidReport(shop.state, { ...query, at: query.at || new Date(shop.now()).toISOString() }),
 })

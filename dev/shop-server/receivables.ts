@@ -3,7 +3,8 @@ import { receivableBalances } from '../../shared/accounts/ledger.ts'
 import { customerAccountId } from '../../shared/accounts/model.ts'
 import { withLedgerOf } from '../../shared/accounts/own-shops.ts'
 import type { CarriedDue } from '../../shared/accounts/rows.ts'
-import { receivablesAnswer } from '../../shared/accounts/statement.ts'
+import { entriesCsv, receivablesAnswer } from '../../shared/accounts/statement.ts'
+import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
 import { prepaidWindow } from '../../shared/prepaid/window.ts'
 import type { HistoryWindow, State } from '../../shared/state/model.ts'
 import type { Reports } from './reports.ts'
@@ -50,4 +51,7 @@ export function createDuesView(shop: Pick<Shop, 'state'>) {
 /** What accounts owe, over the whole history. */
 export const receivableReports = (shop: Shop): Reports => ({
   receivables: (query, shops) => receivablesAnswer(shops ? historyOf(shop.state, shops) : shop.state, query),
+  'account-entries': ({ accountId = '' }, shops) => ({
+    content: BYTE_ORDER_MARK + entriesCsv(shops ? historyOf(shop.state, shops) : shop.state, accountId),
+  }),
 })

@@ -21,6 +21,8 @@ export interface DueRow {
   settled: number
   /** Charges that this copy doesn't hold one by one. */
   carry?: true
+  /** Nobody here knows when it falls due. */
+  leftOut?: true
   kind?: ReceivableMove['kind']
   remaining: number
   /** Whole days. */
@@ -65,7 +67,9 @@ function chargesOf(moves: readonly ReceivableMove[]): Map<string, DueRow> {
     if (charge || storeId) row.storeId = storeId
     if (kind === 'carry') row.carry = true
     else if (!charge) row.kind = kind
-    if (move.leftOut) leftOut = row
+    if (!move.leftOut) continue
+    row.leftOut = true
+    leftOut = row
   }
   if (!leftOut) return rows
   // What came back of receipts that this copy leaves out is no longer paid for them.

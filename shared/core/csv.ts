@@ -5,7 +5,8 @@ import { Fault } from './errors.ts'
 type Cell = string | number | boolean | null | undefined
 type Rows = ReadonlyArray<readonly Cell[]>
 
-const BYTE_ORDER_MARK = '\uFEFF'
+/** By which a spreadsheet knows its letters. */
+export const BYTE_ORDER_MARK = '\uFEFF'
 
 /** A spreadsheet runs what begins so, blanks or not. What looks guarded already gets one more, to be read back whole. */
 const FORMULA = /^'*\s*[=+\-@\t\r]/

@@ -12,16 +12,20 @@ export interface StatementOptions {
   /** When its dues are read. */
   at?: string | null
   settings?: Partial<Settings>
+  /** The account as somebody else read it, who knows more of it. */
+  read?: AccountStatement
 }
 
 export function statementModel(
   state: State,
   accountId: string,
-  { from = null, to = null, at = null, settings = state.settings }: StatementOptions = {},
+  { from = null, to = null, at = null, settings = state.settings, read }: StatementOptions = {},
 ) {
-  const { account, opening, closing, lines, dues, pockets } = accountStatement(state, accountId, { from, to, at })
+  const { account, opening, closing, lines, dues, pockets } =
+    read ?? accountStatement(state, accountId, { from, to, at })
   const { kind, label, customerId } = account
-  const firstDue = dues.map((row) => row.dueAt).sort()[0] ?? null
+  // Nobody is told a day that this copy doesn't know.
+  const firstDue = dues.some((row) => row.leftOut) ? null : (dues.map((row) => row.dueAt).sort()[0] ?? null)
   return {
     type: 'statement' as const,
     renderVersion: RENDER_VERSION,

@@ -1,3 +1,4 @@
+import { toCSV } from '../core/csv.ts'
 import { sum } from '../core/money.ts'
 import type { State } from '../state/model.ts'
 import { maskAccount, maskCards } from '../value/cards.ts'
@@ -24,6 +25,10 @@ type Cell = string | number
 
 /** The rows of the two files, without their header. On a till a lot may go by the code of an old card. */
 export const prepaidCsvRows = (state: State, options?: CsvOptions): Cell[][] => maskCards(rowsOf(state, options))
+
+/** One of the files, for a spreadsheet. */
+export const prepaidCsv = (state: State, options: CsvOptions): string =>
+  toCSV([[...(options.moves ? PREPAID_MOVES_CSV_HEADER : PREPAID_LOTS_CSV_HEADER)], ...prepaidCsvRows(state, options)])
 
 function rowsOf(state: State, options: CsvOptions = {}): Cell[][] {
   const { storeId = null, at = new Date().toISOString(), moves: isMoves = false, storeName = (id) => id } = options

@@ -9,12 +9,13 @@ import {
   overdueOf,
   type StatementLine,
 } from '../../shared/accounts/statement.ts'
+import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { watchPresses } from '../app/gone-on.ts'
 import type { Screen } from '../app/screen.ts'
 import { formatDate, t } from '../i18n.ts'
-import { download } from '../shell/files.ts'
+import { accountantFile } from '../shell/accountant-file.ts'
 import { columnTable } from '../ui/column-table.ts'
 import { deal } from '../ui/deal.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
@@ -26,8 +27,6 @@ import { pageHeading } from '../ui/tables.ts'
 import { createAccountEditors } from './account-editors.ts'
 import { balanceFigure, dayName, kindName, lineTitle, tile } from './account-words.ts'
 import {
-  BYTE_ORDER_MARK,
-  CSV_TYPE,
   createReceivables,
   isKind,
   KINDS,
@@ -47,13 +46,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
   const { money } = client
   const served = createServedAccounts(client)
   const receivables = createReceivables(client, { ...deps, served })
-  const editors = createAccountEditors(client, {
-    openSheet,
-    wrote() {
-      served.wrote()
-      receivables.outdated()
-    },
-  })
+  const editors = createAccountEditors(client, { openSheet, wrote: receivables.outdated })
   let kind: KindFilter = 'all'
   let status: StatusFilter = 'open'
 
@@ -219,7 +212,11 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     },
     'folio-open': ({ dataset }) => openSheet(dataset.id ?? ''),
     'folio-csv': ({ dataset: { id = '' } }) =>
-      download(deps.document, `account-${id}.csv`, `${BYTE_ORDER_MARK}${entriesCsv(client.state, id)}`, CSV_TYPE),
+      accountantFile(client, deps.document, {
+        name: `account-${id}`,
+        query: { kind: 'account-entries', accountId: id, storeId: client.page.activeStore },
+        own: () => BYTE_ORDER_MARK + entriesCsv(client.state, id),
+      }),
   }
   return { pages: { accounts: renderAccounts }, actions, parts: [receivables, editors] } satisfies Screen
 }

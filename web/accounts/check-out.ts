@@ -1,6 +1,6 @@
 import { holderOf } from '../../shared/accounts/folios.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
-import { accountStatement, overdueOf } from '../../shared/accounts/statement.ts'
+import { type AccountStatement, overdueOf } from '../../shared/accounts/statement.ts'
 import { heldDeposits } from '../../shared/value/deposits.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type NewsClient, news } from '../app/news.ts'
@@ -27,7 +27,7 @@ type CheckOutClient = NewsClient &
   >
 
 export interface CheckOutDeps {
-  statements: Pick<Statements, 'textOf'>
+  statements: Pick<Statements, 'modelFrom' | 'textOf'>
   settleAccount: SettleSheet['settleAccount']
   latest: Latest
 }
@@ -38,14 +38,13 @@ export function createCheckOut(client: CheckOutClient, { statements, settleAccou
   const { money } = client
   const isManager = () => ['owner', 'manager'].includes(client.role())
 
-  const departureSheet = (id: string) => latest(id, () => draw(id))
+  const departureSheet = (id: string) => latest(id, (read) => draw(id, read))
 
-  function draw(id: string): void {
+  function draw(id: string, read: AccountStatement): void {
     const { state } = client
     const account = findAccount(state, id)
     if (!account) return
-    const at = client.now()
-    const { closing, aged } = accountStatement(state, id, { to: at, at })
+    const { closing, aged } = read
     const [owes, clear] = [closing > 0, closing === 0]
     const holder = holderOf(state, account)
     const held = holder ? heldDeposits(state, holder.id) : 0
@@ -71,7 +70,7 @@ export function createCheckOut(client: CheckOutClient, { statements, settleAccou
     const tiles = html`<div class="action-tiles">${tile('share', t('folios.statement'), 'tf-statement', id)}${tile('edit', t('folios.sign.title'), 'tf-sign', id)}</div>`
     const figure = balanceFigure(money, { amount: closing, late: overdueOf(aged, closing), notes })
     const side = html`${figure}${credit}${tiles}${rows.length > 0 && listGroup(rows)}`
-    const main = textPaper(statements.textOf(id))
+    const main = textPaper(statements.textOf(statements.modelFrom(id, read)))
     client.showModal(t('folios.departure.title', { label: account.label }), deal({ side, next, main }), null, {
       wide: true,
       footer: false,

@@ -1,7 +1,7 @@
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { findAccount } from '../../shared/accounts/model.ts'
 import type { OpenedAccount } from '../../shared/accounts/rows.ts'
-import { type AccountStatement, accountStatement, overdueOf } from '../../shared/accounts/statement.ts'
+import { type AccountStatement, overdueOf } from '../../shared/accounts/statement.ts'
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { NewsClient } from '../app/news.ts'
@@ -15,6 +15,7 @@ import { aboutAccount, balanceFigure, limitLine, lineTitle, tile } from './accou
 import { createCheckOut } from './check-out.ts'
 import { createFoliosPage } from './folios-page.ts'
 import { createLatest } from './latest.ts'
+import { createServedAccounts, type ServedClient } from './served-accounts.ts'
 import { createSettleSheet } from './settle-sheet.ts'
 import { createSignatureScreen, createSignatures } from './signature.ts'
 import { createStatements, type StatementDeps, textPaper } from './statements.ts'
@@ -24,6 +25,7 @@ import { createStatements, type StatementDeps, textPaper } from './statements.ts
 const LATEST = 5
 
 type FolioClient = NewsClient &
+  ServedClient &
   Pick<
     Client,
     | 'can'
@@ -42,7 +44,7 @@ type FolioClient = NewsClient &
     | 'networkDown'
   >
 
-export interface FolioDeps extends StatementDeps {
+export interface FolioDeps extends Omit<StatementDeps, 'statementOf'> {
   document: Document
   store: Storage | undefined
   showReceipt(id: string): unknown
@@ -51,8 +53,9 @@ export interface FolioDeps extends StatementDeps {
 export function createFolioUI(client: FolioClient, deps: FolioDeps) {
   const { money } = client
   const { document } = deps
-  const latest = createLatest(client, document)
-  const statements = createStatements(client, deps)
+  const served = createServedAccounts(client)
+  const latest = createLatest(client, served, document)
+  const statements = createStatements(client, { ...deps, ...served })
   const settling = createSettleSheet(client, document)
   const signatures = createSignatures(deps.store)
   const checkOut = createCheckOut(client, { statements, settleAccount: settling.settleAccount, latest })
@@ -93,12 +96,11 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     return html`${ghost(t('folios.checkout'), 'tf-checkout', { id })}${primary(named, 'tf-settle', id)}`
   }
 
-  function drawSheet(id: string): void {
+  function drawSheet(id: string, { closing, aged, lines }: AccountStatement): void {
     const { state } = client
     const account = findAccount(state, id)
     if (!account) return
     const at = client.now()
-    const { closing, aged, lines } = accountStatement(state, id, { to: at, at })
     const late = overdueOf(aged, closing)
     const notes = [limitLine(client, account), aboutAccount(state, account, at)]
     const figure = balanceFigure(money, { amount: closing, late, notes })
@@ -115,7 +117,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
   }
 
   function openSheet(id: string): void {
-    if (findAccount(client.state, id)) latest(id, () => drawSheet(id))
+    if (findAccount(client.state, id)) latest(id, (read) => drawSheet(id, read))
   }
 
   // ---------- the receipt of a settlement ----------

@@ -1,22 +1,31 @@
-import { receivableBalance } from '../../shared/accounts/ledger.ts'
+import type { AccountStatement } from '../../shared/accounts/statement.ts'
 import type { Client } from '../app/client.ts'
 import { watchPresses } from '../app/gone-on.ts'
+import type { ServedAccounts } from './served-accounts.ts'
 
 /**
- * Shows the sheet of an account at once, and again where another till has changed what it owes: the guest who stands here
- * may have had breakfast a minute ago.
+ * Shows the sheet of an account at once, and again where the shop knows more of it: the guest who stands here may have had
+ * breakfast a minute ago, and began to owe before the days that this device holds.
  */
-export function createLatest(client: Pick<Client, 'page' | 'sync' | 'state'>, document: Document) {
-  const owed = (id: string) => receivableBalance(client.state, id)
+export function createLatest(
+  client: Pick<Client, 'page' | 'sync'>,
+  { ownStatement, statementOf }: Pick<ServedAccounts, 'ownStatement' | 'statementOf'>,
+  document: Document,
+) {
   const shown = () => document.querySelector('#modal-root .modal')
+  const told = ({ closing, lines }: AccountStatement) => JSON.stringify([closing, lines])
 
-  return function latest(id: string, draw: () => unknown): void {
-    draw()
-    const [sheet, before] = [shown(), owed(id)]
+  return function latest(id: string, draw: (read: AccountStatement) => unknown): void {
+    const own = ownStatement(id)
+    draw(own)
+    const sheet = shown()
     const goneOn = watchPresses(client.page)
-    void client.sync(false).then(() => {
-      if (sheet && sheet === shown() && !goneOn() && owed(id) !== before) draw()
-    })
+    void client
+      .sync(false)
+      .then(() => statementOf(id))
+      .then((read) => {
+        if (sheet && sheet === shown() && !goneOn() && told(read) !== told(own)) draw(read)
+      })
   }
 }
 

@@ -1,6 +1,7 @@
 import { AGE_BUCKETS, type AgeBucket } from '../../shared/accounts/dues.ts'
 import type { AccountKind } from '../../shared/accounts/rows.ts'
 import { type ReceivableRow, type ReceivablesReport, receivablesCsv } from '../../shared/accounts/statement.ts'
+import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
@@ -24,8 +25,7 @@ export const isKind = (value: string | undefined): value is KindFilter => KINDS.
 /** Providers, authorities and bearers are one kind to the office. */
 export const kindGroup = (kind: AccountKind): KindFilter => KINDS.find((group) => group === kind) ?? 'other'
 
-export const CSV_TYPE = 'text/csv;charset=utf-8'
-export const BYTE_ORDER_MARK = '\uFEFF'
+const CSV_TYPE = 'text/csv;charset=utf-8'
 
 /** From 61 days on a debt asks for a look. */
 const OLD: readonly AgeBucket[] = ['d90', 'over90']
@@ -192,7 +192,6 @@ export function createReceivables(client: ReceivablesClient, { document, served,
       client.render()
     },
     'receivables-reload': () => {
-      served.refresh()
       if (error) report = null
       return load()
     },

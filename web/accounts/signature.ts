@@ -1,6 +1,7 @@
 import { findAccount } from '../../shared/accounts/model.ts'
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { watchPresses } from '../app/gone-on.ts'
 import { askOnDisplay } from '../device/display/ask.ts'
 import { createSignaturePad, type SignaturePad } from '../device/signature-pad.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
@@ -58,15 +59,18 @@ interface Signing {
 }
 
 export function createSignatureScreen(
-  client: Pick<Client, 'state' | 'money' | 'now' | 'toast'>,
+  client: Pick<Client, 'state' | 'page' | 'money' | 'now' | 'toast'>,
   deps: { document: Document; statements: Pick<Statements, 'modelOf' | 'textOf'>; signatures: Signatures },
 ) {
   const { money } = client
   let signing: Signing | null = null
 
-  function signatureScreen(accountId: string, key: string): void {
+  async function signatureScreen(accountId: string, key: string): Promise<void> {
     if (!findAccount(client.state, accountId)) return
-    const { lines, closing, opening, refs } = deps.statements.modelOf(accountId)
+    const goneOn = watchPresses(client.page)
+    const model = await deps.statements.modelOf(accountId)
+    if (goneOn()) return
+    const { lines, closing, opening, refs } = model
     const title = t('folios.sign.title')
     const row = (label: string, amount: number) =>
       html`<p><span>${label}</span><span class="amount">${money(amount)}</span></p>`
@@ -85,7 +89,7 @@ export function createSignatureScreen(
     const remote = askOnDisplay(deps.document, {
       id: key,
       title: receiptWords(client.state.settings).t('folios.sign.title'),
-      text: deps.statements.textOf(accountId, 0),
+      text: deps.statements.textOf(model, 0),
       // Whichever comes first counts.
       onImage: (image) => layer.root.isConnected && keep(image),
       onEnd: () => toggleRemote(false),

@@ -1,10 +1,12 @@
 import { holderOf } from '../../shared/accounts/folios.ts'
 import { findAccount } from '../../shared/accounts/model.ts'
+import type { AccountStatement } from '../../shared/accounts/statement.ts'
 import { sum } from '../../shared/core/money.ts'
 import { isAddress } from '../../shared/documents/emails.ts'
 import { PAPER_CSS } from '../../shared/documents/paper.ts'
-import { statementModel, statementText } from '../../shared/documents/statement.ts'
+import { type StatementDocument, statementModel, statementText } from '../../shared/documents/statement.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { watchPresses } from '../app/gone-on.ts'
 import type { PrintJob } from '../documents/dispatch.ts'
 import { receiptStatusNames, receiptWords } from '../documents/receipt-words.ts'
 import type { ChatMessage } from '../documents/whatsapp.ts'
@@ -15,6 +17,7 @@ import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { tag } from '../ui/states.ts'
 import { balanceFigure, dayName, tile } from './account-words.ts'
+import type { ServedAccounts } from './served-accounts.ts'
 
 /** What somebody owes on paper, by message and by e-mail, and the reminder of what is late. */
 
@@ -23,11 +26,13 @@ const MAX_MAILS = 5
 export interface StatementDeps {
   dispatch(job: PrintJob): Promise<unknown>
   chatSheet(message: ChatMessage): void
+  /** With the years before this device, where the shop server can be asked. */
+  statementOf: ServedAccounts['statementOf']
 }
 
 export type StatementClient = Pick<
   Client,
-  'state' | 'command' | 'money' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'networkDown'
+  'state' | 'page' | 'command' | 'money' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'networkDown'
 >
 
 const RULE = /^-+$/m
@@ -39,17 +44,24 @@ const inColumns = (text: string): Markup =>
 export const textPaper = (text: string): Markup =>
   html`<div class="receipt-paper statement"><article class="receipt">${inColumns(text)}</article></div>`
 
-export function createStatements(client: StatementClient, { dispatch, chatSheet }: StatementDeps) {
+export function createStatements(client: StatementClient, { dispatch, chatSheet, statementOf }: StatementDeps) {
+  const modelFrom = (id: string, read: AccountStatement): StatementDocument =>
+    statementModel(client.state, id, { to: read.to, at: read.to, read })
+
   /** As it stands now. */
-  function modelOf(id: string) {
-    const at = client.now()
-    return statementModel(client.state, id, { to: at, at })
+  const modelOf = async (id: string): Promise<StatementDocument> => modelFrom(id, await statementOf(id))
+
+  /** What was read for somebody who has gone on since comes over nothing else. */
+  async function withModel<T>(id: string, use: (model: StatementDocument) => T): Promise<T | undefined> {
+    const goneOn = watchPresses(client.page)
+    const model = await modelOf(id)
+    return goneOn() ? undefined : use(model)
   }
 
   /** In the language of the receipts; for a message without columns. */
-  function textOf(id: string, width?: 0): string {
+  function textOf(model: StatementDocument, width?: 0): string {
     const { t: word, money } = receiptWords(client.state.settings)
-    return statementText(modelOf(id), { t: word, money, date: (at) => formatDate(at), day: dayName, width })
+    return statementText(model, { t: word, money, date: (at) => formatDate(at), day: dayName, width })
   }
 
   function printText(kind: 'statement' | 'settlement', id: string, label: string, text: string): Promise<unknown> {
@@ -88,12 +100,11 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet 
     )
   }
 
-  function statementSheet(id: string): void {
-    if (!findAccount(client.state, id)) return
-    const { closing } = modelOf(id)
+  function statementSheet(id: string, model: StatementDocument): void {
+    const { closing } = model
     const ways = html`<div class="action-tiles">${tile('print', t('common.print'), 'tf-print', id)}${tile('whatsapp', t('statement.whatsapp'), 'tf-whatsapp', id)}${tile('mail', t('statement.email'), 'tf-email', id)}</div>`
     const side = html`${balanceFigure(client.money, { amount: closing })}${mails(id)}`
-    client.showModal(t('folios.statement'), deal({ side, next: ways, main: textPaper(textOf(id)) }), null, {
+    client.showModal(t('folios.statement'), deal({ side, next: ways, main: textPaper(textOf(model)) }), null, {
       wide: true,
       footer: false,
       name: 'folio-statement',
@@ -113,7 +124,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet 
       const recipient = formText(form, 'to')
       if (!isAddress(recipient)) throw new Error(t('receipt.emailInvalid'))
       await client.command('statement.email', { accountId: id, from: null, to: client.now(), recipient })
-      statementSheet(id)
+      await withModel(id, (model) => statementSheet(id, model))
       client.toast(t(client.networkDown() ? 'statement.emailOffline' : 'statement.emailQueued'))
     }
     client.showModal(t('statement.email'), body, submit, {
@@ -124,8 +135,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet 
     })
   }
 
-  function remind(id: string): void {
-    const model = modelOf(id)
+  function remind(id: string, model: StatementDocument): void {
     const late = sum(model.dues, (due) => (due.overdueDays > 0 ? due.remaining : 0))
     const { t: word, money } = receiptWords(client.state.settings)
     const date = model.dueAt ? dayName(model.dueAt) : ''
@@ -134,20 +144,21 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet 
       amount: money(Math.min(late || model.closing, model.closing)),
       date,
     })
-    message(id, `${asks}\n\n${textOf(id, 0)}`, client.closeModal)
+    message(id, `${asks}\n\n${textOf(model, 0)}`, client.closeModal)
   }
 
   const actions: ActionTable = {
-    'tf-statement': ({ dataset }) => statementSheet(dataset.id ?? ''),
-    'tf-print': ({ dataset: { id = '' } }) => {
-      const label = t('statement.title', { label: modelOf(id).refs.label })
-      return printText('statement', id, label, textOf(id))
+    'tf-statement': ({ dataset: { id = '' } }) => withModel(id, (model) => statementSheet(id, model)),
+    'tf-print': async ({ dataset: { id = '' } }) => {
+      const model = await modelOf(id)
+      return printText('statement', id, t('statement.title', { label: model.refs.label }), textOf(model))
     },
-    'tf-whatsapp': ({ dataset: { id = '' } }) => message(id, textOf(id, 0), () => statementSheet(id)),
+    'tf-whatsapp': ({ dataset: { id = '' } }) =>
+      withModel(id, (model) => message(id, textOf(model, 0), () => statementSheet(id, model))),
     'tf-email': ({ dataset }) => emailSheet(dataset.id ?? ''),
-    'tf-remind': ({ dataset }) => remind(dataset.id ?? ''),
+    'tf-remind': ({ dataset: { id = '' } }) => withModel(id, (model) => remind(id, model)),
   }
-  return { modelOf, textOf, printText, message, actions }
+  return { modelFrom, modelOf, textOf, printText, message, actions }
 }
 
 export type Statements = ReturnType<typeof createStatements>

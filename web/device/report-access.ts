@@ -17,3 +17,12 @@ export function serverReports(client: Reader): boolean {
   const known = kind === 'staff' || reportGrant(client) !== null
   return known && ['owner', 'manager'].includes(client.role()) && client.can('reports.view')
 }
+
+export type ReportReader = Reader & Pick<Client, 'networkDown' | 'sync'>
+
+/** Whether the server can tell all of it now. What was written here goes first: it then knows whatever this device does. */
+export async function serverKnows(client: ReportReader): Promise<boolean> {
+  if (!serverReports(client) || client.networkDown()) return false
+  if (client.envelope?.outbox.length) await client.sync(false)
+  return !client.networkDown() && !client.envelope?.outbox.length
+}

@@ -381,6 +381,12 @@ export const reports = {
         'Hors ligne : seuls les reçus des {count} derniers jours sont sur cet appareil. Reconnectez-vous pour la période complète.',
     },
   },
+  'history.fileSince': {
+    en: 'Only since {date}: this device holds no more. Connected, the file has everything.',
+    id: 'Hanya sejak {date}: perangkat ini tidak memuat lebih. Saat tersambung, file berisi semuanya.',
+    fr: 'Depuis le {date} seulement : cet appareil n’a rien de plus ancien. Connecté, le fichier contient tout.',
+  },
+  'history.since': { en: 'since', id: 'sejak', fr: 'depuis' },
   'history.serverLoading': {
     en: 'Calculating the full period on the server…',
     id: 'Menghitung seluruh periode di server…',

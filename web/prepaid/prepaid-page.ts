@@ -1,6 +1,5 @@
-import { toCSV } from '../../shared/core/csv.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { PREPAID_LOTS_CSV_HEADER, PREPAID_MOVES_CSV_HEADER, prepaidCsvRows } from '../../shared/prepaid/csv.ts'
+import { prepaidCsv } from '../../shared/prepaid/csv.ts'
 import type { LotMove } from '../../shared/prepaid/moves.ts'
 import { accountLabel, type PrepaidReport, type UpcomingLot } from '../../shared/prepaid/report.ts'
 import type { Item } from '../../shared/schemas/items.ts'
@@ -11,7 +10,7 @@ import type { ActionTable } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
 import { formatDate, t } from '../i18n.ts'
-import { download } from '../shell/files.ts'
+import { accountantFile } from '../shell/accountant-file.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
@@ -26,6 +25,7 @@ import { dayName } from './value-words.ts'
 /** What the shop owes in value that was paid for: by kind, by when it runs out, and the story of one card. */
 
 type PageClient = Parameters<typeof createLotSheet>[0] &
+  Parameters<typeof accountantFile>[0] &
   Parameters<typeof createServedPrepaid>[0] &
   Parameters<typeof createValueItemSheet>[0]
 
@@ -36,7 +36,6 @@ export interface PrepaidPageDeps {
 }
 
 const TAIL = 4
-const BYTE_ORDER_MARK = '\uFEFF'
 type Kind = PrepaidReport['byType'][number]
 
 export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
@@ -156,19 +155,15 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
     return html`<main class="main office prepaid">${shops}${pageHeading('', '', files)}${outstanding(report)}<div class="columns even"><div class="stack">${panel(t('prepaid.page.expiring'), ending)}${panel(t('prepaid.page.items'), sold, add)}</div>${panel(t('prepaid.page.history'), story)}</div></main>`
   }
 
-  function exportRows(which: 'lots' | 'moves'): void {
+  function exportRows(which: 'lots' | 'moves'): Promise<void> {
     const { state } = client
-    const at = client.now()
-    const isMoves = which === 'moves'
+    const [at, storeId] = [client.now(), shop()]
     const storeName = (id: string) => findById(state.stores, id)?.name || id
-    const rows = prepaidCsvRows(state, { storeId: shop(), at, moves: isMoves, storeName })
-    const table = [[...(isMoves ? PREPAID_MOVES_CSV_HEADER : PREPAID_LOTS_CSV_HEADER)], ...rows]
-    download(
-      deps.document,
-      `prepaid-${which}-${dayOf(at)}.csv`,
-      BYTE_ORDER_MARK + toCSV(table),
-      'text/csv;charset=utf-8',
-    )
+    return accountantFile(client, deps.document, {
+      name: `prepaid-${which}-${dayOf(at)}`,
+      query: { kind: 'prepaid-file', rows: which, storeId, at },
+      own: () => prepaidCsv(state, { storeId, at, moves: which === 'moves', storeName }),
+    })
   }
 
   const actions: ActionTable = {

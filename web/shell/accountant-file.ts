@@ -1,0 +1,33 @@
+import { csv } from '../../shared/core/csv.ts'
+import { isPlainObject } from '../../shared/core/validate.ts'
+import type { Client } from '../app/client.ts'
+import { dayOf } from '../app/page-memory.ts'
+import { partialHistory } from '../device/fetched-receipts.ts'
+import { type ReportReader, serverKnows } from '../device/report-access.ts'
+import { withParams } from '../device/transport.ts'
+import { formatDate, t } from '../i18n.ts'
+import { download } from './files.ts'
+
+/** A table for the accountant: all the years from the shop server, or what this device holds, with the day it begins on. */
+
+type FileClient = ReportReader & Pick<Client, 'state' | 'request'>
+
+export async function accountantFile(
+  client: FileClient,
+  document: Document,
+  { name, query, own }: { name: string; query: Record<string, string>; own(): string },
+): Promise<void> {
+  const save = (text: string, since = '') => download(document, `${name}${since}.csv`, text, 'text/csv;charset=utf-8')
+  if (await serverKnows(client)) {
+    try {
+      const answer = await client.request('GET', withParams('/api/reports', query))
+      if (isPlainObject(answer) && typeof answer.content === 'string') return save(answer.content)
+    } catch {
+      // What this device holds is better than no file.
+    }
+  }
+  const from = String(client.state.history?.from ?? '')
+  if (!partialHistory(client.state)) return save(own())
+  const note = csv([[t('history.fileSince', { date: formatDate(from, { dateStyle: 'long' }) })]])
+  save(`${own().trimEnd()}\r\n${note.slice(1)}`, `-${t('history.since')}-${dayOf(from)}`)
+}
