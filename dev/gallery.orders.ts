@@ -24,9 +24,12 @@ const CAKES = {
   id: 'cake-30',
   name: 'Kue pesanan: DP 30%',
   deposit: { type: 'percent', value: 30, min: 0 },
+  required: false,
+  refundWindowHours: 24,
+  beforeWindow: 'refund',
   afterWindow: { outcome: 'keep', percent: 50 },
   noShow: { outcome: 'keep', percent: 50 },
-}
+} as const
 
 const HOUR = 3_600_000
 

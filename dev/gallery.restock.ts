@@ -35,7 +35,7 @@ export async function nameSuppliers({ state, page, command }: Client): Promise<v
   const goods = { water: 'sari', coffee: 'sari', fruit: 'sari', cake: 'sari', tshirt: 'benang' }
   for (const [id, supplierId] of Object.entries(goods)) {
     const item = state.items.find((row) => row.id === id)
-    await command('entity.upsert', { ...item, supplierId }, { entity: 'items' })
+    await command('entity.upsert', { ...item, id, supplierId }, { entity: 'items' })
   }
   const rules = [...Object.keys(goods), 'bowl'].map((itemId) => ({ itemId, min: 50, max: 120 }))
   await command('stock.rules.set', { storeId: page.activeStore, rules })

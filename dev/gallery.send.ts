@@ -26,7 +26,7 @@ export async function openStations({ state, page, command }: Client, scene: stri
   await command('entity.upsert', { id: 'grill', name: 'Panggangan teras' }, { entity: 'stations' })
   for (const [id, stationIds] of Object.entries({ coffee: ['bar'], juice: ['bar'], bowl: ['grill'], water: [] })) {
     const item = state.items.find((row) => row.id === id)
-    await command('entity.upsert', { ...item, ext: { production: { stationIds } } }, { entity: 'items' })
+    await command('entity.upsert', { ...item, id, ext: { production: { stationIds } } }, { entity: 'items' })
   }
   const save = (lines: BasketLine[], more: object = {}) =>
     command('ticket.save', { id: TABLE, name: 'Table 7', storeId, lines, ...more })

@@ -60,12 +60,12 @@ export async function openTeam(client: Client): Promise<void> {
 async function earnMoney(client: Client): Promise<void> {
   const { page, command, now } = client
   const storeId = page.activeStore
-  const rule = { name: 'Oleh-oleh', type: 'percent', value: 3, effectiveFrom: '2026-01-01' }
+  const rule = { name: 'Oleh-oleh', type: 'percent', value: 3, effectiveFrom: '2026-01-01' } as const
   await command('team.commission.rule', { id: 'gifts', ...rule })
   await command('settings.update', { requireShift: false })
   await command('plugins.configure', { id: 'team', config: { laborCosts: 18_000 } })
   const store = client.state.stores.find(({ id }) => id === storeId)
-  await command('entity.upsert', { ...store, serviceChargeRate: 10 }, { entity: 'stores' })
+  await command('entity.upsert', { ...store, id: storeId, serviceChargeRate: 10 }, { entity: 'stores' })
   await command('stock.adjust', { itemId: 'tote', quantity: 100, reason: 'Delivered', storeId })
   for (const [at, staffId] of ['ayu', 'laksmi', 'cashier'].entries()) {
     const sale = { storeId, lines: [{ itemId: 'tote', quantity: 24 + at }] }

@@ -109,7 +109,7 @@ async function seatGuests({ state, page, command }: Client): Promise<void> {
   const storeId = page.activeStore
   const store = state.stores.find((row) => row.id === storeId)
   const ticketNames = Array.from({ length: 8 }, (_, at) => `Table ${at + 1}`)
-  await command('entity.upsert', { ...store, ticketNames }, { entity: 'stores' })
+  await command('entity.upsert', { ...store, id: storeId, ticketNames }, { entity: 'stores' })
   const orders: Record<string, readonly [string, number][]> = {
     'Table 2': [
       ['coffee', 2],
@@ -162,7 +162,7 @@ async function moveStock({ page, command }: Client): Promise<void> {
     { itemId: 'water', quantity: 48, cost: 4_800 },
   ]
   const charges = [{ label: 'Ongkir', amount: 30_000 }]
-  const receipt = { id: 'received', type: 'purchase_receipt', status: 'received', reference: 'TRM-0188' }
+  const receipt = { id: 'received', type: 'purchase_receipt', status: 'received', reference: 'TRM-0188' } as const
   await command('document.save', { ...receipt, storeId, lines, charges, allocation: 'value' })
   await command('stock.adjust', { itemId: 'coffee', quantity: -21, reason: 'Stock count of the week', storeId })
 }

@@ -22,6 +22,6 @@ export type CommandData<T extends CommandType> = T extends unknown
   : never
 type DataOf<Row> = Row extends { run: (state: State, command: Command<infer Data>) => unknown }
   ? unknown extends Data
-    ? object
+    ? never
     : Data
   : never

@@ -243,17 +243,30 @@ function rewriteEntry(state: State, data: PlainObject, change: (change: Change) 
 
 const byOwner = { needs: null, only: 'owner', shops: anyShop } as const
 
+export interface PluginSwitch {
+  id: string
+  /** In all of them, where no store is named. */
+  storeId?: string | null
+}
+
+export interface PluginSetup extends PluginSwitch {
+  /** Null gives a store back what all have in common. */
+  config: PlainObject | null
+}
+
 export const PLUGIN_COMMANDS = {
   'plugins.enable': {
-    run: (state, { data }) => rewriteEntry(state, allowKeys(data, ['id', 'storeId'], 'data'), enable),
+    run: (state, { data }: Command<PluginSwitch>) =>
+      rewriteEntry(state, allowKeys(data, ['id', 'storeId'], 'data'), enable),
     ...byOwner,
   },
   'plugins.disable': {
-    run: (state, { data }) => rewriteEntry(state, allowKeys(data, ['id', 'storeId'], 'data'), disable),
+    run: (state, { data }: Command<PluginSwitch>) =>
+      rewriteEntry(state, allowKeys(data, ['id', 'storeId'], 'data'), disable),
     ...byOwner,
   },
   'plugins.configure': {
-    run: (state, { data }) =>
+    run: (state, { data }: Command<PluginSetup>) =>
       rewriteEntry(state, allowKeys(data, ['id', 'storeId', 'config'], 'data'), (change) =>
         configure(change, data.config),
       ),

@@ -7,7 +7,8 @@ import { clone } from '../core/json.ts'
 import { editRow, rowById } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertId, assertPlainObject, findById } from '../core/validate.ts'
 import { DEFAULT_REASONS } from '../schemas/reasons.ts'
-import { normalizeSettings } from '../schemas/settings.ts'
+import { normalizeSettings, type Settings } from '../schemas/settings.ts'
+import type { WritableCollection } from '../state/collections.ts'
 import type { Command } from '../state/command.ts'
 import type { CommandTable, Handler, Sending } from '../state/command-table.ts'
 import type { EntityRow } from '../state/finalize.ts'
@@ -73,13 +74,33 @@ function importRows(state: State, collection: string, command: Command): void {
 
 /** Writes the configuration of the shop: one row, one deletion, or a whole import that succeeds or fails as one. */
 const writes =
-  (write: (state: State, collection: string, command: Command) => void): Handler =>
+  <Data>(write: (state: State, collection: string, command: Command) => void): Handler<Data> =>
   (state, command: Command) => {
     const collection = writtenEntity(command.entity, command.data) as string
     if (!COLLECTIONS.includes(collection)) fail('UNKNOWN_ENTITY', 'Unknown writable collection')
     rowsIn(state, collection)
     write(state, collection, command)
   }
+
+/** What a form sends of a row: null gives a field its default back. */
+type Change<Row> = { [Field in keyof Row]?: (Field extends 'ext' ? Record<string, object | null> : Row[Field]) | null }
+type RowsOf<List> = NonNullable<List> extends ReadonlyArray<infer Row> ? Row : never
+
+/** A row of any list that the entity commands write; the command names which. */
+export type RowChange = { [Name in WritableCollection]: Change<RowsOf<State[Name]>> }[WritableCollection] & {
+  id: string
+  /** What the form that was opened knew of the lists in it: what others added since stays. */
+  known?: unknown
+  /** Opening stock of an item, at the main store. */
+  stock?: number | null
+}
+
+export interface RowImport {
+  entity?: string
+  rows: RowChange[]
+}
+
+export type SettingsChange = Change<Omit<Settings, 'plugins'>>
 
 const stockOfOwnShops = inOwnShops(openingShops)
 
@@ -91,11 +112,14 @@ const entity = {
 } as const
 
 export const ENTITY_COMMANDS = {
-  'entity.upsert': { run: writes((state, name, command) => upsertRow(state, name, command.data, command)), ...entity },
-  'entity.delete': { run: writes(deleteRow), ...entity },
-  'entity.import': { run: writes(importRows), ...entity },
+  'entity.upsert': {
+    run: writes<RowChange>((state, name, command) => upsertRow(state, name, command.data, command)),
+    ...entity,
+  },
+  'entity.delete': { run: writes<{ id: string }>(deleteRow), ...entity },
+  'entity.import': { run: writes<RowImport>(importRows), ...entity },
   'settings.update': {
-    run: (state, command: Command) => {
+    run: (state, command: Command<SettingsChange>) => {
       state.settings = normalizeSettings(state, command.data)
     },
     needs: null,

@@ -12,7 +12,7 @@ import type { State } from './model.ts'
 
 /** Runs one command on the working copy of the state, which it changes in place; what it returns is ignored. */
 // biome-ignore lint/suspicious/noExplicitAny: each handler names the data of its own command
-export type Handler = (state: State, command: Command<any>) => unknown
+export type Handler<Data = any> = (state: State, command: Command<Data>) => unknown
 
 /** The shops that a command writes in; undefined for one that can't be told. It never throws. */
 export type ShopsOf = (data: PlainObject, state: Rows) => Array<string | undefined>

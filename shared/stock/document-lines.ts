@@ -33,6 +33,21 @@ const MAX_PURCHASE_NOTE = 300
 const WITHOUT_LINES: readonly DocumentType[] = ['task_done', 'supplier_invoice', 'supplier_payment']
 const FROM_ZERO: readonly DocumentType[] = ['inventory_count', 'purchase_receipt']
 
+/** A line as a document of any kind may give it. */
+export interface DocumentLineInput {
+  itemId: string
+  variantId?: string | null
+  quantity?: number
+  counted?: number
+  cost?: number | null
+  note?: string | null
+  /** How many stock units the purchase unit holds, and what it is called. */
+  unitFactor?: number
+  unitName?: string
+  damaged?: number
+  serials?: string[]
+}
+
 /** A line that may stand; its own members are still as they were sent. */
 export interface CheckedLine {
   path: string

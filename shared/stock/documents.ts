@@ -15,12 +15,15 @@ import type { State } from '../state/model.ts'
 import { receptionLineCost } from './costing.ts'
 import { applyCount, countTimes } from './counts.ts'
 import { authorship, type DocumentDraft, movementReason } from './document-draft.ts'
-import { checkedLines } from './document-lines.ts'
+import { checkedLines, type DocumentLineInput } from './document-lines.ts'
 import {
+  type Charge,
+  type DocumentStatus,
   type DocumentType,
   documentStatuses,
   documentTypes,
   type ProductionOrder,
+  type PurchaseReceipt,
   type Shipment,
   type SimpleDocument,
   type SimpleType,
@@ -151,12 +154,45 @@ function recordOf(state: State, command: Command, draft: DocumentDraft): StockDo
   return simpleDocument(state, command, draft as DocumentDraft<SimpleDocument>)
 }
 
+/** What a document of any kind may say; which of it counts follows from its type. */
+export interface DocumentSaving {
+  id?: string
+  type?: DocumentType
+  status?: DocumentStatus | null
+  lines?: DocumentLineInput[]
+  storeId?: string | null
+  fromStoreId?: string | null
+  toStoreId?: string | null
+  supplierId?: string | null
+  note?: string | null
+  photo?: string | null
+  reference?: string | null
+  taskId?: unknown
+  staffId?: unknown
+  createdAt?: string
+  updatedAt?: string
+  purchaseId?: string | null
+  invoiceId?: string | null
+  receiptIds?: string[]
+  charges?: Charge[]
+  allocation?: PurchaseReceipt['allocation']
+  amount?: number
+  method?: string
+  dueDate?: string | null
+  invoiceNumber?: string
+  invoiceDate?: string | null
+  closeReason?: string
+  inputs?: Array<{ itemId: string; variantId?: string | null; quantity: number }>
+  /** The receipt whose goods the serial numbers of a link are. */
+  saleId?: string
+}
+
 /**
  * Saves one stock document, and does to the stock what it says as soon as it says so. Goods may have arrived before somebody
  * writes of them.
  */
-export function documentCommand(state: State, command: Command, arrivedAt = command.at): void {
-  const { data } = command
+export function documentCommand(state: State, command: Command<DocumentSaving>, arrivedAt = command.at): void {
+  const data: PlainObject = command.data
   const id = assertId(data.id ?? command.id, 'data.id')
   const stored = rowById(state.documents, id)
   if (data.type === 'serial_link' || stored?.type === 'serial_link') {

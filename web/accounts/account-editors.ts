@@ -275,13 +275,13 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       if (days === null || days > MAX_TERMS) throw new Error(t('accounts.termsInvalid'))
       return days
     }
-    async function submit(form: HTMLFormElement): Promise<void> {
+    const submit = async (form: HTMLFormElement): Promise<void> => {
       const accountTermsDays = termsIn(form, 'accountTermsDays')
       const businessTermsDays = termsIn(form, 'businessTermsDays')
-      const accountLimitPolicy = formText(form, 'accountLimitPolicy')
+      const accountLimitPolicy = formChoice(form, 'accountLimitPolicy', LIMIT_POLICIES) ?? null
       const accountVerifyName = formValues(form).accountVerifyName === true
       // As it is now: a colleague may have changed the shop since the sheet opened.
-      const current = clone(findById(client.state.stores, store?.id) ?? store)
+      const current = clone(findById(client.state.stores, store.id) ?? store)
       await client.command(
         'entity.upsert',
         { ...current, accountLimitPolicy, accountTermsDays, businessTermsDays, accountVerifyName },

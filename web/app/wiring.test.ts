@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { DEFAULT_PERMISSIONS } from '../../shared/access/permissions.ts'
+import { DEFAULT_PERMISSIONS, type PermissionId } from '../../shared/access/permissions.ts'
 import { loadedPlugins } from '../../shared/plugins/loader.ts'
 import { createMemoryStorage } from '../device/store/memory-storage.ts'
 import { DICTIONARIES } from '../locales/dictionaries.ts'
@@ -67,8 +67,8 @@ test('every button of every page does something', async () => {
 test('a button goes with the right without which it only ends in a refusal', async () => {
   const { client, screens, press } = await openDemo()
   const role = { id: 'helper', name: 'Helper', base: 'cashier', permissions: DEFAULT_PERMISSIONS.cashier }
-  const give = (permissions: readonly string[]) =>
-    client.command('entity.upsert', { ...role, permissions }, { entity: 'roles' })
+  const give = (permissions: readonly PermissionId[]) =>
+    client.command('entity.upsert', { ...role, permissions: [...permissions] }, { entity: 'roles' })
   await give(role.permissions)
   await client.command('entity.upsert', { id: 'cashier', role: 'helper' }, { entity: 'staff' })
   await client.command('ticket.save', { id: 'T1', name: 'T1', lines: [{ itemId: 'water', quantity: 1 }] })

@@ -1,10 +1,10 @@
-import { findById, type PlainObject } from '../../shared/core/validate.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { type CancellationPolicy, type OrderSettings, OUTCOMES } from '../../shared/schemas/features.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formChoice, formValues } from '../ui/forms.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
@@ -39,9 +39,8 @@ export function createOrdersPage(client: OrdersClient) {
   const policyName = ({ name }: CancellationPolicy) => name || t('orders.policy.default')
 
   /** The whole object is sent: what this page doesn't edit stays as it was. */
-  async function saveOrders(patch: PlainObject): Promise<void> {
-    const next = Object.entries({ ...stored(), ...patch }).filter(([, value]) => value !== undefined)
-    await client.command('settings.update', { orders: Object.fromEntries(next) })
+  async function saveOrders(patch: Partial<OrderSettings>): Promise<void> {
+    await client.command('settings.update', { orders: { ...stored(), ...patch } })
   }
 
   function depositText({ deposit, required, refundWindowHours = WINDOW_HOURS }: CancellationPolicy): string {
@@ -168,27 +167,29 @@ export function createOrdersPage(client: OrdersClient) {
     ]
   }
 
-  function readPolicy(form: HTMLFormElement): PlainObject {
+  function readPolicy(form: HTMLFormElement): Omit<CancellationPolicy, 'id'> {
     const values = formValues(form)
     const whole = (name: string) => Math.round(Number(values[name]))
     const name = String(values.name).trim()
     if (!name) throw new Error(t('orders.policy.nameRequired'))
-    const asks = values.depositType !== 'none'
-    if (values.depositType === 'percent' && whole('depositValue') > MOST_PERCENT) {
+    const type = formChoice(form, 'depositType', ['none', 'percent', 'fixed']) ?? 'none'
+    const outcome = (field: string) => formChoice(form, field, OUTCOMES) ?? 'refund'
+    const asks = type !== 'none'
+    if (type === 'percent' && whole('depositValue') > MOST_PERCENT) {
       throw new Error(t('form.max', { field: t('orders.policy.depositValue'), max: MOST_PERCENT }))
     }
     return {
       name,
       deposit: {
-        type: values.depositType,
+        type,
         value: asks ? whole('depositValue') : 0,
         min: asks ? whole('depositMin') : 0,
       },
       required: asks && values.required === true,
       refundWindowHours: whole('refundWindowHours'),
-      beforeWindow: values.beforeWindow,
-      afterWindow: { outcome: values.afterOutcome, percent: whole('afterPercent') },
-      noShow: { outcome: values.noShowOutcome, percent: whole('noShowPercent') },
+      beforeWindow: formChoice(form, 'beforeWindow', ['refund', 'credit']) ?? 'refund',
+      afterWindow: { outcome: outcome('afterOutcome'), percent: whole('afterPercent') },
+      noShow: { outcome: outcome('noShowOutcome'), percent: whole('noShowPercent') },
     }
   }
 
@@ -218,9 +219,10 @@ export function createOrdersPage(client: OrdersClient) {
 
   /** Orders that were made with it froze it. */
   async function deletePolicy(id: string): Promise<void> {
+    const { defaultPolicyId, ...others } = stored()
+    const usual = defaultPolicyId && defaultPolicyId !== id && { defaultPolicyId }
     const left = policies().filter((policy) => policy.id !== id)
-    const wasDefault = stored().defaultPolicyId === id
-    await saveOrders({ policies: left, ...(wasDefault && { defaultPolicyId: undefined }) })
+    await client.command('settings.update', { orders: { ...others, policies: left, ...usual } })
     done()
   }
 

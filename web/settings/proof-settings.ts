@@ -68,7 +68,7 @@ export function createProofSettings(client: ProofClient) {
     ]
   }
 
-  async function saveTags(proofTags: readonly string[]): Promise<void> {
+  async function saveTags(proofTags: string[]): Promise<void> {
     const store = findById(client.state.stores, client.page.activeStore)
     if (!store) throw new Error(t('error.UNKNOWN_REFERENCE', { detail: client.page.activeStore }))
     if (proofTags.length > STORE_PROOF_TAGS_MAX) {

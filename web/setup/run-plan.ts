@@ -1,4 +1,5 @@
 import { EngineError } from '../../shared/core/errors.ts'
+import type { CommandData } from '../../shared/engine/commands.ts'
 import type { PlanCommand } from '../../shared/setup/plan.ts'
 import type { Client } from '../app/client.ts'
 
@@ -20,7 +21,7 @@ export async function runPlan(client: Pick<Client, 'command'>, commands: readonl
   for (let next = queue.shift(); next; next = queue.shift()) {
     const { type, data, entity } = next
     try {
-      await client.command(type, data, entity ? { entity } : {})
+      await client.command(type, data as CommandData<typeof type>, entity ? { entity } : {})
     } catch (error) {
       if (!(error instanceof EngineError)) throw error
       const parts = halves(next)

@@ -3,6 +3,7 @@ import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { changedFields } from '../../shared/schemas/changes.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
 import { knownRows } from '../../shared/schemas/others-rows.ts'
+import type { RowChange } from '../../shared/setup/commands.ts'
 import { ENTITY_SCHEMAS } from '../../shared/setup/entity-schemas.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
@@ -23,7 +24,9 @@ export async function saveEntity(
   const allowed = allowedPayload(client.roleId(), entity, changes, client.state)
   if (opened && Object.keys(allowed).length === 1) return
   const edited = opened && { known: knownRows(opened, allowed) }
-  await client.command('entity.upsert', { ...allowed, ...edited }, { entity })
+  // Its members are those of the field table that drew the form.
+  const changed: RowChange = { ...allowed, ...edited, id: row.id }
+  await client.command('entity.upsert', changed, { entity })
 }
 
 type EntitiesClient = Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast'>

@@ -1,11 +1,11 @@
 import { findById } from '../../shared/core/validate.ts'
 import { sizesToCount } from '../../shared/stock/counts.ts'
 import type { SimpleType, StockDocument } from '../../shared/stock/document-rows.ts'
-import { documentKeys, isFinal } from '../../shared/stock/documents.ts'
+import { type DocumentSaving, documentKeys, isFinal } from '../../shared/stock/documents.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import { t, tIf } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formChoice, formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
@@ -46,7 +46,7 @@ export interface DocumentSheetDeps {
 }
 
 /** What a command may say again of a stored document; the rest the rules keep themselves. */
-const ownFields = (document: StockDocument | undefined): object =>
+const ownFields = (document: StockDocument | undefined): DocumentSaving =>
   Object.fromEntries(Object.entries(document ?? {}).filter(([name]) => documentKeys.includes(name)))
 
 export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: DocumentSheetDeps) {
@@ -92,15 +92,18 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
     const applied = document !== undefined && ['applied', 'received'].includes(document.status)
 
     /** Left empty it takes away what was stored. */
-    const given = (name: string, value: unknown) => (value || document) && { [name]: value || null }
+    const given = (name: 'supplierId' | 'toStoreId', value: string) => (value || document) && { [name]: value || null }
 
     const submit: SubmitHandler = async (form) => {
-      const { supplierId, toStoreId, reference, type, status, storeId, note, photo } = formValues(form)
+      const text = (name: string) => formText(form, name)
+      const [type, status] = [formChoice(form, 'type', WRITTEN_TYPES), formChoice(form, 'status', STATUSES)]
+      const storeId = text('storeId')
       const data = {
         ...ownFields(document),
-        ...{ reference, type, status, storeId, note, photo },
-        ...given('supplierId', supplierId),
-        ...given('toStoreId', toStoreId),
+        ...{ ...(type && { type }), ...(status && { status }) },
+        ...{ reference: text('reference'), storeId, note: text('note'), photo: text('photo') },
+        ...given('supplierId', text('supplierId')),
+        ...given('toStoreId', text('toStoreId')),
         lines: lines.readLines(form),
       }
       if (document) await client.command('document.update', { ...data, id: document.id })
@@ -108,7 +111,7 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       client.closeModal()
       client.render()
       const counted = type === 'inventory_count' && status === 'applied'
-      const missing = counted ? sizesToCount(client.state, { storeId: String(storeId), lines: data.lines }) : []
+      const missing = counted ? sizesToCount(client.state, { storeId, lines: data.lines }) : []
       client.toast(missing.length ? t('doc.countOthers', { names: missing.join(', ') }) : t('doc.saved'))
     }
 

@@ -4,7 +4,7 @@ import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
-import { formText, formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { primary } from '../ui/kit.ts'
 import { empty } from '../ui/states.ts'
@@ -26,7 +26,7 @@ export function createPurchaseOrderForm(
   const ordered = ({ cost = 0, ...line }: WrittenLine) => ({ ...line, ...(cost > 0 && { cost }) })
 
   async function submit(form: HTMLFormElement): Promise<void> {
-    const { storeId, supplierId } = formValues(form)
+    const [storeId, supplierId] = [formText(form, 'storeId'), formText(form, 'supplierId')]
     const [reference, note] = [formText(form, 'reference'), formText(form, 'note')]
     const wanted = lines.readLines(form).map(ordered)
     await client.command('document.save', {

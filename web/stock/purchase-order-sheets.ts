@@ -59,7 +59,7 @@ export function createPurchaseOrderSheets(
       })
     })
 
-    async function submit(form: HTMLFormElement): Promise<void> {
+    const submit = async (form: HTMLFormElement): Promise<void> => {
       const values = formValues(form)
       const lines = awaited.flatMap(({ line }, at) => {
         const [quantity, damaged] = ['received', 'damaged'].map(
@@ -75,8 +75,8 @@ export function createPurchaseOrderSheets(
       const note = String(values.note ?? '').trim()
       const { charges, allocation } = readCharges(form)
       await client.command('document.save', {
-        ...{ id: client.uid(), type: 'purchase_receipt', status: 'received', purchaseId: order?.id },
-        ...{ storeId: order?.storeId, supplierId: order?.supplierId, lines },
+        ...{ id: client.uid(), type: 'purchase_receipt', status: 'received', purchaseId: order.id },
+        ...{ storeId: order.storeId, supplierId: order.supplierId ?? null, lines },
         reference: `${number}/${(purchaseOrder(client, id)?.deliveries.length ?? 0) + 1}`,
         ...(note && { note }),
         ...(charges.length > 0 && { charges, allocation }),

@@ -8,7 +8,7 @@ import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, summaryRow } from '../ui/kit.ts'
 import { CHARGE_ROWS, chargeRows, readCharges } from './charge-rows.ts'
@@ -43,9 +43,11 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
   let documentId = ''
 
   function read(form: HTMLFormElement) {
-    const { reference, storeId, supplierId, note } = formValues(form)
+    const text = (name: string) => formText(form, name)
+    const supplierId = text('supplierId')
     return {
-      ...{ id: documentId, type: 'purchase_receipt', status: 'received', storeId, reference, note },
+      ...({ id: documentId, type: 'purchase_receipt', status: 'received' } as const),
+      ...{ storeId: text('storeId'), reference: text('reference'), note: text('note') },
       ...(supplierId && { supplierId }),
       lines: lines.readLines(form),
       ...readCharges(form),

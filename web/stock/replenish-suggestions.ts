@@ -130,7 +130,7 @@ export function createSuggestionsTab(
     const { storeId } = view
     const total = sum(lines, ({ quantity, unitCost }) => stockValue(quantity, unitCost))
 
-    async function submit(form: HTMLFormElement): Promise<void> {
+    const submit = async (form: HTMLFormElement): Promise<void> => {
       const reference = formText(form, 'reference')
       const id = client.uid()
       await client.command('document.save', {

@@ -1,38 +1,46 @@
 import type { PlainObject } from '../../core/validate.ts'
 import type { SummaryReport } from '../../reports/summary.ts'
 import { FIELD } from '../../schemas/fields.ts'
-import type { CommandTable } from '../../state/command-table.ts'
+import type { CommandTable, Handler } from '../../state/command-table.ts'
 import type { State } from '../../state/model.ts'
 import { anyShop, ofData } from '../../state/shops.ts'
 import type { PluginEngine } from '../bundle.ts'
-import { commissionCommand } from './commission-statements.ts'
+import type { RuleSaving } from './commission-rules.ts'
+import {
+  commissionCommand,
+  type StatementPayment,
+  type StatementValidation,
+  type Void,
+} from './commission-statements.ts'
 import { computeCommissions } from './commissions.ts'
+import type { ClockSetup, EntryCorrection } from './correct.ts'
 import { hideFromDevices, hidePoolsFromDevices } from './device-projection.ts'
-import { poolCommand } from './pool-commands.ts'
+import { type PoolValidation, poolCommand } from './pool-commands.ts'
+import type { ClockingIn, ClockingOut, Pausing } from './punch.ts'
 import { poolFromFilters } from './service-pool.ts'
 import { timeclockCommand } from './timeclock.ts'
 
-const punch = { run: timeclockCommand, needs: null, only: 'everyone', shops: anyShop, audit: 'staff' } as const
+const punch = { needs: null, only: 'everyone', shops: anyShop, audit: 'staff' } as const
 /** For owners and managers, whatever their role holds. */
 const office = { needs: null, shops: anyShop } as const
-const clock = { ...office, run: timeclockCommand, audit: 'staff' } as const
-const commission = { ...office, run: commissionCommand } as const
-const pool = { ...office, run: poolCommand, shops: ofData } as const
+const clock = { ...office, audit: 'staff' } as const
+const pool = { ...office, shops: ofData } as const
 
+/** One handler runs the commands of a kind; each names the data that its own part reads. */
 export const commands = {
-  'staff.clock.in': punch,
-  'staff.clock.breakStart': punch,
-  'staff.clock.breakEnd': punch,
-  'staff.clock.out': punch,
-  'staff.clock.correct': clock,
-  'staff.clock.config': clock,
-  'staff.clock.*': clock,
-  'team.commission.rule': { ...commission, only: 'owner' },
-  'team.commission.validate': commission,
-  'team.commission.void': commission,
-  'team.commission.pay': commission,
-  'team.pool.validate': pool,
-  'team.pool.void': pool,
+  'staff.clock.in': { ...punch, run: timeclockCommand as Handler<ClockingIn> },
+  'staff.clock.breakStart': { ...punch, run: timeclockCommand as Handler<Pausing> },
+  'staff.clock.breakEnd': { ...punch, run: timeclockCommand as Handler<Pausing> },
+  'staff.clock.out': { ...punch, run: timeclockCommand as Handler<ClockingOut> },
+  'staff.clock.correct': { ...clock, run: timeclockCommand as Handler<EntryCorrection> },
+  'staff.clock.config': { ...clock, run: timeclockCommand as Handler<ClockSetup> },
+  'staff.clock.*': { ...clock, run: timeclockCommand },
+  'team.commission.rule': { ...office, run: commissionCommand as Handler<RuleSaving>, only: 'owner' },
+  'team.commission.validate': { ...office, run: commissionCommand as Handler<StatementValidation> },
+  'team.commission.void': { ...office, run: commissionCommand as Handler<Void> },
+  'team.commission.pay': { ...office, run: commissionCommand as Handler<StatementPayment> },
+  'team.pool.validate': { ...pool, run: poolCommand as Handler<PoolValidation> },
+  'team.pool.void': { ...pool, run: poolCommand as Handler<Void> },
 } satisfies CommandTable
 
 interface ReportContext {

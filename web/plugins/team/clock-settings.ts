@@ -4,7 +4,7 @@ import type { Client } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { activeStores } from '../../settings/plugin-changes.ts'
 import { field, fieldGroup } from '../../ui/fields.ts'
-import { formText } from '../../ui/forms.ts'
+import { formChoice, formText } from '../../ui/forms.ts'
 import { html } from '../../ui/html.ts'
 
 /** Whether people show their face when they come, and when they should come. */
@@ -24,11 +24,10 @@ export function openClockSettings(client: SettingsClient): void {
   const body = html`${fieldGroup(t('timeclock.selfiePerStore'), selfies)}${fieldGroup(t('timeclock.plannedStart'), starts)}${grace}<p class="muted full">${t('timeclock.witaHint')}</p>`
 
   async function save(form: HTMLFormElement): Promise<void> {
-    const typed = (rows: ReadonlyArray<{ id: string }>, name: string) =>
-      Object.fromEntries(rows.map(({ id }) => [id, formText(form, `${name}-${id}`)]))
+    const modeOf = (id: string) => formChoice(form, `selfie-${id}`, SELFIE_MODES) ?? 'off'
     await client.command('staff.clock.config', {
-      selfie: typed(stores, 'selfie'),
-      plannedStart: typed(staff, 'start'),
+      selfie: Object.fromEntries(stores.map(({ id }) => [id, modeOf(id)])),
+      plannedStart: Object.fromEntries(staff.map(({ id }) => [id, formText(form, `start-${id}`)])),
       lateGraceMinutes: Number(formText(form, 'grace') || 0),
     })
     client.closeModal()

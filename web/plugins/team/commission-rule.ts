@@ -1,4 +1,10 @@
-import { currentRules, type RuleVersion } from '../../../shared/plugins/team/commission-rules.ts'
+import {
+  COMMISSION_BASES,
+  COMMISSION_TYPES,
+  currentRules,
+  type RuleVersion,
+  TIER_MODES,
+} from '../../../shared/plugins/team/commission-rules.ts'
 import type { CommissionRule } from '../../../shared/plugins/team/rows.ts'
 import { witaDay } from '../../../shared/plugins/team/wita.ts'
 import { activeStaff } from '../../access/active-staff.ts'
@@ -6,7 +12,7 @@ import type { Client } from '../../app/client.ts'
 import { failure } from '../../device/failure.ts'
 import { t } from '../../i18n.ts'
 import { field, fieldGroup, switchRow } from '../../ui/fields.ts'
-import { formText, formValues } from '../../ui/forms.ts'
+import { formChoice, formText, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { choices } from './earned.ts'
 
@@ -46,15 +52,19 @@ export function openRule(client: RuleClient, ruleId: string, saved: () => unknow
   async function save(form: HTMLFormElement): Promise<void> {
     const text = (name: string) => formText(form, name)
     if (!text('name')) throw failure('plugin.team.commission.nameRequired')
-    const type = text('type') as CommissionRule['type']
+    const type = formChoice(form, 'type', COMMISSION_TYPES) ?? 'percent'
     const value = numberOf(text('value'))
     const from = Math.round(numberOf(text('tierFrom')))
     await client.command('team.commission.rule', {
       ...{ id: ruleId || client.uid(), name: text('name'), effectiveFrom: text('effectiveFrom') || today, type },
-      ...{ basis: text('basis'), value: type === 'fixed' ? Math.round(value) : value },
+      ...{
+        basis: formChoice(form, 'basis', COMMISSION_BASES) ?? 'net',
+        value: type === 'fixed' ? Math.round(value) : value,
+      },
       active: formValues(form).active === true,
       ...{ categoryIds: one(text('categoryId')), itemIds: one(text('itemId')), staffIds: one(text('staffId')) },
-      ...{ tiers: from > 0 ? [{ from, value: numberOf(text('tierValue')) }] : [], tierMode: text('tierMode') },
+      tiers: from > 0 ? [{ from, value: numberOf(text('tierValue')) }] : [],
+      tierMode: formChoice(form, 'tierMode', TIER_MODES) ?? 'progressive',
     })
     saved()
   }
