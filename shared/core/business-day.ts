@@ -15,7 +15,10 @@ export function clockMinutes(time: unknown): number {
   return Number(time.slice(0, 2)) * 60 + Number(time.slice(3))
 }
 
-const dayText = (instant: number) => new Date(instant).toISOString().slice(0, 10)
+/** A later day has no name of ten letters. */
+const LAST_DAY = Date.parse('9999-12-31T00:00:00Z')
+
+const dayText = (instant: number) => new Date(Math.min(instant, LAST_DAY)).toISOString().slice(0, 10)
 
 /** The day so many calendar days later, or earlier. */
 export function shiftDay(day: string, days: number): string {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { copyRows, rowById, rowsWith } from './row-index.ts'
+import { copyRows, editRow, replaceRow, rowById, rowsWith } from './row-index.ts'
 
 const rows = (...ids: string[]) => ids.map((id) => ({ id }))
 const has = (list: readonly { id: string }[], ...ids: string[]) => ids.map((id) => rowById(list, id)?.id === id)
@@ -36,4 +36,13 @@ test('rows with one value are found in their order, also in copies that grew apa
   expect(found(copyRows(one))).toEqual([['a', 'c', 'e'], ['d']])
   expect(found(copyRows(other))).toEqual([['a', 'g'], ['f']])
   expect(found(one)).toEqual([['a', 'c', 'e'], ['d']])
+})
+
+test('a row that was changed since it was looked up is not written to', () => {
+  const row = { id: 'a' }
+  const rows = [row]
+  expect(editRow(rows, row)).toBe(rows[0])
+  expect(() => editRow(rows, row)).toThrow('not in its list')
+  expect(() => replaceRow(rows, row, { id: 'a' })).toThrow('not in its list')
+  expect(Object.keys(rows)).toEqual(['0'])
 })

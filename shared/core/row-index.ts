@@ -87,10 +87,17 @@ export function shrinkRows(rows: object[], length: number): void {
   }
 }
 
-/** The row to write to: a copy in the place of the one that earlier states still hold. */
+const STALE = 'The row to change is not in its list: look it up again'
+
+/**
+ * The row to write to: a copy in the place of the one that earlier states still hold. One that was edited since it was
+ * looked up is no longer there, and what is written to it would be lost.
+ */
 export function editRow<T extends object>(rows: Array<Readonly<T>>, row: Readonly<T>): T {
+  const place = rows.indexOf(row)
+  if (place < 0) throw new Error(STALE)
   const copy = clone(row) as T
-  rows[rows.indexOf(row)] = copy
+  rows[place] = copy
   return copy
 }
 
@@ -106,7 +113,7 @@ export function replaceRow<T extends { id: string }>(rows: T[], row: T, next: T)
   const place = indexOf(rows, 'id')
     .places.get(row.id)
     ?.find((other) => rows[other] === row)
-  if (place === undefined) return
+  if (place === undefined) throw new Error(STALE)
   rows[place] = next
   const readings = indexes.get(rows) ?? new Map<Reading, Index>()
   for (const [reading, index] of readings) {

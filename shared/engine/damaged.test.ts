@@ -36,7 +36,42 @@ const SAMPLES: ReadonlyArray<readonly [type: string, data: Command['data']]> = [
   ['availability.pause', { storeId: 'main', itemId: 'cake', until: 'endOfDay' }],
   ['availability.portions', { storeId: 'main', itemId: 'cake', count: 5 }],
   ['catalog.reorder', { target: 'items', ids: ['cake', 'coffee'] }],
+  ['engagement.status', { id: 'cakes', status: 'ready' }],
+  ['engagement.cancel', { id: 'cakes', outcome: 'refund', reason: 'Ill' }],
+  ['production.send', { ticketId: 'table', allergy: { allergens: ['nuts'], note: 'Severe' } }],
 ]
+
+const CAKE = { itemId: 'cake', quantity: 2 }
+const ORDER = { id: 'cakes', kind: 'special_order', customerId: 'eve', dueAt: '2027-01-01T00:00:00.000Z' }
+
+/** What the usual day does without: orders, tables and stations. */
+const ALL_ON: ReadonlyArray<Parameters<typeof command>> = [
+  ['plugins.enable', { id: 'production' }],
+  ['plugins.enable', { id: 'restaurant' }],
+  ['settings.update', { orders: { enabled: true } }],
+  ['entity.upsert', { id: 'eve', name: 'Eve' }, { entity: 'customers' }],
+  ['engagement.save', { ...ORDER, lines: [CAKE] }],
+]
+
+/** What somebody changed on a copy that others have changed since names its lines twice. */
+const COPY = { lines: [{ id: 'one', itemId: 'shirt', variantId: 's', quantity: 2 }], firstIds: { one: 'one' } }
+const LATE: typeof SAMPLES = [
+  [
+    'engagement.save',
+    { ...ORDER, lines: [{ ...CAKE, id: 1, quantity: 3, toOrder: 1 }], changedFrom: { lines: [{ ...CAKE, id: 1 }] } },
+  ],
+  ['ticket.split', { id: 'table', newId: 'other', lines: [{ lineId: 'one', quantity: 1 }], changedFrom: COPY }],
+  ['ticket.delete', { id: 'table', voidReason: { reason: 'Left' }, changedFrom: COPY }],
+]
+
+/** Each place of a value, with each thing that may stand there instead. */
+function* everyDamage(value: unknown): Generator<unknown> {
+  yield* DAMAGE
+  if (value === null || typeof value !== 'object') return
+  for (const [key, member] of Object.entries(value)) {
+    for (const odd of everyDamage(member)) yield Object.assign(clone(value), { [key]: odd })
+  }
+}
 
 /** Puts something else, or nothing, in one place of a value. */
 function damage(value: unknown, draw: Dice): unknown {
@@ -48,6 +83,8 @@ function damage(value: unknown, draw: Dice): unknown {
   else copy[key] = damage(copy[key], draw)
   return copy
 }
+
+const seedOf = (type: string) => [...type].reduce((seed, letter) => (seed * 31 + letter.charCodeAt(0)) % 1e9, 7)
 
 it('answers a damaged command of any type with a code, and leaves the shop alone', () => {
   const draw = dice(5)
@@ -64,30 +101,38 @@ it('answers a damaged command of any type with a code, and leaves the shop alone
     id: 'table',
     lines: [{ id: 'one', itemId: 'shirt', variantId: 's', quantity: 2 }],
   })
-  const shop = deepFreeze(run(busyShop('average'), sale, table))
+  const shop = deepFreeze(run(busyShop('average'), sale, table, ...ALL_ON.map((row) => command(...row))))
   const drawer = { shiftId: 'shift-main', cash: 0, card: 0, bank: 0 }
   const till: Till = { deviceId: 'till-main', actor: 'ana', drawer, seen: shop }
 
   // A sample that is refused as it stands would hide what lies behind the refusal.
-  for (const [type, data] of SAMPLES) applyCommand(shop, command(type, data))
+  const samples = [...SAMPLES, ...LATE]
+  for (const [type, data] of samples) applyCommand(shop, command(type, data))
 
-  const sound = [
+  const apply = (record: Command, data: unknown) => {
+    try {
+      applyCommand(shop, { ...record, data })
+    } catch (error) {
+      if (!(error instanceof EngineError)) expect.fail(`${error} after ${record.type} ${JSON.stringify(data)}`)
+    }
+  }
+  for (const record of [
     ...COMMAND_TYPES.map((type) => command(type, { id: 'table', storeId: 'main' })),
-    ...SAMPLES.flatMap(([type, data]) => Array.from({ length: 5 }, () => command(type, data))),
+    ...samples.map(([type, data]) => command(type, data)),
+  ]) {
+    for (const data of everyDamage(record.data)) apply(record, data)
+  }
+
+  // Each kind has its own dice: one command more changes nothing of what the others get.
+  const drawn = [
     ...collectionNames('writable').flatMap((entity) =>
       rowsOf(shop, entity).map((row) => command('entity.upsert', { ...row }, { entity })),
     ),
     ...Array.from({ length: 200 }, () => nextCommand(shop, draw, NOON)),
     ...Array.from({ length: 200 }, () => nextStep(till, draw, NOON)),
   ]
+  const own = new Map(drawn.map(({ type }) => [type, dice(seedOf(type))]))
   for (let round = 0; round < 8; round++) {
-    for (const record of sound) {
-      const damaged = { ...record, data: damage(record.data, draw) }
-      try {
-        applyCommand(shop, damaged)
-      } catch (error) {
-        if (!(error instanceof EngineError)) expect.fail(`${error} after ${JSON.stringify(damaged)}`)
-      }
-    }
+    for (const record of drawn) apply(record, damage(record.data, own.get(record.type)!))
   }
 })

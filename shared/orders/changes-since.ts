@@ -56,7 +56,9 @@ const isUntouched = (was: SentLine, wanted: SentLine): boolean =>
 function changedLine(was: SentLine, wanted: SentLine | undefined, now: SentLine | undefined): SentLine[] {
   const quantity = roundQuantity((now?.quantity ?? 0) + (wanted?.quantity ?? 0) - (was.quantity ?? 0))
   const { id: _known, toOrder, ...goods } = wanted ?? now ?? was
-  const line = { ...goods, quantity, ...(toOrder !== undefined && { toOrder: toOrder && Math.min(toOrder, quantity) }) }
+  // What is no number is judged with the rest of the line.
+  const wants = typeof toOrder === 'number' ? Math.min(toOrder, quantity) : toOrder
+  const line = { ...goods, quantity, ...(wants !== undefined && { toOrder: wants }) }
   return quantity > 0 ? [{ ...line, ...(now?.id && { id: now.id }) }] : []
 }
 

@@ -1,5 +1,5 @@
 import { type ErrorCode, fail } from '../core/errors.ts'
-import { assertArray, assertString } from '../core/validate.ts'
+import { assertArray, assertString, idText } from '../core/validate.ts'
 
 /** The 14 allergens of annex II of EU Regulation 1169/2011. Information only: they never change an amount. */
 export const ALLERGENS = [
@@ -30,7 +30,7 @@ function tagList<T extends string>(value: unknown, known: readonly T[], code: Er
   const tags = assertArray(value, path, { max: known.length })
   for (const [index, tag] of tags.entries()) {
     if (!known.includes(tag as T)) {
-      fail(code, `${path}[${index}]: unknown value "${tag}" (one of ${known.join(', ')})`)
+      fail(code, `${path}[${index}]: unknown value "${idText(tag)}" (one of ${known.join(', ')})`)
     }
   }
   return known.filter((tag) => tags.includes(tag))

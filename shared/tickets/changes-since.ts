@@ -5,6 +5,7 @@ import { sum } from '../core/money.ts'
 import {
   assertArray,
   assertPlainObject,
+  assertQuantity,
   idText,
   isPlainObject,
   type PlainObject,
@@ -68,7 +69,10 @@ const byKey = (lines: readonly BasketLine[], names: Pick<Ticket, 'firstIds'>): L
 const isDish = (one: BasketLine, other: BasketLine) => dishOf(one) === dishOf(other)
 
 function refuse({ id }: Ticket, { itemId }: BasketLine): never {
-  return fail('TICKET_REVISION_CONFLICT', `Ticket "${id}" changed on another till: ${itemId} is no longer where it was`)
+  return fail(
+    'TICKET_REVISION_CONFLICT',
+    `Ticket "${id}" changed on another till: ${idText(itemId)} is no longer where it was`,
+  )
 }
 
 /** A split or a merge put the dish of a line on another one, perhaps of another ticket, or never put it here. */
@@ -126,7 +130,7 @@ export function dividedSince(state: State, data: PlainObject) {
   const moved = (whole || assertArray(data.lines, 'data.lines').filter(isPlainObject)).map(({ lineId, quantity }) => {
     const key = firstId(copy, idText(lineId))
     const dish = before.get(key) ?? fail('INVALID_SPLIT', `Unknown ticket line ${idText(lineId)}`)
-    const part = Number(quantity ?? dish.quantity)
+    const part = quantity == null ? dish.quantity : assertQuantity(quantity, 'data.lines[].quantity')
     return { key, dish, quantity: part, name: part < dish.quantity ? `${idText(data.newId)}:${key}` : key }
   })
   const [first] = moved

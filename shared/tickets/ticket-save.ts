@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { allowKeys, assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
+import { allowKeys, assertId, assertString, findById, idText, type PlainObject } from '../core/validate.ts'
 import { assertSaleReasons } from '../sale/complete.ts'
 import { ticketPaid } from '../sale/held-parts.ts'
 import type { BasketLine, ReasonSpec } from '../sale/rows.ts'
@@ -66,7 +66,7 @@ function assertSavable(state: State, id: string, ticket: Ticket | undefined, mar
   assertNeverClosed(state, id)
   const { expectedRevision: expected } = marks
   if (expected !== undefined && expected !== null && expected !== 0) {
-    fail('TICKET_CLOSED', `Ticket "${id}" is no longer open (this save was built on revision ${expected})`)
+    fail('TICKET_CLOSED', `Ticket "${id}" is no longer open (this save was built on revision ${idText(expected)})`)
   }
 }
 

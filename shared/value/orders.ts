@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
-import { findById } from '../core/validate.ts'
+import { assertId, findById } from '../core/validate.ts'
 import type { Engagement, OpenStatus } from '../orders/rows.ts'
 import type { State } from '../state/model.ts'
 import { deposits, findDeposit, type HeldDeposit } from './deposits.ts'
@@ -26,7 +26,8 @@ export const isClosed = ({ status }: Pick<Engagement, 'status'>): boolean =>
 export const wasToMake = (engagement: Engagement | null): boolean =>
   engagement?.log.findLast(({ status }) => (OPEN_STATUSES as readonly string[]).includes(status))?.status === 'to_make'
 
-export function openEngagement(state: State, id: unknown, path: string): Engagement {
+export function openEngagement(state: State, value: unknown, path: string): Engagement {
+  const id = assertId(value, path)
   const engagement = findEngagement(state, id)
   if (!engagement) return fail('UNKNOWN_ENGAGEMENT', `${path} references unknown engagement "${id}"`)
   if (isClosed(engagement)) fail('ENGAGEMENT_CLOSED', `${path}: engagement "${id}" is "${engagement.status}"`)

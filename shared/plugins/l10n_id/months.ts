@@ -15,10 +15,13 @@ export function assertMonth(value: unknown, path = 'month'): string {
   return fail('INVALID_FILTER', `${path} must be YYYY-MM`)
 }
 
+/** December 9999: a later month has no name of its own. */
+const LAST_MONTH = 9999 * 12 + 11
+
 /** The month so many months later, or earlier. */
 export function shiftMonth(month: string, count: number): string {
   const [year = 0, number = 0] = month.split('-').map(Number)
-  const all = year * 12 + number - 1 + count
+  const all = Math.min(year * 12 + number - 1 + count, LAST_MONTH)
   return `${String(Math.floor(all / 12)).padStart(4, '0')}-${String((((all % 12) + 12) % 12) + 1).padStart(2, '0')}`
 }
 export const nextMonth = (month: string): string => shiftMonth(month, 1)
