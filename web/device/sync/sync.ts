@@ -14,11 +14,10 @@ import {
 import { RECEIPT_PREFIX } from '../../../shared/wire/receipt-prefix.ts'
 import { t } from '../../i18n.ts'
 import type { EngineRules } from '../engine-rules.ts'
-import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
+import type { Envelope } from '../envelope.ts'
 import { codeOf, failure } from '../failure.ts'
-import { isLateRound, pastRefusals, toFollow, withoutRefusals } from '../refused/past-refusals.ts'
+import { createFollowing } from '../refused/follow.ts'
 import { markKept, openRefusals, quarantine, settled } from '../refused/quarantine.ts'
-import { requeued, withKnownCatalogue } from '../refused/send-again.ts'
 import { withCarried } from '../relay/carried.ts'
 import { prunePeers } from '../relay/layer.ts'
 import { readAhead } from '../store/pieces.ts'
@@ -130,6 +129,11 @@ export function createSync(deps: SyncDeps) {
     }
   }
 
+  function refusalsChanged(): void {
+    lastError = refusalText()
+    report()
+  }
+
   const request: ServerRequest = async (...asked) => {
     try {
       const answer = await deps.request(...asked)
@@ -145,25 +149,14 @@ export function createSync(deps: SyncDeps) {
     ...deps,
     request,
     persist,
-    refused() {
-      lastError = refusalText()
-      report()
-    },
+    refused: refusalsChanged,
   })
+  const { requeue, follow } = createFollowing({ ...deps, persist, reapplied, awaitsTable, changed: refusalsChanged })
   const { enqueue } = relay
-
-  async function requeue(id: string, patch: Partial<ClientCommand> = {}, byItself = false): Promise<void> {
-    await persist((envelope) =>
-      requeued(envelope, id, patch, (state, command) => reapplied(envelope, state, command), now(), byItself),
-    )
-    lastError = refusalText()
-    report()
-  }
 
   async function keep(id: string): Promise<void> {
     await persist((envelope) => markKept(envelope, id))
-    lastError = refusalText()
-    report()
+    refusalsChanged()
   }
 
   /** Takes the till's own receipt prefix; its waiting sales get new numbers, with nothing asked of the operator. */
@@ -317,35 +310,6 @@ export function createSync(deps: SyncDeps) {
     if (await adoptPrefix(prefix, [], true)) again = true
   }
 
-  /** Once the pull has told the catalogue of now, nobody need send again what was sold at its prices. */
-  async function followCatalogue(): Promise<void> {
-    const envelope = getEnvelope()
-    const open = envelope?.rejected?.filter((row) => !isSettled(row)) ?? []
-    const isKnown = (row: RejectedRow) =>
-      envelope && withKnownCatalogue(envelope, row) !== row.command && !awaitsTable(envelope, row)
-    const rows = open.filter(isKnown)
-    for (const { id } of rows) await requeue(id)
-    if (rows.length) again = true
-  }
-
-  /** What the shop has gone on from leaves the list by itself, so that money stands out there. */
-  async function forgetPast(): Promise<void> {
-    const past = pastRefusals(getEnvelope())
-    if (past.length) await persist((envelope) => withoutRefusals(envelope, past))
-  }
-
-  async function followTables(): Promise<void> {
-    const count = () => getEnvelope()?.rejected?.length ?? 0
-    const before = count()
-    const envelope = getEnvelope() as Envelope
-    const rows = toFollow(envelope, now()).filter((row) => !awaitsTable(envelope, row))
-    for (const { id } of rows) await requeue(id, {}, true)
-    if (count() < before) again = true
-    // Its guests may have gone, and what they had since is to be paid.
-    const tables = [...new Set(rows.filter(isLateRound).flatMap(({ table }) => table ?? []))].join(', ')
-    if (tables) toast(t('sync.nextOrder', { tables }))
-  }
-
   async function noteElsewhere(isElsewhere: boolean): Promise<void> {
     if (Boolean(getEnvelope()?.elsewhere) === isElsewhere) return
     await persist(({ elsewhere: _, ...latest }) => ({ ...latest, ...(isElsewhere && { elsewhere: true }) }))
@@ -376,11 +340,7 @@ export function createSync(deps: SyncDeps) {
       await pull()
       await noteElsewhere(false)
       await followPrefix()
-      await followCatalogue()
-      if (!isComingBack(getEnvelope() as Envelope, now())) {
-        await forgetPast()
-        await followTables()
-      }
+      if (await follow(() => !isComingBack(getEnvelope() as Envelope, now()))) again = true
       lastError = refusalText()
       if (manual) toast(t('sync.done'))
     } catch (error) {

@@ -1,0 +1,84 @@
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { t } from '../../i18n.ts'
+import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
+import { isLateRound, pastRefusals, toFollow, withoutRefusals } from './past-refusals.ts'
+import { requeued, withKnownCatalogue } from './send-again.ts'
+
+/**
+ * What becomes of work that the shop refused, step by step. Each of them has a file here.
+ *
+ * 1. `quarantine.ts` takes it out of the queue, and writes down what nobody could tell later: the money that it had taken
+ *    (`shared/wire/money-facts.ts`), its table, the sale of its guests (`paid-orders.ts`), and what the stations were told
+ *    (`told-again.ts`).
+ * 2. The next pull takes what it did out of this till's state. From there on the steps of `follow` below, after each sync:
+ * 3. What was sold at prices that the shop knows by now goes again.
+ * 4. What the shop has gone on from leaves the list (`past-refusals.ts`).
+ * 5. What was done at a table follows that table, twice at most: `send-again.ts` puts it back into the queue, changed by
+ *    `refused-tables.ts` so that it fits the tables of now.
+ * 6. The rest waits for people: some of it for a PIN (`sign-again.ts`), its money for somebody to give it back or take it
+ *    again (`refused-money.ts`).
+ */
+
+export interface FollowDeps {
+  getEnvelope(): Envelope | null
+  persist(change: (latest: Envelope) => Envelope): Promise<unknown>
+  /** A command in the state, or the state as it was where it no longer applies. */
+  reapplied(envelope: Envelope, state: State, command: ClientCommand): State
+  /** Other tills have yet to bring what it builds on. */
+  awaitsTable(envelope: Envelope, row: RejectedRow): boolean
+  /** The list of refusals is another. */
+  changed(): void
+  toast(message: string): void
+  now(): string
+}
+
+export function createFollowing(deps: FollowDeps) {
+  const { getEnvelope, persist, reapplied, awaitsTable, changed, toast, now } = deps
+  const refusals = () => getEnvelope()?.rejected ?? []
+
+  async function requeue(id: string, patch: Partial<ClientCommand> = {}, byItself = false): Promise<void> {
+    await persist((envelope) =>
+      requeued(envelope, id, patch, (state, command) => reapplied(envelope, state, command), now(), byItself),
+    )
+    changed()
+  }
+
+  /** Once the pull has told the catalogue of now, nobody need send again what was sold at its prices. */
+  async function followCatalogue(): Promise<boolean> {
+    const envelope = getEnvelope()
+    const isKnown = (row: RejectedRow) =>
+      envelope && !isSettled(row) && withKnownCatalogue(envelope, row) !== row.command && !awaitsTable(envelope, row)
+    const rows = refusals().filter(isKnown)
+    for (const { id } of rows) await requeue(id)
+    return rows.length > 0
+  }
+
+  /** What the shop has gone on from leaves the list by itself, so that money stands out there. */
+  async function forgetPast(): Promise<void> {
+    const past = pastRefusals(getEnvelope())
+    if (past.length) await persist((envelope) => withoutRefusals(envelope, past))
+  }
+
+  async function followTables(): Promise<boolean> {
+    const before = refusals().length
+    const envelope = getEnvelope() as Envelope
+    const rows = toFollow(envelope, now()).filter((row) => !awaitsTable(envelope, row))
+    for (const { id } of rows) await requeue(id, {}, true)
+    // Its guests may have gone, and what they had since is to be paid.
+    const tables = [...new Set(rows.filter(isLateRound).flatMap(({ table }) => table ?? []))].join(', ')
+    if (tables) toast(t('sync.nextOrder', { tables }))
+    return refusals().length < before
+  }
+
+  return {
+    requeue,
+    /** Whether something waits to be sent again. Tables stay as they are while a server that lost them gets them back. */
+    async follow(knowsTables: () => boolean): Promise<boolean> {
+      const byPrice = await followCatalogue()
+      if (!knowsTables()) return byPrice
+      await forgetPast()
+      return (await followTables()) || byPrice
+    },
+  }
+}
