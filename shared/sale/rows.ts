@@ -66,6 +66,8 @@ export interface SalePayload {
     lines: Array<Pick<BasketLine, 'id' | 'quantity'>>
     firstIds?: Record<string, string>
     joined?: string[]
+    /** What of it was on its way to the shop: one that was refused never stood there. */
+    orders?: Array<{ id: string; lines: Array<Pick<BasketLine, 'id' | 'quantity'>> }>
   }
   number?: string
   voidReason?: ReasonSpec

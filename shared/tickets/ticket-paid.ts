@@ -1,13 +1,14 @@
 import { nextOrder, ticketsWith } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { editRow, rowsWith } from '../core/row-index.ts'
+import { editRow, rowById, rowsWith } from '../core/row-index.ts'
 import { findById, idText, isPlainObject, roundQuantity } from '../core/validate.ts'
 import { settledWith } from '../sale/held-parts.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { sentLines } from './changes-since.ts'
 import { forgetPaid } from './hand-over.ts'
 import type { Ticket } from './rows.ts'
 import { assertCoversParts, assertNoParts, isVersion } from './ticket-guards.ts'
@@ -62,6 +63,23 @@ function copyOfLines({ changedFrom }: SalePayload): Map<string, number> | null {
   return lines && new Map(lines.filter(isPlainObject).map(({ id, quantity }) => [idText(id), Number(quantity) || 0]))
 }
 
+/**
+ * The same without the orders that the shop refused once their table had joined another: they are paid with this sale alone,
+ * and take no like dish from the others there.
+ */
+function copyOfTaken({ tickets, audit }: State, sale: SalePayload): Map<string, number> | null {
+  const copy = copyOfLines(sale)
+  const { orders, ...names } = sale.changedFrom ?? {}
+  if (!copy || !Array.isArray(orders) || findById(tickets, sale.ticketId)) return copy
+  const refused = orders.flatMap(({ id, lines }) =>
+    rowById(audit, id) ? [] : sentLines<BasketLine>(lines, 'data.orders'),
+  )
+  const never = (name: string) => sum(refused, ({ id, quantity }) => (id === name ? quantity : 0))
+  return new Map(
+    [...copy].map(([id, quantity]) => [id, Math.max(0, roundQuantity(quantity - never(firstId(names, id))))]),
+  )
+}
+
 interface Left {
   lines: BasketLine[][]
   /** What guests paid though somebody had taken it off. */
@@ -74,7 +92,7 @@ interface Left {
  */
 function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt }: Command): Left {
   const sale = data as unknown as SalePayload
-  const copy = copyOfLines(sale)
+  const copy = copyOfTaken(state, sale)
   // A line that never had an id is known by its place, which changes once others are paid.
   const left = tickets.map(({ lines }) => lines.map((line, index) => ({ ...line, id: ticketLineKey(line, index) })))
   const names = sale.changedFrom ?? {}

@@ -1,7 +1,7 @@
 import { shopAt } from '../catalogue/as-ordered.ts'
 import { fingerprint } from '../core/digest.ts'
 import { sum } from '../core/money.ts'
-import { hasOwn, idText, isPlainObject, roundQuantity } from '../core/validate.ts'
+import { hasOwn, idText, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
@@ -81,6 +81,12 @@ export const builtOn = ({ revision = 0, version }: Marked) => ({
   expectedRevision: revision,
   ...(version && { expectedVersion: version }),
 })
+
+/** Whether a till that says this built on the ticket as it stands. */
+export function isBuiltOn(ticket: Marked, { expectedRevision, expectedVersion }: PlainObject): boolean {
+  const { revision = 0, version = expectedVersion } = ticket
+  return (expectedRevision ?? revision) === revision && (expectedVersion ?? version) === version
+}
 
 export function stampTicket(ticket: Ticket, command: Command, from?: readonly Ticket[]): void {
   Object.assign(ticket, ticketStamp(ticket, command, from))

@@ -19,7 +19,7 @@ import {
 } from '../../../shared/tickets/table-work.ts'
 import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
 import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
-import { FOLLOW_TRIES } from './send-again.ts'
+import { FOLLOW_TRIES, inOpenShift } from './send-again.ts'
 
 /** Refusals that the shop has gone on from: sent again, they would change nothing any more. */
 
@@ -46,13 +46,13 @@ const movedBy = (data: Data): BasketLine[] => {
   )
 }
 
-function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: RejectedRow): boolean {
+function isPast(envelope: Envelope, { command, code, paidBy, paid, part, sale }: RejectedRow): boolean {
   const { state, outbox, rejected = [] } = envelope
   const { type, data } = command
   if (sale || part) return false
   const waiting = [...outbox, ...rejected.map((row) => row.command)].filter(({ id }) => id !== command.id)
   // The sale of its guests counts.
-  if (paidBy) return !waiting.some(({ id }) => id === paidBy)
+  if (paidBy && !paid) return !waiting.some(({ id }) => id === paidBy)
   const isNamed = (ticketId: unknown) => waiting.some((other) => bringsDishes(other) && orderedFor(other) === ticketId)
   const isOpen = (ticketId: unknown) => Boolean(findById(state.tickets, ticketId)) || isNamed(ticketId)
   const isAnywhere = (ticketId: unknown) => ticketsWith(state, ticketId).length > 0 || isNamed(ticketId)
@@ -105,15 +105,25 @@ function wasMoved({ state }: Envelope, { type, data, at }: ClientCommand): boole
 /** Others went on with the table: what was done there follows, as far as it still fits. */
 const FOLLOWS: readonly string[] = [...ELSEWHERE, 'TICKET_CLAIMED', 'TABLE_OCCUPIED']
 
-/** The refusals that nobody need send again: each follows its table by itself. */
-export function toFollow({ state, rejected = [] }: Envelope, now: string): RejectedRow[] {
+/** Its drawer had been counted before this money came in: it counts in the next shift, once that is open. */
+function isOfNextShift(envelope: Envelope, { code, command }: RejectedRow): boolean {
+  const { closedAt } = findById(envelope.state.shifts, command.data.shiftId) ?? {}
+  return (
+    code === 'SHIFT_CLOSED' && closedAt != null && closedAt < command.at && inOpenShift(envelope, command) !== command
+  )
+}
+
+/** The refusals that nobody need send again: each follows its table or its drawer by itself. */
+export function toFollow(envelope: Envelope, now: string): RejectedRow[] {
+  const { state, rejected = [] } = envelope
   const isHeld = ({ command: { data }, code }: RejectedRow) =>
     code === 'TICKET_CLAIMED' &&
     state.tickets.some((row) => [data.id, data.targetId, data.ids].flat().includes(row.id) && ticketClaim(row, now))
   // Of an order, all dishes follow but the one that was switched off.
-  const isFit = ({ code, command }: RejectedRow) =>
-    FOLLOWS.includes(code) ||
-    (OFF_CODES.includes(code) && ORDERS.includes(command.type) && changesOf(command).added.length > 1)
+  const isFit = (row: RejectedRow) =>
+    FOLLOWS.includes(row.code) ||
+    isOfNextShift(envelope, row) ||
+    (OFF_CODES.includes(row.code) && ORDERS.includes(row.command.type) && changesOf(row.command).added.length > 1)
   return rejected.filter(
     (row) =>
       isFit(row) &&

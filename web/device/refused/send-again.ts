@@ -8,7 +8,7 @@ import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { dishesRefused, roundOf } from '../../../shared/tickets/late-order.ts'
 import { linesOf } from '../../../shared/tickets/table-work.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
-import { withPaidOrder } from './paid-orders.ts'
+import { withoutPaid, withPaidOrder } from './paid-orders.ts'
 import { asItFits, offTheirBills } from './refused-tables.ts'
 import { awaitsPin } from './sign-again.ts'
 import { toldAgain } from './told-again.ts'
@@ -20,7 +20,7 @@ import { toldAgain } from './told-again.ts'
  * money is there all the same, and counts in the shift that is open now; what was to void a sale that is counted gives it
  * back instead.
  */
-function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand {
+export function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand {
   const { shifts, sales } = envelope.state
   const { void: voids, reasonId, ...data } = command.data
   const sale = findById(sales, data.saleId)
@@ -84,7 +84,8 @@ export function requeued(
   const others = (envelope.rejected ?? []).filter((entry) => entry.id !== id)
   // Nobody knows yet whether the sale of its guests counts.
   if (envelope.outbox.some((entry) => entry.id === row.paidBy)) return envelope
-  const asked = { ...withKnownCatalogue(envelope, row), ...patch }
+  const open = { ...row, command: withoutPaid(envelope, row) }
+  const asked = { ...withKnownCatalogue(envelope, open), ...patch }
   const [first = asked, ...more] = offTheirBills(envelope, asked, row.code)
   const whole = inOpenShift(envelope, afterClaim(asItFits(envelope, first, row.code), row.code, now))
   const refused = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)

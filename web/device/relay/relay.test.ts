@@ -361,3 +361,17 @@ test('an old relay till that is switched on in an outage follows the one that wa
     'client relay',
   ])
 })
+
+test('an order opened before others changed the table is never laid over what has just come', async () => {
+  const { tills } = await threeTills()
+  const [bar, floor] = tills
+  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await quiet(...tills)
+  const { revision, version } = rowOf(floor, 't1') ?? {}
+  expect(await change(bar, 't1', [dish('a'), dish('b')])).toBe('done')
+  await quiet(...tills)
+  const marks = { expectedRevision: revision, expectedVersion: version }
+  const late = { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a'), dish('c')], ...marks }
+  expect(await floor.does('ticket.save', late)).toBe('TICKET_REVISION_CONFLICT')
+  expect(rowOf(bar, 't1')?.lines.map(({ id }) => id)).toEqual(['a', 'b'])
+})

@@ -5,8 +5,9 @@ import { calculateSale } from '../../../shared/sale/basket.ts'
 import { assertRefundAdmissible } from '../../../shared/sale/refund-admission.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import type { State } from '../../../shared/state/model.ts'
 import { toldOf } from '../../../shared/tickets/changes-since.ts'
+import { changesOf, ORDERS } from '../../../shared/tickets/table-work.ts'
+import { firstId, isBuiltOn } from '../../../shared/tickets/ticket-record.ts'
 import { changesCatalog, commandVersion, isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
 import { t } from '../../i18n.ts'
 import type { EngineRules } from '../engine-rules.ts'
@@ -58,11 +59,14 @@ export function withSnapshot(
  * A save tells which copy of the ticket it changed, and who deletes or pays it what stood there: by the time this is judged,
  * another till may have changed it too.
  */
-function withCopy({ tickets }: State, command: ClientCommand): ClientCommand {
+function withCopy({ state: { tickets }, outbox }: Envelope, command: ClientCommand): ClientCommand {
   const { type, data } = command
-  const saved = type === 'ticket.save' && findById(tickets, data.id)
+  const named = findById(tickets, data.id)
+  // Others changed it since it was opened here, and that has just come: what it holds now is no copy that anybody changed.
+  const changed = named && isBuiltOn(named, data) ? named : undefined
+  const saved = type === 'ticket.save' && changed
   if (saved) return { ...command, data: { ...data, changedFrom: toldOf(saved) } }
-  const divided = type === 'ticket.split' && findById(tickets, data.id)
+  const divided = type === 'ticket.split' && changed
   if (divided) {
     const { lines, firstIds } = divided
     return { ...command, data: { ...data, changedFrom: { lines, ...(firstIds && { firstIds }) } } }
@@ -73,13 +77,22 @@ function withCopy({ tickets }: State, command: ClientCommand): ClientCommand {
     const changedFrom = sentCopy(sent, releases ? (data.lineIds ?? 'held') : data.release)
     return { ...command, data: { ...data, changedFrom } }
   }
-  const deleted = type === 'ticket.delete' && findById(tickets, data.id)
+  const deleted = type === 'ticket.delete' && changed
   if (deleted) return { ...command, data: { ...data, changedFrom: toldOf(deleted) } }
   const paid = type === 'sale.complete' && findById(tickets, data.ticketId)
   if (!paid || paid.version === undefined || paid.version !== data.expectedVersion) return command
   const lines = paid.lines.map(({ id, quantity }) => ({ id, quantity }))
   const { firstIds, joined = [] } = paid
-  const known = { ...(firstIds && { firstIds }), ...(joined.length > 0 && { joined }) }
+  const orders = outbox.flatMap((order) => {
+    const { added } = ORDERS.includes(order.type) ? changesOf(order) : { added: [] }
+    const here = added.filter((line) => paid.lines.some(({ id = '' }) => firstId(paid, id) === line.id))
+    return here.length ? { id: order.id, lines: here.map(({ id, quantity }) => ({ id, quantity })) } : []
+  })
+  const known = {
+    ...(firstIds && { firstIds }),
+    ...(joined.length > 0 && { joined }),
+    ...(orders.length > 0 && { orders }),
+  }
   return { ...command, data: { ...data, changedFrom: { lines, ...known } } }
 }
 
@@ -107,7 +120,7 @@ export function prepared(envelope: Envelope, command: ClientCommand, options: En
   if (receiptPrefix && command.type === 'sale.complete') {
     command.data.number = nextReceiptNumber(envelope, receiptPrefix)
   }
-  return withCopy(envelope.state, atShopPrices(envelope, command, snapshot))
+  return withCopy(envelope, atShopPrices(envelope, command, snapshot))
 }
 
 /**

@@ -570,6 +570,24 @@ test.each(['with the round', 'once it was refused'])(
   },
 )
 
+test('of a refused round, what its guests have paid is not ordered again, and what they put on another bill is', async () => {
+  const [one, more] = ['one', 'more'].map((id) => ({ id, itemId: 'coffee', quantity: 1 }))
+  const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines: [one] }))
+  const round = command('ticket.lines.add', { id: 't1', lines: [{ ...more, quantity: 2 }] })
+  const lines = [{ lineId: 'more', quantity: 1 }]
+  const split = command('ticket.split', { id: 't1', newId: 't2', lines, expectedRevision: 2 })
+  const { version: expectedVersion } = [round, split].reduce(applyCommand, table).tickets[0] ?? {}
+  const payments = [{ methodId: 'cash', amount: 50_000 }]
+  const sale = coffee('s1', { ticketId: 't1', expectedVersion, lines: [one, more], payments })
+  const other = command('ticket.save', { id: 'o', lines: [{ itemId: 'coffee', quantity: 3 }] })
+  const join = command('ticket.merge', { ids: ['o', 't1'], targetId: 'o' })
+  const server = judging([other, join].reduce(applyCommand, table))
+  const till = await refusedAt(server, table, [round, split, sale])
+  for (let turn = 0; turn < 3; turn++) await till.sync(false)
+  expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
+  expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ quantity }) => quantity))).toEqual([[3], [1]])
+})
+
 test('a sale that counts with its order only still belongs to it after it was sent alone in vain', async () => {
   const order = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
   const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 5_000 })
@@ -619,6 +637,19 @@ test('what was sold and voided offline in a shift that was counted elsewhere cou
   ])
   // Nobody could do anything about the opening alone: it went with its sale.
   expect(server.state.drawerOpenings).toMatchObject([{ refId: 's2', shiftId: 'late' }])
+})
+
+test('what was sold after its drawer was counted counts in the next shift by itself', async () => {
+  const early = shop({ shifts: [openShift('early')] })
+  const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
+  const till = await openWindow(createMemoryStorage(workspace({ state: early })), routes(buildCatalogSnapshot(early)))
+  await till.enqueue({ ...coffee('s1', { shiftId: 'early' }), at: '2026-12-31T23:00:00.000Z' })
+  await till.sync(false)
+  expect(till.screen.envelope?.rejected).toMatchObject([{ code: 'SHIFT_CLOSED' }])
+  await till.enqueue(command('shift.open', { id: 'late' }))
+  await till.sync(false)
+  await till.sync(false)
+  expect(server.state.sales).toMatchObject([{ id: 's1', shiftId: 'late' }])
 })
 
 test('cash that went out for a refund which another till had given too stays known, sent again or not', async () => {
