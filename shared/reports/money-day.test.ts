@@ -4,10 +4,12 @@ import { receivableBalance, receivableBalances } from '../accounts/ledger.ts'
 import { customerAccountId } from '../accounts/model.ts'
 import { shiftExpected, shiftMethodExpected } from '../cash/expected.ts'
 import { sum } from '../core/money.ts'
+import { rowsWith } from '../core/row-index.ts'
 import { zonedDay } from '../core/time.ts'
 import { KEPT_SYSTEM } from '../orders/kept-deposit.ts'
 import { saleCustomerOf } from '../payments/sale-customer.ts'
 import { fiscalRecap } from '../plugins/l10n_id/recap.ts'
+import { heldPart } from '../sale/held-parts.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { effectivePayments } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -50,6 +52,14 @@ function checkDrawers(state: State, books: ReturnType<typeof moneyBooks>): void 
     const told = z.startingCash + z.cashPayments + z.rounding + settled + z.cashIn - z.cashOut
     const drawer = FLOAT + books.of(shift.id, 'cash')
     expect([shift.id, shiftExpected(state, shift), z.expectedCash, told]).toEqual([shift.id, drawer, drawer, drawer])
+    // Net sales, value that was sold, and shares whose bill is another shift's: the paper adds up.
+    const { payments, netSales, prepaid, ticketParts } = z
+    const shares = signed(rowsWith(state.sales, 'shiftId', shift.id), (row) =>
+      sum(row.payments.filter(heldPart), ({ amount }) => amount),
+    )
+    const value = prepaid ? prepaid.sold.amount - prepaid.refunded : 0
+    const paidFor = netSales + value + ticketParts.amount - ticketParts.refunds - shares
+    expect([shift.id, sum(payments, ({ net }) => net)]).toEqual([shift.id, paidFor])
     for (const methodId of ['card', 'bank']) {
       expect([methodId, shiftMethodExpected(state, shift, methodId)]).toEqual([methodId, books.of(shift.id, methodId)])
     }

@@ -13,7 +13,7 @@ import type { PaymentRow } from '../sale/rows.ts'
 import { type ShiftTips, shiftTips } from '../sale/tip-movements.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { type OutsideRevenue, outsideRevenue } from '../value/pieces.ts'
+import { type OutsideMethod, type OutsideRevenue, outsideMethods, outsideRevenue } from '../value/pieces.ts'
 import { amountOf, plus, signedAmountOf } from './amounts.ts'
 import { type ApprovalSummary, approvalSummary } from './approvals.ts'
 import { type CashOutSummary, cashOutSummary } from './cash-outs.ts'
@@ -99,6 +99,7 @@ export interface ShiftReport extends ShiftTotals {
   cashOuts: CashOutSummary
   /** Deposits, prepaid value and guarantees. */
   outsideRevenue?: OutsideRevenue
+  outsideMethods?: OutsideMethod[]
   /** Deposits that came in, went back or were kept. */
   engagements?: EngagementShiftSummary
   /** Value sold ahead, and what was spent of it. */
@@ -288,7 +289,7 @@ export function shiftReport(state: State, shiftId: string): ShiftReport {
     ticketParts: parts,
     corrections: correctionsOf(state, shift),
     cashOuts: cashOutSummary(state, selection),
-    ...(outside && { outsideRevenue: outside }),
+    ...(outside && { outsideRevenue: outside, outsideMethods: outsideMethods(state, shift) }),
     ...(engagements && { engagements }),
     ...(prepaid && { prepaid }),
     ...read.imputations,

@@ -25,7 +25,7 @@ interface DrawerPiece {
   type: DrawerType
   amount: number
   shiftId?: string | null
-  payments?: ReadonlyArray<Pick<PaymentRow, 'methodId' | 'type' | 'amount' | 'surcharge'>>
+  payments?: ReadonlyArray<Pick<PaymentRow, 'methodId' | 'name' | 'type' | 'amount' | 'surcharge'>>
 }
 
 const countsInDrawer = (row: ValueReceipt): row is ValueReceipt & DrawerPiece => Object.hasOwn(PIECE_TYPES, row.type)
@@ -52,6 +52,28 @@ export function pieceMethodAmount(state: State, shiftId: string, methodId: strin
   const ofMethod = (row: Pick<PaymentRow, 'methodId' | 'amount' | 'surcharge'>) =>
     row.methodId === methodId ? row.amount + (row.surcharge ?? 0) : 0
   return sum(piecesOf(state, shiftId), ({ type, payments = [] }) => PIECE_TYPES[type] * sum(payments, ofMethod))
+}
+
+/** What came in and went out by one method, less than nothing where more went out. */
+export interface OutsideMethod {
+  methodId: string
+  name: string
+  amount: number
+  surcharge: number
+}
+
+/** The same money by the ways in which it came and went. */
+export function outsideMethods(state: State, shift: { id: string }): OutsideMethod[] {
+  const methods = new Map<string, OutsideMethod>()
+  for (const { type, payments = [] } of beside(state, shift.id)) {
+    for (const { methodId, name, amount, surcharge = 0 } of payments) {
+      const sign = PIECE_TYPES[type]
+      const before = methods.get(methodId) ?? { methodId, name: name || methodId, amount: 0, surcharge: 0 }
+      const now = { amount: before.amount + sign * amount, surcharge: before.surcharge + sign * surcharge }
+      methods.set(methodId, { ...before, ...now })
+    }
+  }
+  return [...methods.values()].filter(({ amount, surcharge }) => amount !== 0 || surcharge !== 0)
 }
 
 export interface OutsideRevenue {

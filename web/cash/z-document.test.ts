@@ -2,6 +2,7 @@ import { describe, expect, it, test } from 'vitest'
 import { shiftReport } from '../../shared/reports/shift.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
+import { giftCard, sell, studio } from '../../shared/testing/studio.ts'
 import { formatMoney, formatNumber, translator } from '../i18n.ts'
 import { textLine, type ZOptions, zReportDocument } from './z-document.ts'
 import type { RefusedMoney } from './z-sections.ts'
@@ -65,11 +66,25 @@ it('writes the rate of a tax as its language does', () => {
   expect(documentOf(run(taxed, command('sale.complete', sale))).share).toContain('PB1 7,5%: Rp')
 })
 
-it('money that a customer leaves with the shop is part of the sum of the drawer', () => {
+it('money for cards, and what customers leave with the shop, stands between the sales and the payments', () => {
   const customers = [{ id: 'sari', name: 'Sari' }]
-  const deposit = { customerId: 'sari', amount: 50_000, payments: [{ methodId: 'cash', amount: 50_000 }] }
-  const { share } = documentOf(run({ ...start, customers }, command('deposit.take', deposit)))
-  expect(share.replaceAll('\u00a0', ' ')).toContain('Deposits and balance: +Rp 50.000')
+  const cash = (amount: number) => ({ amount, payments: [{ methodId: 'cash', amount }] })
+  const goods = sell(['tea', giftCard(100_000)], 115_000)
+  const { share } = documentOf(
+    run(
+      studio({ shifts: start.shifts, customers }),
+      goods,
+      command('deposit.take', { customerId: 'sari', ...cash(50_000) }),
+      command('prepaid.issue', { customerId: 'sari', ...cash(20_000) }),
+    ),
+  )
+  const lines = share.replaceAll('\u00a0', ' ')
+  expect(lines).toContain(
+    'Net sales incl. tax: Rp 15.000\nCard or balance sold (1): +Rp 100.000\n*Payments in all: Rp 115.000*',
+  )
+  expect(lines).toContain('Deposit taken (1): +Rp 50.000\nBalance topped up (1): +Rp 20.000\n· Cash: +Rp 70.000\n')
+  // All of it is part of the sum of the drawer.
+  expect(lines).toContain('Deposits and balance: +Rp 70.000')
 })
 
 describe('a closed shift', () => {

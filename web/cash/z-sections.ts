@@ -1,4 +1,5 @@
 import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
+import { sum } from '../../shared/core/money.ts'
 import { approvalRowText } from '../../shared/reports/approvals.ts'
 import type { ShiftReport } from '../../shared/reports/shift.ts'
 import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
@@ -126,6 +127,43 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     const { surcharges } = report
     return [...rows, ...(surcharges ? [row(tr('dashboard.surcharges'), money(surcharges), strong)] : [])]
   }
+
+  /** What the payments were for, where that is more than the sales: the paper adds up from either side. */
+  function paidFor(): ZRow[] {
+    const { netSales, prepaid } = report
+    const { sold, refunded } = prepaid ?? { sold: { count: 0, amount: 0 }, refunded: 0 }
+    const total = sum(report.payments, ({ net }) => net)
+    const shares = total - netSales - sold.amount + refunded
+    if (!sold.amount && !refunded && !shares) return []
+    return [
+      row(tr('zreport.netSales'), money(netSales)),
+      ...(sold.amount ? [row(tr('zreport.valueSold', { count: sold.count }), signed(sold.amount))] : []),
+      ...(refunded ? [row(tr('zreport.valueRefunded'), signed(-refunded))] : []),
+      // Guests who pay before their bill is written, and bills that were paid before.
+      ...(shares ? [row(tr('zreport.sharesBetween'), signed(shares))] : []),
+      row(tr('zreport.paidTotal'), money(total), strong),
+    ]
+  }
+
+  /** Deposits and balances: money that the shop holds, and no sale yet. */
+  const heldRows = (() => {
+    const { outsideRevenue, outsideMethods = [], engagements } = report
+    const types = outsideRevenue?.types ?? {}
+    const counts = [
+      ['zreport.depositsTaken', types.DEPOSIT, 1],
+      ['zreport.topUps', types.PREPAID_ISSUE, 1],
+      ['zreport.depositsBack', types.DEPOSIT_REFUND, -1],
+    ] as const
+    const kept = engagements?.kept
+    return [
+      ...counts.flatMap(([key, of, sign]) => (of ? [row(tr(key, { count: of.count }), signed(sign * of.amount))] : [])),
+      ...outsideMethods.flatMap((method) => [
+        row(`· ${methodName(method)}`, signed(method.amount)),
+        ...fee(methodName(method), method.surcharge),
+      ]),
+      ...(kept?.count ? [row(tr('zreport.depositsKept', { count: kept.count }), money(kept.amount))] : []),
+    ]
+  })()
 
   const tipRows = tips
     ? [
@@ -296,8 +334,10 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     ['zreport.orderTypesSection', orderTypes],
     ['zreport.taxClassSection', taxClasses.length ? [...taxClasses, ...taxes] : []],
     ['zreport.paymentsSection', payments()],
+    ['zreport.paidForSection', paidFor()],
     ['tip.label', tipRows],
     ['zreport.settlementsSection', settlements],
+    ['value.title', heldRows],
     ['zreport.ticketPartsSection', parts()],
     ['zreport.correctionsSection', corrections],
     ['zreport.billsSection', billRows],

@@ -701,6 +701,47 @@ export const reports = {
     id: '{name} · biaya pembayaran',
     fr: '{name} · frais de paiement',
   },
+  'zreport.paidForSection': {
+    en: 'What was paid for',
+    id: 'Pembayaran untuk apa',
+    fr: 'Ce qui a été payé',
+  },
+  'zreport.valueSold': {
+    en: { one: 'Card or balance sold ({count})', other: 'Cards and balances sold ({count})' },
+    id: 'Kartu dan saldo terjual ({count})',
+    fr: { one: 'Carte ou solde vendu ({count})', other: 'Cartes et soldes vendus ({count})' },
+  },
+  'zreport.valueRefunded': {
+    en: 'Cards and balances refunded',
+    id: 'Kartu dan saldo dikembalikan',
+    fr: 'Cartes et soldes remboursés',
+  },
+  'zreport.sharesBetween': {
+    en: 'Shares of bills from other shifts or still open',
+    id: 'Bagian tagihan shift lain atau masih terbuka',
+    fr: 'Parts d’additions d’autres sessions ou encore ouvertes',
+  },
+  'zreport.paidTotal': { en: 'Payments in all', id: 'Jumlah pembayaran', fr: 'Total des paiements' },
+  'zreport.depositsTaken': {
+    en: { one: 'Deposit taken ({count})', other: 'Deposits taken ({count})' },
+    id: 'Uang muka diterima ({count})',
+    fr: { one: 'Acompte reçu ({count})', other: 'Acomptes reçus ({count})' },
+  },
+  'zreport.depositsBack': {
+    en: { one: 'Deposit given back ({count})', other: 'Deposits given back ({count})' },
+    id: 'Uang muka dikembalikan ({count})',
+    fr: { one: 'Acompte rendu ({count})', other: 'Acomptes rendus ({count})' },
+  },
+  'zreport.depositsKept': {
+    en: { one: 'Deposit kept, part of the sales ({count})', other: 'Deposits kept, part of the sales ({count})' },
+    id: 'Uang muka hangus, masuk penjualan ({count})',
+    fr: { one: 'Acompte conservé, dans les ventes ({count})', other: 'Acomptes conservés, dans les ventes ({count})' },
+  },
+  'zreport.topUps': {
+    en: { one: 'Balance topped up ({count})', other: 'Balances topped up ({count})' },
+    id: 'Isi saldo ({count})',
+    fr: { one: 'Solde rechargé ({count})', other: 'Soldes rechargés ({count})' },
+  },
   'zreport.settlementsSection': { en: 'Account settlements', id: 'Pelunasan akun', fr: 'Règlements de comptes' },
   'zreport.settlements': {
     en: { one: 'Settlement ({count})', other: 'Settlements ({count})' },
