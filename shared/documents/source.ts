@@ -28,6 +28,10 @@ export interface ReceiptRecord extends ReceiptSource {
   id: string
 }
 
+/** Nothing but balances or cards: its total is revenue and none, and what was paid for them is the sum that counts. */
+export const sellsValueOnly = (sale: { lines: readonly unknown[]; valueTotal?: number | undefined }): boolean =>
+  sale.lines.length === 0 && (sale.valueTotal ?? 0) > 0
+
 /** The number on the paper; a receipt that never got one goes by the end of its id. */
 export function receiptNumber(sale: Pick<ReceiptSource, 'number' | 'receiptNumber' | 'id'>): string {
   return sale.number || sale.receiptNumber || (sale.id ?? '').slice(-8)

@@ -5,6 +5,7 @@ import { approvalMark, correctionMark, type MarkWords, orderTypeLine } from './m
 import { type DepositWords, depositNoteLine } from './order-block.ts'
 import type { TotalRow } from './sale-body.ts'
 import { pluginSectionText } from './sections.ts'
+import { sellsValueOnly } from './source.ts'
 import { type ValueWords, valueBlockLines } from './value-block.ts'
 
 /** A receipt or a bill as plain text, for printers that print text and for messages. */
@@ -176,7 +177,9 @@ export function documentText(model: SaleDocument, fmt: DocumentFormat): string {
     ...headRows(model, fmt),
     ...model.lines.flatMap((line) => lineRows(line, fmt)),
     RULE,
-    ...model.totals.map((row) => totalLabel(row, fmt) + (row.amount === null ? '' : `: ${money(row.amount)}`)),
+    ...(sellsValueOnly({ lines: model.lines, valueTotal: model.collected.value }) ? [] : model.totals).map(
+      (row) => totalLabel(row, fmt) + (row.amount === null ? '' : `: ${money(row.amount)}`),
+    ),
     splitText(model, fmt),
     ...collectedRows(model.payments, model.collected, fmt).map(({ label, amount }) => `${label}: ${amount}`),
     ...model.payments.flatMap((row) => paymentRows(row, fmt)),

@@ -1,7 +1,13 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { DEFAULT_BUSINESS_NAME, storeRegistration } from '../../shared/documents/presentation.ts'
-import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
+import {
+  type ReceiptLine,
+  type ReceiptRecord,
+  receiptNumber,
+  receiptTime,
+  sellsValueOnly,
+} from '../../shared/documents/source.ts'
 import { lineGoods } from '../../shared/sale/charges.ts'
 import { refundedMoney } from '../../shared/sale/receipt-lists.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
@@ -80,7 +86,8 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
     return [title, reasonLabel(comp.reasonId, comp.name, t)].filter(Boolean).join(' · ')
   }
 
-  function totals(paper: Paper, sale: ReceiptRecord): Markup {
+  function totals(paper: Paper, sale: ReceiptRecord): Markup | false {
+    if (sellsValueOnly(sale)) return false
     const { t, money } = paper.words
     const { subtotal = 0, discount, total = 0, ticketDiscountDetail: detail } = sale
     return html`${row(t('common.subtotal'), money(subtotal))}${
@@ -93,8 +100,9 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
   function payments(paper: Paper, sale: ReceiptRecord, copy: boolean): Markup {
     const { state, words } = paper
     const refunded = sale.type === 'SALE' ? sum(refundedSoFar(state, sale.id), refundedMoney) : 0
+    const sumLook = sellsValueOnly(sale) ? 'receipt-total' : 'receipt-strong'
     const rows = receiptPaymentRows(paper, sale).map((entry) =>
-      entry === 'rule' ? html`<hr>` : row(entry.label, entry.amount, entry.bold && 'receipt-strong'),
+      entry === 'rule' ? html`<hr>` : row(entry.label, entry.amount, entry.bold ? sumLook : ''),
     )
     return html`${rows}${proofRows(paper, sale, copy)}${
       sale.change ? row(words.t('receipt.changeGiven'), words.money(sale.change), 'receipt-strong') : ''

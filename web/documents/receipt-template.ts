@@ -1,5 +1,5 @@
 import { DEFAULT_BUSINESS_NAME, storeRegistration, withTaxLines } from '../../shared/documents/presentation.ts'
-import { type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
+import { type ReceiptRecord, receiptNumber, receiptTime, sellsValueOnly } from '../../shared/documents/source.ts'
 import { lineGoods, saleCharges } from '../../shared/sale/charges.ts'
 import type { Settings } from '../../shared/schemas/settings.ts'
 import { signedMoney } from '../i18n.ts'
@@ -28,7 +28,7 @@ function variables(paper: Paper, sale: ReceiptRecord): Record<string, string> {
   const charges = chargeLines(paper, sale)
   const listed = (rows: readonly ChargeLine[]) =>
     rows.map(({ label, amount }) => `${label} : ${money(amount)}`).join('\n')
-  const { total = 0, surcharge = 0, rounding = 0 } = sale
+  const { total = 0, valueTotal = 0, surcharge = 0, rounding = 0 } = sale
   const payments = (sale.payments ?? []).map((row) => {
     const reference = row.reference ? ` (${row.reference})` : ''
     return `${paymentName(paper, row)} : ${money(row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0))}${reference}`
@@ -48,10 +48,10 @@ function variables(paper: Paper, sale: ReceiptRecord): Record<string, string> {
     serviceCharge: money(serviceCharge),
     pb1: money(pb1Total),
     charges: listed(charges),
-    total: money(total),
+    total: money(sellsValueOnly(sale) ? valueTotal : total),
     payments: payments.join('\n'),
     surcharge: money(surcharge),
-    totalCharged: money(total + surcharge + rounding),
+    totalCharged: money(total + valueTotal + surcharge + rounding),
     change: money(sale.change ?? 0),
     footer: settings.receiptFooter ?? '',
     taxLines: listed(charges.filter(({ kind }) => kind !== 'service')),

@@ -1,7 +1,13 @@
 import { approvalMark, approverShown, orderTypeBlock, orderTypeLine } from '../../shared/documents/marks.ts'
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
 import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
-import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
+import {
+  type ReceiptLine,
+  type ReceiptRecord,
+  receiptNumber,
+  receiptTime,
+  sellsValueOnly,
+} from '../../shared/documents/source.ts'
 import { RULE } from '../../shared/documents/text.ts'
 import { lineGoods } from '../../shared/sale/charges.ts'
 import { cardCodes } from './card-codes.ts'
@@ -27,6 +33,16 @@ const lineText = (line: ReceiptLine, { money, number }: Paper['words']): string 
     money(lineGoods(line)),
   ].join('\n')
 
+const totalRows = (paper: Paper, sale: ReceiptRecord): string[] => {
+  const { t, money } = paper.words
+  return [
+    `${t('common.subtotal')}: ${money(sale.subtotal ?? 0)}`,
+    ...(sale.discount ? [`${t('receipt.discounts')}: − ${money(sale.discount)}`] : []),
+    ...chargeLines(paper, sale).map(({ label, amount }) => `${label}: ${money(amount)}`),
+    `${t('receipt.totalCaps')}: ${money(sale.total ?? 0)}`,
+  ]
+}
+
 export function receiptText(paper: Paper, sale: ReceiptRecord): string {
   const { state, words } = paper
   const { t, money, date } = words
@@ -44,10 +60,7 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
     RULE,
     sale.lines.map((line) => lineText(line, words)).join('\n'),
     RULE,
-    `${t('common.subtotal')}: ${money(sale.subtotal ?? 0)}`,
-    ...(sale.discount ? [`${t('receipt.discounts')}: − ${money(sale.discount)}`] : []),
-    ...chargeLines(paper, sale).map(({ label, amount }) => `${label}: ${money(amount)}`),
-    `${t('receipt.totalCaps')}: ${money(sale.total ?? 0)}`,
+    ...(sellsValueOnly(sale) ? [] : totalRows(paper, sale)),
     ...receiptPaymentText(paper, sale),
     ...(orderType ? [orderType] : []),
     ...orderDeposits(paper, sale).map(({ text }) => text),
@@ -72,7 +85,7 @@ export function shortReceiptText(paper: Paper, sale: ReceiptRecord): string {
     ...sale.lines.map((line) => `${number(line.quantity)} × ${line.name} : ${money(lineGoods(line))}`),
     ...(sale.discount ? [`${t('receipt.discounts')} : − ${money(sale.discount)}`] : []),
     ...chargeLines(paper, sale).flatMap(({ label, amount }) => (amount ? `${label} : ${money(amount)}` : [])),
-    t('receipt.totalLine', { total: money(sale.total ?? 0) }),
+    t('receipt.totalLine', { total: money((sellsValueOnly(sale) ? sale.valueTotal : sale.total) ?? 0) }),
     state.settings.receiptFooter,
   ].join('\n')
 }

@@ -6,6 +6,7 @@ import { defaultSettings, type Settings } from '../../shared/schemas/settings.ts
 import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, run, shop } from '../../shared/testing/shop.ts'
+import { giftCard, STUDIO, sell, studio } from '../../shared/testing/studio.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { createIssued } from './issued.ts'
 import { withPresentation } from './paper.ts'
@@ -112,6 +113,19 @@ test('the original goes to the printer in the language of the receipt', async ()
     '',
   ])
   expect(sent[0]?.html).toContain('<h2>Warung &amp; Co</h2>')
+})
+
+test('whoever buys only a gift card reads what they paid as the total, on the original and on a copy', async () => {
+  const { ui, sent } = till(
+    run(studio({ settings: { ...settings, ...STUDIO.settings } }), sell([giftCard(100_000)], 100_000, { id: 's1' })),
+    { ok: true },
+  )
+  for (const _print of ['original', 'copy']) await ui.printReceipt('s1')
+  for (const { text, html } of sent) {
+    expect(spaced(text)).toContain('TOTAL DIBAYAR: Rp 100.000')
+    expect(`${text}${html}`).not.toMatch(/TOTAL<|TOTAL:/)
+    expect(spaced(html)).toMatch(/receipt-total"><span>TOTAL DIBAYAR<.span><span>Rp 100.000/)
+  }
 })
 
 test('a receipt is printed once as its original, on the till that sold and soon after; then as numbered copies', async () => {

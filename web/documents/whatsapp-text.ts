@@ -11,7 +11,13 @@ import {
 import { DEFAULT_BUSINESS_NAME, shopPlace } from '../../shared/documents/presentation.ts'
 import { menuPartLabel, pieceOf } from '../../shared/documents/sale-body.ts'
 import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
-import { type ReceiptLine, type ReceiptRecord, receiptNumber, receiptTime } from '../../shared/documents/source.ts'
+import {
+  type ReceiptLine,
+  type ReceiptRecord,
+  receiptNumber,
+  receiptTime,
+  sellsValueOnly,
+} from '../../shared/documents/source.ts'
 import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import { collectedRows } from '../../shared/documents/text.ts'
 import { lineGoods, pricesIncluded } from '../../shared/sale/charges.ts'
@@ -119,8 +125,7 @@ function totalRows(paper: Paper, sale: ReceiptRecord): Rows {
   const { total = 0, valueTotal: value = 0, surcharge = 0, rounding = 0, payments = [] } = sale
   const collected = { value, surcharge, rounding, total: total + value + surcharge + rounding }
   return [
-    ...chargeRows(paper, sale),
-    bold(`${t('receipt.totalCaps')}: ${money(total)}`),
+    ...(sellsValueOnly(sale) ? [] : [...chargeRows(paper, sale), bold(`${t('receipt.totalCaps')}: ${money(total)}`)]),
     ...collectedRows(payments, collected, documentFormat(paper)).map(({ label, amount, bold: strong }) =>
       strong ? bold(`${label}: ${amount}`) : `${label}: ${amount}`,
     ),
