@@ -192,8 +192,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const open = session
     const row = open && activeRow(open)
     if (!row) return
-    row.counted = trigger === 'amount'
-    writingAmounts(open, () => sayAmount(open, row, amount))
+    writingAmounts(open, () => sayAmount(open, row, amount, trigger === 'amount'))
     updatePaymentTotals()
     completeOnTap(trigger, row)
   }
@@ -385,7 +384,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       run(field) {
         const [open, row] = [session, rowOf(field)]
         if (!open || !row) return
-        row.counted = true
         writingAmounts(open, () => sayAmount(open, row, Number(field.value)), row)
         updatePaymentTotals()
       },

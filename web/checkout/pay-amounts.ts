@@ -74,13 +74,13 @@ function leftFor(session: PaySession, row: PayRow): number {
 }
 
 /** Somebody says what a payment is: cash that nobody has counted yet is the rest. */
-export function sayAmount(session: PaySession, row: PayRow, amount: number): void {
+export function sayAmount(session: PaySession, row: PayRow, amount: number, counted = true): void {
   const { rows } = session
   const uncounted = rows.filter((other) => {
     const isFree = other !== row && !other.counted && other.share === null && isCash(session, other)
     return isFree && other.amount === rowDue(session, other)
   })
-  row.amount = amount
+  Object.assign(row, { amount, counted })
   for (const other of uncounted) other.amount = rowDue(session, other)
   row.amount = Math.min(amount, leftFor(session, row))
   for (const other of uncounted) other.amount = rowDue(session, other)

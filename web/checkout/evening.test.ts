@@ -1,0 +1,306 @@
+import { expect, test } from 'vitest'
+import { receivableBalance } from '../../shared/accounts/ledger.ts'
+import { customerAccountId } from '../../shared/accounts/model.ts'
+import { accountPockets, pocketsSettled } from '../../shared/accounts/pockets.ts'
+import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
+import { EngineError } from '../../shared/core/errors.ts'
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { computeBasket } from '../../shared/sale/basket.ts'
+import { isCorrectable } from '../../shared/sale/corrections.ts'
+import { surchargeFor } from '../../shared/sale/payment-rules.ts'
+import type { EffectiveSale } from '../../shared/sale/receipt-rows.ts'
+import { effectiveSale } from '../../shared/sale/records.ts'
+import { isCredit } from '../../shared/sale/refund-payments.ts'
+import { refundedSoFar, refundStatus } from '../../shared/sale/refund-status.ts'
+import type { BasketLine, SalePayload } from '../../shared/sale/rows.ts'
+import { AS_PAID, moved, wayBack } from '../../shared/sale/way-back.ts'
+import type { State } from '../../shared/state/model.ts'
+import { FLOAT, moneyShop } from '../../shared/testing/money-day.ts'
+import { dice } from '../../shared/testing/random-day.ts'
+import { command, NOON, run } from '../../shared/testing/shop.ts'
+import { cardRef } from '../../shared/value/cards.ts'
+import { freeDeposits } from '../../shared/value/deposits.ts'
+import type { Client } from '../app/client.ts'
+import { createPageMemory } from '../app/page-memory.ts'
+import type { Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import { createTipRow } from '../payments/tip-row.ts'
+import { createValueMethods } from '../prepaid/value-methods.ts'
+import { openSession } from './open-session.ts'
+import { changeMethod, keepingExact, onTopOf, payFigures, rowDue, sayAmount } from './pay-amounts.ts'
+import {
+  addRow,
+  firstGap,
+  isManualQris,
+  type OpenSheet,
+  type PayExtra,
+  type PaySession,
+  rowMethod,
+} from './pay-session.ts'
+import { refundMethods, repayment, wholeSale } from './refund-data.ts'
+import { saleData } from './sale-data.ts'
+import { createTicketShares } from './ticket-shares.ts'
+
+/**
+ * Evenings on which guests pay in every way that there is, change their minds, and settle. What the screens tell the cashier
+ * to take and to hand out is written down: at every close the drawer and the slips hold that, and nothing else.
+ */
+
+const EVENINGS = 12
+const STEPS = 120
+const GUESTS = ['budi', 'citra']
+const ACCOUNTS = ['villa', ...GUESTS.map(customerAccountId)]
+const SLIPS = ['card', 'bank', 'qris']
+const GOODS = ['coffee', 'cake', 'water']
+
+/** What was taken by each method, less what was handed out. */
+type Told = Record<string, number>
+
+/** The open sheet says why, and no money moves. */
+function unlessRefused<T>(work: () => T): T | null {
+  try {
+    return work()
+  } catch (error) {
+    if (error instanceof EngineError) return null
+    throw error
+  }
+}
+
+function evening(seed: number) {
+  const draw = dice(seed)
+  const { below, chance, pick } = draw
+  const page = createPageMemory('2026-03-02')
+  const start = moneyShop(seed, ['one'])
+  const qris = { id: 'qris', name: 'QRIS', type: 'qris', active: true } as const
+  let state: State = run(
+    { ...start, paymentMethods: [...start.paymentMethods, qris] },
+    command('account.open', { id: 'villa', kind: 'folio', label: 'Villa' }),
+  )
+  let [at, shiftId, ids] = [NOON, 'one', 0]
+  let payload: SalePayload = { lines: [] }
+  /** By receipt: a correction takes the place of what its sale had told. */
+  const told = new Map<string, { shiftId: string; money: Told }>()
+  const seen = new Set<string>()
+
+  const uid = () => `u${++ids}`
+  const tell = (id: string, money: Told, drawer = shiftId) => told.set(id, { shiftId: drawer, money })
+  const of = (methodId: string) =>
+    sum([...told.values()], (row) => (row.shiftId === shiftId ? (row.money[methodId] ?? 0) : 0))
+  function send(type: string, data: object): true {
+    state = run(state, command(type, { ...data }, { id: uid(), at, deviceId: 'one' }))
+    seen.add('void' in data ? 'void' : type)
+    return true
+  }
+  const client = {
+    get state() {
+      return state
+    },
+    ...{ page, t, money: String, uid, now: () => at, networkDown: () => false },
+    currentShift: () => findById(state.shifts, shiftId),
+    command: async (type: string, data: object) => send(type, data),
+  } as unknown as Client
+  const value = createValueMethods(client, {
+    ...{ sheet: {} as never, cards: { open() {} } },
+    sale: () => computeBasket(state, payload, { at, value: true }),
+  })
+
+  let open: PaySession | null = null
+  const adjust = (work: () => void) => open && keepingExact(open, work)
+  const [tips] = createTipRow(client, { session: () => open, adjust } as unknown as OpenSheet) as [PayExtra & Screen]
+
+  // ---------- money in ----------
+
+  /** What the payment page says after some taps; null where it says why they won't do. */
+  function pay(extras: readonly PayExtra[]) {
+    const session = openSession(client, { payload, catalog: state, extras }, { saleId: uid(), pricedAt: at })
+    open = session
+    const methods = session.methods.filter(({ id }) => id !== 'value:card')
+    for (let taps = below(4); taps > 0; taps--) {
+      const row = chance(0.5) ? pick(session.rows) : addRow(session, 'cash')
+      changeMethod(session, row, pick(methods))
+      if (chance(0.6)) sayAmount(session, row, 1_000 * (1 + below(80)))
+      if (chance(0.2)) tips.actions?.['pay-tip']?.({ dataset: { id: '2000' } } as unknown as HTMLElement)
+    }
+    if (payFigures(session).remaining > 0) {
+      const rest = addRow(session, 'cash')
+      rest.amount = rowDue(session, rest) + pick([0, 50_000])
+    }
+    for (const row of session.rows) if (isManualQris(rowMethod(session, row))) row.verifiedAmount = row.amount
+    const figures = payFigures(session)
+    if (figures.remaining > 0 || firstGap(session)) return null
+    const money: Told = { cash: -figures.change }
+    for (const [index, row] of session.rows.entries()) {
+      const [{ type = '' } = {}, charge = 0] = [rowMethod(session, row), figures.rows[index]?.charge]
+      money[row.methodId] = (money[row.methodId] ?? 0) + (type === 'cash' ? row.amount : charge + onTopOf(session, row))
+    }
+    return { session, money }
+  }
+
+  function sell(ticket?: State['tickets'][number]): void {
+    const customerId = ticket ? null : pick([null, ...GUESTS])
+    const lines: BasketLine[] = ticket
+      ? ticket.lines
+      : Array.from({ length: 1 + below(3) }, () => ({ itemId: pick(GOODS), quantity: 1 + below(3) }))
+    if (!ticket && chance(0.3))
+      lines.push({
+        itemId: 'gift',
+        quantity: 1,
+        price: 10_000 + below(90_000),
+        code: cardRef(`GIFTCARD${10_000 + ids}`),
+      })
+    if (customerId && chance(0.2)) lines.splice(0, 9, { itemId: pick(['pass', 'balance']), quantity: 1 })
+    payload = { storeId: 'main', customerId, lines, ...(ticket && { ticketId: ticket.id }) }
+    Object.assign(page, { customerId: customerId ?? '', currentTicket: ticket?.id ?? null, basket: lines })
+    const toVilla = !customerId || chance(0.5)
+    const charge: PayExtra = {
+      name: 'account',
+      sends: (row, open) => (toVilla && rowMethod(open, row)?.type === 'account' ? { accountId: 'villa' } : {}),
+    }
+    const paid = pay([value, charge, tips])
+    if (!paid) return
+    const { session, money } = paid
+    const number = `A1-${ids}`
+    const context = { t, networkDown: () => false, state, payload: { ...payload, shiftId }, number }
+    const sold = unlessRefused(() => send('sale.complete', saleData(session, context)))
+    if (!sold) return
+    tell(session.saleId, money)
+    for (const { type } of state.sales.at(-1)?.payments ?? []) seen.add(type)
+  }
+
+  /** Guests who leave early pay a share of their table. */
+  async function share(): Promise<void> {
+    const ticket = state.tickets.at(-1)
+    if (!ticket) {
+      const lines = [{ id: uid(), itemId: pick(GOODS), quantity: 2 + below(5) }]
+      send('ticket.save', { id: uid(), name: 'Table', storeId: 'main', lines })
+      return
+    }
+    if (chance(0.5)) {
+      sell(ticket)
+      return
+    }
+    payload = { storeId: 'main', lines: ticket.lines, ticketId: ticket.id }
+    Object.assign(page, { customerId: '', currentTicket: ticket.id, basket: ticket.lines })
+    const session = openSession(client, { payload, catalog: state, extras: [] }, { saleId: uid(), pricedAt: at })
+    const [row] = session.rows
+    const method = pick(session.methods.filter(({ type }) => ['cash', 'card', 'transfer'].includes(type)))
+    if (!row || session.total - session.held < 10_000) return
+    changeMethod(session, row, method)
+    sayAmount(session, row, 5_000)
+    const [fee] = payFigures(session).rows
+    await createTicketShares(client, { askReason: () => undefined, giveBack: async () => undefined }).takeShares(
+      session,
+    )
+    tell(uid(), { [method.id]: method.type === 'cash' ? 5_000 : (fee?.charge ?? 0) })
+  }
+
+  /** By one method: cash in a larger note, the others with their fee. */
+  function take(type: string, amount: number, data: object): void {
+    const method = pick(state.paymentMethods.filter(({ id }) => ['cash', 'card', 'bank'].includes(id)))
+    const received = amount + (method.type === 'cash' ? pick([0, 50_000]) : 0)
+    send(type, { ...data, amount, storeId: 'main', shiftId, payments: [{ methodId: method.id, amount: received }] })
+    tell(uid(), { [method.id]: amount + surchargeFor(method, amount) })
+  }
+
+  function settle(accountId: string, all: boolean): void {
+    const due = receivableBalance(state, accountId)
+    if (due > 0) take('account.settle', all ? due : 1 + below(due), { accountId })
+  }
+
+  // ---------- money back ----------
+
+  const sales = () => state.sales.flatMap((row) => (row.type === 'SALE' ? [effectiveSale(state, row)] : []))
+  const isUndoable = ({ id, shiftId: sold }: EffectiveSale) => sold === shiftId && !refundedSoFar(state, id).length
+
+  function giveBack(): void {
+    const sale = pick(sales())
+    if (!sale) return
+    const voided = isUndoable(sale) && chance(0.5)
+    const some = (refundStatus(state, sale.id)?.lines ?? []).flatMap(({ lineId, remaining }) =>
+      remaining > 0 && chance(0.7) ? [{ lineId, quantity: 1 + below(remaining) }] : [],
+    )
+    const lines = voided ? wholeSale(sale) : some
+    if (!lines.length) return
+    const { qris: another, selected } = refundMethods(state, sale, t, at)
+    const by = voided && !another ? AS_PAID : selected
+    // Such as a card that was spent.
+    const back = unlessRefused(() => wayBack(state, sale, { lines, by, at, voided }))
+    if (!back) return
+    const { payments, rows } = back
+    const more = { ...(voided ? { void: true } : { shiftId }), ...(payments && { payments }) }
+    if (!unlessRefused(() => send('sale.refund', { saleId: sale.id, lines, reason: 'Unwanted', ...more }))) return
+    const money: Told = {}
+    for (const row of rows) if (!isCredit(row)) money[row.methodId] = (money[row.methodId] ?? 0) - moved(row)
+    tell(uid(), money)
+  }
+
+  function correct(): void {
+    const sale = pick(sales().filter((row) => isUndoable(row) && isCorrectable(state, row.id)))
+    const method = pick(state.paymentMethods.filter(({ type }) => type !== 'account' || sale?.customerId))
+    if (!sale || sale.payments.some(({ methodId }) => methodId === method.id)) return
+    const payment = repayment(state, sale, method)
+    send('sale.repay', { saleId: sale.id, payments: [payment], reason: 'Wrong button' })
+    tell(sale.id, { [method.id]: payment.amount + surchargeFor(method, payment.amount) })
+  }
+
+  function tipLater(): void {
+    const sale = pick(sales().filter(({ id }) => !refundedSoFar(state, id).some((refund) => refund.void || refund.tip)))
+    const methodId = pick(['cash', 'card'])
+    if (!sale?.total || !unlessRefused(() => send('sale.tip', { saleId: sale.id, methodId, amount: 1_000 }))) return
+    tell(uid(), { [methodId]: 1_000 })
+  }
+
+  function returnDeposit(guest: string): void {
+    const [deposit] = freeDeposits(state, guest)
+    if (!deposit) return
+    const { id: depositId, remaining: amount } = deposit
+    send('deposit.refund', { depositId, amount, reason: 'Leaves', shiftId, payments: [{ methodId: 'cash', amount }] })
+    tell(uid(), { cash: -amount })
+  }
+
+  // ---------- the evening ----------
+
+  function close(): void {
+    const shift = findById(state.shifts, shiftId)
+    if (!shift) throw new Error('No shift')
+    const slips = SLIPS.map((methodId) => [methodId, shiftMethodExpected(state, shift, methodId)])
+    expect([seed, at, shiftExpected(state, shift), ...slips]).toEqual([
+      ...[seed, at, FLOAT + of('cash')],
+      ...SLIPS.map((methodId) => [methodId, of(methodId)]),
+    ])
+    send('shift.close', { id: shiftId, actualCash: FLOAT + of('cash') })
+    shiftId = uid()
+    send('shift.open', { id: shiftId, startingCash: FLOAT })
+  }
+
+  const deeds: ReadonlyArray<() => unknown> = [
+    ...[sell, sell, sell, sell].map((deed) => () => deed()),
+    ...[share, share, giveBack, giveBack, giveBack, correct, tipLater],
+    () => settle(pick(ACCOUNTS), chance(0.5)),
+    () => take(pick(['deposit.take', 'prepaid.issue']), 1_000 * (1 + below(90)), { customerId: pick(GUESTS) }),
+    () => returnDeposit(pick(GUESTS)),
+    () => chance(0.2) && close(),
+  ]
+
+  async function play(): Promise<ReadonlySet<string>> {
+    for (let step = 0; step < STEPS; step++) {
+      at = new Date(Date.parse(NOON) + step * 120_000).toISOString()
+      await pick(deeds)()
+    }
+    for (const id of ACCOUNTS) settle(id, true)
+    for (const guest of GUESTS) while (freeDeposits(state, guest).length) returnDeposit(guest)
+    close()
+    const open = ACCOUNTS.filter((id) => !pocketsSettled(accountPockets(state, id)))
+    expect([seed, open.map((id) => [id, accountPockets(state, id)])]).toEqual([seed, []])
+    send('account.close', { id: 'villa' })
+    return seen
+  }
+  return play()
+}
+
+test('the drawer holds what the screens told to take and to hand out, and every account can be closed', async () => {
+  const seen = new Set<string>()
+  for (let seed = 1; seed <= EVENINGS; seed++) for (const what of await evening(seed)) seen.add(what)
+  expect(seen.size).toBe(21)
+})
