@@ -47,7 +47,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
   const leaving = (folio: OpenFolio): Markup => {
     const { account, balance } = folio
     const { id, label } = account
-    return html`<article class="panel leaving"><button type="button" class="leaving-open" data-action="tf-open" data-id="${id}"><b>${label}</b><small>${about(folio)}</small></button><b class="ticket-total amount">${client.money(balance)}</b>${ghost(t('folios.checkout'), 'tf-checkout', { id })}</article>`
+    return html`<article class="panel leaving"><button type="button" class="leaving-open" data-action="tf-open" data-id="${id}"><b>${label}</b><small>${about(folio)}</small></button><b class="amount">${client.money(balance)}</b>${ghost(t('folios.checkout'), 'tf-checkout', { id })}</article>`
   }
 
   const row = (folio: OpenFolio): Markup =>

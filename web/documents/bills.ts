@@ -161,11 +161,11 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     return ghost(t('documents.billReprint'), 'print-bill', { id, attrs: { title } })
   }
 
-  const unbillButton = ({ id }: Ticket) =>
+  const unbillButton = ({ id }: Ticket): Content =>
     billHeld(client.state, id) && ghost(t('documents.unbill'), 'unbill-ticket', { id })
 
   const billActions = (ticket: Ticket): Content =>
-    html`${billButton(ticket)}${ghost(t('documents.whatsappBill'), 'whatsapp-bill', { id: ticket.id })}${unbillButton(ticket)}`
+    html`${billButton(ticket)}${ghost(t('documents.whatsappBill'), 'whatsapp-bill', { id: ticket.id })}`
 
   // ---------- what a bill binds ----------
 
@@ -244,5 +244,5 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     'unbill-ticket': ({ dataset }) => askUnbill(dataset.id ?? ''),
   }
 
-  return { billPreview, billText, billChip, billActions, billedGuard, requireBill, actions }
+  return { billPreview, billText, billChip, billActions, unbillButton, billedGuard, requireBill, actions }
 }

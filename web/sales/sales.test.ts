@@ -50,6 +50,7 @@ function pages(more: Partial<State>, { actor = 'owner' } = {}) {
     page,
     ui: createSalesUI(client, {
       billActions: () => '',
+      unbillButton: () => '',
       billChip: () => '',
       unprintedMark: () => null,
       history: {

@@ -24,6 +24,8 @@ export type TicketsClient = Pick<
 export interface TicketsDeps {
   /** The buttons for the bill of one ticket: print it, send it, release it. */
   billActions(ticket: Ticket): Content
+  /** Only where a bill binds the ticket. */
+  unbillButton(ticket: Ticket): Content
   /** Whether its guests hold a bill, and whether that still holds. */
   billChip(ticket: Ticket): Content
   /** What an open ticket costs now. */
@@ -111,7 +113,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
         deletes && iconButton('close', t('tickets.delete'), 'delete-ticket', { id: ticket.id })
       }</header>
       ${facts(ticket)}
-      <b class="ticket-total amount">${client.money(total)}</b>
+      <div class="ticket-total"><b class="amount">${client.money(total)}</b>${deps.unbillButton(ticket)}</div>
       ${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, { t, money: client.money })}
       <p class="muted">${ticket.note || time}</p>
       ${buttons(ticket)}</article>`
