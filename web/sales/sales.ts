@@ -81,7 +81,10 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
 
   async function loadOlder(): Promise<void> {
     const { page } = client
-    const answer = await deps.history.loadOlder({ storeId: page.activeStore, q: page.search })
+    const { view, search } = page
+    const answer = await deps.history.loadOlder({ storeId: page.activeStore, q: search })
+    // Whoever went on meanwhile has another list before them.
+    if (page.view !== view || page.search !== search) return
     page.listLimit = client.state.sales.length
     if (!answer.count) client.toast(t('history.noOlder'))
     client.render()
