@@ -67,7 +67,7 @@ export const SALE_KEYS = [
   'orderTypeId',
   'externalRef',
   'engagementId',
-]
+] as const
 
 const validateSaleExt = validateExt('sale')
 
@@ -262,7 +262,8 @@ function pricingContext(
 
 /** Prices a basket: every line, the order's charges, the totals and the points. It reads the state and never writes. */
 export function computeBasket(state: State, payload: unknown, options: BasketOptions = {}): PricedBasket {
-  const { path = 'data', allowedKeys = SALE_KEYS, value = false } = options
+  const { path = 'data', value = false } = options
+  const allowedKeys: readonly string[] = options.allowedKeys ?? SALE_KEYS
   const data = allowKeys(payload, allowedKeys, path) as unknown as SalePayload
   const pickup = data.engagementId == null ? null : pickupLines(state, data, path)
   const pricedAt = data.pricedAt == null ? null : assertISODate(data.pricedAt, `${path}.pricedAt`)

@@ -3,7 +3,7 @@ import { assertMenuRules } from '../catalogue/menus.ts'
 import { assertModifierRules } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
 import { editRow, rowById, rowsWith } from '../core/row-index.ts'
-import { assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
+import { allowKeys, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import { pluginActive, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
@@ -12,7 +12,7 @@ import { wasSent } from '../tickets/station-picture.ts'
 import { payOpenTicket } from '../tickets/ticket-paid.ts'
 import { pickupComplete } from '../value/engagements.ts'
 import { valueSalePiece } from '../value/value-lines.ts'
-import { computeBasket } from './basket.ts'
+import { computeBasket, SALE_KEYS } from './basket.ts'
 import { lineTaxClass } from './discounts.ts'
 import { payBasket } from './pay-basket.ts'
 import type { SaleRow } from './receipt-rows.ts'
@@ -100,7 +100,7 @@ export function completeSale(
   { batch = false }: { batch?: boolean } = {},
 ): SaleRow {
   // Pricing judges the whole payload before anything else reads it.
-  const data = command.data as unknown as SalePayload
+  const data = allowKeys(command.data, SALE_KEYS, 'data') as unknown as SalePayload
   const { at } = command
   const basket = priceSale(state, data, at)
   assertPricedAt(data.pricedAt, at)

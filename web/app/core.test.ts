@@ -126,3 +126,11 @@ test('on a slow device, the drawer that a sale opened is noted while the next sa
   expect(client.state.sales).toHaveLength(2)
   expect(client.state.drawerOpenings).toMatchObject([{ refId: id }])
 })
+
+test('a member that a command has not is an error where it is written, and refused from elsewhere', async () => {
+  const [{ client }] = await twoWindows()
+  // @ts-expect-error: it names no lines
+  await expect(client.command('sale.complete', { nonsense: 1 })).rejects.toThrow('UNKNOWN_FIELD')
+  // @ts-expect-error: an id is a text
+  await expect(client.command('ticket.claim', { id: 7 })).rejects.toThrow('INVALID_ID')
+})
