@@ -66,7 +66,7 @@ export interface SalePayload {
     lines: Array<Pick<BasketLine, 'id' | 'quantity'>>
     firstIds?: Record<string, string>
     joined?: string[]
-    /** What of it was on its way to the shop: one that was refused never stood there. */
+    /** What of it was on its way to the shop: it may not have come before this. */
     orders?: Array<{ id: string; lines: Array<Pick<BasketLine, 'id' | 'quantity'>> }>
   }
   number?: string

@@ -15,6 +15,7 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 import { dishOf, firstId, mayBeOf, pricedTicket, ticketLineKey } from './ticket-record.ts'
+import { stillToCome } from './unheard.ts'
 
 /**
  * What a till changed on its copy of a ticket, laid over the ticket as it is now: a till without its network takes a dish
@@ -90,7 +91,7 @@ function linesOver(state: State, ticket: Ticket, before: Lines, after: Lines): B
   return [...new Set([...now.keys(), ...before.keys(), ...after.keys()])].flatMap((key) => {
     const [was, wanted, current] = [before.get(key), after.get(key), now.get(key)]
     if (isSame(was, wanted)) return current ?? []
-    if (!was) return current ?? wanted ?? []
+    if (!was) return current ?? stillToCome(state, wanted ? [wanted] : [])
     const isOther = wanted && !isDish(was, wanted) && current?.quantity !== was.quantity
     if (isOther || (current && !isDish(was, current))) refuse(ticket, was)
     const quantity = roundQuantity((current?.quantity ?? 0) + (wanted?.quantity ?? 0) - was.quantity)
@@ -158,7 +159,7 @@ export function savedOver<Data extends PlainObject>(state: State, ticket: Ticket
   const { changedFrom, ...sent } = data
   if (!ticket || changedFrom === undefined) return sent as unknown as Data
   const copy = assertPlainObject(changedFrom, 'data.changedFrom')
-  const { firstIds: _names, ...before } = copy
+  const { firstIds: _names, orders: _told, ...before } = copy
   assertArray(sent.lines, 'data.lines', { min: 1 })
   // An older till leaves out what it does not know.
   const unknown = ['ext', 'orderTypeId'].filter((key) => sent[key] === undefined)

@@ -10,6 +10,7 @@ import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertExpectedRevision, assertNoParts } from './ticket-guards.ts'
 import { keptFirstIds, storeTicket, takenOffWith, ticketLineKey, ticketStamp } from './ticket-record.ts'
+import { noteTakenBack } from './unheard.ts'
 import { ticketDeleteVoid } from './voids.ts'
 
 /** Closes a ticket whose dishes went elsewhere. What came `since` stays open: nobody there has seen it. */
@@ -54,6 +55,7 @@ export function deleteTicket(state: State, command: Command<TicketDeletion>): vo
     return quantity > 0 ? { ...line, quantity: roundQuantity(quantity) } : []
   })
   ticketDeleteVoid(state, command, { ...ticket, lines }, data.voidReason)
+  noteTakenBack(state, command as unknown as Command)
   closeTicket(state, ticket, since, command)
 }
 

@@ -25,6 +25,7 @@ import {
   ticketTotal,
 } from './ticket-record.ts'
 import { MAX_TICKET_NAME } from './ticket-save.ts'
+import { stillToCome } from './unheard.ts'
 
 const MAX_ADDED_LINES = 200
 /** What the adding till believes of the ticket; on an open ticket it must still be true. */
@@ -92,7 +93,8 @@ export function addTicketLines(state: State, command: Command<AddedLines>): void
   const open = findById(state.tickets, id)
   if (open) assertSameTicket(open, data)
   else assertNeverClosed(state, id)
-  const added = addedLines(entries, id, open?.lines ?? [], command)
+  const added = stillToCome(state, addedLines(entries, id, open?.lines ?? [], command))
+  if (!added.length) fail('TICKET_CLOSED', `Ticket "${id}" paid or sent back all of this before`)
   const base = open ?? newTicket(id, data, command)
   const lines = [...base.lines, ...added]
   ticketTotal(state, { ...pricedTicket(base), lines }, command.at)

@@ -1,14 +1,13 @@
 import { nextOrder, ticketsWith } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { editRow, rowById, rowsWith } from '../core/row-index.ts'
+import { editRow, rowsWith } from '../core/row-index.ts'
 import { findById, idText, isPlainObject, roundQuantity } from '../core/validate.ts'
 import { settledWith } from '../sale/held-parts.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { sentLines } from './changes-since.ts'
 import { forgetPaid } from './hand-over.ts'
 import type { Ticket } from './rows.ts'
 import { assertCoversParts, assertNoParts, isVersion } from './ticket-guards.ts'
@@ -24,6 +23,7 @@ import {
   ticketLineKey,
   ticketStamp,
 } from './ticket-record.ts'
+import { neverHeard, noteGone } from './unheard.ts'
 import { ticketLineVoid } from './voids.ts'
 
 /** What becomes of an open ticket when a sale pays it, also one from a till that knew an older copy. */
@@ -63,27 +63,12 @@ function copyOfLines({ changedFrom }: SalePayload): Map<string, number> | null {
   return lines && new Map(lines.filter(isPlainObject).map(({ id, quantity }) => [idText(id), Number(quantity) || 0]))
 }
 
-/**
- * The same without the orders that the shop refused once their table had joined another: they are paid with this sale alone,
- * and take no like dish from the others there.
- */
-function copyOfTaken({ tickets, audit }: State, sale: SalePayload): Map<string, number> | null {
-  const copy = copyOfLines(sale)
-  const { orders, ...names } = sale.changedFrom ?? {}
-  if (!copy || !Array.isArray(orders) || findById(tickets, sale.ticketId)) return copy
-  const refused = orders.flatMap(({ id, lines }) =>
-    rowById(audit, id) ? [] : sentLines<BasketLine>(lines, 'data.orders'),
-  )
-  const never = (name: string) => sum(refused, ({ id, quantity }) => (id === name ? quantity : 0))
-  return new Map(
-    [...copy].map(([id, quantity]) => [id, Math.max(0, roundQuantity(quantity - never(firstId(names, id))))]),
-  )
-}
-
 interface Left {
   lines: BasketLine[][]
   /** What guests paid though somebody had taken it off. */
   off: BasketLine[]
+  /** What guests paid before the shop heard of its order. */
+  unheard: BasketLine[]
 }
 
 /**
@@ -92,7 +77,7 @@ interface Left {
  */
 function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt }: Command): Left {
   const sale = data as unknown as SalePayload
-  const copy = copyOfTaken(state, sale)
+  const copy = copyOfLines(sale)
   // A line that never had an id is known by its place, which changes once others are paid.
   const left = tickets.map(({ lines }) => lines.map((line, index) => ({ ...line, id: ticketLineKey(line, index) })))
   const names = sale.changedFrom ?? {}
@@ -130,8 +115,18 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
     line.quantity = roundQuantity(line.quantity - quantity)
     return quantity > 0 ? { ...line, quantity } : []
   })
+  const never = neverHeard(state, sale.changedFrom)
+  const withoutUnheard = () =>
+    due.flatMap(({ name, line }) => {
+      const quantity = Math.min(line.quantity, never(name))
+      line.quantity = roundQuantity(line.quantity - quantity)
+      return quantity > 0 ? { ...line, id: name, quantity } : []
+    })
+  // At a table that they joined, these guests pay no like dish of others for it. At their own, another till may have noted it.
+  const early = tickets.some(({ id }) => id === sale.ticketId) ? [] : withoutUnheard()
   pay(isAlike)
   pay(isDish)
+  const unheard = [...early, ...withoutUnheard()]
   const gone = due.find(({ line }) => line.quantity > 0)?.line
   if (gone) {
     const dish = `${gone.quantity} × ${gone.itemId}`
@@ -146,7 +141,7 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
       return line.quantity > 0 ? lessFixedDiscount(state, line) : []
     }),
   )
-  return { lines, off }
+  return { lines, off, unheard }
 }
 
 /** What of a ticket went with a sale that leaves these lines. */
@@ -215,7 +210,8 @@ export function tablesPaid({ tickets }: State, { type, data }: Command): { table
  */
 function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: readonly Ticket[]): void {
   const data = command.data as unknown as SalePayload
-  const { lines, off } = linesLeft(state, tickets, command)
+  const { lines, off, unheard } = linesLeft(state, tickets, command)
+  noteGone(state, command, unheard)
   noteTakenOff(state, sale, command, off)
   for (const [at, kept] of lines.entries()) {
     const ticket = tickets[at] as Ticket

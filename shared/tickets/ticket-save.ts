@@ -23,6 +23,7 @@ import {
   ticketTotal,
 } from './ticket-record.ts'
 import { slipsOf } from './ticket-slips.ts'
+import { noteTakenBack } from './unheard.ts'
 import { ticketLineVoid } from './voids.ts'
 
 export const MAX_TICKET_NAME = 120
@@ -97,6 +98,7 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
   const changes = ticket && sent.changedFrom !== undefined
   if (!changes) assertSavable(state, id, ticket, { expectedRevision, expectedVersion }, command)
   const data = savedOver(state, ticket, sent)
+  if (changes) noteTakenBack(state, command as unknown as Command)
   // One till took off some of its dishes, and another the rest.
   if (changes && !(data.lines as BasketLine[]).length) {
     assertNoParts(state, ticket)

@@ -30,8 +30,6 @@ export interface RejectedRow extends MoneyFacts {
   resolution?: MoneyResolution
   /** The sale of this order's guests. Once that counts, the order would open a table that has paid. */
   paidBy?: string
-  /** The dishes of it that the sale holds, where those are not all. */
-  paid?: ReadonlyArray<{ id: string; quantity: number }>
   /** The table that it was about, as it was called then: it may be closed by now. */
   table?: string
   /** How often it followed its table by itself, in vain. */

@@ -18,6 +18,7 @@ import {
   ticketsHolding,
 } from '../../../shared/tickets/table-work.ts'
 import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
+import { stillToCome } from '../../../shared/tickets/unheard.ts'
 import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
 import { FOLLOW_TRIES, inOpenShift } from './send-again.ts'
 
@@ -46,13 +47,16 @@ const movedBy = (data: Data): BasketLine[] => {
   )
 }
 
-function isPast(envelope: Envelope, { command, code, paidBy, paid, part, sale }: RejectedRow): boolean {
+function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: RejectedRow): boolean {
   const { state, outbox, rejected = [] } = envelope
   const { type, data } = command
   if (sale || part) return false
   const waiting = [...outbox, ...rejected.map((row) => row.command)].filter(({ id }) => id !== command.id)
   // The sale of its guests counts.
-  if (paidBy && !paid) return !waiting.some(({ id }) => id === paidBy)
+  if (paidBy) return !waiting.some(({ id }) => id === paidBy)
+  // Its guests paid or sent back all of it before the shop heard of it.
+  const ordered = ORDERS.includes(type) ? changesOf(command) : { added: [], takenOff: [] }
+  if (ordered.added.length && !ordered.takenOff.length && !stillToCome(state, ordered.added).length) return true
   const isNamed = (ticketId: unknown) => waiting.some((other) => bringsDishes(other) && orderedFor(other) === ticketId)
   const isOpen = (ticketId: unknown) => Boolean(findById(state.tickets, ticketId)) || isNamed(ticketId)
   const isAnywhere = (ticketId: unknown) => ticketsWith(state, ticketId).length > 0 || isNamed(ticketId)

@@ -68,11 +68,11 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
     const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal
     const facts = factsOf(envelope, command)
     const kept = withOrder(envelope, withTable(envelope, command, code))
-    const payment = saleOf(envelope, command)
+    const paidBy = saleOf(envelope, command)
     const table = tableNamed(envelope.state, command.data)
     const told = toldOfOrder(envelope, command)
     const why = { code, message: message ?? error ?? '', status: status ?? null, at }
-    const known = { ...(table && { table }), ...payment, ...(told.length && { told }) }
+    const known = { ...(table && { table }), ...(paidBy && { paidBy }), ...(told.length && { told }) }
     return [{ id, ...why, command: kept, ...facts, ...known }]
   })
   const moved = new Set(rows.map((row) => row.id))

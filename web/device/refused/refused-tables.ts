@@ -131,7 +131,7 @@ export function offTheirBills(
   })
   return changes.map(({ bill, lines }, index) => {
     const marks = { id: bill.id, ...builtOn(bill), ...(voidReason !== undefined && { voidReason }) }
-    const sent = { ...command, id: index ? `${command.id}-${bill.version}` : command.id }
+    const sent = { ...command, id: index ? `${command.id}-${index}-${bill.version}` : command.id }
     const copy = toldOf(bill)
     // Whoever changes an order need not have the right to delete tables: what they left on theirs keeps it a change.
     const isLeft = (dish: BasketLine) => !bill.lines.some((line) => isThis(bill, line)(dish))

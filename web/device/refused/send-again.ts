@@ -8,7 +8,7 @@ import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { dishesRefused, roundOf } from '../../../shared/tickets/late-order.ts'
 import { linesOf } from '../../../shared/tickets/table-work.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
-import { withoutPaid, withPaidOrder } from './paid-orders.ts'
+import { withPaidOrder } from './paid-orders.ts'
 import { asItFits, offTheirBills } from './refused-tables.ts'
 import { awaitsPin } from './sign-again.ts'
 import { toldAgain } from './told-again.ts'
@@ -84,8 +84,7 @@ export function requeued(
   const others = (envelope.rejected ?? []).filter((entry) => entry.id !== id)
   // Nobody knows yet whether the sale of its guests counts.
   if (envelope.outbox.some((entry) => entry.id === row.paidBy)) return envelope
-  const open = { ...row, command: withoutPaid(envelope, row) }
-  const asked = { ...withKnownCatalogue(envelope, open), ...patch }
+  const asked = { ...withKnownCatalogue(envelope, row), ...patch }
   const [first = asked, ...more] = offTheirBills(envelope, asked, row.code)
   const whole = inOpenShift(envelope, afterClaim(asItFits(envelope, first, row.code), row.code, now))
   const refused = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)

@@ -6,8 +6,9 @@ import { assertRefundAdmissible } from '../../../shared/sale/refund-admission.ts
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { toldOf } from '../../../shared/tickets/changes-since.ts'
-import { changesOf, ORDERS } from '../../../shared/tickets/table-work.ts'
-import { firstId, isBuiltOn } from '../../../shared/tickets/ticket-record.ts'
+import type { Ticket } from '../../../shared/tickets/rows.ts'
+import { isBuiltOn } from '../../../shared/tickets/ticket-record.ts'
+import { ordersUnderWay } from '../../../shared/tickets/unheard.ts'
 import { changesCatalog, commandVersion, isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
 import { t } from '../../i18n.ts'
 import type { EngineRules } from '../engine-rules.ts'
@@ -59,13 +60,20 @@ export function withSnapshot(
  * A save tells which copy of the ticket it changed, and who deletes or pays it what stood there: by the time this is judged,
  * another till may have changed it too.
  */
-function withCopy({ state: { tickets }, outbox }: Envelope, command: ClientCommand): ClientCommand {
+function withCopy({ state: { tickets }, outbox, relay }: Envelope, command: ClientCommand): ClientCommand {
+  // Its own, and those of other tills in the room.
+  const underWay = (ticket: Ticket) =>
+    ordersUnderWay(ticket, [...outbox, ...(relay?.peers ?? []).map(({ cmd }) => cmd)])
+  const copyOf = (ticket: Ticket) => {
+    const orders = underWay(ticket)
+    return { ...toldOf(ticket), ...(orders.length > 0 && { orders }) }
+  }
   const { type, data } = command
   const named = findById(tickets, data.id)
   // Others changed it since it was opened here, and that has just come: what it holds now is no copy that anybody changed.
   const changed = named && isBuiltOn(named, data) ? named : undefined
   const saved = type === 'ticket.save' && changed
-  if (saved) return { ...command, data: { ...data, changedFrom: toldOf(saved) } }
+  if (saved) return { ...command, data: { ...data, changedFrom: copyOf(saved) } }
   const divided = type === 'ticket.split' && changed
   if (divided) {
     const { lines, firstIds } = divided
@@ -78,16 +86,12 @@ function withCopy({ state: { tickets }, outbox }: Envelope, command: ClientComma
     return { ...command, data: { ...data, changedFrom } }
   }
   const deleted = type === 'ticket.delete' && changed
-  if (deleted) return { ...command, data: { ...data, changedFrom: toldOf(deleted) } }
+  if (deleted) return { ...command, data: { ...data, changedFrom: copyOf(deleted) } }
   const paid = type === 'sale.complete' && findById(tickets, data.ticketId)
   if (!paid || paid.version === undefined || paid.version !== data.expectedVersion) return command
   const lines = paid.lines.map(({ id, quantity }) => ({ id, quantity }))
   const { firstIds, joined = [] } = paid
-  const orders = outbox.flatMap((order) => {
-    const { added } = ORDERS.includes(order.type) ? changesOf(order) : { added: [] }
-    const here = added.filter((line) => paid.lines.some(({ id = '' }) => firstId(paid, id) === line.id))
-    return here.length ? { id: order.id, lines: here.map(({ id, quantity }) => ({ id, quantity })) } : []
-  })
+  const orders = underWay(paid)
   const known = {
     ...(firstIds && { firstIds }),
     ...(joined.length > 0 && { joined }),

@@ -1,0 +1,78 @@
+import { sum } from '../core/money.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
+import { isPlainObject, roundQuantity } from '../core/validate.ts'
+import type { BasketLine } from '../sale/rows.ts'
+import type { ClientCommand, Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import type { Ticket } from './rows.ts'
+import { changesOf, ORDERS } from './table-work.ts'
+import { ancestors, firstId } from './ticket-record.ts'
+
+/**
+ * Dishes that a table paid or sent back before the shop heard of their order: that was refused for its signature, say, while
+ * the tills of the room went on with it. It may still come, and must bring none of them again.
+ */
+
+type Dish = Pick<BasketLine, 'id' | 'quantity'>
+
+export interface ToldOrder {
+  id: string
+  lines: Dish[]
+}
+
+/** The orders on their way to the shop that a ticket holds dishes of. */
+export function ordersUnderWay(ticket: Ticket, commands: readonly ClientCommand[]): ToldOrder[] {
+  const names = new Set(ticket.lines.map(({ id = '' }) => firstId(ticket, id)))
+  const tables: readonly unknown[] = ancestors([ticket])
+  const orders = commands.filter(({ type, data }) => ORDERS.includes(type) && tables.includes(data.id))
+  return orders.flatMap((order) => {
+    const { added } = changesOf(order)
+    const lines = added.flatMap(({ id = '', quantity }) => (names.has(id) ? { id, quantity } : []))
+    return lines.length ? { id: order.id, lines } : []
+  })
+}
+
+/** How much of a dish, by its first name, a till had on its copy that never came to the shop. */
+export function neverHeard({ audit }: Pick<State, 'audit'>, copy: unknown): (name: string) => number {
+  const orders = isPlainObject(copy) && Array.isArray(copy.orders) ? copy.orders.filter(isPlainObject) : []
+  const lines = orders.flatMap(({ id, lines }) => (Array.isArray(lines) && !rowById(audit, id) ? lines : []))
+  const dishes = lines.filter(isPlainObject)
+  return (name) => sum(dishes, ({ id, quantity }) => (id === name ? Number(quantity) || 0 : 0))
+}
+
+/** Remembers what is gone already of an order that may still come. */
+export function noteGone(state: State, { id, type, actor, deviceId, at }: Command, dishes: readonly Dish[]): void {
+  for (const { id: refId = '', quantity } of dishes) {
+    state.audit.push({
+      id: `${id}:gone:${refId}`,
+      type,
+      entity: null,
+      actor,
+      deviceId,
+      at,
+      refId,
+      data: { gone: quantity },
+    })
+  }
+}
+
+/** Notes what a till took off its copy and the shop had never heard of. */
+export function noteTakenBack(state: State, command: Command): void {
+  const unheard = neverHeard(state, command.data.changedFrom)
+  const { takenOff } = changesOf(command as ClientCommand)
+  const gone = takenOff.map(({ id = '', quantity }) => ({ id, quantity: Math.min(quantity, unheard(id)) }))
+  noteGone(
+    state,
+    command,
+    gone.filter(({ quantity }) => quantity > 0),
+  )
+}
+
+/** What of an order is still to come. */
+export function stillToCome<Line extends Dish>({ audit }: Pick<State, 'audit'>, lines: readonly Line[]): Line[] {
+  return lines.flatMap((line) => {
+    const gone = line.id ? sum(rowsWith(audit, 'refId', line.id), ({ data }) => Number(data?.gone) || 0) : 0
+    const quantity = roundQuantity(line.quantity - gone)
+    return gone > 0 ? (quantity > 0 ? { ...line, quantity } : []) : line
+  })
+}
