@@ -14,6 +14,7 @@ import type { SettingsPages } from '../settings/settings-page.ts'
 import type { PageKey } from '../shell/page-list.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import type { HiddenKind } from './client.ts'
+import type { SlotRenderer, UiSlot } from './slots.ts'
 
 /** A page of the core as a shop that works in another way sees it. */
 export interface OtherPage {
@@ -26,7 +27,7 @@ export interface OtherPage {
 }
 
 /** What a subject may add to screens of another, by the place where it stands. The screen reads it when it draws. */
-export interface Adds {
+export interface Adds extends Record<UiSlot, SlotRenderer> {
   /** What some payments ask beside their amount. */
   payment: PayExtra
   /** Follows a payment from outside the till's own screen. */

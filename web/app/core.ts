@@ -250,7 +250,7 @@ export function createCore(platform: Platform, late: LateParts) {
     motion,
     adds,
     tillShown,
-    slots: createSlotRegistry(() => ({ state: client.state, storeId: page.activeStore })),
+    slots: createSlotRegistry(adds, () => ({ state: client.state, storeId: page.activeStore })),
     sheets,
     syncer,
     cart,

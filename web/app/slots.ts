@@ -1,5 +1,4 @@
 import type { PluginId } from '../../shared/plugins/index.ts'
-import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Markup } from '../ui/html.ts'
 
@@ -23,26 +22,29 @@ export interface SlotContext {
 export type SlotRenderer = (context: SlotContext & Readonly<Record<string, unknown>>) => Markup | null | undefined
 export type Slots = Readonly<Partial<Record<UiSlot, SlotRenderer>>>
 
-/** Whether a plugin is on in the shop at work is asked at every drawing. */
-export function createSlotRegistry(getContext: () => SlotContext) {
-  const entries = new Map<UiSlot, Map<PluginId, SlotRenderer>>(UI_SLOTS.map((slot) => [slot, new Map()]))
+/** Where what a plugin adds is kept, and left out while it is off: see `adds.ts`. */
+interface Places {
+  add(place: UiSlot, one: SlotRenderer, plugin: PluginId): void
+  to(place: UiSlot): SlotRenderer[]
+}
+
+export function createSlotRegistry(places: Places, getContext: () => SlotContext) {
+  const taken = new Set<string>()
 
   function register(pluginId: PluginId, slots: Slots): void {
     const added = Object.entries(slots) as Array<[UiSlot, SlotRenderer]>
     for (const [slot] of added) {
-      if (!entries.has(slot)) throw new Error(`Unknown UI slot: ${slot}`)
-      if (entries.get(slot)?.has(pluginId)) throw new Error(`Slot collision: ${pluginId}:${slot}`)
+      if (!UI_SLOTS.includes(slot)) throw new Error(`Unknown UI slot: ${slot}`)
+      if (taken.has(`${pluginId}:${slot}`)) throw new Error(`Slot collision: ${pluginId}:${slot}`)
     }
-    for (const [slot, draw] of added) entries.get(slot)?.set(pluginId, draw)
+    for (const [slot, draw] of added) {
+      taken.add(`${pluginId}:${slot}`)
+      places.add(slot, draw, pluginId)
+    }
   }
 
   function render(slot: UiSlot, more: object = {}): Markup[] {
-    const renderers = [...(entries.get(slot) ?? [])]
-    if (!renderers.length) return []
-    const context = { ...getContext(), ...more }
-    return renderers
-      .filter(([pluginId]) => pluginActive(context.state, pluginId, context.storeId))
-      .flatMap(([, draw]) => draw(context) ?? [])
+    return places.to(slot).flatMap((draw) => draw({ ...getContext(), ...more }) ?? [])
   }
 
   return { register, render }
