@@ -1,4 +1,5 @@
 import { showInForm } from '../shell/form-check.ts'
+import { refill } from '../ui/become.ts'
 import { fill, type Markup } from '../ui/html.ts'
 import { nameAmount } from '../ui/submit-amount.ts'
 
@@ -49,7 +50,7 @@ export function createPayView(page: Document): PayView {
       for (const [selector, markup] of Object.entries(parts)) {
         const place = find(selector)
         if (!place || painted.get(place) === markup.text) continue
-        fill(place, markup)
+        refill(place, markup)
         painted.set(place, markup.text)
       }
       for (const row of page.querySelectorAll<HTMLElement>('#payment-rows .payment-row')) {

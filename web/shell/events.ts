@@ -163,6 +163,13 @@ export function installEvents(deps: EventDeps): void {
         void dispatch(leave.dataset.action ?? 'close-modal', leave)
       closeOperatorMenu()
     }
+    // A button inside a button can't be one itself: the keys press it all the same.
+    const pressed = event.target as HTMLElement
+    if ((event.key === 'Enter' || event.key === ' ') && pressed.matches?.('[role="button"][data-action]')) {
+      event.preventDefault()
+      pressed.click()
+      return
+    }
     if (event.key !== 'Enter') return
     const field = event.target as HTMLInputElement
     const ofPage = screens.enter().filter(({ in: place }) => stands(field, place))

@@ -8,9 +8,10 @@ import { builtOn, ticketLineKey } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type NewsClient, news } from '../app/news.ts'
 import { formatNumber, t } from '../i18n.ts'
+import { refill } from '../ui/become.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
-import { fill, html, type Markup } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { listGroup } from '../ui/kit.ts'
 import { stepRow } from '../ui/step-row.ts'
 import { lineTitle, lineWords, ticketById } from './ticket-words.ts'
@@ -69,7 +70,7 @@ export function createSplitTicket(
     const next = roundQuantity((moved.get(dataset.id) ?? 0) + Number(dataset.step) * by)
     moved.set(dataset.id, Math.min(line.quantity, Math.max(0, next)))
     const list = ownerDocument.querySelector('[data-split-lines]')
-    if (list) fill(list, rows())
+    if (list) refill(list, rows())
   }
 
   /** Whole lines keep their ids; of others a part goes. */

@@ -1,3 +1,5 @@
+import { fill, type Markup } from './html.ts'
+
 /** What a person has typed into, and pictures that say more than their attributes do, are taken as they are drawn. */
 const WHOLE = 'input, select, textarea, canvas, svg, video'
 
@@ -43,4 +45,11 @@ export function become(element: Element, next: Element): void {
     else if (at >= oldEnd) element.insertBefore(is, after)
     else takeNode(was, is)
   }
+}
+
+/** Puts other markup into an element, and leaves the keys where they are: a stepper is pressed more than once. */
+export function refill(element: Element, markup: Markup): void {
+  const next = element.cloneNode(false) as Element
+  fill(next, markup)
+  become(element, next)
 }
