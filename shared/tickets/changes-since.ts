@@ -159,7 +159,7 @@ export function savedOver<Data extends PlainObject>(state: State, ticket: Ticket
   const { changedFrom, ...sent } = data
   if (!ticket || changedFrom === undefined) return sent as unknown as Data
   const copy = assertPlainObject(changedFrom, 'data.changedFrom')
-  const { firstIds: _names, orders: _told, ...before } = copy
+  const { firstIds: _names, ...before } = copy
   assertArray(sent.lines, 'data.lines', { min: 1 })
   // An older till leaves out what it does not know.
   const unknown = ['ext', 'orderTypeId'].filter((key) => sent[key] === undefined)

@@ -7,6 +7,7 @@ import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 import { changesOf, type Data, linesOf, lineWith, ORDERS, ticketsHolding, withData } from './table-work.ts'
 import { builtOn } from './ticket-record.ts'
+import { stillToCome } from './unheard.ts'
 
 /** What a till did at a table that the shop went on with meanwhile, as it fits the tables of now. */
 
@@ -52,11 +53,11 @@ function asNextOrder(state: State, command: ClientCommand): ClientCommand {
  * The order that was to open a table joins what a later round has opened: laid over it, that round would be lost. It also
  * tells whose dishes these are, unless somebody has since.
  */
-function withLaterRounds({ tickets }: State, command: ClientCommand): ClientCommand {
+function withLaterRounds(state: State, command: ClientCommand): ClientCommand {
   const { type, data } = command
   const opens = type === 'ticket.save' ? data.expectedRevision == null : data.name !== undefined
-  const open = opens && findById(tickets, data.id)
-  const lines = linesOf(data)
+  const open = opens && findById(state.tickets, data.id)
+  const lines = stillToCome(state, linesOf(data))
   // Until the next pull the till still shows it as it was before the refusal.
   if (!open || open.lines.some((line) => lineWith(lines, line.id))) return command
   if (open.name) return { ...command, type: 'ticket.lines.add', data: roundOf(open, lines) }

@@ -137,6 +137,25 @@ test('guests pay a dish whose order the shop refused with their own sale, and no
   expect(dishes(ticket(run(joined, sale), 'o').lines)).toEqual([['coffee', 2]])
 })
 
+test('an order that comes after its guests paid or sent back some of it brings the rest alone', () => {
+  const seen = run(cafe(), open(line('coffee')))
+  const order = add({ id: 'tart', ...line('cake', 3) })
+  const till = run(seen, order)
+  const changedFrom = { lines: ticket(till).lines }
+  const off = { ...changedFrom.lines[1], quantity: 1 } as BasketLine
+  const less = command('ticket.save', { id: 't', lines: [changedFrom.lines[0], off], changedFrom })
+  expect(dishes(ticket(run(seen, less, order)).lines)).toEqual([
+    ['coffee', 1],
+    ['cake', 1],
+  ])
+  const back = command('ticket.delete', { id: 't', voidReason: { reason: 'Left' }, changedFrom })
+  expect(refusal(() => run(seen, add(line('coffee')), back, order))).toContain('paid or sent back')
+
+  const orders = [{ id: order.id, lines: [{ id: 'tart', quantity: 3 }] }]
+  const sale = pay(till, 110_000, { changedFrom: { ...changedFrom, orders } })
+  expect(refusal(() => run(seen, add(line('coffee')), sale, order))).toContain('paid or sent back')
+})
+
 test('guests who split off and paid get what they order at a till that missed it: their ticket opens with that alone', () => {
   const lines = [
     { id: 'c', ...line('coffee') },

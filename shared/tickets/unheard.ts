@@ -6,7 +6,7 @@ import type { ClientCommand, Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 import { changesOf, ORDERS } from './table-work.ts'
-import { ancestors, firstId } from './ticket-record.ts'
+import { ancestors, firstId, mayBeOf } from './ticket-record.ts'
 
 /**
  * Dishes that a table paid or sent back before the shop heard of their order: that was refused for its signature, say, while
@@ -56,16 +56,18 @@ export function noteGone(state: State, { id, type, actor, deviceId, at }: Comman
   }
 }
 
-/** Notes what a till took off its copy and the shop had never heard of. */
+/** Notes what a till took off its copy and no ticket holds: a server put back from a copy may get its order after this. */
 export function noteTakenBack(state: State, command: Command): void {
-  const unheard = neverHeard(state, command.data.changedFrom)
   const { takenOff } = changesOf(command as ClientCommand)
-  const gone = takenOff.map(({ id = '', quantity }) => ({ id, quantity: Math.min(quantity, unheard(id)) }))
-  noteGone(
-    state,
-    command,
-    gone.filter(({ quantity }) => quantity > 0),
-  )
+  const there = (name: string) =>
+    sum(state.tickets, (bill) =>
+      sum(bill.lines, ({ id = '', quantity }) => (mayBeOf(firstId(bill, id), [name]) ? quantity : 0)),
+    )
+  const gone = takenOff.flatMap(({ id = '', quantity }) => {
+    const missing = roundQuantity(quantity - there(id))
+    return id && missing > 0 ? { id, quantity: missing } : []
+  })
+  noteGone(state, command, gone)
 }
 
 /** What of an order is still to come. */

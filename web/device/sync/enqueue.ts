@@ -6,7 +6,6 @@ import { assertRefundAdmissible } from '../../../shared/sale/refund-admission.ts
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { toldOf } from '../../../shared/tickets/changes-since.ts'
-import type { Ticket } from '../../../shared/tickets/rows.ts'
 import { isBuiltOn } from '../../../shared/tickets/ticket-record.ts'
 import { ordersUnderWay } from '../../../shared/tickets/unheard.ts'
 import { changesCatalog, commandVersion, isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
@@ -61,19 +60,12 @@ export function withSnapshot(
  * another till may have changed it too.
  */
 function withCopy({ state: { tickets }, outbox, relay }: Envelope, command: ClientCommand): ClientCommand {
-  // Its own, and those of other tills in the room.
-  const underWay = (ticket: Ticket) =>
-    ordersUnderWay(ticket, [...outbox, ...(relay?.peers ?? []).map(({ cmd }) => cmd)])
-  const copyOf = (ticket: Ticket) => {
-    const orders = underWay(ticket)
-    return { ...toldOf(ticket), ...(orders.length > 0 && { orders }) }
-  }
   const { type, data } = command
   const named = findById(tickets, data.id)
   // Others changed it since it was opened here, and that has just come: what it holds now is no copy that anybody changed.
   const changed = named && isBuiltOn(named, data) ? named : undefined
   const saved = type === 'ticket.save' && changed
-  if (saved) return { ...command, data: { ...data, changedFrom: copyOf(saved) } }
+  if (saved) return { ...command, data: { ...data, changedFrom: toldOf(saved) } }
   const divided = type === 'ticket.split' && changed
   if (divided) {
     const { lines, firstIds } = divided
@@ -86,12 +78,13 @@ function withCopy({ state: { tickets }, outbox, relay }: Envelope, command: Clie
     return { ...command, data: { ...data, changedFrom } }
   }
   const deleted = type === 'ticket.delete' && changed
-  if (deleted) return { ...command, data: { ...data, changedFrom: copyOf(deleted) } }
+  if (deleted) return { ...command, data: { ...data, changedFrom: toldOf(deleted) } }
   const paid = type === 'sale.complete' && findById(tickets, data.ticketId)
   if (!paid || paid.version === undefined || paid.version !== data.expectedVersion) return command
   const lines = paid.lines.map(({ id, quantity }) => ({ id, quantity }))
   const { firstIds, joined = [] } = paid
-  const orders = underWay(paid)
+  // Its own, and those of other tills in the room.
+  const orders = ordersUnderWay(paid, [...outbox, ...(relay?.peers ?? []).map(({ cmd }) => cmd)])
   const known = {
     ...(firstIds && { firstIds }),
     ...(joined.length > 0 && { joined }),

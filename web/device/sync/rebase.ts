@@ -25,6 +25,14 @@ export function rebaseOrder(
   return [...told, ...own.values()]
 }
 
+/** Whether the head of the queue stands here before the rest of it: what the room agreed on comes before older work. */
+export function isShownFirst(envelope: Envelope, head: readonly ClientCommand[]): boolean {
+  if (!envelope.relay?.peers?.length) return true
+  const own = rebaseOrder(envelope).filter(({ deviceId }) => deviceId === envelope.deviceId)
+  const shown = head.filter(({ id }) => !envelope.serverApplied?.includes(id))
+  return shown.every(({ id }, place) => own[place]?.id === id)
+}
+
 function conflictOf(id: string, error: unknown): Conflict {
   const {
     message = String(error),

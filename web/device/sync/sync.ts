@@ -40,6 +40,7 @@ import {
   withoutGone,
   withSent,
 } from './put-back.ts'
+import { isShownFirst } from './rebase.ts'
 import { createRelayHooks } from './relay-hooks.ts'
 import { shareAhead } from './sharing.ts'
 
@@ -227,7 +228,8 @@ export function createSync(deps: SyncDeps) {
           lastSync: at,
         }
         // The server has it in another order than it stands here.
-        return asked.carried || held.size ? { ...next, pullTag: null } : next
+        const isMoved = asked.carried || held.size > 0 || !isShownFirst(latest, batch)
+        return isMoved ? { ...next, pullTag: null } : next
       })
       const prefix = prefixToAdopt(answer, batch)
       if (prefix) await adoptPrefix(prefix.own, [prefix.wrong], true)
