@@ -8,6 +8,7 @@ import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { answer, type Call, type Routes } from './call.ts'
 import { prefixOf } from './devices.ts'
+import { createNumbersView } from './history.ts'
 import { madeAllSince } from './makers.ts'
 import { withReferences } from './media.ts'
 import { createPrepaidView } from './prepaid.ts'
@@ -17,23 +18,25 @@ import { withoutEarnings } from './team.ts'
 import { createPinMarks, ofShops, readShops, withBooksOf } from './views.ts'
 import { createWindow, firstDays, windowStart } from './window.ts'
 
+/** What devices hold, and what they are told of all the rest. Each remembers what it read of the years. */
+const createViews = (shop: Shop) => ({
+  seenBy: createPinMarks(shop),
+  heldBy: createWindow(shop),
+  withDues: createDuesView(shop),
+  withPrepaid: createPrepaidView(shop),
+  withNumbers: createNumbersView(shop),
+})
+
 /** The state as one party may see it. */
-function viewFor(
-  shop: Shop,
-  principal: Principal,
-  days: number,
-  seenBy: ReturnType<typeof createPinMarks>,
-  heldBy: ReturnType<typeof createWindow>,
-  withPrepaid: ReturnType<typeof createPrepaidView>,
-  withDues: ReturnType<typeof createDuesView>,
-): State {
+function viewFor(shop: Shop, principal: Principal, days: number, views: ReturnType<typeof createViews>): State {
   const { kind, deviceId, storeId } = principal
+  const { seenBy, heldBy, withDues, withPrepaid, withNumbers } = views
   const shops = readShops(shop, principal)
   const owed = shops
     ? withLedgerOf(shop.state, heldBy(shops, days), shops, ofShops(shop.state, shops))
     : withDues(heldBy(null, days))
   const held = withPrepaid(owed, principal, shops)
-  const books = shops ? withBooksOf(shop.state, held, shops) : held
+  const books = withNumbers(shops ? withBooksOf(shop.state, held, shops) : held)
   const team = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
   const recent = withoutEarnings(shop, principal, team)
   if (kind !== 'device' || !deviceId) return recent
@@ -61,10 +64,7 @@ function inPieces({ state, ...rest }: { state: State }): string {
 }
 
 export function bootstrapRoutes(shop: Shop): Routes {
-  const seenBy = createPinMarks(shop)
-  const heldBy = createWindow(shop)
-  const withPrepaid = createPrepaidView(shop)
-  const withDues = createDuesView(shop)
+  const seen = createViews(shop)
   /** What each party was told last: the next answer holds only what changed since. */
   const views = new Map<string, Array<{ tag: string; state: State }>>()
   /** How many changes stood behind each tag that was given since the start. */
@@ -82,9 +82,7 @@ export function bootstrapRoutes(shop: Shop): Routes {
     const upToDate = known !== undefined && tag.endsWith(view) && madeAllSince(shop, call, known)
     if (tag === etag || upToDate) return query.has('since') ? { notModified: true } : answer(304, null)
     const told = views.get(party) ?? []
-    const state =
-      told.find((view) => view.tag === etag)?.state ??
-      viewFor(shop, principal, days, seenBy, heldBy, withPrepaid, withDues)
+    const state = told.find((view) => view.tag === etag)?.state ?? viewFor(shop, principal, days, seen)
     const before = call.forms.includes('changes') && told.find((view) => view.tag === tag)?.state
     const about = {
       principal,

@@ -1,6 +1,9 @@
+import type { Shift } from '../../shared/cash/rows.ts'
 import { inOrder, rowById, rowsBetween, rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { receiptsOf } from '../../shared/payments/sale-customer.ts'
+import { clockedDuringShift } from '../../shared/plugins/team/timesheet.ts'
+import { refundOf } from '../../shared/reports/written.ts'
 import { findSales } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { HELD_LISTS, rowsOf } from '../../shared/state/lists.ts'
@@ -20,6 +23,29 @@ const SPAN = 7 * DAY_MS
 const FIRST_DAY = new Date(0).toISOString()
 
 const cursorOf = ({ at, id }: ReceiptRow) => `${at} ${id}`
+
+/** A device names receipts that it doesn't hold: those that refunds gave back, and those that moved goods. */
+export function createNumbersView(shop: Shop) {
+  let read = new Map<string, string | null>()
+
+  return function withNumbers(view: State): State {
+    const { sales, stockMovements, history } = view
+    const from = String(history?.from ?? '')
+    const named = [
+      ...sales.flatMap((row) => refundOf(row) ?? []),
+      ...stockMovements.flatMap(({ at, refId }) => (at < from ? refId : [])),
+    ]
+    const lacking = [...new Set(named)].filter((id) => !rowById(sales, id))
+    const numberOf = (id: string) => {
+      const row = rowById(shop.state.sales, id)
+      return (row && 'number' in row && row.number) || null
+    }
+    const known = read
+    read = new Map(lacking.map((id) => [id, known.has(id) ? (known.get(id) ?? null) : numberOf(id)]))
+    const numbers = Object.fromEntries([...read].flatMap(([id, number]) => (number ? [[id, number]] : [])))
+    return { ...view, history: { ...history, numbers } }
+  }
+}
 
 export function historyRoutes(shop: Shop): Routes {
   const newest = (rows: readonly ReceiptRow[]) =>
@@ -64,21 +90,30 @@ export function historyRoutes(shop: Shop): Routes {
     return [...new Set(related)].filter((row) => row !== undefined && !known.has(row.id)) as ReceiptRow[]
   }
 
-  /** What managers allowed in a shift names the till and the time, and not the shift. */
-  function allowedIn(state: State, shiftId: string): OpaqueRow[] {
-    const shift = rowById(state.shifts, shiftId)
-    const rows = shift ? rowsBetween(state.audit, 'at', shift.openedAt, shift.closedAt) : []
-    return rows.filter((row) => row.approval && row.deviceId === shift?.deviceId) as unknown as OpaqueRow[]
+  /** What managers allowed in a shift, and who was at work, names the time and not the shift. */
+  function during(state: State, shift: Shift, list: string): OpaqueRow[] {
+    const rows =
+      list === 'audit'
+        ? rowsBetween(state.audit, 'at', shift.openedAt, shift.closedAt).filter(
+            (row) => row.approval && row.deviceId === shift.deviceId,
+          )
+        : list === 'timeEntries'
+          ? clockedDuringShift(state, shift, shop.now()).flatMap(
+              ({ entryId }) => rowById(state.timeEntries, entryId) ?? [],
+            )
+          : []
+    return rows as unknown as OpaqueRow[]
   }
 
   /** The rows of other lists that belong to receipts, or to the shift that is asked for. */
   function rowsAround(state: State, saleIds: readonly string[], shiftId: string | null) {
+    const shift = rowById(state.shifts, shiftId)
     const found = HELD_LISTS.flatMap(([name, { receipts, shifts }]): Array<[string, OpaqueRow[]]> => {
       const rows = state[name] as readonly OpaqueRow[] | undefined
       if (!rows || name === 'sales') return []
       const ofShift = shiftId ? rowsOf(rows, shifts, shiftId) : []
-      const allowed = shiftId && name === 'audit' ? allowedIn(state, shiftId) : []
-      const own = [...saleIds.flatMap((id) => rowsOf(rows, receipts, id)), ...ofShift, ...allowed]
+      const atWork = shift ? during(state, shift, name) : []
+      const own = [...saleIds.flatMap((id) => rowsOf(rows, receipts, id)), ...ofShift, ...atWork]
       return own.length ? [[name, inOrder(rows, own)]] : []
     })
     return Object.fromEntries(found)

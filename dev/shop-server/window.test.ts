@@ -11,6 +11,7 @@ import { busyMonth, FIRST_DAY } from '../../shared/testing/month.ts'
 import { command, item, run } from '../../shared/testing/shop.ts'
 import { sentQuantities } from '../../shared/tickets/station-picture.ts'
 import { deposits } from '../../shared/value/deposits.ts'
+import { createStats } from '../../web/customers/customers-page.ts'
 import { mergeSales } from '../../web/device/fetched-receipts.ts'
 import { createDuesView } from './receivables.ts'
 import { createWindow } from './window.ts'
@@ -29,6 +30,7 @@ function told(state: State, now: number, known: State) {
   return {
     owed,
     due: dues.flat().map(({ saleId, number, remaining, dueAt }) => [saleId, number, remaining, dueAt]),
+    bought: state.customers.map(({ id }) => createStats({ state })(id)),
     held: deposits(state).map(({ id, remaining }) => [id, remaining]),
     demand: ofStores((storeId) => demandReport(state, { storeId, at })),
     dormant: ofStores((storeId) => dormant(state, { storeId, at, days: 40 })),
@@ -54,7 +56,8 @@ test.each([1, 2])('a till that holds a week works out what the whole shop does (
       till,
       shop.state.sales.filter(({ id }) => id === 'kept'),
     )
-    expect(told(fetched, shop.clock, till).held).toEqual(told(till, shop.clock, till).held)
+    const { held, bought } = told(till, shop.clock, till)
+    expect(told(fetched, shop.clock, till)).toMatchObject({ held, bought })
     expect(till.sales.length).toBeLessThan(shop.state.sales.length / 5)
     expect(told(till, shop.clock, till)).toEqual(told(shop.state, shop.clock, till))
     // One that begins can't know how fast goods sell, but all that money and tables hang on.

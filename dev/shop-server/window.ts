@@ -4,7 +4,10 @@ import { dayWindow, shiftDay } from '../../shared/core/business-day.ts'
 import { inOrder, rowById, rowsBetween } from '../../shared/core/row-index.ts'
 import { DAY_MS, localDay } from '../../shared/core/time.ts'
 import { valueById } from '../../shared/core/validate.ts'
+import { addStats, type CustomerStats, customerStats } from '../../shared/customers/search.ts'
+import { customersOf } from '../../shared/payments/sale-customer.ts'
 import { voidOf } from '../../shared/reports/written.ts'
+import { signedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { HELD_LISTS, type Held, rowsOf, TIMESHEET_DAYS, WHOLE_LISTS } from '../../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../../shared/state/model.ts'
@@ -77,6 +80,7 @@ function addTo(lists: Lists, key: string, value: string | null | undefined): voi
 interface PastReceipts {
   count: number
   accountCarry: Record<string, number>
+  bought: Record<string, CustomerStats>
   valueCarry: NonNullable<HistoryWindow['valueCarry']>
   prepaidCarry: NonNullable<HistoryWindow['prepaidCarry']>
   ingredients: Lists
@@ -85,11 +89,15 @@ interface PastReceipts {
 }
 
 const noReceipts = (): PastReceipts => ({
-  ...{ count: 0, accountCarry: {}, valueCarry: {}, prepaidCarry: {}, ingredients: {}, units: {}, receiptNumbers: {} },
+  ...{ count: 0, accountCarry: {}, bought: {}, valueCarry: {}, prepaidCarry: {} },
+  ...{ ingredients: {}, units: {}, receiptNumbers: {} },
 })
 
-/** What receipts moved on accounts and lots, or with a sign what they no longer do. */
+/** What receipts moved on accounts and lots, and whose they are, or with a sign what they no longer do. */
 function addMoney(past: PastReceipts, state: State, sales: ReceiptRow[], sign = 1): void {
+  for (const [id, stats] of customerStats(sales, signedTotal, customersOf(state))) {
+    past.bought[id] = addStats(valueById(past.bought, id), stats, sign)
+  }
   for (const { id, amount = 0, units } of sales.flatMap((row) => valueMoves(state, row))) {
     const move = { amount: sign * amount, ...(units !== undefined && { units: sign * units }) }
     past.prepaidCarry[id] = carryMove(valueById(past.prepaidCarry, id), move)

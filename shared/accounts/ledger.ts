@@ -1,5 +1,6 @@
 import { sum } from '../core/money.ts'
 import { type Names, rowById, rowsNaming, rowsWhere, rowsWith } from '../core/row-index.ts'
+import { valueById } from '../core/validate.ts'
 import type { EffectiveSale, ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
 import { effectiveSale } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -198,7 +199,7 @@ function carries(state: State, only: string | null): ReceivableMove[] {
   ]
   return owed.flatMap(([accountId, id, amount]): ReceivableMove[] => {
     if (typeof amount !== 'number' || (only !== null && accountId !== only)) return []
-    const dues = (history?.carryDues?.[accountId] ?? []).filter((due) => !rowById(state.sales, due.saleId))
+    const dues = (valueById(history?.carryDues, accountId) ?? []).filter((due) => !rowById(state.sales, due.saleId))
     const charges = dues.map((due, index): ReceivableMove => {
       const { saleId = null, number = null, storeId = null } = due
       const carried = { accountId, amount: due.amount, saleId, number, storeId, at: due.at, dueAt: due.dueAt }

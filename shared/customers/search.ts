@@ -201,6 +201,12 @@ export interface CustomerStats {
   total: number
 }
 
+/** Both together, or with a sign the first without the second. */
+export const addStats = (one: CustomerStats | undefined, other: CustomerStats, sign = 1): CustomerStats => ({
+  count: (one?.count ?? 0) + sign * other.count,
+  total: (one?.total ?? 0) + sign * other.total,
+})
+
 /** Receipts and money of every customer, in one pass over the sales. */
 export function customerStats<Sale extends SoldTo>(
   sales: readonly Sale[] = [],

@@ -1,5 +1,8 @@
+import { rowById } from '../core/row-index.ts'
+import { valueById } from '../core/validate.ts'
 import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import type { PaymentRow, SaleLine } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
 
 /** What documents read of a receipt: a sale as it reads now, a refund, or a basket that is priced but not yet paid. */
 
@@ -36,6 +39,10 @@ export const sellsValueOnly = (sale: { lines: readonly unknown[]; valueTotal?: n
 export function receiptNumber(sale: Pick<ReceiptSource, 'number' | 'receiptNumber' | 'id'>): string {
   return sale.number || sale.receiptNumber || (sale.id ?? '').slice(-8)
 }
+
+/** The same of a receipt that this device may not hold. */
+export const numberOf = ({ sales, history }: Pick<State, 'sales' | 'history'>, id: string): string =>
+  valueById(history?.numbers, id) ?? receiptNumber(rowById<ReceiptSource & { id: string }>(sales, id) ?? { id })
 
 export const receiptTime = (sale: Pick<ReceiptSource, 'at' | 'createdAt'>): string | null =>
   sale.at ?? sale.createdAt ?? null

@@ -1,4 +1,5 @@
 import { type Names, rowsNaming, rowsWith } from '../core/row-index.ts'
+import { DAY_MS } from '../core/time.ts'
 import { wentTo } from '../tickets/went-on.ts'
 import type { OpaqueRow, State } from './model.ts'
 
@@ -219,6 +220,15 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
 export const HELD_LISTS: ReadonlyArray<readonly [name: ListName, held: Held<OpaqueRow>]> = Object.entries(
   LISTS,
 ).flatMap(([name, { tills }]) => (tills === 'always' ? [] : [[name as ListName, tills as unknown as Held<OpaqueRow>]]))
+
+/** The first instant of which a device holds a whole list; empty where it holds all there ever was. */
+export function heldSince({ history }: Pick<State, 'history'>, list: ListName): string {
+  const held = HELD_LISTS.find(([name]) => name === list)?.[1]
+  const { partial, from, days } = history ?? {}
+  if (!partial || !held || typeof from !== 'string') return ''
+  const more = Number(days) - (held.days ?? Number(days))
+  return new Date(Date.parse(from) + more * DAY_MS).toISOString()
+}
 
 export const WHOLE_LISTS = Object.entries(LISTS).flatMap(([name, { tills }]) =>
   tills === 'always' ? [name as ListName] : [],

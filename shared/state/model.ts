@@ -1,6 +1,7 @@
 import type { AccountEntry, AccountRow, CarriedDue, CustomerSettlement, Pocket } from '../accounts/rows.ts'
 import type { CashMovement, DrawerOpening, Shift } from '../cash/rows.ts'
 import type { PlainObject } from '../core/validate.ts'
+import type { CustomerStats } from '../customers/search.ts'
 import type {
   BillRelease,
   BillRow,
@@ -95,6 +96,10 @@ export interface HistoryWindow extends PlainObject {
   wholeShifts?: string[]
   /** What customers owe, by their ids, for receipts older than the window. */
   accountCarry?: Record<string, number>
+  /** How many older receipts customers have, and what they come to. */
+  bought?: Record<string, CustomerStats>
+  /** The numbers of older receipts that the rows of this device name. */
+  numbers?: Record<string, string>
   /** What accounts hold from entries older than the window. */
   valueCarry?: Record<string, Partial<Record<Pocket, number>>>
   /** What is still to pay of those balances, by account, each with its own due date. */

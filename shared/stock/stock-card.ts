@@ -1,7 +1,7 @@
 import { sum } from '../core/money.ts'
 import { rowById, rowsBetween, rowsWithSince } from '../core/row-index.ts'
 import { dayBefore, instantAt } from '../core/time.ts'
-import { findById, roundQuantity } from '../core/validate.ts'
+import { findById, roundQuantity, valueById } from '../core/validate.ts'
 import { reportZone } from '../reports/filters.ts'
 import type { State } from '../state/model.ts'
 import { periodOf } from './period.ts'
@@ -53,9 +53,12 @@ function pageOf({ limit, offset }: StockCardFilter): { limit: number; offset: nu
 }
 
 /** What people know the receipt or the paper of a movement by, where it has a name. */
-export function paperNumber({ sales, documents }: Pick<State, 'sales' | 'documents'>, refId: string) {
+export function paperNumber(state: Pick<State, 'sales' | 'documents' | 'history'>, refId: string) {
+  const { sales, documents, history } = state
   const receipt = rowById(sales, refId)
-  return receipt && 'number' in receipt ? receipt.number : rowById(documents, refId)?.reference
+  return receipt && 'number' in receipt
+    ? receipt.number
+    : (valueById(history?.numbers, refId) ?? rowById(documents, refId)?.reference)
 }
 
 function reasonReader(state: State, { reason, reasonTypes, reasonPaper }: StockCardFilter) {

@@ -1,6 +1,8 @@
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { customerAccountId } from '../../shared/accounts/model.ts'
+import { valueById } from '../../shared/core/validate.ts'
 import {
+  addStats,
   type CustomerStats,
   customerStats,
   findCustomers,
@@ -32,7 +34,8 @@ export function createStats(client: Pick<Client, 'state'>): StatsOf {
     if (known?.sales !== sales || known.count !== count) {
       known = { sales, count, stats: customerStats(sales, signedTotal, customersOf(client.state)) }
     }
-    return known.stats.get(customerId) ?? { count: 0, total: 0 }
+    const held = known.stats.get(customerId) ?? { count: 0, total: 0 }
+    return addStats(valueById(client.state.history?.bought, customerId), held)
   }
 }
 

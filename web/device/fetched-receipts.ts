@@ -5,6 +5,9 @@ import { sum } from '../../shared/core/money.ts'
 import { rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { isPlainObject, valueById } from '../../shared/core/validate.ts'
+import { addStats, customerStats } from '../../shared/customers/search.ts'
+import { customersOf } from '../../shared/payments/sale-customer.ts'
+import { signedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { HELD_LISTS, rowsOf } from '../../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../../shared/state/model.ts'
@@ -34,7 +37,7 @@ function newRows<Row extends { id: string }>(known: readonly Row[], rows: readon
   })
 }
 
-type Carries = Pick<HistoryWindow, 'accountCarry' | 'valueCarry' | 'prepaidCarry'>
+type Carries = Pick<HistoryWindow, 'bought' | 'accountCarry' | 'valueCarry' | 'prepaidCarry'>
 
 /** What an added receipt charges, or takes from a deposit, no longer comes from the figure that stood in for it. */
 function carryWithout(state: State, added: readonly ReceiptRow[]): Carries {
@@ -61,8 +64,14 @@ function carryWithout(state: State, added: readonly ReceiptRow[]): Carries {
     const left = newLot.amount + sum(movesOf(books, newLot.lotId), (move) => move.amount)
     prepaidCarry[newLot.lotId] = carryMove(valueById(prepaidCarry, newLot.lotId), { amount: -left })
   }
+  const bought = { ...state.history?.bought }
+  for (const [id, stats] of customerStats(added, signedTotal, customersOf(state))) {
+    const before = valueById(bought, id)
+    if (before) bought[id] = addStats(before, stats, -1)
+  }
   return {
     accountCarry,
+    ...(state.history?.bought && { bought }),
     ...(state.history?.valueCarry && { valueCarry }),
     ...(state.history?.prepaidCarry && { prepaidCarry }),
   }

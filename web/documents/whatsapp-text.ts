@@ -12,6 +12,7 @@ import { DEFAULT_BUSINESS_NAME, shopPlace } from '../../shared/documents/present
 import { menuPartLabel, pieceOf } from '../../shared/documents/sale-body.ts'
 import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
 import {
+  numberOf,
   type ReceiptLine,
   type ReceiptRecord,
   receiptNumber,
@@ -41,7 +42,6 @@ const DAY_AND_TIME: Intl.DateTimeFormatOptions = {
   hour: '2-digit',
   minute: '2-digit',
 }
-const ID_TAIL = 8
 const CHARGES: readonly ChargeKind[] = ['service', 'fee']
 
 type Rows = Array<string | false | null | undefined>
@@ -54,10 +54,7 @@ function stateRow(paper: Paper, sale: ReceiptRecord): string | false {
 }
 
 function originalRow({ state, words: { t } }: Paper, { originalSaleId: id }: ReceiptRecord): string | undefined {
-  if (!id) return undefined
-  const original = findById(state.sales, id)
-  const number = original ? receiptNumber(original) : id.slice(-ID_TAIL)
-  return t('whatsapp.originalReceipt', { number })
+  return id ? t('whatsapp.originalReceipt', { number: numberOf(state, id) }) : undefined
 }
 
 function headRows(paper: Paper, sale: ReceiptRecord): Rows {

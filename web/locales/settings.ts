@@ -285,6 +285,11 @@ export const settings = {
   'settings.audit.actor': { en: 'By', id: 'Oleh', fr: 'Par' },
   'settings.audit.thisOne': { en: 'This one', id: 'Yang ini', fr: 'Celui-ci' },
   'settings.audit.another': { en: 'Another', id: 'Yang lain', fr: 'Un autre' },
+  'settings.audit.since': {
+    en: 'Before {date}, this device lists only approvals and what was done to tickets and settings.',
+    id: 'Sebelum {date}, perangkat ini hanya memuat persetujuan serta perubahan pesanan dan pengaturan.',
+    fr: 'Avant le {date}, cet appareil ne garde que les approbations et les changements de tickets et de réglages.',
+  },
   'settings.audit.device': { en: 'Device', id: 'Perangkat', fr: 'Appareil' },
 
   // The customization page; its search words are what each language's users type, no translations.

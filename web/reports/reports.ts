@@ -1,9 +1,8 @@
 import { OWNER_KEYS } from '../../shared/access/owner-key.ts'
 import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
 import { toCSV } from '../../shared/core/csv.ts'
-import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { receiptNumber } from '../../shared/documents/source.ts'
+import { numberOf } from '../../shared/documents/source.ts'
 import type { HourRow, RefundReportRow, SalesBreakdown } from '../../shared/reports/breakdown.ts'
 import { type StockReport, stockReport } from '../../shared/reports/stock-report.ts'
 import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
@@ -105,7 +104,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   }
 
   function labelsOf({ totals, categories }: SalesBreakdown): Labels {
-    const { staff, sales } = client.state
+    const { staff } = client.state
     return {
       allStores: !filters.storeId,
       service: totals.serviceCharge !== 0,
@@ -113,7 +112,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       staff: (id, name) =>
         name || findById(staff, id)?.name || (OWNER_KEYS.includes(id ?? '') ? t('reports.ownerKey') : id) || '—',
       store: storeName,
-      receipt: (id) => (id ? `#${receiptNumber(rowById(sales, id) ?? { id })}` : ''),
+      receipt: (id) => (id ? `#${numberOf(client.state, id)}` : ''),
       category: ({ categoryId, name }) => name || categoryId || t('reports.uncategorized'),
       orderType: (row) => orderTypeLabel(row, t, t('reports.noOrderType')),
       reason: (id, text) => deps.reasonLabel(id, text ?? ''),

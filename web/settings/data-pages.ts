@@ -1,4 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
+import { heldSince } from '../../shared/state/lists.ts'
 import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
 import { pendingCount } from '../device/sync/sync.ts'
@@ -88,13 +89,14 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
         id === client.envelope?.deviceId
           ? t('settings.audit.thisOne')
           : (deps.deviceName(id) ?? t('settings.audit.another'))
-      const rows = client.state.audit
-        .slice(-SHOWN_AUDIT)
-        .reverse()
-        .map(
-          ({ at, type, actor, deviceId, data }) =>
-            html`<tr><td class="log-time">${formatDate(at)}</td><td>${commandLabel(type)}${changeLines(data, client.money)}</td><td>${who(actor)}</td><td class="log-device">${deviceId ? device(deviceId) : '—'}</td></tr>`,
-        )
+      // Of older days this device knows only some of what was done.
+      const since = heldSince(client.state, 'audit')
+      const shown = client.state.audit.slice(-SHOWN_AUDIT).reverse()
+      const rest = shown.findIndex(({ at }) => at < since)
+      const rows = shown.map(
+        ({ at, type, actor, deviceId, data }, place) =>
+          html`${place === rest && html`<tr><td colspan="4" class="muted">${t('settings.audit.since', { date: formatDate(since) })}</td></tr>`}<tr><td class="log-time">${formatDate(at)}</td><td>${commandLabel(type)}${changeLines(data, client.money)}</td><td>${who(actor)}</td><td class="log-device">${deviceId ? device(deviceId) : '—'}</td></tr>`,
+      )
       const columns = [
         'common.date',
         'settings.audit.operation',
