@@ -5,7 +5,8 @@ import { dormant } from '../../shared/stock/dormant.ts'
 import { stockElsewhereOf } from '../../shared/stock/elsewhere.ts'
 import { orderSuggestions } from '../../shared/stock/order-suggestions.ts'
 import { replenishProposal } from '../../shared/stock/refill.ts'
-import { STOCK_CARD_CSV_HEADER, stockCard, stockCardCsvRows } from '../../shared/stock/stock-card.ts'
+import type { StockMovement } from '../../shared/stock/rows.ts'
+import { paperNumber, STOCK_CARD_CSV_HEADER, stockCard, stockCardCsvRows } from '../../shared/stock/stock-card.ts'
 import { valuationAt } from '../../shared/stock/valuation.ts'
 import type { Call, Routes } from './call.ts'
 import type { Query, Readable, Reports } from './reports.ts'
@@ -23,7 +24,10 @@ export function stockReports(shop: Shop): Reports {
 
   function movements({ format, ...filter }: Query) {
     const card = stockCard(shop.state, filter, { unbounded: format === 'csv' })
-    if (format !== 'csv') return card
+    if (format !== 'csv') {
+      const named = (row: StockMovement) => ({ ...row, paper: paperNumber(shop.state, row.refId) })
+      return { ...card, rows: card.rows.map(named) }
+    }
     const content = toCSV([STOCK_CARD_CSV_HEADER, ...stockCardCsvRows(shop.state, card)])
     return { status: 200, content, headers: { 'Content-Type': 'text/csv; charset=utf-8' } }
   }

@@ -284,11 +284,16 @@ export function createWindow(shop: WindowShop) {
     // The shop's own lists grow, and this copy is compared with the next one.
     const recent = { ...state } as State & Record<string, unknown>
     for (const name of WHOLE_LISTS) if (state[name]) recent[name as string] = [...(state[name] as unknown[])]
+    const cut: string[] = []
     let [stockFrom, usualStockFrom] = [from, usualFrom]
     for (const [name, usual] of HELD_LISTS) {
       const list = begins && name in LISTS ? { ...usual, days: LEAST_DAYS[name] ?? days } : usual
       const rows = state[name] as OpaqueRow[] | undefined
-      if (rows) recent[name as string] = heldRows(rows, list, window)
+      if (rows) {
+        const some = heldRows(rows, list, window)
+        recent[name as string] = some
+        if (some.length < rows.length) cut.push(name)
+      }
       if (name !== 'stockMovements') continue
       stockFrom = start(list.days ?? days)
       usualStockFrom = start(usual.days ?? shop.historyDays)
@@ -305,7 +310,7 @@ export function createWindow(shop: WindowShop) {
     }
     const { count, ...carried } = receipts
     recent.history = {
-      ...{ from, days, partial: count > 0, ...carried, ...(begins && { begins }) },
+      ...{ from, days, cut, partial: count > 0, ...carried, ...(begins && { begins }) },
       ...{ stockFrom, stock: Object.fromEntries(stock), serials: goneSerials(state, recent) },
       ...goodsWithoutReceipt(state, stockFrom, from),
     }

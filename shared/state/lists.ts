@@ -1,5 +1,4 @@
 import { type Names, rowsNaming, rowsWith } from '../core/row-index.ts'
-import { DAY_MS } from '../core/time.ts'
 import { wentTo } from '../tickets/went-on.ts'
 import type { OpaqueRow, State } from './model.ts'
 
@@ -41,7 +40,7 @@ interface ListRow<Row> {
   readonly books?: 'ofShop'
 }
 
-type ListName = {
+export type ListName = {
   [Name in keyof State]-?: NonNullable<State[Name]> extends readonly unknown[] ? Name : never
 }[keyof State]
 type RowOf<Name extends ListName> = NonNullable<State[Name]>[number]
@@ -221,13 +220,12 @@ export const HELD_LISTS: ReadonlyArray<readonly [name: ListName, held: Held<Opaq
   LISTS,
 ).flatMap(([name, { tills }]) => (tills === 'always' ? [] : [[name as ListName, tills as unknown as Held<OpaqueRow>]]))
 
-/** The first instant of which a device holds a whole list; empty where it holds all there ever was. */
-export function heldSince({ history }: Pick<State, 'history'>, list: ListName): string {
-  const held = HELD_LISTS.find(([name]) => name === list)?.[1]
-  const { partial, from, days } = history ?? {}
-  if (!partial || !held || typeof from !== 'string') return ''
-  const more = Number(days) - (held.days ?? Number(days))
-  return new Date(Date.parse(from) + more * DAY_MS).toISOString()
+/** How many days of a list a device holds; null where it has all there ever was. */
+export function heldDays({ history }: Pick<State, 'history'>, list: ListName): number | null {
+  if (!history?.cut?.includes(list)) return null
+  const days = Number(history.days)
+  const usual = HELD_LISTS.find(([name]) => name === list)?.[1].days ?? days
+  return history.begins ? Math.min(usual, days) : usual
 }
 
 export const WHOLE_LISTS = Object.entries(LISTS).flatMap(([name, { tills }]) =>

@@ -88,6 +88,8 @@ export interface AvailabilityRow {
 export interface HistoryWindow extends PlainObject {
   /** A new till sells already; the weeks that it will hold too are on their way. */
   begins?: true
+  /** The lists that have older rows than this device. */
+  cut?: string[]
   /** Variants, by ingredient, that receipts older than the window name. */
   ingredients?: Record<string, string[]>
   /** Units, by item, that receipts older than the window name. */

@@ -26,8 +26,11 @@ export interface StockCardFilter extends SlotFilter {
   offset?: number | string | null
 }
 
+/** A movement with the name of its paper, for a device that may not hold that. */
+export type NamedMovement = StockMovement & { paper?: string }
+
 export interface StockCard {
-  rows: StockMovement[]
+  rows: NamedMovement[]
   total: number
   offset: number
   limit: number

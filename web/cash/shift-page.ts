@@ -1,10 +1,11 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
+import { listEnd } from '../shell/list-end.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
-import { empty, notice, showMore, tag } from '../ui/states.ts'
+import { empty, notice, tag } from '../ui/states.ts'
 import { table } from '../ui/tables.ts'
 import { isClosed, openingTime, staffName } from './shift-facts.ts'
 
@@ -54,7 +55,7 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
     const rows = shifts.filter((shift) => shift.storeId === activeStore).reverse()
     const shown = rows.slice(0, listLimit)
     const list = shown.length ? listGroup(shown.map(historyRow)) : empty(t('list.emptyDefault'), '', { icon: 'shifts' })
-    return html`<section class="panel"><h3>${t('shifts.session')}</h3>${list}${showMore(rows.length, shown.length)}</section>`
+    return html`<section class="panel"><h3>${t('shifts.session')}</h3>${list}${listEnd(client.state, 'shifts', rows.length, shown.length)}</section>`
   }
 
   function movements(): Markup {
@@ -65,7 +66,7 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
       const type = row.type === 'in' ? tag(t('shifts.in'), 'green') : tag(t('shifts.out'), 'orange')
       return html`<tr><td>${formatDate(row.at || row.createdAt)}</td><td>${type}</td><td>${client.money(row.amount)}</td><td>${row.note}</td></tr>`
     })
-    return html`<section class="panel cash-moves"><h3>${t('shifts.cashMoves')}</h3>${table(headers, cells)}${showMore(rows.length, shown.length)}</section>`
+    return html`<section class="panel cash-moves"><h3>${t('shifts.cashMoves')}</h3>${table(headers, cells)}${listEnd(client.state, 'cashMovements', rows.length, shown.length)}</section>`
   }
 
   return function renderShifts(): Markup {

@@ -381,6 +381,17 @@ export const reports = {
         'Hors ligne : seuls les reçus des {count} derniers jours sont sur cet appareil. Reconnectez-vous pour la période complète.',
     },
   },
+  'history.keeps': {
+    en: {
+      one: 'This device has today only; the days before are on the shop server.',
+      other: 'This device keeps the last {count} days; the days before are on the shop server.',
+    },
+    id: 'Perangkat ini menyimpan {count} hari terakhir; yang sebelumnya ada di server toko.',
+    fr: {
+      one: 'Cet appareil n’a que la journée ; les jours précédents sont sur le serveur du commerce.',
+      other: 'Cet appareil garde les {count} derniers jours ; les précédents sont sur le serveur du commerce.',
+    },
+  },
   'history.fileSince': {
     en: 'Only since {date}: this device holds no more. Connected, the file has everything.',
     id: 'Hanya sejak {date}: perangkat ini tidak memuat lebih. Saat tersambung, file berisi semuanya.',

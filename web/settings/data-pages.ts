@@ -1,5 +1,7 @@
+import { dayWindow, shiftDay } from '../../shared/core/business-day.ts'
+import { localDay } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { heldSince } from '../../shared/state/lists.ts'
+import { heldDays } from '../../shared/state/lists.ts'
 import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
 import { pendingCount } from '../device/sync/sync.ts'
@@ -26,7 +28,7 @@ export interface DataDeps {
   deviceName(id: string): string | undefined
 }
 
-type DataClient = Pick<Client, 'envelope' | 'state' | 'page' | 'errorText' | 'money'>
+type DataClient = Pick<Client, 'envelope' | 'state' | 'page' | 'errorText' | 'money' | 'now'>
 
 export function createDataPages(client: DataClient, deps: DataDeps) {
   const waiting = () => pendingCount(client.envelope?.outbox ?? [])
@@ -90,12 +92,13 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
           ? t('settings.audit.thisOne')
           : (deps.deviceName(id) ?? t('settings.audit.another'))
       // Of older days this device knows only some of what was done.
-      const since = heldSince(client.state, 'audit')
+      const days = heldDays(client.state, 'audit')
+      const since = days ? dayWindow(shiftDay(localDay(Date.parse(client.now())), 1 - days)).from : ''
       const shown = client.state.audit.slice(-SHOWN_AUDIT).reverse()
       const rest = shown.findIndex(({ at }) => at < since)
       const rows = shown.map(
         ({ at, type, actor, deviceId, data }, place) =>
-          html`${place === rest && html`<tr><td colspan="4" class="muted">${t('settings.audit.since', { date: formatDate(since) })}</td></tr>`}<tr><td class="log-time">${formatDate(at)}</td><td>${commandLabel(type)}${changeLines(data, client.money)}</td><td>${who(actor)}</td><td class="log-device">${deviceId ? device(deviceId) : '—'}</td></tr>`,
+          html`${place === rest && html`<tr><td colspan="4" class="muted">${t('settings.audit.since', { date: formatDate(since, { dateStyle: 'medium' }) })}</td></tr>`}<tr><td class="log-time">${formatDate(at)}</td><td>${commandLabel(type)}${changeLines(data, client.money)}</td><td>${who(actor)}</td><td class="log-device">${deviceId ? device(deviceId) : '—'}</td></tr>`,
       )
       const columns = [
         'common.date',

@@ -15,6 +15,7 @@ import {
 } from '../../shared/staff/waiting.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
+import { listEnd } from '../shell/list-end.ts'
 import type { PageKey } from '../shell/page-list.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
@@ -149,7 +150,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const list = rows.length
       ? listGroup(rows)
       : html`<div class="panel">${empty(t('staff.noReports'), '', { icon })}</div>`
-    return html`<section class="staff-papers"><h2>${t('staff.myReports')}</h2>${list}</section>`
+    return html`<section class="staff-papers"><h2>${t('staff.myReports')}</h2>${list}${listEnd(client.state, 'staffDocuments')}</section>`
   }
 
   /** What several do at a time waits with a decision on each card. */

@@ -5,6 +5,7 @@ import type { Task } from '../../shared/staff/rows.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { formatDate, t } from '../i18n.ts'
+import { listEnd } from '../shell/list-end.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -86,7 +87,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
     const list = rows.length
       ? listGroup(rows)
       : html`<div class="panel">${empty(t('tasks.empty'), t('tasks.emptyHint'), { icon: 'task' })}</div>`
-    return [pageHeading('', '', add), list]
+    return [pageHeading('', '', add), list, listEnd(client.state, 'tasks')]
   }
 
   const photoField = (photo: Content): Markup =>

@@ -6,10 +6,11 @@ import type { StockDocument } from '../../shared/stock/document-rows.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { formatDate, t } from '../i18n.ts'
+import { listEnd } from '../shell/list-end.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, primary, segmented, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
-import { pageSearch, showMore, tag } from '../ui/states.ts'
+import { pageSearch, tag } from '../ui/states.ts'
 import { pageHeading, table } from '../ui/tables.ts'
 import { documentStatusName, documentTypeName, WRITTEN_TYPES } from './document-sheet.ts'
 import { seesCosts, writtenStores } from './stock-access.ts'
@@ -81,7 +82,7 @@ export function createDocumentsPage(
         headers,
         shown.map((document) => () => row(document)),
       ),
-      showMore(found.length, shown.length),
+      listEnd(state, 'documents', found.length, shown.length),
     ]
   }
 

@@ -2,7 +2,7 @@ import { DEPLOYMENT_OWNER, OWNER_KEY } from '../../shared/access/owner-key.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { StockMovement } from '../../shared/stock/rows.ts'
-import { paperNumber } from '../../shared/stock/stock-card.ts'
+import { type NamedMovement, paperNumber } from '../../shared/stock/stock-card.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { roleName } from '../shell/role-name.ts'
@@ -13,11 +13,11 @@ import { movementKind, paperName, quantityText } from './stock-words.ts'
 /** How the stock came to be what it is, a line a movement. */
 
 /** The paper that somebody can look up; an id has too many characters to be read. */
-const referenceOf = (state: State, { refId }: StockMovement): string =>
-  paperName({ reference: paperNumber(state, refId), id: refId })
+const referenceOf = (state: State, { refId, paper }: NamedMovement): string =>
+  paperName({ reference: paper ?? paperNumber(state, refId), id: refId })
 
 /** Where nobody gave a reason, the rules write a code and whole ids: it reads as what happened, and on which paper. */
-export function reasonOf(state: State, row: StockMovement): string {
+export function reasonOf(state: State, row: NamedMovement): string {
   const { reason, refId, type } = row
   // The paper of a shipment has another id than the transfer that it is a part of.
   const isTransfer = type.startsWith('staff_transfer_')
@@ -42,10 +42,10 @@ const estimated = () => html`<small>${t('stockcard.estimated')}</small>`
 
 export function movementTable(
   { state, money }: Pick<Client, 'state' | 'money'>,
-  rows: readonly StockMovement[],
+  rows: readonly NamedMovement[],
   { costs, items = false }: { costs: boolean; items?: boolean },
 ): Markup {
-  const item: Column<StockMovement> = {
+  const item: Column<NamedMovement> = {
     label: t('common.item'),
     type: 'text',
     value: ({ itemId, itemName }) => findById(state.items, itemId)?.name ?? itemName,
@@ -55,7 +55,7 @@ export function movementTable(
     costAfter !== undefined && costSource && costSource !== 'average'
       ? html`${money(costAfter)} ${estimated()}`
       : amount(costAfter)
-  const columns: Column<StockMovement>[] = [
+  const columns: Column<NamedMovement>[] = [
     { label: t('common.date'), type: 'text', value: (row) => formatDate(row.at) },
     ...(items ? [item] : []),
     {
@@ -85,7 +85,7 @@ export function movementTable(
       main: true,
     },
   ]
-  const valued: Column<StockMovement>[] = [
+  const valued: Column<NamedMovement>[] = [
     { label: t('doc.unitCost'), type: 'money', value: (row) => row.unitCost, shown: (row) => amount(row.unitCost) },
     {
       label: t('inventory.value'),
@@ -95,7 +95,7 @@ export function movementTable(
     },
     { label: t('stockcard.average'), type: 'money', value: (row) => row.costAfter, shown: average },
   ]
-  const reason: Column<StockMovement> = {
+  const reason: Column<NamedMovement> = {
     label: t('inventory.reasonCol'),
     type: 'text',
     value: (row) => reasonOf(state, row),
