@@ -123,7 +123,6 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
         // Both, or the stored one would keep the task assigned.
         ...{ assigneeId, assignedTo: assigneeId, dueDate, photo },
         storeId: task ? (task.storeId ?? null) : client.page.activeStore,
-        status: task?.status === 'in_progress' ? 'in_progress' : 'pending',
       })
       await saved('task.saved')
     }

@@ -26,7 +26,9 @@ export function createPurchaseOrderForm(
   const ordered = ({ cost = 0, ...line }: WrittenLine) => ({ ...line, ...(cost > 0 && { cost }) })
 
   async function submit(form: HTMLFormElement): Promise<void> {
-    const [storeId, supplierId] = [formText(form, 'storeId'), formText(form, 'supplierId')]
+    const supplierId = formText(form, 'supplierId')
+    // Whoever may order for one shop only isn't asked for which.
+    const storeId = formText(form, 'storeId') || (writtenStores(client)[0]?.id ?? client.page.activeStore)
     const [reference, note] = [formText(form, 'reference'), formText(form, 'note')]
     const wanted = lines.readLines(form).map(ordered)
     await client.command('document.save', {
