@@ -105,8 +105,9 @@ function linesOver(state: State, ticket: Ticket, before: Lines, after: Lines): B
 /** The lines of a save, or of the copy that it changed. */
 export function sentLines<Line>(value: unknown, path: string): Line[] {
   const lines = assertArray(value, path)
-  const isLine = (line: unknown) => isPlainObject(line) && Number.isFinite(line.quantity)
-  if (!lines.every(isLine)) fail('INVALID_LINE', `${path}: each line has a quantity`)
+  const isLine = (line: unknown) =>
+    isPlainObject(line) && Number.isFinite(line.quantity) && (line.id == null || typeof line.id === 'string')
+  if (!lines.every(isLine)) fail('INVALID_LINE', `${path}: each line has a quantity, and an id that is text`)
   return lines as Line[]
 }
 
