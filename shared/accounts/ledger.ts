@@ -209,9 +209,10 @@ function carries(state: State, only: string | null): ReceivableMove[] {
     })
     const paid = amount - sum(dues, (due) => due.amount)
     if (!paid) return charges
-    // What was paid since pays this first, as it did, and then what was still due.
-    const at = charges.map((charge) => charge.at).sort()[0] ?? from
-    const rest = { accountId, id: `carry:${id}`, amount: paid, saleId: null, storeId: null, at, dueAt: from }
+    // Before all that is known one by one: what was paid since pays this first, as it did.
+    const times = [from, state.sales[0]?.at, ...charges.map((charge) => charge.at)].filter((at) => at)
+    const at = times.sort()[0] ?? ''
+    const rest = { accountId, id: `carry:${id}`, amount: paid, saleId: null, storeId: null, at, dueAt: null }
     return [{ ...rest, kind: 'carry', leftOut: true }, ...charges]
   })
 }

@@ -93,6 +93,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
 
   function receipts(id: string): Markup {
     const { state } = client
+    const { count } = deps.statsOf(id)
     const sales = receiptsOf(state, id).slice(-MAX_ROWS).reverse()
     const rows = sales.map((sale) =>
       listRow({
@@ -104,7 +105,9 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
         id: sale.id,
       }),
     )
-    return html`<section><h3>${t('customer.receipts')}</h3>${rows.length ? listGroup(rows) : html`<p class="muted">${t('list.noResults')}</p>`}</section>`
+    return html`<section><h3>${t('customer.receipts')}</h3>${rows.length ? listGroup(rows) : html`<p class="muted">${t('list.noResults')}</p>`}${
+      count > rows.length && html`<p class="muted">${t('list.ofTotal', { shown: rows.length, total: count })}</p>`
+    }</section>`
   }
 
   function draw(id: string): void {
