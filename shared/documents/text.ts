@@ -175,8 +175,7 @@ export function documentText(model: SaleDocument, fmt: DocumentFormat): string {
   const words: MarkWords = { t, time: date, staffName }
   const rows: Rows = [
     ...headRows(model, fmt),
-    ...model.lines.flatMap((line) => lineRows(line, fmt)),
-    RULE,
+    ...(model.lines.length ? [...model.lines.flatMap((line) => lineRows(line, fmt)), RULE] : []),
     ...(sellsValueOnly({ lines: model.lines, valueTotal: model.collected.value }) ? [] : model.totals).map(
       (row) => totalLabel(row, fmt) + (row.amount === null ? '' : `: ${money(row.amount)}`),
     ),

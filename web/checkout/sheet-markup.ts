@@ -10,10 +10,11 @@ import { payIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, iconButton, summaryRow, textButton } from '../ui/kit.ts'
 import { currencySymbol, moneyKeyboard } from '../ui/money-field.ts'
 import { tag } from '../ui/states.ts'
-import { ownChange, type PayFigures, payDue, payFigures, rowDue } from './pay-amounts.ts'
+import { onTopOf, ownChange, type PayFigures, payDue, payFigures, rowDue } from './pay-amounts.ts'
 import {
   activeRow,
   isManualQris,
+  isSettled,
   isVerified,
   type PayMethod,
   type PayRow,
@@ -124,9 +125,14 @@ function note(row: PayRow, session: PaySession, fee: PayFigures['rows'][number],
   }`
 }
 
-/** No money changes hands for what a deposit pays. */
-const paidAhead = (session: PaySession): number =>
-  sum(session.rows, (row) => (rowMethod(session, row)?.type === 'deposit' ? row.amount : 0))
+/** No money changes hands any more for what a deposit pays, or what has come already. */
+const paidAhead = (session: PaySession, { rows }: PayFigures): number => {
+  const paid = session.rows.map((row, at) => {
+    if (rowMethod(session, row)?.type === 'deposit') return row.amount
+    return isSettled(row) ? (rows[at]?.charge ?? 0) + onTopOf(session, row) : 0
+  })
+  return sum(paid, (amount) => amount)
+}
 
 /** Everything on the sheet that follows from its rows, by the place where it stands. */
 export function paintedParts(session: PaySession, texts: Texts): Record<string, Markup> {
@@ -136,7 +142,7 @@ export function paintedParts(session: PaySession, texts: Texts): Record<string, 
   const parts: Record<string, Markup> = {
     '#pay-summary': summary(figures, texts),
     '.quick-amounts': quickButtons(session, texts) || html``,
-    '.submit-amount': html`${money((figures.collect ?? payDue(session)) - paidAhead(session))}`,
+    '.submit-amount': html`${money((figures.collect ?? payDue(session)) - paidAhead(session, figures))}`,
     '#pay-due': html`<div class="due-line${due.owed && ' is-owed'}"><span>${t(due.key)}</span><span class="amount">${money(due.amount)}</span></div>`,
   }
   for (const [index, row] of session.rows.entries()) {

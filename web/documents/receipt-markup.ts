@@ -129,7 +129,7 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
     }
     return html`<article class="receipt">${banner}${header(paper, sale)}<hr>${sale.lines.map((line) =>
       saleLine(paper, line),
-    )}<hr>${totals(paper, sale)}${payments(paper, sale, Boolean(banner))}<hr>${footer(paper, sale)}</article>`
+    )}${sale.lines.length > 0 && html`<hr>`}${totals(paper, sale)}${payments(paper, sale, Boolean(banner))}<hr>${footer(paper, sale)}</article>`
   }
 
   return receiptMarkup

@@ -156,8 +156,7 @@ export function whatsappText(paper: Paper, sale: ReceiptRecord): string {
   const rows: Rows = [
     ...headRows(paper, sale),
     RULE,
-    ...sale.lines.flatMap((line) => lineRows(paper, line)),
-    RULE,
+    ...(sale.lines.length ? [...sale.lines.flatMap((line) => lineRows(paper, line)), RULE] : []),
     ...totalRows(paper, sale),
     ...paymentRows(paper, sale),
     orderTypeLine(orderTypeBlock(state, sale), marks),

@@ -156,7 +156,7 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
     part(row, session) {
       const why = moneyOnly(row, session)
       const only = why && html`<p>${statusLine(why, 'warn')}</p>`
-      if (!isCard(row)) return html`${only}`
+      if (!isCard(row) || (why && forGoods(row, session) <= 0)) return html`${only}`
       const { ref, last4, balance } = cardOf(row)
       const about = ref && `${t('prepaid.method.card')} ****${last4} · ${money(balance)}`
       return html`${only}<div class="pay-account">${about && html`<span>${about}</span>`}${ghost(t('prepaid.verify.title'), 'pay-card', { id: row.id, small: true })}</div>`
