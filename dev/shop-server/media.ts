@@ -16,7 +16,7 @@ export interface Photos {
   set(id: string, photo: Photo): unknown
 }
 
-const idOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
+export const photoId = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex')
 
 /** Photos leave the state as references, so that a pull stays small; receipts print the logo itself. */
 const PHOTO = /(?<!"logoDataUrl":)"data:(image\/(?:jpeg|png|webp));base64,([A-Za-z0-9+/]+={0,2})"/g
@@ -27,7 +27,7 @@ export function withReferences(photos: Photos, text: string): string {
   if (!hasPhotos(text)) return text
   return text.replace(PHOTO, (_found, type: string, code: string) => {
     const bytes = Buffer.from(code, 'base64')
-    const id = idOf(bytes)
+    const id = photoId(bytes)
     if (!photos.has(id)) photos.set(id, { type, bytes })
     return `"media:${id}"`
   })

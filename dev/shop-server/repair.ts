@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { damageIn, MADE_AGAIN } from './damage.ts'
+import { type Damage, damageIn, MADE_AGAIN } from './damage.ts'
 import { rowOf } from './journal.ts'
 import { type MakeOptions, makeFile, progress, replaced } from './made-file.ts'
 import type { JournalRow } from './records.ts'
@@ -90,11 +90,19 @@ const MOST_NAMED = 20
 const named = (all: readonly unknown[]): string =>
   all.slice(0, MOST_NAMED).join(', ') + (all.length > MOST_NAMED ? ` and ${all.length - MOST_NAMED} more` : '')
 
+function damageOf(db: Database): Damage[] {
+  try {
+    return [...damageIn(db)].flatMap((found) => found ?? [])
+  } catch (error) {
+    return [{ table: 'lists', what: (error as Error).message }]
+  }
+}
+
 /** Puts the shop in order where a disk has damaged its file, which is kept under another name. */
 export function repair(path: string, options: MakeOptions): void {
   const { report = console.error } = options
   lockOf(path).close()
-  const damage = reading(path, (db) => [...damageIn(db)].flatMap((found) => found ?? []))
+  const damage = reading(path, damageOf)
   if (!damage.length) return
   report(`${resolve(path)} is damaged: ${named(damage.map(({ what }) => what))}`)
 

@@ -60,20 +60,31 @@ export function syncFolder(path: string): void {
 }
 
 const BUSY = 5
+class Taken extends OwnerError {}
 /** How long another program may keep the file to itself. */
 export const PATIENCE_MS = 5_000
 
+/** Of what SQLite says, what only a copy of the file helps against. */
+const BEYOND_REPAIR = [11, 26]
+
+function notOpened(path: string, error: unknown): OwnerError {
+  const { message, errcode = 0 } = error as Error & { errcode?: number }
+  const remedy = BEYOND_REPAIR.includes(errcode) ? ' Put a copy of it in its place.' : ''
+  return new OwnerError(`${resolve(path)} can't be opened: ${message}. Nothing was changed.${remedy}`)
+}
+
 /** One server at a time: the system lets go of the lock when its program ends, however it ends. */
 export function lockOf(path: string): Database {
-  mkdirSync(dirname(path), { recursive: true })
-  const lock = new DatabaseSync(`${path}-open`)
+  let lock: Database | undefined
   try {
+    mkdirSync(dirname(path), { recursive: true })
+    lock = new DatabaseSync(`${path}-open`)
     lock.exec('begin exclusive')
     return lock
   } catch (error) {
-    lock.close()
-    if ((error as { errcode?: number }).errcode !== BUSY) throw error
-    throw new OwnerError(`Another shop server has ${resolve(path)} open: stop that one first.`)
+    lock?.close()
+    if ((error as { errcode?: number }).errcode !== BUSY) throw notOpened(path, error)
+    throw new Taken(`Another shop server has ${resolve(path)} open: stop that one first.`)
   }
 }
 
@@ -83,7 +94,7 @@ export function isOpen(path: string): boolean {
     lockOf(path).close()
     return false
   } catch (error) {
-    if (error instanceof OwnerError) return true
+    if (error instanceof Taken) return true
     throw error
   }
 }
@@ -94,14 +105,15 @@ export function createPrivate(path: string): void {
 }
 
 export function openFile(path: string): Database {
-  createPrivate(path)
-  const db = new DatabaseSync(path, { timeout: PATIENCE_MS })
+  let db: Database | undefined
   try {
+    createPrivate(path)
+    db = new DatabaseSync(path, { timeout: PATIENCE_MS })
     db.exec(TABLES)
     return db
   } catch (error) {
-    db.close()
-    throw error
+    db?.close()
+    throw notOpened(path, error)
   }
 }
 
