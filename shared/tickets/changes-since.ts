@@ -102,12 +102,14 @@ function linesOver(state: State, ticket: Ticket, before: Lines, after: Lines): B
   })
 }
 
+/** Tickets name their lines, orders count them. */
+const isLineId = (id: unknown) => id == null || typeof id === 'string' || typeof id === 'number'
+
 /** The lines of a save, or of the copy that it changed. */
 export function sentLines<Line>(value: unknown, path: string): Line[] {
   const lines = assertArray(value, path)
-  const isLine = (line: unknown) =>
-    isPlainObject(line) && Number.isFinite(line.quantity) && (line.id == null || typeof line.id === 'string')
-  if (!lines.every(isLine)) fail('INVALID_LINE', `${path}: each line has a quantity, and an id that is text`)
+  const isLine = (line: unknown) => isPlainObject(line) && Number.isFinite(line.quantity) && isLineId(line.id)
+  if (!lines.every(isLine)) fail('INVALID_LINE', `${path}: each line has a quantity, and an id that is one`)
   return lines as Line[]
 }
 
