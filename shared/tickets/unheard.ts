@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
-import { isPlainObject, roundQuantity } from '../core/validate.ts'
+import { idText, isPlainObject, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand, Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -63,9 +63,10 @@ export function noteTakenBack(state: State, command: Command): void {
     sum(state.tickets, (bill) =>
       sum(bill.lines, ({ id = '', quantity }) => (mayBeOf(firstId(bill, id), [name]) ? quantity : 0)),
     )
-  const gone = takenOff.flatMap(({ id = '', quantity }) => {
-    const missing = roundQuantity(quantity - there(id))
-    return id && missing > 0 ? { id, quantity: missing } : []
+  const gone = takenOff.flatMap((line) => {
+    const id = idText(line.id)
+    const missing = id ? roundQuantity(line.quantity - there(id)) : 0
+    return missing > 0 ? { id, quantity: missing } : []
   })
   noteGone(state, command, gone)
 }
@@ -74,7 +75,9 @@ export function noteTakenBack(state: State, command: Command): void {
 export function stillToCome<Line extends Dish>({ audit }: Pick<State, 'audit'>, lines: readonly Line[]): Line[] {
   return lines.flatMap((line) => {
     const gone = line.id ? sum(rowsWith(audit, 'refId', line.id), ({ data }) => Number(data?.gone) || 0) : 0
+    // What is no quantity is judged with the rest of the line.
+    if (gone <= 0 || !Number.isFinite(line.quantity)) return line
     const quantity = roundQuantity(line.quantity - gone)
-    return gone > 0 ? (quantity > 0 ? { ...line, quantity } : []) : line
+    return quantity > 0 ? { ...line, quantity } : []
   })
 }
