@@ -10,10 +10,8 @@ import { splitTexts } from './dev/split-texts.ts'
 /** Where the links in mails lead, outside the application. */
 const ACCOUNT_PAGES = ['invite', 'reset', 'forgot', 'verify'].map((name) => `console/${name}.html`)
 
-export default defineConfig(({ command }) => ({
-  // The page works from any folder, and at `/console` as well as at `/`.
-  base: './',
-  server: { host: 'localhost', fs: { deny: ['.env', '.env.*', '*.{crt,pem}', '**/.git/**', '**/.data/**'] } },
+/** How a built client is served, with the shop that a file holds. */
+export const served = (shop?: string) => ({
   preview: {
     host: 'localhost',
     headers: {
@@ -22,6 +20,16 @@ export default defineConfig(({ command }) => ({
       'x-content-type-options': 'nosniff',
     },
   },
+  plugins: [compressedFiles(), shopServer(shop), customerDisplay()],
+})
+
+const { preview, plugins } = served()
+
+export default defineConfig(({ command }) => ({
+  // The page works from any folder, and at `/console` as well as at `/`.
+  base: './',
+  server: { host: 'localhost', fs: { deny: ['.env', '.env.*', '*.{crt,pem}', '**/.git/**', '**/.data/**'] } },
+  preview,
   // What is built is what a shop runs, also when a test builds it.
   define: {
     BUILD_INFO: JSON.stringify(writtenInfo()),
@@ -33,5 +41,5 @@ export default defineConfig(({ command }) => ({
     // Making the files small takes longer than all the rest, and is worth it.
     rollupOptions: { input: ['index.html', ...ACCOUNT_PAGES], checks: { pluginTimings: false } },
   },
-  plugins: [splitTexts(), earlyProgram(), compressedFiles(), shopServer(), customerDisplay(), offlineShell()],
+  plugins: [splitTexts(), earlyProgram(), ...plugins, offlineShell()],
 }))

@@ -20,8 +20,10 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['e2e/**/*.test.ts'],
+          isolate: false,
           globalSetup: 'e2e/setup.ts',
-          testTimeout: 120_000,
+          // Each step has a patience of its own, and names itself.
+          testTimeout: 300_000,
           hookTimeout: 60_000,
           // What a till does reaches the shop's server in its own time.
           expect: { poll: { timeout: 20_000 } },

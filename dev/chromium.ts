@@ -46,7 +46,7 @@ function installed() {
 }
 
 /** Without a window. */
-export const launchChromium = (): Promise<Browser> => chromium.launch(installed())
+export const launchChromium = (args: string[] = []): Promise<Browser> => chromium.launch({ ...installed(), args })
 
 /** A device whose pages find again what they stored, in this folder, when its browser is started anew. */
 export const launchDevice = (folder: string, device: BrowserContextOptions): Promise<BrowserContext> =>

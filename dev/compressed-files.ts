@@ -7,11 +7,17 @@ import type { Plugin } from 'vite'
 const compress = promisify(brotliCompress)
 const TYPES: Readonly<Record<string, string>> = { js: 'text/javascript', css: 'text/css' }
 const WORTH_IT = 1_000
+/** Takes a moment. A test waits for its client, and fetches it from its own machine. */
+const FAST = 4
 
 /** Scripts and styles as small as they get: a café that opens its first till on a phone's network waits for them. */
 export function compressedFiles(): Plugin {
+  let quality = constants.BROTLI_MAX_QUALITY
   return {
     name: 'compressed-files',
+    configResolved({ mode }) {
+      if (mode === 'test') quality = FAST
+    },
     async writeBundle({ dir = '' }, bundle) {
       const files = Object.keys(bundle).filter(
         (name) => name.startsWith('assets/') && TYPES[name.split('.').at(-1) ?? ''],
@@ -20,7 +26,7 @@ export function compressedFiles(): Plugin {
         files.map(async (name) => {
           const bytes = readFileSync(join(dir, name))
           if (bytes.length < WORTH_IT) return
-          const params = { [constants.BROTLI_PARAM_SIZE_HINT]: bytes.length }
+          const params = { [constants.BROTLI_PARAM_SIZE_HINT]: bytes.length, [constants.BROTLI_PARAM_QUALITY]: quality }
           writeFileSync(join(dir, `${name}.br`), await compress(bytes, { params }))
         }),
       )

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build, preview } from 'vite'
+import { served } from '../vite.config.ts'
 import { mailsOf } from './mail.ts'
 import { openedShop } from './shop-server/opened-shop.ts'
 
@@ -25,11 +26,14 @@ export async function serveShop(outDir: string, past: (folder: string) => unknow
   const first = openedShop(file, { mail: () => undefined })
   const ownerKey = first.newOwnerKey()
   first.close()
-  process.env.SHOP_FILE = file
+  const { preview: how, plugins } = served(file)
   const server = await preview({
+    // Reading the configuration anew for each shop takes longer than opening it.
+    configFile: false,
     logLevel: 'error',
     build: { outDir },
-    preview: { port: somePort(), host: 'localhost' },
+    preview: { ...how, port: somePort() },
+    plugins,
   })
   const address = server.httpServer.address()
   const port = typeof address === 'object' ? address?.port : undefined
@@ -44,10 +48,10 @@ export async function serveShop(outDir: string, past: (folder: string) => unknow
   }
 }
 
-/** Gives the folder of the built client. */
-export async function buildClient(): Promise<string> {
+/** Gives the folder of the built client. The mode `test` spares what only a slow network needs. */
+export async function buildClient(mode = 'production'): Promise<string> {
   const outDir = mkdtempSync(join(tmpdir(), 'till-'))
-  await build({ logLevel: 'error', build: { outDir, emptyOutDir: true } })
+  await build({ mode, logLevel: 'error', build: { outDir, emptyOutDir: true } })
   return outDir
 }
 

@@ -3,8 +3,15 @@ import type { Page } from 'playwright-core'
 import { build, type Rollup } from 'vite'
 import type { AndroidPage } from '../dev/android/page.ts'
 
+let app: Promise<string> | undefined
+
 /** The Android app's side of the page, as one script for `addInitScript`. */
-export async function androidApp(): Promise<string> {
+export function androidApp(): Promise<string> {
+  app ??= buildApp()
+  return app
+}
+
+async function buildApp(): Promise<string> {
   const entry = fileURLToPath(new URL('../dev/android/page.ts', import.meta.url))
   const lib = { entry, formats: ['iife' as const], name: 'page' }
   const [{ output }] = (await build({ configFile: false, logLevel: 'error', build: { write: false, lib } })) as [

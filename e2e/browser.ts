@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, onTestFailed, onTestFinished } from 'vitest'
+import { afterAll, expect, onTestFailed, onTestFinished } from 'vitest'
 import { launchChromium } from '../dev/chromium.ts'
 
 /** A real browser on the built client. */
@@ -14,24 +14,33 @@ export interface Device {
   page: Page
 }
 
+/** A device that keeps the program for days without a network. Keeping it is half the work of a short story. */
+export const KEEPS_PROGRAM = { serviceWorkers: 'allow' } as const
+
+/** Scripts are compiled when they are called: no page stays open long enough for more. */
+const ARGS = ['--js-flags=--max-lazy']
+
+/** One for all stories that this program tells; it ends with it. */
+let browser: Promise<Browser> | undefined
+
 /** Gives a function that opens a device of its own, with the shop's client on it: nothing is shared between two. */
 export function useBrowser(shop?: { url: string }): (options?: BrowserContextOptions) => Promise<Device> {
-  let browser: Browser
-  beforeAll(async () => {
-    browser = await launchChromium()
-  })
-  afterAll(() => browser.close())
+  const contexts: BrowserContext[] = []
+  afterAll(() => Promise.all(contexts.splice(0).map((context) => context.close())))
 
   let devices = 0
   return async (options) => {
     const device = ++devices
-    const context = await browser.newContext({
+    browser ??= launchChromium(ARGS)
+    const context = await (await browser).newContext({
       viewport: { width: 1280, height: 800 },
       locale: 'en-GB',
       // What moves has a story of its own; nobody else waits for it.
       reducedMotion: 'reduce',
+      serviceWorkers: 'block',
       ...options,
     })
+    contexts.push(context)
     context.setDefaultTimeout(PATIENCE)
     /** What its pages reported as an error, a button that nobody answers among them. */
     const errors: string[] = []
@@ -65,7 +74,7 @@ export async function kill(page: Page): Promise<void> {
   await page.close()
 }
 
-/** Resolves once the device opens without a network too. */
+/** Resolves once the device, which `KEEPS_PROGRAM`, opens without a network too. */
 export async function installed(page: Page): Promise<void> {
   await page.evaluate(() => navigator.serviceWorker.ready.then(() => undefined))
 }

@@ -1,6 +1,6 @@
 import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { installed, nextWrite, useBrowser } from './browser.ts'
+import { installed, KEEPS_PROGRAM, nextWrite, useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
 import { confirm, goTo, openShift, payCash, receiptText, tapItem } from './till.ts'
 
@@ -71,7 +71,7 @@ test.each(SCREENS)('a day on $name, from the opening cash to a drawer that agree
 })
 
 test('the network goes, and the till opens again without it', async () => {
-  const { page, context } = await open()
+  const { page, context } = await open(KEEPS_PROGRAM)
   await page.getByRole('button', { name: 'Explore the demo' }).click()
   await openShift(page, 0)
   await installed(page)

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { installed, useBrowser } from './browser.ts'
+import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
 import { confirm, connect, enrol, goTo, says, tapItem, unlock } from './till.ts'
 
@@ -26,7 +26,7 @@ async function pair(till: Page): Promise<Page> {
   await goTo(till, 'This device')
   await till.getByRole('button', { name: 'Pair a display' }).click()
   const code = await till.locator('.enroll-typed').innerText()
-  const { page } = await open({ viewport: { width: 390, height: 844 } })
+  const { page } = await open({ viewport: { width: 390, height: 844 }, ...KEEPS_PROGRAM })
   await page.goto(`${shop.url}?mode=display`)
   await page.getByLabel('Pairing code').fill(code)
   await page.getByRole('button', { name: 'Pair' }).click()

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { installed, kill, nextWrite, useBrowser } from './browser.ts'
+import { installed, KEEPS_PROGRAM, kill, nextWrite, useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
 import { confirm, connect, goTo, receiptText, says, tapItem } from './till.ts'
 
@@ -32,7 +32,7 @@ async function openTill(): Promise<Page> {
   await ask('POST', 'api/provider/connect', {})
   await shop.order('settings.update', { requireShift: false })
   await shop.upsert('items', { id: 'tea', name: 'Es teh', price: 10_000, active: true, trackStock: false })
-  const { page } = await open()
+  const { page } = await open(KEEPS_PROGRAM)
   await connect(page, shop)
   return page
 }

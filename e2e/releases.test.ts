@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
 import { afterAll, inject, test } from 'vitest'
-import { installed, useBrowser } from './browser.ts'
+import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
 import { connect, goTo } from './till.ts'
 
@@ -15,12 +15,12 @@ const shop = useShop({ client: outDir })
 const open = useBrowser(shop)
 
 test('a till that was left open opens every page after a new release came, also without a network', async () => {
-  const { page, context } = await open()
+  const { page, context } = await open(KEEPS_PROGRAM)
   await connect(page, shop)
   await installed(page)
 
   // Written otherwise, every file has another name.
-  await build({ logLevel: 'error', build: { outDir, emptyOutDir: true, minify: false } })
+  await build({ mode: 'test', logLevel: 'error', build: { outDir, emptyOutDir: true, minify: false } })
   await page.evaluate(async () => {
     const replaced = new Promise((resolve) => navigator.serviceWorker.addEventListener('controllerchange', resolve))
     await (await navigator.serviceWorker.ready).update()

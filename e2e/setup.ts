@@ -13,7 +13,8 @@ declare module 'vitest' {
 /** One build for all stories, and a browser to tell them in. */
 export default async function setup(project: TestProject) {
   ensureChromium()
-  const build = await buildClient()
+  console.log('Building the client for the stories…')
+  const build = await buildClient('test')
   project.provide('build', build)
   return () => rmSync(build, { recursive: true })
 }

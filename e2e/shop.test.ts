@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { installed, kill, openBeside, useBrowser } from './browser.ts'
+import { installed, KEEPS_PROGRAM, kill, openBeside, useBrowser } from './browser.ts'
 import { PIN, useShop } from './shop.ts'
 import { confirm, connect, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
 
@@ -16,7 +16,7 @@ beforeAll(async () => {
 
 /** A device of its own that becomes a till. */
 async function openTill() {
-  const device = await open()
+  const device = await open(KEEPS_PROGRAM)
   await enrol(device.page, shop)
   return device
 }

@@ -30,7 +30,7 @@ test('a new device answers while the rest of the program is still on its way, an
 
 test('a till shows its lock before the program is there, and takes a PIN and a language meanwhile', async () => {
   await shop.hire('Ana', { role: 'owner' })
-  const { page } = await open({ serviceWorkers: 'block' })
+  const { page } = await open()
   await page.goto(shop.url)
   await enrol(page, shop)
   await page.getByRole('heading', { name: 'Till locked' }).waitFor()
@@ -56,7 +56,7 @@ test('a new till sells before the weeks of its shop are here, also where the net
   const at = new Date(Date.now() - 10 * 86_400_000).toISOString()
   const payments = [{ methodId: 'cash', amount: 15_000 }]
   await shop.order('sale.complete', { number: 'OLD-7', lines: [{ itemId: 'kopi', quantity: 1 }], payments }, { at })
-  const { page, context } = await open({ serviceWorkers: 'block' })
+  const { page, context } = await open()
   let restComes = false
   await page.route(/api\/bootstrap/, (route) =>
     route.request().headers()['if-none-match'] && !restComes ? route.abort() : route.continue(),

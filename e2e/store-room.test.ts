@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { findById } from '../shared/core/validate.ts'
 import type { Item } from '../shared/schemas/items.ts'
 import { stockOf } from '../shared/stock/ledger.ts'
-import { installed, kill, nextWrite, useBrowser } from './browser.ts'
+import { installed, KEEPS_PROGRAM, kill, nextWrite, useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
 import { confirm, connect, enrol, goTo, says, unlock } from './till.ts'
 
@@ -76,7 +76,7 @@ async function photograph(page: Page): Promise<void> {
 test('sixty lines are counted without a network, the phone dies half-way, and the stock equals the shelf', async () => {
   const session = { id: 'ses', storeId: 'main', title: 'Dry goods' }
   await shop.order('staff.count.session', session, { actor: 'deployment-owner' })
-  const { page, context } = await open(PHONE)
+  const { page, context } = await open({ ...PHONE, ...KEEPS_PROGRAM })
   await enrol(page, shop)
   await unlock(page, 'Budi')
   await page.getByText('Your space · Sanur').waitFor()

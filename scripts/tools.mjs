@@ -14,21 +14,30 @@ export function ensureInstalled() {
   if (status !== 0) process.exit(status ?? 1)
 }
 
+const seconds = () => `${(performance.now() / 1000).toFixed(0)} s`
+
 /** Runs one tool of node_modules. What it says counts only if it fails, and comes in one piece: several run side by side. */
-export function tool(name, ...args) {
+export async function tool(name, ...args) {
+  const output = []
+  const passed = await run(name, args, (data) => output.push(data))
+  if (!passed) process.stdout.write(Buffer.concat(output))
+  console.log(`${passed ? 'Passed' : 'FAILED'} after ${seconds()}: ${[name, ...args].join(' ')}`)
+  return passed
+}
+
+/** Runs one whose output people follow. */
+export const shownTool = (name, ...args) => run(name, args, (data) => process.stdout.write(data))
+
+function run(name, args, hear) {
   return new Promise((resolve) => {
     const manifest = JSON.parse(readFileSync(`node_modules/${name}/package.json`, 'utf8'))
     const bin = typeof manifest.bin === 'string' ? manifest.bin : Object.values(manifest.bin)[0]
     const child = spawn(process.execPath, [`node_modules/${name}/${bin}`, ...args], {
       env: { ...process.env, NO_COLOR: '1' },
     })
-    const output = []
-    child.stdout.on('data', (data) => output.push(data))
-    child.stderr.on('data', (data) => output.push(data))
-    child.on('close', (status) => {
-      if (status !== 0) process.stdout.write(Buffer.concat(output))
-      resolve(status === 0)
-    })
+    child.stdout.on('data', hear)
+    child.stderr.on('data', hear)
+    child.on('close', (status) => resolve(status === 0))
   })
 }
 
@@ -43,5 +52,5 @@ export const codeChecks = () => [
 export async function allPass(...runs) {
   const passed = await Promise.all(runs)
   if (passed.includes(false)) process.exit(1)
-  console.log(`All passed in ${(performance.now() / 1000).toFixed(0)} s`)
+  console.log(`All passed in ${seconds()}`)
 }

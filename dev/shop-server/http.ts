@@ -1,5 +1,4 @@
 import type { EventEmitter } from 'node:events'
-import { existsSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
@@ -95,9 +94,10 @@ function middleware(server: ShopServer): Connect.NextHandleFunction {
   }
 }
 
-function openServer(): ShopServer {
-  const server = openedShop(FILE, {
-    mail: fileMail(mailsOf(FILE)),
+/** Opens the shop in a file until its program ends, or whoever serves it. */
+function openServer(file: string, http: EventEmitter | null): ShopServer {
+  const server = openedShop(file, {
+    mail: fileMail(mailsOf(file)),
     leaveOutDamaged: Boolean(process.env.LEAVE_OUT_DAMAGED),
   })
   /** The shop goes on when work fails that nobody waits for. */
@@ -109,22 +109,33 @@ function openServer(): ShopServer {
     }
   }
   const putInOrder = quietly(server.tidy)
-  // A test may have cleared the shop away by then.
-  process.once('exit', () => {
-    if (existsSync(FILE)) putInOrder()
-    server.close()
-  })
-  setInterval(putInOrder, QUIET_MS).unref()
-  setInterval(quietly(server.answerAsked), SECOND).unref()
+  const again = (work: () => void, everyMs: number) => setInterval(work, everyMs).unref()
   const readAhead = async () => {
     await server.shop.readAhead?.()
     await server.shop.renewFigures?.()
     await checkStore(server.shop)
   }
   readAhead().catch(server.shop.report)
-  setInterval(() => void checkStore(server.shop).catch(server.shop.report), DAY_MS).unref()
-  const writeTaxFiles = quietly(() => exportYesterday(server.shop, `${FILE}.tax`))
-  setInterval(writeTaxFiles, manifest.server.worker.everyMs).unref()
+  const timers = [
+    again(putInOrder, QUIET_MS),
+    again(quietly(server.answerAsked), SECOND),
+    again(() => void checkStore(server.shop).catch(server.shop.report), DAY_MS),
+    again(
+      quietly(() => exportYesterday(server.shop, `${file}.tax`)),
+      manifest.server.worker.everyMs,
+    ),
+  ]
+  const end = () => {
+    putInOrder()
+    server.close()
+  }
+  process.once('exit', end)
+  // A test ends it so, and clears the shop away.
+  http?.once('close', () => {
+    process.off('exit', end)
+    timers.forEach(clearInterval)
+    server.close()
+  })
   if (!server.hasOwnerKey() || process.env.NEW_OWNER_KEY) {
     console.log(`\n  Access key of the owner, shown this once: ${server.newOwnerKey()}`)
     console.log('  It signs a device in. `npm start -- --new-key` makes another one.\n')
@@ -146,10 +157,10 @@ function refuseOddRequests(http: EventEmitter | null): void {
 }
 
 /** A shop server of its own for `vite` and `vite preview`, on this machine only. */
-export function shopServer(): Plugin {
+export function shopServer(file = FILE): Plugin {
   const open = ({ middlewares, httpServer }: Pick<PreviewServer | ViteDevServer, 'middlewares' | 'httpServer'>) => {
     refuseOddRequests(httpServer)
-    middlewares.use(middleware(openServer()))
+    middlewares.use(middleware(openServer(file, httpServer)))
   }
   return {
     name: 'shop-server',
