@@ -102,19 +102,20 @@ function linesOver(state: State, ticket: Ticket, before: Lines, after: Lines): B
   })
 }
 
-/** Tickets name their lines, orders count them. */
-const isLineId = (id: unknown) => id == null || typeof id === 'string' || typeof id === 'number'
-
 /** The lines of a save, or of the copy that it changed. */
 export function sentLines<Line>(value: unknown, path: string): Line[] {
   const lines = assertArray(value, path)
-  const isLine = (line: unknown) => isPlainObject(line) && Number.isFinite(line.quantity) && isLineId(line.id)
-  if (!lines.every(isLine)) fail('INVALID_LINE', `${path}: each line has a quantity, and an id that is one`)
+  const isLine = (line: unknown) => isPlainObject(line) && Number.isFinite(line.quantity)
+  if (!lines.every(isLine)) fail('INVALID_LINE', `${path}: each line has a quantity`)
   return lines as Line[]
 }
 
-const linesOf = (data: PlainObject, path: string, names: PlainObject = data): Lines =>
-  byKey(sentLines(data.lines, `${path}.lines`), names)
+function linesOf(data: PlainObject, path: string, names: PlainObject = data): Lines {
+  const lines = sentLines<BasketLine>(data.lines, `${path}.lines`)
+  const isNamed = ({ id }: BasketLine) => id === undefined || typeof id === 'string'
+  if (!lines.every(isNamed)) fail('INVALID_LINE', `${path}.lines: an id is text`)
+  return byKey(lines, names)
+}
 
 /** What came to a ticket since the copy that somebody deleted. */
 export function linesSince(state: State, ticket: Ticket, changedFrom: unknown): BasketLine[] {
