@@ -3,6 +3,7 @@ import { dirname } from 'node:path'
 import { openShop, type Past, type ShopOptions, tidy } from './shop.ts'
 import { lockOf, syncFolder } from './shop-file.ts'
 import { openStore } from './store.ts'
+import { createWindow } from './window.ts'
 
 /** Files of a shop that are made anew: each is there whole or not at all. */
 
@@ -42,6 +43,8 @@ export const makeFile = (path: string, from: Past, options: MakeOptions): string
   replaced(path, (next) => {
     const shop = openShop({ ...options, open: () => openStore(next), from })
     try {
+      // The first till needn't wait for the sums of years.
+      createWindow(shop)
       tidy(shop)
     } finally {
       shop.store?.close()

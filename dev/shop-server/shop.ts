@@ -66,8 +66,8 @@ export interface Shop {
   /** The sign-in that sent a change, by its number, where that device shows it already. */
   makers: Map<number, string>
   /** The sums of what left the tills, as they stood when the shop was opened, and as they stand now. */
-  memory?: Figures
-  window?: () => Figures
+  figuresBefore?: Figures
+  figures?: () => Figures
   /** Reads some at a time what figures of years are found by: whoever asks for them waits, and no till does. */
   readAhead?: () => Promise<void>
   /** Adds them up again after a change of the program. */
@@ -174,7 +174,7 @@ export function tidy(shop: Shop): void {
   shop.takeBack()
   const next = store.putAway(state, Math.min(last, shop.now()))
   if (next !== state) Object.assign(shop, { state: next, takeBack: () => undefined })
-  if (shop.window) store.keepFigures(shop.window())
+  if (shop.figures) store.keepFigures(shop.figures())
 }
 
 /** Whatever changes the shop is a row of its journal, which is written before anybody is told. */
@@ -250,7 +250,7 @@ function openFrom(shop: Shop, { from, leaveOutDamaged = false }: ShopOptions): v
   const found = store?.read()
   if (found) {
     remember(shop, found.memory, found.facts)
-    if (found.figures) shop.memory = found.figures
+    if (found.figures) shop.figuresBefore = found.figures
   } else {
     freezeCatalogue(shop, FIRST_CATALOGUE)
     readJournal(shop, from ?? { name: 'the journal', rows: store ? [] : journal.rows }, leaveOutDamaged)

@@ -200,11 +200,11 @@ function storeIn(path: string, lock: ReturnType<typeof lockOf>): Store {
 
   function putAway(state: State, now: number, fewest = FEWEST): State {
     flush()
-    const next = { ...state }
+    let next = state
     for (const name of LONG_LISTS) {
       const day = new Date(now - daysAtHand(name) * DAY_MS).toISOString()
       const list = state[name] && listOf(name).putAway(state[name], day, fewest)
-      if (list) Object.assign(next, { [name]: list })
+      if (list) next = { ...next, [name]: list }
     }
     return next
   }

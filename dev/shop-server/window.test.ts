@@ -107,9 +107,8 @@ test('figures are added up anew after a change of the program, and never all the
   const state = { ...month, sales: [...month.sales], stockMovements: [...month.stockMovements] }
   const shop: Parameters<typeof createWindow>[0] = { state, historyDays: 7, now: () => NOW - 50 * DAY }
   const expected = createWindow(shop)().history
-  const older = shop.window?.()
-  const memory = { state, rows: [], catalogues: [], changes: 0, lastCommand: '', past: older?.past, isOlder: true }
-  const held = createWindow(Object.assign(shop, { memory }))
+  const figuresBefore = { past: shop.figures?.().past, isOlder: true }
+  const held = createWindow(Object.assign(shop, { figuresBefore }))
   const slices = [state.sales, state.stockMovements].map((rows) => vi.spyOn(rows, 'slice'))
   await shop.renewFigures?.()
   for (const { mock } of slices) {

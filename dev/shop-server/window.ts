@@ -176,11 +176,11 @@ function* spansTo(end: string, from: string): Generator<string> {
 }
 
 type WindowShop = Pick<Shop, 'state' | 'historyDays' | 'now'> &
-  Partial<Pick<Shop, 'memory' | 'window' | 'renewFigures'>>
+  Partial<Pick<Shop, 'figuresBefore' | 'figures' | 'renewFigures'>>
 
 export function createWindow(shop: WindowShop) {
-  const kept = shop.memory?.past as KeptPast | undefined
-  let isOlder = shop.memory?.isOlder === true
+  const kept = shop.figuresBefore?.past as KeptPast | undefined
+  let isOlder = shop.figuresBefore?.isOlder === true
   let past: Past = kept
     ? { ...kept, receipts: { ...noReceipts(), ...kept.receipts }, stock: new Map(kept.stock) }
     : nothingPast()
@@ -318,7 +318,7 @@ export function createWindow(shop: WindowShop) {
   }
 
   shop.renewFigures = renewFigures
-  shop.window = () => {
+  shop.figures = () => {
     held()
     // A copy: these figures grow in place.
     const figures: KeptPast = structuredClone({ ...past, stock: [...past.stock] })
