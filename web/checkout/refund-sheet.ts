@@ -21,11 +21,12 @@ import type { DrawerOrigin } from '../device/hardware/printers.ts'
 import { formatNumber } from '../i18n.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'
-import { payIcon } from '../ui/icons.ts'
+import { type Content, fill, html, type Markup } from '../ui/html.ts'
+import { methodChoice } from '../ui/method-choice.ts'
 import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
 import { notice } from '../ui/states.ts'
 import { nameAmount } from '../ui/submit-amount.ts'
+import { namesTaken } from '../ui/taken-money.ts'
 import { moneyShift } from './drawer.ts'
 import { payMethods } from './open-session.ts'
 import { refundEntries, refundMethods, repayment, touchesStock, type Values, wholeSale } from './refund-data.ts'
@@ -53,6 +54,7 @@ interface GivenReason {
 }
 
 export interface RefundDeps {
+  document: Document
   reasonChoices(
     type: ReasonType,
     name: string,
@@ -306,12 +308,9 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     )
     const used = new Set(sale.payments.map((row) => row.methodId))
     const first = methods.find((method) => !used.has(method.id)) ?? methods[0]
-    const choices = methods.map((method) => {
-      const own = attributes({ value: method.id, checked: method === first })
-      return html`<label class="method"><input type="radio" class="visually-hidden" name="repayMethod" ${own}>${payIcon(method.type)}${method.name}</label>`
-    })
-    const body = html`${notice(t('repay.help'))}<div class="checkout-total amount">${money(sale.total)}</div>
-      ${fieldGroup(t('repay.method'), html`<div class="methods" role="radiogroup" aria-label="${t('repay.method')}">${choices}</div>`)}
+    const amounts = namesTaken(() => methods, money, [{ amount: 'repayAmount', method: 'repayMethod' }])
+    const body = html`${notice(t('repay.help'))}<div class="checkout-total amount">${money(sale.total)}</div><input type="hidden" name="repayAmount" value="${sale.total}">
+      ${fieldGroup(t('repay.method'), methodChoice('repayMethod', methods, first?.id))}
       ${fieldGroup(t('repay.reason'), deps.reasonChoices('void', REASON))}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
@@ -327,7 +326,9 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       client.toast(t('repay.done'))
       await deps.showReceipt(sale.id)
     }
-    client.showModal(t('repay.action'), body, submit, { cta: true, submit: t('repay.action') })
+    const { input } = amounts
+    client.showModal(t('repay.action'), body, submit, { cta: true, submit: t('repay.action'), input })
+    amounts.tell(deps.document.querySelector('#modal-form'))
   }
 
   const actions: ActionTable = {

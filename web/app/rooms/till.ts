@@ -295,6 +295,7 @@ export function createTill(core: Core, hands: TillHands) {
     total: () => basket.safeSale().total,
   })
   const refunds = createRefundUI(client, {
+    document: page,
     ...reasons,
     ...voidRules,
     vouchers: () => core.adds.to('vouchers')[0],
