@@ -28,8 +28,8 @@ type SheetClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'ca
 export interface CustomerDeps {
   document: Document
   statsOf: StatsOf
-  /** Reads their receipts that this device no longer holds. */
-  ensureCustomer(id: string): Promise<void>
+  /** Reads their latest receipts that this device no longer holds; false where the server can't be asked. */
+  ensureCustomer(id: string): Promise<boolean>
   /** What other subjects add, and then what plugins do. */
   more(customer: Customer): Content
   /** What they did, between the entries of their account and their receipts. */
@@ -73,9 +73,23 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
     }${none}${group && tag(group)}${note && html`<p>${note}</p>`}</div>`
   }
 
+  /** Whose latest receipts were read from the shop server. */
+  const read = new Set<string>()
+
+  /** The first instant since which all of their receipts are here. */
+  function knownSince(id: string): string {
+    const { state } = client
+    const held = receiptsOf(state, id)
+    if (deps.statsOf(id).count <= held.length) return ''
+    return (read.has(id) && held.at(-MAX_ROWS)?.at) || String(state.history?.from ?? '')
+  }
+
   function activity(id: string): Markup | false {
     const { state } = client
-    const moves = receivableMoves(state, customerAccountId(id)).sort((one, other) => (one.at < other.at ? 1 : -1))
+    const since = knownSince(id)
+    const all = receivableMoves(state, customerAccountId(id)).sort((one, other) => (one.at < other.at ? 1 : -1))
+    const moves = all.filter(({ at }) => at >= since)
+    const rest = moves.length < MAX_ROWS && moves.length < all.length
     const row = (move: ReceivableMove) => {
       const receipt = rowById(state.sales, move.id) ?? rowById(state.accountPayments, move.id)
       return listRow({
@@ -86,8 +100,11 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
       })
     }
     return (
-      moves.length > 0 &&
-      html`<section><h3>${t('account.movements')}</h3>${listGroup(moves.slice(0, MAX_ROWS).map(row))}</section>`
+      all.length > 0 &&
+      html`<section><h3>${t('account.movements')}</h3>${listGroup(moves.slice(0, MAX_ROWS).map(row))}${
+        rest &&
+        html`<p class="muted">${t('customer.movesSince', { date: formatDate(since, { dateStyle: 'medium' }) })}</p>`
+      }</section>`
     )
   }
 
@@ -136,11 +153,13 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
   /** At once with what this device holds, and again with what the shop knows of them. */
   return function customerDetail(id: string): void {
     draw(id)
-    const [shown, receiptsBefore] = [sheet(), client.state.sales.length]
+    const known = () => `${client.state.sales.length} ${knownSince(id)}`
+    const [shown, before] = [sheet(), known()]
     const goneOn = watchPresses(client.page)
     deps.ensureCustomer(id).then(
-      () => {
-        if (shown === sheet() && !goneOn() && client.state.sales.length !== receiptsBefore) draw(id)
+      (isRead) => {
+        if (isRead) read.add(id)
+        if (shown === sheet() && !goneOn() && known() !== before) draw(id)
       },
       // The receipts of the last days are here all the same.
       () => undefined,

@@ -228,6 +228,11 @@ export const till = {
   'customer.edit': { en: 'Edit profile', id: 'Ubah profil', fr: 'Modifier la fiche' },
   'customer.contact': { en: 'Contact', id: 'Kontak', fr: 'Coordonnées' },
   'customer.loyaltyPoints': { en: 'Loyalty points', id: 'Poin loyalitas', fr: 'Points fidélité' },
+  'customer.movesSince': {
+    en: 'Since {date}; earlier ones are on the shop server.',
+    id: 'Sejak {date}; yang lebih lama ada di server toko.',
+    fr: 'Depuis le {date} ; les précédents sont sur le serveur du commerce.',
+  },
   'customer.purchases': { en: 'Purchases', id: 'Pembelian', fr: 'Achats' },
   'customer.totalSpent': { en: 'Total spent', id: 'Total belanja', fr: 'Total dépensé' },
   'customer.receipts': { en: 'Receipts', id: 'Struk', fr: 'Reçus' },

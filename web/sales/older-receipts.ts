@@ -108,8 +108,10 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
     await keep(pages, before ? [] : [shiftId])
   }
 
-  async function ensureCustomer(customerId: string): Promise<void> {
-    if (customerId && canFetch()) await fetchSales({ customerId, limit: PAGE })
+  async function ensureCustomer(customerId: string): Promise<boolean> {
+    if (!customerId || !canFetch()) return false
+    await fetchSales({ customerId, limit: PAGE })
+    return true
   }
 
   /** On a new till the weeks are still on their way. What it opens with shows none of them, unless they don't come. */

@@ -98,7 +98,7 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
       const rest = shown.findIndex(({ at }) => at < since)
       const rows = shown.map(
         ({ at, type, actor, deviceId, data }, place) =>
-          html`${place === rest && html`<tr><td colspan="4" class="muted">${t('settings.audit.since', { date: formatDate(since, { dateStyle: 'medium' }) })}</td></tr>`}<tr><td class="log-time">${formatDate(at)}</td><td>${commandLabel(type)}${changeLines(data, client.money)}</td><td>${who(actor)}</td><td class="log-device">${deviceId ? device(deviceId) : '—'}</td></tr>`,
+          html`${place === rest && html`<tr><td colspan="4" class="muted"><small>${t('settings.audit.since', { date: formatDate(since, { dateStyle: 'medium' }) })}</small></td></tr>`}<tr><td class="log-time">${formatDate(at)}</td><td>${commandLabel(type)}${changeLines(data, client.money)}</td><td>${who(actor)}</td><td class="log-device">${deviceId ? device(deviceId) : '—'}</td></tr>`,
       )
       const columns = [
         'common.date',
