@@ -112,7 +112,7 @@ export function sentLines<Line>(value: unknown, path: string): Line[] {
 
 function linesOf(data: PlainObject, path: string, names: PlainObject = data): Lines {
   const lines = sentLines<BasketLine>(data.lines, `${path}.lines`)
-  const isNamed = ({ id }: BasketLine) => id === undefined || typeof id === 'string'
+  const isNamed = ({ id }: BasketLine) => typeof (id ?? '') === 'string'
   if (!lines.every(isNamed)) fail('INVALID_LINE', `${path}.lines: an id is text`)
   return byKey(lines, names)
 }
