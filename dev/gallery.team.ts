@@ -26,7 +26,7 @@ const CREW = [
   ['ayu', 'Komang Ayu', 'waiter', '07:58', '16:04'],
   ['yoga', 'Nyoman Yoga', 'waiter', '14:57', '23:08'],
   ['darma', 'Ketut Darma', 'stock', '07:02', '15:05'],
-  ['laksmi', 'Putu Laksmi', 'cashier', '15:26', '23:40'],
+  ['laksmi', 'Putu Laksmi', 'manager', '15:26', '23:40'],
 ] as const
 
 export async function openTeam(client: Client): Promise<void> {
@@ -67,7 +67,8 @@ async function earnMoney(client: Client): Promise<void> {
   const store = client.state.stores.find(({ id }) => id === storeId)
   await command('entity.upsert', { ...store, id: storeId, serviceChargeRate: 10 }, { entity: 'stores' })
   await command('stock.adjust', { itemId: 'tote', quantity: 100, reason: 'Delivered', storeId })
-  for (const [at, staffId] of ['ayu', 'laksmi', 'cashier'].entries()) {
+  // Cashiers would each open a drawer first.
+  for (const [at, staffId] of ['laksmi', client.actor()].entries()) {
     const sale = { storeId, lines: [{ itemId: 'tote', quantity: 24 + at }] }
     const { total: amount } = calculateSale(client.state, sale, { at: now() })
     await command('sale.complete', { ...sale, payments: [{ methodId: 'cash', amount }] }, { as: { staffId } })
