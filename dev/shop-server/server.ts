@@ -29,8 +29,6 @@ export interface ServerCall {
 const NOBODY: Principal = { kind: 'device' }
 const MINUTE = 60_000
 const OWNER: Principal = { kind: 'owner' }
-/** Paths of what this server does not do yet. They refuse, so that nothing seems done that was not. */
-const LATER = /^\/api\/(stock|value|payments|p|import|staff)\//
 
 function tokenOf({ headers }: ServerCall): string {
   const bearer = /^Bearer (.+)$/.exec(String(headers.authorization ?? ''))?.[1]
@@ -87,7 +85,6 @@ function serverOf(shop: Shop) {
   async function respond(request: ServerCall): Promise<Answer> {
     const { pathname: path, searchParams: query } = new URL(request.url, 'http://localhost')
     const found = find(`${request.method} ${path}`)
-    if (!found && LATER.test(`${path}/`)) refuse(501, 'NOT_AVAILABLE', 'This is not available in this version')
     const { row, params } = found ?? refuse(404, 'NOT_FOUND', 'Not found')
     const [who, route] = row
     const param = (name: string) => params[name] ?? refuse(404, 'NOT_FOUND', 'Not found')

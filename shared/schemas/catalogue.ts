@@ -63,7 +63,6 @@ export type Category = SeededRow<typeof CATEGORY_FIELDS, 'name'>
 
 /** "pb1" is the older name of an order tax; stored taxes keep whichever they have. */
 export const TAX_KINDS = ['standard', 'order', 'pb1'] as const
-export type TaxKind = (typeof TAX_KINDS)[number]
 
 function validateTaxRate(value: unknown, path: string): number {
   return assertDecimals(assertFiniteNumber(value, path, { min: 0, max: 100 }), 3, path)

@@ -21,7 +21,6 @@ import { assertPercent, validateRefs } from './validators.ts'
 export const ORDER_TYPE_KINDS = ['dine_in', 'takeaway', 'delivery', 'platform'] as const
 export type OrderTypeKind = (typeof ORDER_TYPE_KINDS)[number]
 export const ORDER_TYPE_REQUIRES = ['ticketName', 'phone', 'externalRef'] as const
-export type OrderTypeRequirement = (typeof ORDER_TYPE_REQUIRES)[number]
 
 export interface OrderFee {
   name: string

@@ -164,10 +164,6 @@ export function customerPrepaid(state: State, customerId: string, at: string) {
 export const accountMembers = (state: State, accountId: string): readonly string[] =>
   (rowById(state.accounts, accountId) as { members?: string[] } | undefined)?.members ?? []
 
-/** The other accounts that a customer may spend from. */
-export const sharedAccounts = (state: State, customerId: string): string[] =>
-  (state.accounts ?? []).filter(({ id }) => accountMembers(state, id).includes(customerId)).map(({ id }) => id)
-
 export function lotKind({
   valueType,
   source,

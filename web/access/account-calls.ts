@@ -26,5 +26,3 @@ export function createAccountCalls(client: Pick<Client, 'request' | 'toast'>) {
 
   return { get, post, tellFailure }
 }
-
-export type AccountCalls = ReturnType<typeof createAccountCalls>

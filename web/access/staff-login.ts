@@ -76,5 +76,3 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
 
   return { switchStaff, staffLogin }
 }
-
-export type StaffLogin = ReturnType<typeof createStaffLogin>

@@ -144,9 +144,11 @@ export function createScreens(
     await registry.dispatch(name, element)
   }
 
-  /** Every page of the list has a screen, but for those that nobody has built yet. */
+  /** Every page of the list has a screen, unless its row says that there is none. */
   function assertComplete(): void {
-    const wrong = PAGE_ROWS.filter(({ key, later }) => pages.has(key) === (later === true)).map(({ key }) => key)
+    const wrong = PAGE_ROWS.filter(({ key, withoutScreen }) => pages.has(key) === (withoutScreen === true)).map(
+      ({ key }) => key,
+    )
     if (wrong.length) throw new Error(`Pages that have no screen, or say in page-list.ts that they have none: ${wrong}`)
   }
 

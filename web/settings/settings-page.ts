@@ -29,5 +29,5 @@ export interface SettingsPage {
   body(): Content
 }
 
-/** None for a page that nobody has built yet. */
+/** None where a room brings the page by itself. */
 export type SettingsPages = Readonly<Record<SettingsKey, SettingsPage | null>>

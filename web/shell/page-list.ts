@@ -46,8 +46,8 @@ export interface PageRow extends NavEntry {
   /** The page is there only while the shop works this way. */
   readonly when?: (state: State) => boolean
   readonly opens?: never
-  /** Nobody has built its screen yet. */
-  readonly later?: true
+  /** A page of the business that this system has no screen for: nobody gets to see it. */
+  readonly withoutScreen?: true
 }
 
 type Pictured = { readonly key: IconName } | { readonly icon: IconName }
@@ -338,7 +338,7 @@ const ROWS = [
   { key: 'device', group: 'management', sidebar: 19.5, roles: OFFICE, needs: null, surface: 'app' },
   {
     key: 'integrations',
-    later: true,
+    withoutScreen: true,
     group: 'management',
     sidebar: 19.2,
     roles: OWNER,

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import { COMMANDS } from '../../shared/engine/commands.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
-import { later } from '../../shared/state/later.ts'
 import { command, shop } from '../../shared/testing/shop.ts'
 import type { Client, StaffGrant, SubmitHandler } from '../app/client.ts'
 import type { Envelope, RejectedRow } from '../device/envelope.ts'
@@ -185,8 +184,7 @@ test('what a till notes around a sale waits for the network under a name that pe
 })
 
 test('everything that can wait or be refused has a name to its reader', () => {
-  const built = [...COMMANDS].flatMap(([type, { run }]) => (run === later ? [] : [type]))
-  expect(built.filter((type) => commandLabel(type) === type)).toEqual([])
+  expect([...COMMANDS.keys()].filter((type) => commandLabel(type) === type)).toEqual([])
 })
 
 test('what the server lost is listed with its money, until somebody has seen to it', async () => {

@@ -386,5 +386,3 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     ] satisfies SheetEnterListener[],
   }
 }
-
-export type SheetLines = ReturnType<typeof createSheetLines>

@@ -2,7 +2,7 @@ import { ean13Modules, isEan13 } from '../../shared/catalogue/ean13.ts'
 import type { PrintPayload } from '../../shared/documents/paper.ts'
 import type { Label } from '../../shared/stock/labels.ts'
 import { t } from '../i18n.ts'
-import { attributes, html, type Markup, raw } from '../ui/html.ts'
+import { attributes, html, type Markup } from '../ui/html.ts'
 
 /** Labels as they are printed: in millimetres on a sheet, in whole dots on a thermal roll. */
 
@@ -196,5 +196,3 @@ export function pageSize(presetId: LabelPresetId): string {
 /** For a preview, which is about what the label says. */
 export const previewHTML = (label: Label, presetId: LabelPresetId, options: LabelOptions): Markup =>
   labelHTML(label, { ...LABEL_PRESETS[presetId], gap: 0 }, options)
-
-export const printCss = (presetId: LabelPresetId): Markup => raw(`@page labels{size:${pageSize(presetId)};margin:0}`)
