@@ -39,6 +39,9 @@ export function zonedTime(day: string, time: string, timeZone: string = DEFAULT_
   return local - zoneOffset(local - zoneOffset(local, timeZone), timeZone)
 }
 
+/** The last second of a day that somebody chose, by the clock of the shops. */
+export const endOfDay = (day: string): string => new Date(zonedTime(day, '23:59') + 59_000).toISOString()
+
 export function businessDay(instant: number, dayStartsAt: string = '00:00', timeZone: string = DEFAULT_TIME_ZONE) {
   return localDay(instant - clockMinutes(dayStartsAt) * MINUTE, timeZone)
 }

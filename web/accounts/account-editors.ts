@@ -1,6 +1,7 @@
 import { receivableBalances } from '../../shared/accounts/ledger.ts'
 import { findAccount } from '../../shared/accounts/model.ts'
 import { OPEN_KINDS } from '../../shared/accounts/open.ts'
+import { endOfDay } from '../../shared/core/business-day.ts'
 import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { CommandData, CommandType } from '../../shared/engine/commands.ts'
@@ -28,7 +29,6 @@ export interface EditorDeps {
 
 const MAX_TERMS = 365
 const MAX_REASON = 300
-const DAY_END = 'T23:59:59+08:00'
 
 /** The digits of a field; null where it has none. */
 function numberIn(form: HTMLFormElement, name: string): number | null {
@@ -193,7 +193,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       type: 'account.close',
       data(form) {
         const day = formText(form, 'dueAt')
-        const dueAt = day && new Date(`${day}${DAY_END}`).toISOString()
+        const dueAt = day && endOfDay(day)
         const carryTo = { accountId: targetIn(form), ...(dueAt && { dueAt }) }
         return { id, carryTo, reason: reasonIn(form), storeId: storeId() }
       },

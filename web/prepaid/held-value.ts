@@ -1,6 +1,7 @@
 import { accountDuesOf } from '../../shared/accounts/dues.ts'
 import { holderOf } from '../../shared/accounts/folios.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
+import { endOfDay } from '../../shared/core/business-day.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isByHand } from '../../shared/sale/payment-rules.ts'
@@ -20,7 +21,7 @@ import { methodChoice } from '../ui/method-choice.ts'
 import { tag } from '../ui/states.ts'
 import { nameAmount, namesTyped } from '../ui/submit-amount.ts'
 import { namesTaken } from '../ui/taken-money.ts'
-import { dayName, endOfDay, lotName } from './value-words.ts'
+import { dayName, lotName } from './value-words.ts'
 
 /** What a customer has with the shop: deposits, balances and passes; and the sheets that take some or give it back. */
 

@@ -1,4 +1,5 @@
 import { accountCustomerId } from '../../shared/accounts/model.ts'
+import { endOfDay } from '../../shared/core/business-day.ts'
 import { accountLabel } from '../../shared/prepaid/report.ts'
 import { accountCode } from '../../shared/value/cards.ts'
 import { prepaidLots } from '../../shared/value/lots.ts'
@@ -8,7 +9,6 @@ import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
-import { endOfDay } from './value-words.ts'
 
 /** Puts one lot right: its amount, its uses or its last day, and why. */
 

@@ -21,6 +21,3 @@ export const dayName = (at: string | null): string => formatDate(at, DAY)
 
 /** The last day of a card, the same in every language and on its paper. */
 export const lastDay = (expiresAt: string): string => localDay(Date.parse(expiresAt))
-
-/** The last instant of a day that somebody chose, on this device's clock. */
-export const endOfDay = (day: string): string => new Date(`${day}T23:59:59`).toISOString()

@@ -1,3 +1,4 @@
+import { endOfDay } from '../../../shared/core/business-day.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
@@ -22,9 +23,6 @@ export interface AccessDeps {
 }
 
 type AccessClient = Pick<Client, 'state' | 'request' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'now'>
-
-/** To the end of the day that was picked, by the clock of the shops. */
-export const endOfDay = (day: string): string => new Date(`${day}T23:59:59+08:00`).toISOString()
 
 export function createAccesses(client: AccessClient, { document, known, reload }: AccessDeps) {
   const shopNames = (ids: readonly string[]) =>
