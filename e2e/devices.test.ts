@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { androidApp, atPrinter } from './android.ts'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, goTo, openShift, tapItem, unlock } from './till.ts'
+import { confirm, connect, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -69,4 +69,32 @@ test('a tablet becomes a till by a code, its printer is tried, and no receipt is
   await page.getByText('Nothing to check').waitFor()
   const receipts = () => atPrinter(page, ({ papers }) => papers.filter(({ text }) => text.includes('Kopi')).length)
   await expect.poll(receipts).toBe(1)
+})
+
+test('a till that lost its sign-in while it sold is back with its sale by a link, and by the owner’s key a till still', async () => {
+  const { page, context } = await open()
+  await page.goto(shop.url)
+  await enrol(page, shop)
+  await unlock(page, 'Wayan')
+  await tapItem(page, 'Kopi')
+  const arrived = async () => (await shop.state()).sales.length
+  const before = await arrived()
+  await context.setOffline(true)
+  await payCash(page)
+  await context.clearCookies()
+  await context.setOffline(false)
+
+  await page.goto(`${shop.url}enroll#${await shop.setupCode()}`)
+  await confirm(page, 'Reconnect this till')
+  await expect.poll(arrived).toBe(before + 1)
+
+  await context.clearCookies()
+  await page.reload()
+  await page.getByRole('button', { name: 'Enter the setup code' }).click()
+  await page.getByRole('button', { name: 'Use the owner’s access key' }).click()
+  await page.getByLabel('Access key').fill(shop.ownerKey)
+  await confirm(page, 'Connect this device')
+  await unlock(page, 'Wayan')
+  await tapItem(page, 'Kopi')
+  expect(await page.evaluate(async () => (await fetch('/api/fleet')).status)).toBe(403)
 })

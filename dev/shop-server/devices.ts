@@ -9,7 +9,7 @@ import { RELEASE } from '../../shared/wire/release.ts'
 import { type Call, type Routes, refuse, textOf } from './call.ts'
 import { OwnerError } from './journal.ts'
 import type { Device } from './records.ts'
-import { endKeys, hasKey, issue, typedCode } from './secrets.ts'
+import { endKeys, hasKey, issue, open, typedCode } from './secrets.ts'
 import { isOwner } from './sessions.ts'
 import { keep, type Shop } from './shop.ts'
 
@@ -62,8 +62,10 @@ export function isTaken(shop: Shop, deviceId: string, staffId: string): boolean 
 
 /** Makes a device a till of one shop, and gives the key it comes back with: the only one, once it was used. */
 export function enrolDevice(shop: Shop, { id, name, storeId }: Pick<Device, 'id' | 'name' | 'storeId'>) {
-  // What a device may do is never its own choice: here each one becomes a till.
-  const device: Device = { id, name: name.slice(0, 120) || id, storeId, profile: 'till', active: true }
+  // What a device may do is never its own choice: here each new one becomes a till.
+  const known = shop.devices.get(id)
+  const called = name.slice(0, 120) || known?.name || id
+  const device: Device = { id, name: called, storeId, profile: known?.profile ?? 'till', active: true }
   keep(shop, { kind: 'device', device })
   prefixOf(shop, id)
   const token = issue(shop, { kind: 'device', principal: { kind: 'device', deviceId: id, storeId } })
@@ -112,26 +114,33 @@ export function deviceRoutes(shop: Shop): Routes {
     return { code, expiresAt: new Date(expiresAt).toISOString() }
   }
 
-  function storeOfCode(typed: string, deviceId: string): string {
+  /** `own` is the shop of a till that lost its sign-in: what waits on it belongs there. */
+  function storeOfCode(typed: string, deviceId: string, own: string): string {
     const code = codes.get(enrollCode(typed))
     if (!code) return refuse(404, 'ENROLL_CODE_INVALID', 'Unknown setup code')
-    const isActive = shop.devices.get(deviceId)?.active === true
+    const device = shop.devices.get(deviceId)
+    const isActive = device?.active === true
     // Its answer was lost, and the device asks again for what it was given.
     const again = isActive && code.usedBy === deviceId
     if (code.usedBy && !again) refuse(409, 'ENROLL_CODE_USED', 'This setup code was already used')
     if (code.expiresAt <= shop.now()) refuse(409, 'ENROLL_CODE_EXPIRED', 'This setup code expired')
-    if (isActive && !again && hasKey(shop, deviceId))
+    if (own && own !== code.storeId) refuse(409, 'ENROLL_CODE_STORE_MISMATCH', 'This setup code is of another shop')
+    if (isActive && !again && own !== device.storeId && hasKey(shop, deviceId))
       refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
     code.usedBy = deviceId
     return code.storeId
   }
 
-  /** A device becomes a till: by a code made for a shop, or by the owner who stands at it, and may renew its key. */
+  /**
+   * A device becomes a till, or the till again that it was: by a code made for a shop, or by the owner who stands at it. The
+   * owner's key, typed there, opens nothing else on it.
+   */
   function enroll({ body, principal }: Call) {
     const id = assertId(body.deviceId, 'deviceId', { command: true })
-    const code = textOf(body.code)
-    if (!code && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
-    const place = code ? storeOfCode(code, id) : storeId(body.storeId)
+    const [code, key] = [textOf(body.code), textOf(body.token)]
+    if (key && !open(shop, key, ['owner'])) refuse(403, 'ACCESS_KEY_INVALID', 'Wrong access key.')
+    if (!code && !key && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
+    const place = code ? storeOfCode(code, id, textOf(body.storeId)) : storeId(body.storeId)
     return enrolDevice(shop, { id, name: textOf(body.name), storeId: place })
   }
 

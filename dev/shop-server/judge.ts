@@ -3,10 +3,11 @@ import { decide, storeView } from '../../shared/access/decision.ts'
 import { DENIALS } from '../../shared/access/denials.ts'
 import { profileDecision } from '../../shared/access/device-profile.ts'
 import { OWNER_KEY, staffActor } from '../../shared/access/owner-key.ts'
-import { dashboardShops, rightsVersion, staffRole } from '../../shared/access/roles.ts'
+import { dashboardShops, rightsVersion, roleCan, staffRole } from '../../shared/access/roles.ts'
 import { staffInStore, staffStoresAllow, writeStores } from '../../shared/access/write-stores.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
+import { destinationOf } from '../../shared/staff/waiting.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { accessSpec } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -79,6 +80,20 @@ function shopOfSale({ sales }: State, { type, data }: ClientCommand): string | n
   return sale ? sale.storeId || MAIN_STORE : null
 }
 
+/**
+ * A transfer is the matter of both its shops: whoever runs either approves it or calls it off. Whoever packs or counts names
+ * the shop where they stand.
+ */
+function shopOfTransfer(state: State, { type, data, actor }: ClientCommand): string | undefined {
+  const transfer = type.startsWith('staff.transfer.') && findById(state.staffTransfers, data.id)
+  if (!transfer) return undefined
+  const member = findById(state.staff, actor)
+  const sides = [transfer.sourceStoreId, destinationOf(transfer)]
+  const runs = (id: string) =>
+    staffInStore(state, member, id) && roleCan(state, staffRole(state, member, id), 'stock.review')
+  return findById(state.stores, data.storeId)?.id ?? sides.find(runs) ?? transfer.sourceStoreId
+}
+
 interface Placed {
   id: string
   storeId: string
@@ -101,11 +116,11 @@ function shopOfRow(state: State, { id, entryId, ticketId }: PlainObject): string
  */
 function shopsOf({ state }: Shop, command: ClientCommand, principal: Principal): ReadonlyArray<string | null> {
   const { type, data, actor } = command
-  const sold = shopOfSale(state, command)
-  if (sold) return [sold]
+  const known = shopOfSale(state, command) ?? shopOfTransfer(state, command)
+  if (known) return [known]
   const named = [data.storeId, shopOfRow(state, data), ...writeStores(type, data, state)]
-  const known = new Set(named.flatMap((id) => findById(state.stores, id)?.id ?? []))
-  if (known.size) return [...known]
+  const places = new Set(named.flatMap((id) => findById(state.stores, id)?.id ?? []))
+  if (places.size) return [...places]
   const office = principal.kind === 'staff' && dashboardShops(state, findById(state.staff, actor))?.[0]
   return [office || null]
 }

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
-import { command, item } from '../../shared/testing/shop.ts'
+import { command, item, NOON } from '../../shared/testing/shop.ts'
 import { readPull } from '../../shared/wire/exchange.ts'
+import { memoryJournal } from './journal.ts'
 import type { Device, JournalRow } from './records.ts'
+import { createShopServer } from './server.ts'
 import { coffee, openTill, PIN } from './testing.ts'
 
 const PHOTO = `data:image/png;base64,${'A'.repeat(40)}`
@@ -104,6 +106,42 @@ test('a till keeps its key until the new one has arrived, whenever the server wa
   expect((await second('POST /api/devices/enroll', lost))[0]).toBe(200)
   restart()
   expect((await second('POST /api/devices/enroll', { ...lost, code: await newCode() }))[0]).toBe(200)
+})
+
+test('a till that lost its sign-in is the one it was, by a new code for its shop or the owner’s key', async () => {
+  const stores = ['main', 'beach'].map((id) => ({ id, name: id }))
+  const { browser, owner, key, shop, revoke } = await openTill({ stores })
+  const codeFor = async (storeId: string) => (await owner('POST /api/devices/enroll-code', { storeId }))[1].code
+  const lost = { deviceId: 'till-1', storeId: 'main' }
+  const enrol = (more: object) => browser()('POST /api/devices/enroll', { ...lost, ...more })
+  const mine = await codeFor('main')
+  expect(await enrol({ code: await codeFor('beach') })).toMatchObject([409, { code: 'ENROLL_CODE_STORE_MISMATCH' }])
+  expect(await enrol({ token: 'owner.guess' })).toMatchObject([403, { code: 'ACCESS_KEY_INVALID' }])
+  for (const proof of [{ code: mine }, { token: key }]) {
+    const [, { token }] = await enrol(proof)
+    const till = browser()
+    await till('POST /api/session', { token })
+    const [, { principal }] = await till('GET /api/bootstrap')
+    expect(principal).toEqual({ kind: 'device', ...lost })
+    expect(shop().devices.get('till-1')?.name).toBe('Bar')
+  }
+  expect(await enrol({ code: mine, deviceId: 'till-2' })).toMatchObject([409, { code: 'ENROLL_CODE_USED' }])
+  revoke('Bar')
+  expect(await enrol({ code: mine })).toMatchObject([409, { code: 'ENROLL_CODE_USED' }])
+})
+
+test('a browser that is used stays signed in for years', async () => {
+  let now = Date.parse(NOON)
+  const server = createShopServer({ journal: memoryJournal(), now: () => now, mail() {} })
+  const body = JSON.stringify({ token: server.newOwnerKey() })
+  const signedIn = await server.handle({ method: 'POST', url: '/api/session', headers: {}, body })
+  const given = signedIn.headers?.['set-cookie'] ?? ''
+  for (const [days, renewed] of [[1], [30, given], [1], [300, given]] as const) {
+    now += days * 86_400_000
+    const headers = { cookie: given.split(';')[0] }
+    const answer = await server.handle({ method: 'GET', url: '/api/bootstrap', headers })
+    expect([answer.status, answer.headers?.['set-cookie']]).toEqual([200, renewed])
+  }
 })
 
 test('a new key, and that a lost till is shut out, are told once a power cut changes nothing about it', async () => {

@@ -9,7 +9,7 @@ import type { Secret } from './records.ts'
 import { reportRoutes } from './reports.ts'
 import { createRouter } from './router.ts'
 import { issue, noteUse, open } from './secrets.ts'
-import { isOwner, SESSION_COOKIE } from './sessions.ts'
+import { isOwner, renewed, SESSION_COOKIE } from './sessions.ts'
 import { keep, openShop, type Shop, type ShopOptions, tidy } from './shop.ts'
 import { subjectJobs, subjectReports, subjectRoutes } from './subjects.ts'
 import { visitorOf } from './visitor.ts'
@@ -97,7 +97,8 @@ function serverOf(shop: Shop) {
     const from = visitorOf(String(request.headers['user-agent'] ?? ''), ip)
     const proofs = { principal, token, grant }
     const result = await route({ param, query, body: readBody(request), ...proofs, tag, forms, home, from })
-    return isAnswer(result) ? result : answer(200, result)
+    const answered = isAnswer(result) ? result : answer(200, result)
+    return { ...answered, headers: { ...renewed(shop, token), ...answered.headers } }
   }
 
   let worked = 0

@@ -9,8 +9,11 @@ import { keep, type Shop } from './shop.ts'
 
 export const SESSION_COOKIE = 'tobrena-session'
 const ACCOUNT_MS = 30 * 86_400_000
-/** A browser signed in with a key stays so; the key itself can be taken away. */
+/** A browser signed in with a key stays so while it is used; the key itself can be taken away. */
 const KEY_MS = 365 * 86_400_000
+const RENEWED_MS = 30 * 86_400_000
+
+const nameOf = (token: string) => token.slice(0, Math.max(0, token.lastIndexOf('.')))
 
 const cookie = (value: string, seconds: number) => ({
   'set-cookie': `${SESSION_COOKIE}=${value}; Path=/; HttpOnly; SameSite=Strict; Max-Age=${seconds}`,
@@ -31,6 +34,17 @@ export function sessionFor(shop: Shop, principal: Principal, from: Visitor) {
   return cookie(token, (account ? ACCOUNT_MS : KEY_MS) / 1000)
 }
 
+/** Browsers forget a cookie when its year is over: one that is used gets it anew every month. */
+export function renewed(shop: Shop, token: string): Record<string, string> {
+  const name = nameOf(token)
+  const { kind, at = 0, expiresAt } = shop.secrets.get(name) ?? {}
+  if (kind !== 'session' || expiresAt !== undefined || shop.now() - at < RENEWED_MS) return {}
+  const session = open(shop, token)
+  if (!session) return {}
+  keep(shop, { kind: 'secret', name, secret: { ...session, at: shop.now() } })
+  return cookie(token, KEY_MS / 1000)
+}
+
 /** The sign-ins of one member that still hold, newest first. */
 export function sessionsOf(shop: Shop, staffId: string) {
   return [...shop.secrets]
@@ -46,8 +60,6 @@ export function endSessions(shop: Shop, staffId: string, spared = ''): number {
   for (const [name] of ended) keep(shop, { kind: 'secret', name, secret: null })
   return ended.length
 }
-
-const nameOf = (token: string) => token.slice(0, token.lastIndexOf('.'))
 
 export function sessionRows(shop: Shop, staffId: string, token: string) {
   return sessionsOf(shop, staffId).map(([id, { agent = '', ip = '', at = 0 }]) => ({

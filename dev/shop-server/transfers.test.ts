@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { command } from '../../shared/testing/shop.ts'
 import { does, stockRoom } from '../../shared/testing/stock-room.ts'
-import { openTill, PIN } from './testing.ts'
+import { openTill, PASSWORD, PIN } from './testing.ts'
 
 test('a manager who proves their PIN reads what a shop asked for, and nobody else does', async () => {
   const { stores, staff, items } = stockRoom()
@@ -25,4 +25,35 @@ test('a manager who proves their PIN reads what a shop asked for, and nobody els
   const pin = command('entity.upsert', { id: 'mia', pinHash: 'a'.repeat(64) }, { entity: 'staff' })
   await owner('POST /api/commands', { commands: [pin] })
   expect((await review({ staffId: 'mia', grant: mia.grant }))[0]).toBe(403)
+})
+
+test.each(['approve', 'cancel'])('a request is the matter of both shops: %s', async (step) => {
+  const { stores, items } = stockRoom()
+  const members = { main: 'mia', ubud: 'noa', canggu: 'eka' }
+  const staff = Object.entries(members).map(([storeId, id]) => ({
+    ...{ id, name: id, role: 'manager', active: true, storeIds: [storeId] },
+  }))
+  const { owner, browser } = await openTill({ stores: [...stores, { id: 'canggu', name: 'Canggu' }], staff, items })
+  const as = async (id: string) => {
+    await owner('POST /api/accounts/password', { staffId: id, password: PASSWORD })
+    const office = browser()
+    await office('POST /api/session/account', { account: id, password: PASSWORD, deviceId: id })
+    return async (type: string, data: object) => {
+      const commands = [{ ...does(id, type, { ...data }), deviceId: id }]
+      return (await office('POST /api/commands', { commands }))[1].code
+    }
+  }
+  const [main, ubud, canggu] = [await as('mia'), await as('noa'), await as('eka')]
+  const lines = [{ itemId: 'beer', quantity: 2 }]
+  for (const id of ['one', 'two']) {
+    const wish = { id, storeId: 'main', sourceStoreId: 'ubud', lines }
+    expect(await main('staff.transfer.request', wish)).toBeUndefined()
+  }
+  expect(await canggu(`staff.transfer.${step}`, { id: 'one' })).toBe('STAFF_STORE_DENIED')
+  expect(await ubud(`staff.transfer.${step}`, { id: 'one' })).toBeUndefined()
+  expect(await main(`staff.transfer.${step}`, { id: 'two' })).toBeUndefined()
+  if (step === 'cancel') return
+  expect(await main('staff.transfer.ship', { id: 'one', storeId: 'ubud', lines })).toBe('STAFF_STORE_DENIED')
+  // Nothing lies there to be packed.
+  expect(await ubud('staff.transfer.ship', { id: 'one', storeId: 'ubud', lines })).toBe('INSUFFICIENT_STOCK')
 })

@@ -9,12 +9,13 @@ import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { parseEnrollLink } from './enroll-link.ts'
 import { type AppBridge, type ServerAccess, serverKey } from './server-access.ts'
 import type { Session } from './session.ts'
 
-/** A code from the office makes this device a till; a new access key brings one back that lost its server. */
+/** A code from the office makes this device a till, or the till again that it was before it lost its sign-in. */
 
 type EnrolmentClient = Pick<
   Client,
@@ -48,6 +49,23 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     if (count) throw failure('enroll.serverOutbox', {}, { count })
   }
 
+  /** The till that this device is, also while somebody practises on it. What it sold and still holds is that till's. */
+  function ownTill(): { deviceId: string; storeId: string | undefined } | undefined {
+    const real = client.envelope?.trainingOf ?? client.envelope
+    if (!real || real.demo || real.principal?.kind !== 'device') return undefined
+    return { deviceId: real.deviceId, storeId: real.principal.storeId }
+  }
+
+  /** The workspace and its queue stay: only the access changes. */
+  async function goOn(token: string, apiUrl?: string): Promise<void> {
+    await access.open(token, apiUrl)
+    await clearMediaCache()
+    client.closeModal()
+    await client.sync(true)
+    deps.identity.applyBoundStore()
+    client.render()
+  }
+
   /** The app asks another server than its own, and is back at its own with the answer. */
   async function askAt(apiUrl: string | undefined, path: string, body: object): Promise<unknown> {
     const home = access.current()
@@ -64,14 +82,22 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     const code = enrollCode(String(values.code ?? ''))
     if (!ENROLL_CODE.test(code)) throw failure('error.ENROLL_CODE_INVALID')
     const apiUrl = access.native() ? serverKey(values.apiUrl) : undefined
-    refuseOtherServer(apiUrl === undefined || apiUrl !== access.current())
+    const elsewhere = apiUrl !== undefined && apiUrl !== access.current()
+    const till = elsewhere ? undefined : ownTill()
+    if (!till) refuseOtherServer(apiUrl === undefined || elsewhere)
     // A code works once, for one device: where the network failed, only what hasn't arrived is asked for again.
-    if (made?.code !== code) made = { code, deviceId: (access.native() && bridge.config().deviceId) || client.uid() }
+    const newId = () => (access.native() && bridge.config().deviceId) || client.uid()
+    if (made?.code !== code) made = { code, deviceId: till?.deviceId ?? newId() }
     const { deviceId } = made
-    const body = { code, deviceId, name: String(values.name ?? '').trim() }
+    const body = { code, deviceId, ...(till ?? { name: String(values.name ?? '').trim() || t('enroll.defaultName') }) }
     made.answer ??= (await askAt(apiUrl, '/api/devices/enroll', body)) as EnrollAnswer
     const { answer } = made
     if (!answer.token) throw failure('enroll.noToken')
+    if (till) {
+      await goOn(answer.token, apiUrl)
+      made = undefined
+      return
+    }
     await deps.connect({ apiUrl, token: answer.token, deviceId: answer.deviceId || deviceId })
     made = undefined
     client.closeModal()
@@ -88,12 +114,20 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
       attrs: html`autocapitalize="characters" autocorrect="off" spellcheck="false"`,
       help: t('enrollCode.codeHelp'),
     })
-    const nameField = field('name', t('enroll.name'), t('enroll.defaultName'), 'text', { required: true, full: true })
+    const back = ownTill() !== undefined
+    const more = back
+      ? ghost(t('reconnect.withKey'), 'reconnect')
+      : field('name', t('enroll.name'), t('enroll.defaultName'), 'text', { required: true, full: true })
     client.showModal(
-      t('enrollCode.enterTitle'),
-      html`${notice(t('enrollCode.enterNotice'))}${access.addressField(apiUrl || undefined)}${codeField}${nameField}`,
+      t(back ? 'reconnect.till' : 'enrollCode.enterTitle'),
+      html`${notice(t(back ? 'reconnect.tillNotice' : 'enrollCode.enterNotice'))}${access.addressField(apiUrl || undefined)}${codeField}${more}`,
       enrol,
-      { submit: t('enrollCode.submit'), cta: true, name: 'enroll-code', autofocus: '[name="code"]' },
+      {
+        submit: t(back ? 'reconnect.till' : 'enrollCode.submit'),
+        cta: true,
+        name: 'enroll-code',
+        autofocus: '[name="code"]',
+      },
     )
   }
 
@@ -135,28 +169,34 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     return codeInFragment(hash) ?? ''
   }
 
+  function followEnrollLink(): void {
+    const code = enrollLinkCode()
+    if (code !== undefined) enrollWithCode('', code)
+  }
+
+  /** The key of the whole business only proves who stands here: a till stays one, and doesn't keep it. */
+  async function tillKey(apiUrl: string | undefined, till: object, ownerKey: string): Promise<string> {
+    const answer = (await askAt(apiUrl, '/api/devices/enroll', { ...till, token: ownerKey })) as EnrollAnswer
+    if (!answer.token) throw failure('enroll.noToken')
+    return answer.token
+  }
+
   async function renewAccess(form: HTMLFormElement): Promise<void> {
     const values = formValues(form)
-    const token = String(values.token ?? '').trim()
+    const typed = String(values.token ?? '').trim()
     const apiUrl = access.native() ? serverKey(values.apiUrl) : undefined
     const elsewhere = apiUrl !== undefined && apiUrl !== access.current()
     refuseOtherServer(elsewhere)
+    const till = ownTill()
     // The app can't give back the key that it has: in its place, a mistyped one would lock everybody out of the till.
-    if (apiUrl !== undefined) await askAt(apiUrl, '/api/session', { token })
+    if (!till && apiUrl !== undefined) await askAt(apiUrl, '/api/session', { token: typed })
+    const token = till ? await tillKey(apiUrl, till, typed) : typed
     if (elsewhere) {
-      await deps.connect({ apiUrl, token })
+      await deps.connect({ apiUrl, token, deviceId: till?.deviceId })
       client.closeModal()
-      return
-    }
-    await access.open(token, apiUrl)
-    await clearMediaCache()
-    client.closeModal()
-    await client.sync(true)
-    deps.identity.applyBoundStore()
-    client.render()
+    } else await goOn(token, apiUrl)
   }
 
-  /** The workspace and its queue stay: only the access changes. */
   function reconnect(): void {
     const key = field('token', t('reconnect.token'), '', 'password', {
       required: true,
@@ -165,7 +205,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     })
     client.showModal(
       t('reconnect.title'),
-      html`${notice(t('reconnect.notice'))}${access.addressField()}${key}`,
+      html`${notice(t('reconnect.notice'))}${access.addressField()}${key}${ownTill() && ghost(t('enrollCode.enter'), 'enroll-code-entry', { icon: 'keypad' })}`,
       renewAccess,
       { submit: t('login.connect'), cta: true, name: 'reconnect', autofocus: '[name="token"]' },
     )
@@ -176,7 +216,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     'enroll-code-entry': () => enrollWithCode(),
     reconnect,
   }
-  return { enrollWithCode, enrollScan, enrollScanned, enrollLinkCode, reconnect, actions }
+  return { enrollWithCode, enrollScan, enrollScanned, enrollLinkCode, followEnrollLink, reconnect, actions }
 }
 
 export type Enrolment = ReturnType<typeof createEnrolment>

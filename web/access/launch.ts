@@ -12,7 +12,7 @@ import type { ServerAccess } from './server-access.ts'
 export interface LaunchDeps {
   page: Document
   access: ServerAccess
-  enrolment: Pick<Enrolment, 'enrollLinkCode' | 'enrollWithCode'>
+  enrolment: Pick<Enrolment, 'followEnrollLink'>
   /** The account sign-in of a browser. */
   account: { blocked(): boolean; section(): Content; ownerKeyTitle(): Content; signupLink(): Content }
   /** The account sign-in of the Android app, and the other ways in that it lists under its form. */
@@ -76,8 +76,7 @@ export function createLaunch(deps: LaunchDeps) {
     }
     const ended = account.blocked()
     redraw(root, inBrowser(ended))
-    const code = ended ? undefined : enrolment.enrollLinkCode()
-    if (code !== undefined) enrolment.enrollWithCode('', code)
+    if (!ended) enrolment.followEnrollLink()
   }
 
   return { renderLogin }

@@ -18,10 +18,12 @@ export interface LockView {
   state: Pick<State, 'stores' | 'staff' | 'roles'>
   storeId: string
   offline: boolean
+  /** The shop server no longer knows this till. */
+  signedOut: boolean
   links: Content
 }
 
-function lockScreen({ state, storeId, offline }: LockView): Markup {
+function lockScreen({ state, storeId, offline, signedOut }: LockView): Markup {
   const staff = activeStaff({ state })
   const pad = pinPadHtml({
     staff,
@@ -30,8 +32,13 @@ function lockScreen({ state, storeId, offline }: LockView): Markup {
     submitLabel: t('lock.open'),
     roleName: (role) => roleName(state, role),
   })
+  const network = offline
+    ? statusLine(t('lock.offline'), 'off')
+    : signedOut
+      ? statusLine(t('lock.signedOut'), 'off')
+      : statusLine(t('lock.online'))
   return html`<main class="lock" data-screen="lock">
-    <section class="lock-side">${brand(findById(state.stores, storeId)?.name || storeId)}<h1>${t('lock.yourTurn')}</h1><p>${t('lock.identify')}</p>${offline ? statusLine(t('lock.offline'), 'off') : statusLine(t('lock.online'))}</section>
+    <section class="lock-side">${brand(findById(state.stores, storeId)?.name || storeId)}<h1>${t('lock.yourTurn')}</h1><p>${t('lock.identify')}</p>${network}</section>
     <section class="lock-card">
       <div class="lock-head"><h2>${t('lock.locked')}</h2>${languagePicker()}</div>
       <p class="muted">${t('lock.attributed')}</p>

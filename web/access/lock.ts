@@ -1,25 +1,37 @@
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
+import { clearRefusal } from '../shell/form-check.ts'
 import { type Content, html } from '../ui/html.ts'
-import { ghost } from '../ui/kit.ts'
+import { ghost, primary } from '../ui/kit.ts'
+import type { Enrolment } from './enrolment.ts'
 import { drawLock, LOCK_FORM } from './lock-screen.ts'
 
 export interface LockDeps {
   page: Document
   /** What other subjects offer to whoever stands before a locked till. */
   lockLinks(): Content
+  enrolment: Pick<Enrolment, 'followEnrollLink'>
 }
 
 export function createDeviceLock(client: Pick<Client, 'state' | 'page' | 'networkDown'>, deps: LockDeps) {
   const { page } = deps
+  let wasSignedOut = false
 
   function renderDeviceLock(): void {
     const root = page.getElementById('app')
     // While a PIN is checked, its form must stay to show the answer.
     if (!root || page.getElementById(LOCK_FORM)?.dataset.busy) return
-    const links = html`${deps.lockLinks()}${ghost(t('lock.connection'), 'reconnect')}`
-    const { state } = client
-    drawLock(root, { state, storeId: client.page.activeStore, offline: client.networkDown(), links })
+    const { state, page: memory } = client
+    const { activeStore: storeId, signedOut } = memory
+    const connection = signedOut
+      ? primary(t('enrollCode.enter'), 'enroll-code-entry')
+      : ghost(t('lock.connection'), 'reconnect')
+    const links = html`${deps.lockLinks()}${connection}`
+    drawLock(root, { state, storeId, offline: client.networkDown(), signedOut, links })
+    // The refusal of a PIN, before the till was connected again.
+    if (wasSignedOut && !signedOut) clearRefusal(root)
+    wasSignedOut = signedOut
+    deps.enrolment.followEnrollLink()
   }
 
   return { renderDeviceLock }

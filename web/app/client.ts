@@ -66,6 +66,8 @@ export interface PageMemory {
   syncRunning: boolean
   lastError: string
   serverUnreachable: boolean
+  /** The server answers, and no longer knows this device. */
+  signedOut: boolean
 
   navOpen: boolean
   basketExpanded: boolean

@@ -105,10 +105,13 @@ export function createCore(platform: Platform, late: LateParts) {
     try {
       const answer = await transport.request(method, path, body, platform.apiUrl(), options)
       page.serverUnreachable = false
+      page.signedOut = false
       return answer
     } catch (error) {
       page.serverUnreachable = (error as ServerError).status === undefined
-      if (late.sessionEnded(error)) setTimeout(late.render)
+      const isNews = !page.signedOut && (error as ServerError).status === 401
+      page.signedOut ||= isNews
+      if (late.sessionEnded(error) || (isNews && identity.locked())) setTimeout(late.render)
       throw error
     }
   }

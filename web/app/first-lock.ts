@@ -30,6 +30,11 @@ export async function showFirstLock(page: Document, rows: LockRows): Promise<() 
   await firstTexts
   setLanguage(deviceLanguage())
   installPinPad(page)
-  drawLock(page.getElementById('app') as HTMLElement, { ...rows, offline: !navigator.onLine, links: null })
+  drawLock(page.getElementById('app') as HTMLElement, {
+    ...rows,
+    offline: !navigator.onLine,
+    signedOut: false,
+    links: null,
+  })
   return holdInput(page)
 }

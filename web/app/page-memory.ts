@@ -48,6 +48,7 @@ export function createPageMemory(today: string): PageMemory {
     syncRunning: false,
     lastError: '',
     serverUnreachable: false,
+    signedOut: false,
     navOpen: false,
     summaryOpen: false,
     hurried: false,

@@ -522,6 +522,11 @@ export const access = {
     fr: 'Chaque opération sera enregistrée sous votre profil.',
   },
   'lock.open': { en: 'Open my workspace', id: 'Buka ruang kerja saya', fr: 'Ouvrir mon espace' },
+  'lock.signedOut': {
+    en: 'This till is signed out: enter a new setup code',
+    id: 'Akses kasir ini berakhir: masukkan kode penyiapan baru',
+    fr: 'Cette caisse est déconnectée : saisissez un nouveau code de configuration',
+  },
   'lock.connection': { en: 'Connection settings', id: 'Pengaturan koneksi', fr: 'Réglages de connexion' },
   'lock.switchTitle': { en: 'Switch staff member', id: 'Ganti karyawan', fr: 'Changer de membre' },
   'lock.connected': { en: 'Staff member signed in.', id: 'Karyawan sudah masuk.', fr: 'Membre de l’équipe connecté.' },
@@ -577,6 +582,17 @@ export const access = {
     en: 'Sales and pending operations are kept. Use access to the same Tobrena workspace.',
     id: 'Penjualan dan operasi tertunda tetap tersimpan. Gunakan akses ke ruang kerja Tobrena yang sama.',
     fr: 'Les ventes et les opérations en attente sont conservées. Utilisez un accès au même espace Tobrena.',
+  },
+  'reconnect.till': { en: 'Reconnect this till', id: 'Hubungkan ulang kasir ini', fr: 'Reconnecter cette caisse' },
+  'reconnect.tillNotice': {
+    en: 'Everything on this till is kept, also sales that still wait. The owner makes the setup code in the office: Settings › Sync › Add a till.',
+    id: 'Semua yang ada di kasir ini tetap tersimpan, termasuk penjualan yang masih menunggu. Pemilik membuat kode penyiapan di kantor: Pengaturan › Sinkronisasi › Tambah kasir.',
+    fr: 'Tout ce qui est sur cette caisse est conservé, y compris les ventes en attente. Le propriétaire crée le code de configuration au bureau : Réglages › Synchronisation › Ajouter une caisse.',
+  },
+  'reconnect.withKey': {
+    en: 'Use the owner’s access key',
+    id: 'Pakai kunci akses pemilik',
+    fr: 'Utiliser la clé d’accès du propriétaire',
   },
   'reconnect.token': { en: 'Access key', id: 'Kunci akses', fr: 'Clé d’accès' },
 
