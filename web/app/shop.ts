@@ -12,7 +12,7 @@ import { createPatientDraw } from './patient-draw.ts'
 import { createRender } from './render.ts'
 import type { Room } from './room.ts'
 import * as rooms from './rooms/index.ts'
-import { itemPanel, officeScreens } from './rooms/office.ts'
+import { itemPanel } from './rooms/office.ts'
 import { createTill, type TillHands } from './rooms/till.ts'
 import type { Screens } from './screens.ts'
 
@@ -36,7 +36,6 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
   const syncSheet = createSyncSheet(client, { ...access, askReason, page, syncer: core.syncer })
 
   screens.add({ parts: [syncSheet, ...till.screens] })
-  for (const screen of officeScreens(core, till)) screens.addLate(screen)
   for (const room of Object.values<Room>(rooms)) {
     for (const screen of room.atOnce?.(core, till) ?? []) screens.add(screen)
     for (const screen of room.whenAsked?.(core, till) ?? []) screens.addLate(screen)

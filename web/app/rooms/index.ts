@@ -1,8 +1,9 @@
-/** The subjects that wire themselves, a file each. */
+/** What wires its own screens, a file each. The till comes before them all: they are handed what it made. */
 export { accounts } from './accounts.ts'
 export { customers } from './customers.ts'
 export { display } from './display.ts'
 export { fiscal } from './fiscal.ts'
+export { office } from './office.ts'
 export { orders } from './orders.ts'
 export { payments } from './payments.ts'
 export { prepaid } from './prepaid.ts'

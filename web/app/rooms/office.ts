@@ -1,6 +1,7 @@
 import { createDispatch, printBrowser } from '../../documents/dispatch.ts'
 import type { Core } from '../core.ts'
-import { type LateScreen, type Screen, whenOpened } from '../screen.ts'
+import type { Room } from '../room.ts'
+import { type Screen, whenOpened } from '../screen.ts'
 import type { Till } from './till.ts'
 
 async function reports({ client, identity, platform, slots, adds }: Core, till: Till) {
@@ -80,24 +81,20 @@ async function replenish({ client, platform }: Core, { hardware: queue }: Till) 
   return { parts: [restocking, createStockElsewhere(client, platform.page)] } satisfies Screen
 }
 
-/**
- * The pages of the office. Each brings its code when it is first opened, so that a till starts without them:
- * `whenOpened(['catalog'], async () => (await import('../../catalogue/catalogue.ts')).createCatalogue(core.client))`
- */
-export function officeScreens(core: Core, till: Till): readonly LateScreen[] {
-  const { client } = core
-  return [
+/** The pages of the office. Each brings its code when it is first opened, so that a till starts without them. */
+export const office: Room = {
+  whenAsked: (core, till) => [
     whenOpened(['settings'], async () => (await import('./settings.ts')).createSettingsScreen(core, till)),
     whenOpened(['dashboard', 'reports'], () => reports(core, till)),
     whenOpened(['device'], async () => (await import('./devices.ts')).thisDevice(core, till)),
     whenOpened([], async () => (await import('./devices.ts')).stations(core, till)),
     whenOpened(['availability'], async () =>
-      (await import('../../till/availability-page.ts')).createAvailabilityPage(client, till.availability),
+      (await import('../../till/availability-page.ts')).createAvailabilityPage(core.client, till.availability),
     ),
     whenOpened(['printjobs'], async () => (await import('./devices.ts')).printJobs(core, till)),
     whenOpened(['catalog'], () => catalogue(core, till)),
     whenOpened([], async () =>
-      (await import('../../setup/menu-import.ts')).createMenuImportUI(client, { document: core.platform.page }),
+      (await import('../../setup/menu-import.ts')).createMenuImportUI(core.client, { document: core.platform.page }),
     ),
     whenOpened(['inventory', 'documents'], async () => {
       const [{ stockRoom }, panel] = await Promise.all([import('./stock-room.ts'), itemPanel(core)])
@@ -105,5 +102,5 @@ export function officeScreens(core: Core, till: Till): readonly LateScreen[] {
     }),
     whenOpened(['floor'], () => floor(core, till)),
     whenOpened(['replenish'], () => replenish(core, till)),
-  ]
+  ],
 }
