@@ -1,5 +1,5 @@
 import { firstNaming } from '../../shared/core/row-index.ts'
-import { assertId, findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { assertId, findById } from '../../shared/core/validate.ts'
 import { sentFrom } from '../../shared/reports/written.ts'
 import { accessSpec } from '../../shared/state/command-table.ts'
 import type { AuditRow } from '../../shared/state/model.ts'
@@ -7,6 +7,7 @@ import { enrollCode } from '../../shared/wire/enroll-code.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import { RELEASE } from '../../shared/wire/release.ts'
 import { type Call, type Routes, refuse, textOf } from './call.ts'
+import type { Incidents } from './incidents.ts'
 import { OwnerError } from './journal.ts'
 import type { Device } from './records.ts'
 import { endKeys, hasKey, issue, open, typedCode } from './secrets.ts'
@@ -72,36 +73,14 @@ export function enrolDevice(shop: Shop, { id, name, storeId }: Pick<Device, 'id'
   return { token, deviceId: id, storeId }
 }
 
-const MOST_ATTENTION = 20
-const word = (value: unknown): string => (typeof value === 'string' ? value.slice(0, 120) : '')
-
-/** What the owner's page shows of a till's report, whatever the till sent: one that is broken breaks no page. */
-function reportOf({ apkVersion, model, capabilities, hardware }: PlainObject) {
-  const transports =
-    isPlainObject(capabilities) && isPlainObject(capabilities.transports) ? capabilities.transports : {}
-  const stated = Object.entries(transports).filter(([, can]) => typeof can === 'boolean')
-  const attention = isPlainObject(hardware) && Array.isArray(hardware.attention) ? hardware.attention : []
-  const prints = attention.filter(isPlainObject).slice(0, MOST_ATTENTION)
-  return {
-    apkVersion: word(apkVersion) || null,
-    model: word(model) || null,
-    capabilities: { transports: Object.fromEntries(stated) },
-    prints: prints.map(({ requestId, state, code, label, at }) => ({
-      ...{ source: word(requestId), state: word(state), code: word(code) || word(state), label: word(label) },
-      at: typeof at === 'number' ? at : word(at),
-    })),
-  }
-}
-
 interface SetupCode {
   storeId: string
   expiresAt: number
   usedBy?: string
 }
 
-export function deviceRoutes(shop: Shop): Routes {
+export function deviceRoutes(shop: Shop, incidents: Incidents): Routes {
   const codes = new Map<string, SetupCode>()
-  const seen = new Map<string, { at: number; report: ReturnType<typeof reportOf> }>()
 
   function storeId(value: unknown): string {
     return findById(shop.state.stores, value)?.id ?? refuse(400, 'INVALID_STORE', 'Unknown store')
@@ -144,12 +123,10 @@ export function deviceRoutes(shop: Shop): Routes {
     return enrolDevice(shop, { id, name: textOf(body.name), storeId: place })
   }
 
-  /** What a till last said needs a look on it. */
-  const doubtful = (deviceId: string) => seen.get(deviceId)?.report.prints ?? []
-
   function fleet() {
     const devices = [...shop.devices.values()].map(({ id, name, active }) => {
-      const last = seen.get(id)
+      const last = incidents.last(id)
+      const printToCheck = incidents.doubtful(id).length
       const quarantined = [...shop.refusals.values()].filter(
         (row) => row.deviceId === id && !shop.accepted.has(row.commandId),
       ).length
@@ -160,26 +137,18 @@ export function deviceRoutes(shop: Shop): Routes {
         lastSeenAt: last ? new Date(last.at).toISOString() : null,
         report: last?.report ?? null,
         stale: last !== undefined && shop.now() - last.at > STALE_MS,
-        toRecover: !active && quarantined + doubtful(id).length > 0,
-        pending: { quarantined, printToCheck: doubtful(id).length },
+        toRecover: !active && quarantined + printToCheck > 0,
+        pending: { quarantined, printToCheck },
       }
     })
     const rejected = devices.reduce((count, device) => count + device.pending.quarantined, 0)
-    const rows = devices.flatMap(({ id, name }) =>
-      doubtful(id).map((print) => ({
-        kind: 'print',
-        deviceId: id,
-        deviceName: name,
-        action: 'print.review',
-        ...print,
-      })),
-    )
-    const incidents = { counters: { print: rows.length, payment: 0, rejected }, rows }
-    return { devices, incidents, totals: { devices: devices.length } }
+    const { print, payment } = incidents.open()
+    const counters = { print: print.length, payment: payment.length, rejected }
+    return { devices, incidents: { counters, rows: [...print, ...payment] }, totals: { devices: devices.length } }
   }
 
   function report({ principal, body }: Call) {
-    if (principal.deviceId) seen.set(principal.deviceId, { at: shop.now(), report: reportOf(body) })
+    if (principal.deviceId) incidents.heard(principal.deviceId, body)
     return { ok: true }
   }
 

@@ -53,6 +53,18 @@ test('a manager of one shop settles neither the payments nor the counts of anoth
   expect(await mia('GET /api/payments/exceptions')).toEqual([200, { exceptions: [] }])
   const settled = { resolution: 'written_off', note: 'Nobody knows' }
   expect((await mia(`POST /api/payments/exceptions/${id}/resolve`, settled))[0]).toBe(403)
+
+  // The owner hears of it where they look for what is wrong, with the prints in doubt.
+  await till('POST /api/fleet/report', { hardware: { attention: [{ requestId: 'slip-1', state: 'outcome_unknown' }] } })
+  const told = async (storeId: string) =>
+    String((await owner(`GET /api/digest?storeId=${storeId}&day=2026-03-02`))[1].text)
+  const { incidents } = (await owner('GET /api/fleet'))[1] as { incidents: { counters: object; rows: object[] } }
+  expect(incidents.counters).toMatchObject({ print: 1, payment: 1 })
+  expect(incidents.rows).toMatchObject([{ source: 'slip-1' }, { label: 'Terminal', action: 'payment.resolve' }])
+  expect(await told('main')).toContain('1 cetak · 1 pembayaran')
+  expect(await told('beach')).not.toContain('pembayaran,')
+  await owner(`POST /api/payments/exceptions/${id}/resolve`, settled)
+  expect(await told('main')).toContain('1 cetak · 0 pembayaran')
 })
 
 test('a till of the second shop calls off what it asked for itself, and nothing of the first', async () => {

@@ -12,6 +12,7 @@ import { report } from '../../shared/reports/summary.ts'
 import { refundOf } from '../../shared/reports/written.ts'
 import { localeOf, translate } from '../../web/i18n.ts'
 import { type Call, type Routes, refuse } from './call.ts'
+import type { Incidents } from './incidents.ts'
 import { joined } from './router.ts'
 import { memberAsking } from './secrets.ts'
 import type { Shop } from './shop.ts'
@@ -87,7 +88,7 @@ export function salesReports(shop: Shop): Reports {
   }
 }
 
-export function digestRoutes(shop: Shop): Routes {
+export function digestRoutes(shop: Shop, incidents: Incidents): Routes {
   /** Nothing is mailed from here, so that there is nothing to say of deliveries. */
   async function digest(call: Call) {
     const { refusals, accepted } = shop
@@ -98,7 +99,9 @@ export function digestRoutes(shop: Shop): Routes {
     // What counts after all is in the figures themselves.
     const rejected = [...refusals.values()].filter((row) => row.storeId === storeId && !accepted.has(row.commandId))
     const closedMonths = closingsIn(shop, storeId).map((closing) => closing.month)
-    const made = computeDigest(state, { storeId, day, rejected, closedMonths })
+    const { print, payment } = incidents.open(storeId)
+    const told = { rejected, closedMonths, incidents: { print: print.length, payment: payment.length } }
+    const made = computeDigest(state, { storeId, day, ...told })
     const language = digestLanguage(state)
     const format = digestFormatter(language, translate, localeOf(language), made.currency, made.timeZone)
     return { text: digestText(made, format), sending: false, deliveries: [] }

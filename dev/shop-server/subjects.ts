@@ -6,6 +6,7 @@ import { commandRoutes } from './commands.ts'
 import { deviceRoutes } from './devices.ts'
 import { displayRoutes } from './displays.ts'
 import { historyRoutes } from './history.ts'
+import { createIncidents } from './incidents.ts'
 import { invitationRoutes } from './invitations.ts'
 import { mediaRoutes } from './media.ts'
 import { menuImportRoutes } from './menu-import.ts'
@@ -29,14 +30,15 @@ import { createTwoFactor, twoFactorRoutes } from './two-factor.ts'
 /** What the server answers, subject by subject: a new one adds its line. */
 export function subjectRoutes(shop: Shop): readonly Routes[] {
   const twoFactor = createTwoFactor(shop)
+  const incidents = createIncidents(shop)
   const signIn = createAccountSignIn(shop, twoFactor)
   return [
     accountRoutes(shop),
     accountSignInRoutes(shop, signIn),
     bootstrapRoutes(shop),
     commandRoutes(shop),
-    deviceRoutes(shop),
-    digestRoutes(shop),
+    deviceRoutes(shop, incidents),
+    digestRoutes(shop, incidents),
     displayRoutes(shop),
     grantRoutes(shop),
     historyRoutes(shop),

@@ -109,7 +109,10 @@ describe('what an account owes', () => {
       ['is listed twice', [1, 1].map((amount) => ({ saleId: 'one', amount }))],
       ['exceed the 70 settled', [{ saleId: 'one', amount: 71 }]],
     ]
-    for (const [message, list] of refusals) expect(refusal(() => run(owing, named(...list)))).toContain(message)
+    // Whoever typed them hears of them before they open a shift.
+    const closed = { ...owing, settings: { ...owing.settings, requireShift: true } }
+    for (const [message, list] of refusals) expect(refusal(() => run(closed, named(...list)))).toContain(message)
+    expect(refusal(() => run(closed, settle('room', 70)))).toContain('SHIFT_REQUIRED')
 
     const notice = (amount: number) => settle('room', amount, { reference: 'bank-1' })
     const twice = run(state, notice(20), notice(20))

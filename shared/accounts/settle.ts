@@ -1,4 +1,4 @@
-import { SETTLED, type TakenMoney, takeMoney } from '../cash/outside-sales.ts'
+import { moneyGiven, moneyShift, SETTLED, type TakenMoney, takeMoney } from '../cash/outside-sales.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { allocate, sum } from '../core/money.ts'
@@ -64,13 +64,13 @@ function assertOwed(state: State, { id, label }: Payable, amount: number): numbe
 
 /** The money and the charges of a settlement that pays one account. */
 function paidBy(state: State, account: Payable, amount: number, store: Store, data: PlainObject, command: Command) {
-  const money = takeMoney(state, amount, data.payments, command, store.id, data.shiftId, SETTLED)
+  const given = moneyGiven(state, amount, data.payments, store.id, SETTLED)
   const allocations =
     data.allocations == null
       ? null
       : allocationsOf(accountDuesOf(state, account.id, command.at).rows, data.allocations, amount)
   return {
-    money,
+    money: { ...given, ...moneyShift(state, data.shiftId, store.id, command) },
     trail: { actor: command.actor, deviceId: command.deviceId, at: command.at, ...(allocations && { allocations }) },
   }
 }

@@ -44,15 +44,14 @@ export function moneyShift(state: State, shiftId: unknown, storeId: string, comm
   return { shiftId: shift?.id ?? null, staffId: shift?.staffId ?? command.actor }
 }
 
-export function takeMoney(
+/** What was handed over, before anybody asks for its drawer. */
+export function moneyGiven(
   state: State,
   amount: number,
   payments: unknown,
-  command: Command,
   storeId: string,
-  shiftId: unknown,
   onAccount: typeof HELD | typeof SETTLED = HELD,
-): TakenMoney {
+): Omit<TakenMoney, keyof MoneyShift> {
   const path = 'data.payments'
   const inputs = assertArray(payments, path, { min: 1, max: MAX_PAYMENTS })
   const { due, paid, tendered, change, surcharge, ...settled } = settlePayments(
@@ -66,13 +65,20 @@ export function takeMoney(
   )
   if (settled.payments.some((row) => row.type === 'account')) fail(onAccount[0], onAccount[1])
   if (due > 0) fail('INSUFFICIENT_PAYMENT', `payments cover ${paid} of ${amount}`)
-  return {
-    payments: settled.payments,
-    tendered,
-    change,
-    ...(surcharge > 0 && { surcharge }),
-    ...moneyShift(state, shiftId, storeId, command),
-  }
+  return { payments: settled.payments, tendered, change, ...(surcharge > 0 && { surcharge }) }
+}
+
+export function takeMoney(
+  state: State,
+  amount: number,
+  payments: unknown,
+  command: Command,
+  storeId: string,
+  shiftId: unknown,
+  onAccount?: typeof HELD | typeof SETTLED,
+): TakenMoney {
+  const given = moneyGiven(state, amount, payments, storeId, onAccount)
+  return { ...given, ...moneyShift(state, shiftId, storeId, command) }
 }
 
 function exitPayment(state: State, input: unknown, path: string, allowPrepaid: boolean): ExitPayment {

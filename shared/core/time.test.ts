@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { instantAt } from './time.ts'
+import { refusal } from '../testing/shop.ts'
+import { instantAt, localDay, zoneOffset } from './time.ts'
 
 it.each([
   '2026-02-28T23:59:59.907Z',
@@ -9,4 +10,8 @@ it.each([
   '2026-06-01T04:00+08:00',
 ])('reads %s as the platform does, only sooner', (at) => {
   expect(instantAt(at)).toBe(Date.parse(at))
+})
+
+it.each([localDay, zoneOffset])('%o refuses a zone that does not exist', (read) => {
+  expect(refusal(() => read(0, 'Mars/Olympus'))).toBe('INVALID_TIMEZONE: Unknown time zone Mars/Olympus')
 })

@@ -32,19 +32,22 @@ const FIXED_OFFSETS = new Map([
 ])
 
 /** Making a formatter takes longer than using it a hundred times. */
-const clocks = new Map<string, Intl.DateTimeFormat>()
-
-function wallClock(timeZone: string): Intl.DateTimeFormat {
-  const kept = clocks.get(timeZone)
-  if (kept) return kept
-  try {
-    const clock = new Intl.DateTimeFormat('en-CA', { timeZone, year: 'numeric', month: '2-digit', day: '2-digit' })
-    clocks.set(timeZone, clock)
-    return clock
-  } catch {
-    return fail('INVALID_TIMEZONE', `Unknown time zone ${timeZone}`)
+function formatters(locale: string, options: Intl.DateTimeFormatOptions): (timeZone: string) => Intl.DateTimeFormat {
+  const made = new Map<string, Intl.DateTimeFormat>()
+  return (timeZone) => {
+    const kept = made.get(timeZone)
+    if (kept) return kept
+    try {
+      const formatter = new Intl.DateTimeFormat(locale, { timeZone, ...options })
+      made.set(timeZone, formatter)
+      return formatter
+    } catch {
+      return fail('INVALID_TIMEZONE', `Unknown time zone ${timeZone}`)
+    }
   }
 }
+
+const wallClock = formatters('en-CA', { year: 'numeric', month: '2-digit', day: '2-digit' })
 
 /** The calendar day (YYYY-MM-DD) that a zone's clock shows at an instant. */
 export function localDay(instant: number, timeZone: string = DEFAULT_TIME_ZONE): string {
@@ -55,21 +58,18 @@ export function localDay(instant: number, timeZone: string = DEFAULT_TIME_ZONE):
   return `${part('year')}-${part('month')}-${part('day')}`
 }
 
-const readings = new Map<string, Intl.DateTimeFormat>()
+const reading = formatters('en-US', {
+  ...{ year: 'numeric', month: 'numeric', day: 'numeric' },
+  ...{ hour: 'numeric', minute: 'numeric', second: 'numeric', hourCycle: 'h23' },
+})
 
 /** How far a zone's clock is ahead of UTC at an instant, in milliseconds. */
 export function zoneOffset(instant: number, timeZone: string = DEFAULT_TIME_ZONE): number {
   const offset = FIXED_OFFSETS.get(timeZone)
   if (offset !== undefined) return offset
-  let reading = readings.get(timeZone)
-  if (!reading) {
-    const digits = { month: 'numeric', day: 'numeric', hour: 'numeric', minute: 'numeric', second: 'numeric' } as const
-    reading = new Intl.DateTimeFormat('en-US', { timeZone, year: 'numeric', hourCycle: 'h23', ...digits })
-    readings.set(timeZone, reading)
-  }
   // One text with six numbers in it takes a third of the time of the same in parts.
   const [month = 1, day = 1, year = 0, hour = 0, minute, second] =
-    reading.format(instant).match(/\d+/g)?.map(Number) ?? []
+    reading(timeZone).format(instant).match(/\d+/g)?.map(Number) ?? []
   const shown = Date.UTC(year, month - 1, day, hour % 24, minute, second)
   return shown - Math.floor(instant / 1000) * 1000
 }

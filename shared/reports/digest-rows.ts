@@ -1,3 +1,4 @@
+import type { AccountKind } from '../accounts/rows.ts'
 import type { StockoutSummary } from '../catalogue/stockouts.ts'
 import type { HeldRow } from '../orders/reports.ts'
 import type { Engagement } from '../orders/rows.ts'
@@ -73,6 +74,26 @@ export interface AgeingTab {
   balance: number
   since: string
   days: number
+}
+
+/** What an agency, a company or a stay owes past its due date. */
+export interface OverdueAccount {
+  accountId: string
+  label: string
+  kind: AccountKind
+  amount: number
+  balance: number
+  over90: number
+}
+
+/** A stay that is over, and not settled. */
+export interface DepartureRow {
+  accountId: string
+  label: string
+  to: string
+  balance: number
+  /** Deposits and guarantees to give back. */
+  held: number
 }
 
 export interface DigestCorrection {
@@ -152,8 +173,6 @@ export interface Digest {
   cashOuts: CashOutToJustify[]
   openTickets: OpenTicketRow[]
   accounts: AgeingTab[]
-  orders?: OrdersOfDay
-  prepaid?: PrepaidOfDay
   /** Sales that the server refused and nobody settled; null when the device can't know. */
   rejected: { count: number; amount: number; cash: number } | null
   /** Refunds that it refused, below zero: their money left the drawer all the same. */
@@ -166,6 +185,10 @@ export interface Digest {
   tips?: { total: number; count: number }
   orderTypes?: DigestOrderType[]
   losses?: { count: number; quantity: number; cost: number; amount: number }
+  overdue?: OverdueAccount[]
+  departures?: DepartureRow[]
+  orders?: OrdersOfDay
+  prepaid?: PrepaidOfDay
   integrations?: DigestIntegrations
   fiscal?: { month: string }
   incidents?: { print: number; payment: number }

@@ -1,10 +1,12 @@
 import { type ReceivableMove, receivableMoves } from '../accounts/ledger.ts'
-import { accountCustomerId } from '../accounts/model.ts'
+import { accountCustomerId, servesStore } from '../accounts/model.ts'
+import { accountPockets, pocketsSettled } from '../accounts/pockets.ts'
+import { overdueOf, receivablesReport } from '../accounts/statement.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
 import type { State } from '../state/model.ts'
-import type { AgeingTab } from './digest-rows.ts'
+import type { AgeingTab, Digest } from './digest-rows.ts'
 
 /** A tab is told from this age on. */
 const AGEING_DAYS = 7
@@ -37,6 +39,30 @@ function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
     }
   }
   return queues
+}
+
+/** What is late on the accounts that were opened, and the guests who left without settling; nothing without any. */
+export function namedAccounts(state: State, storeId: string, end: string): Pick<Digest, 'overdue' | 'departures'> {
+  if (!state.accounts) return {}
+  const overdue = receivablesReport(state, { at: end, storeId })
+    .rows.filter((row) => row.kind !== 'customer' && overdueOf(row, row.balance) > 0)
+    .map((row) => {
+      const { accountId, label, kind, balance, over90 } = row
+      return { accountId, label, kind, amount: overdueOf(row, balance), balance, over90 }
+    })
+    .sort(
+      (one, other) => other.over90 - one.over90 || other.amount - one.amount || one.label.localeCompare(other.label),
+    )
+  const departures = state.accounts.flatMap((account) => {
+    if (account.kind !== 'folio' || account.status === 'closed' || !servesStore(account, storeId)) return []
+    const { id: accountId, label, to } = account
+    if (!to || Date.parse(to) >= Date.parse(end)) return []
+    const pockets = accountPockets(state, accountId, end)
+    if (pocketsSettled(pockets)) return []
+    return { accountId, label, to, balance: pockets.receivable, held: pockets.deposit + pockets.guarantee }
+  })
+  departures.sort((one, other) => Date.parse(one.to) - Date.parse(other.to))
+  return { ...(overdue.length && { overdue }), ...(departures.length && { departures }) }
 }
 
 /** The customers of a shop who have owed money for a week or more. */

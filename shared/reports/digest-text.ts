@@ -221,6 +221,18 @@ function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string
       ({ name, balance, days }) => tr('digest.accountRow', { name, amount: money(balance), days }),
       { limit: DIGEST_LIMITS.accounts, amount: (row) => row.balance },
     ),
+    ...section(
+      tr('digest.overdue'),
+      digest.overdue,
+      ({ label: name, amount }) => tr('digest.overdueRow', { name, amount: money(amount) }),
+      { limit: DIGEST_LIMITS.accounts, amount: (row) => row.amount },
+    ),
+    ...section(
+      tr('digest.departures'),
+      digest.departures,
+      ({ label: name, balance }) => tr('digest.departureRow', { name, amount: money(balance) }),
+      { limit: DIGEST_LIMITS.accounts, amount: (row) => row.balance },
+    ),
     ...ordersLines(digest, fmt, writer),
     ...prepaidLines(digest, fmt, writer),
     ...section(tr('digest.rejected'), rejected?.count ? [rejected] : [], ({ count, amount, cash }) =>

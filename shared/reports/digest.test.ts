@@ -153,6 +153,35 @@ describe('unpaid tabs', () => {
   })
 })
 
+it('names agencies that pay late, and guests who left without settling', () => {
+  const open = (id: string, data: object) =>
+    command('account.open', { id, label: id.replace('-', ' '), ...data }, { at: agoDays(40) })
+  const charge = (accountId: string, days: number, storeId = 'main') =>
+    command(
+      'account.post',
+      { accountId, amount: 50_000, reference: accountId, storeId },
+      { at: agoDays(days), deviceId: accountId },
+    )
+  const stay = { kind: 'folio', from: agoDays(5), to: agoDays(1) }
+  const state = run(
+    shop({ stores: ['main', 'annex'].map((id) => ({ id, name: id })) }),
+    open('Bali-Tours', { kind: 'agent', termsDays: 7 }),
+    open('Patient', { kind: 'company', termsDays: 30 }),
+    open('Elsewhere', { kind: 'agent', termsDays: 7, storeIds: ['annex'] }),
+    open('Villa-3', stay),
+    open('Villa-4', stay),
+    open('Villa-5', { ...stay, to: agoDays(-1) }),
+    charge('Elsewhere', 20, 'annex'),
+    ...['Bali-Tours', 'Patient'].map((id) => charge(id, 20)),
+    ...['Villa-3', 'Villa-5'].map((id) => charge(id, 0.5)),
+  )
+  const { overdue, departures } = digestOf(state)
+  expect(overdue).toMatchObject([{ label: 'Bali Tours', kind: 'agent', amount: 50_000, over90: 0 }])
+  expect(departures).toMatchObject([{ label: 'Villa 3', balance: 50_000, held: 0 }])
+  expect(textOf(state)).toContain('- Bali Tours: Rp 50.000 overdue')
+  expect(textOf(state)).toContain('- Villa 3: Rp 50.000 to settle')
+})
+
 it('a void by a manager is told of who held the shift', () => {
   const undo = { saleId: 'a', lines: [{ lineId: 1, quantity: 1 }], void: true, reason: 'Mistake' }
   const state = run(shop({ shifts: [openShift('s')] }), sell('a'), command('sale.refund', undo))

@@ -23,7 +23,7 @@ import {
   type ServerFacts,
 } from './digest-outside.ts'
 import type { CashOutToJustify, ConsolidatedDigest, DayFigures, Digest, OpenTicketRow, ZRow } from './digest-rows.ts'
-import { ageingTabs } from './digest-tabs.ts'
+import { ageingTabs, namedAccounts } from './digest-tabs.ts'
 import { type ReportFilters, reportZone } from './filters.ts'
 import { reportScope } from './scope.ts'
 import { report } from './summary.ts'
@@ -247,8 +247,6 @@ function storeDigest(state: State, store: Store, options: DigestOptions): Digest
     cashOuts: unjustified(state, store, inDay),
     openTickets: openTickets(state, store, end),
     accounts: ageingTabs(state, store.id, today.end),
-    ...(orders && { orders }),
-    ...(prepaid && { prepaid }),
     ...refusedMoney(options.rejected),
     lowStock: lowStock(state, store),
     approvals: {
@@ -272,6 +270,9 @@ function storeDigest(state: State, store: Store, options: DigestOptions): Digest
       })),
     }),
     ...(losses.totals.count && { losses: losses.totals }),
+    ...namedAccounts(state, store.id, end),
+    ...(orders && { orders }),
+    ...(prepaid && { prepaid }),
     ...(integrations && { integrations }),
     ...(fiscal && { fiscal }),
     ...(incidents && { incidents }),

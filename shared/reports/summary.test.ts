@@ -39,6 +39,12 @@ test.each<[filters: unknown, expected: string]>([
   expect(refusal(() => report(shop(), filters as ReportFilters))).toContain(expected)
 })
 
+test('what is owed and what was paid ahead are reports of their own', () => {
+  const at = '2026-03-02T04:00:00.000Z'
+  expect(report(shop(), { kind: 'receivables', at })).toMatchObject({ kind: 'receivables', at, rows: [] })
+  expect(report(shop(), { kind: 'prepaid', at })).toMatchObject({ kind: 'prepaid', at, upcoming: [] })
+})
+
 describe('business days', () => {
   const stores = [
     { id: 'main', name: 'Bar', dayStartsAt: '04:00' },

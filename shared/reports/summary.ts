@@ -1,4 +1,10 @@
-import { fail, unavailable } from '../core/errors.ts'
+import {
+  type ReportFilters as ReceivablesFilters,
+  type ReceivablesReport,
+  receivablesReport,
+} from '../accounts/statement.ts'
+import { fail } from '../core/errors.ts'
+import { type PrepaidFilters, type PrepaidReport, prepaidReport } from '../prepaid/report.ts'
 import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import { effectiveSale } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -304,10 +310,19 @@ function summaryOf(state: State, filters: ReportFilters): SummaryReport {
   }
 }
 
-/** The summary of a window, read from what the receipts say: nothing is priced again. */
-export function report(state: State, filters: ReportFilters = {}): SummaryReport {
-  return compared(filters, (own) => {
-    if (own.kind === 'receivables' || own.kind === 'prepaid') return unavailable(`The ${own.kind} report`)
+type OfKind<Kind> = ReportFilters & { kind: Kind; at?: string }
+
+/**
+ * The summary of a window, read from what the receipts say: nothing is priced again. What is owed and what was paid ahead
+ * have reports of their own, by their kind.
+ */
+export function report(state: State, filters: OfKind<'receivables'>): ReceivablesReport
+export function report(state: State, filters: OfKind<'prepaid'>): PrepaidReport
+export function report(state: State, filters?: ReportFilters): SummaryReport
+export function report(state: State, filters: ReportFilters = {}): SummaryReport | ReceivablesReport | PrepaidReport {
+  return compared<SummaryReport | ReceivablesReport | PrepaidReport>(filters, (own) => {
+    if (own.kind === 'receivables') return receivablesReport(state, own as ReceivablesFilters)
+    if (own.kind === 'prepaid') return prepaidReport(state, own as PrepaidFilters)
     const built = summaryOf(state, own)
     return runHooks('report.section', state, built, { storeId: built.storeId, kind: 'report', filters: own })
   })

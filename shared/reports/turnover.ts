@@ -20,6 +20,12 @@ export function addTurnover(row: Turnover, total: number, sign: number): void {
   row.net = plus(row.net, sign * total)
 }
 
-/** Larger first, then by name. */
-export const byNet = (one: Turnover & { name: string | null }, other: Turnover & { name: string | null }) =>
-  other.net - one.net || labelOrder(one.name ?? '', other.name ?? '')
+interface Named extends Turnover {
+  name: string | null
+  staffId?: string | null
+}
+
+const labelOf = ({ name, staffId }: Named) => name ?? staffId ?? ''
+
+/** Larger first, then by name, or by id for staff who have none. */
+export const byNet = (one: Named, other: Named) => other.net - one.net || labelOrder(labelOf(one), labelOf(other))

@@ -24,6 +24,8 @@ export interface ReportTab {
   file?: TableName
   figures?(data: TabData): Figure[]
   hint?: TextKey
+  /** What it says without any row. */
+  nothing?: TextKey
   /** Only where the shop works this way. */
   when?(state: State): boolean
 }
@@ -161,6 +163,7 @@ const ROWS = [
     id: 'tips',
     icon: 'categories',
     tables: ['tipsStaff', 'tipsMethods', 'tipsDays'],
+    nothing: 'tip.empty',
     figures({ breakdown: { tips }, money }) {
       return tips ? [{ label: t('tip.total'), value: money(tips.total), note: count('tip.count', tips.count) }] : []
     },

@@ -14,7 +14,7 @@ import { download } from '../shell/files.ts'
 import { columnTable, type Figure, figures } from '../ui/column-table.ts'
 import { field } from '../ui/fields.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
-import { type IconName, uiIcon } from '../ui/icons.ts'
+import { uiIcon } from '../ui/icons.ts'
 import { appBar, ghost, listRow, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
@@ -46,8 +46,7 @@ export interface ReportsDeps {
 }
 
 /** One that a plugin brings is its own only table. */
-type Tab =
-  ReportTab | { id: string; icon: IconName; tables: readonly string[]; file?: never; figures?: never; hint?: never }
+type Tab = Omit<ReportTab, 'tables' | 'file' | 'when'> & { tables: readonly string[]; file?: string }
 
 /** The hours with trade, and the quiet ones between them. */
 function busyHours(rows: readonly HourRow[]): readonly HourRow[] {
@@ -210,7 +209,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     })
     return html`${rows.length > 0 && figures(rows)}${tab.hint && html`<p class="muted">${t(tab.hint)}</p>`}${
       tab.id === 'voids' && client.can('catalog.write') && ghost(t('reasons.manage'), 'manage-reasons', { small: true })
-    }${tables.length ? tables : empty(t('reports.empty'), t('reports.emptyHint'), { icon: tab.icon })}`
+    }${tables.length ? tables : empty(t(tab.nothing ?? 'reports.empty'), t('reports.emptyHint'), { icon: tab.icon })}`
   }
 
   function kinds(tab: Tab): Markup {

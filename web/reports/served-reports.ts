@@ -99,9 +99,9 @@ export function createServedReports(client: ServedReportsClient, older: Pick<Old
     const notice = hindrance()
     if (notice) return { value: local(), notice }
     const { value, error } = ask(JSON.stringify([kind, filters]), withParams('/api/reports', { ...filters, kind }))
-    const said = (value as Reports[Kind] | undefined) ?? local()
-    if (error) return { value: said, notice: t('history.serverFailed', { error }) }
-    return value ? { value: said } : { value: said, notice: t('history.serverLoading'), pending: true }
+    if (error) return { value: local(), notice: t('history.serverFailed', { error }) }
+    if (value) return { value: value as Reports[Kind] }
+    return { value: local(), notice: t('history.serverLoading'), pending: true }
   }
 
   /** The receipts of some days for the accountant. */

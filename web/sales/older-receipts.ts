@@ -2,6 +2,7 @@ import { holdsShift } from '../../shared/cash/expected.ts'
 import { findById, isPlainObject } from '../../shared/core/validate.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { OpaqueRow } from '../../shared/state/model.ts'
+import { isReceiptId } from '../../shared/value/new-piece.ts'
 import type { Client } from '../app/client.ts'
 import { mergeCorrections, mergeRows, mergeSales, partialHistory, withWholeShifts } from '../device/fetched-receipts.ts'
 import { withParams } from '../device/transport.ts'
@@ -87,7 +88,7 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
   }
 
   async function ensureSale(saleId: string): Promise<void> {
-    if (saleId && canFetch() && !findById(client.state.sales, saleId)) await fetchSales({ id: saleId })
+    if (saleId && canFetch() && !isReceiptId(client.state, saleId)) await fetchSales({ id: saleId })
   }
 
   async function ensureShift(shiftId: string): Promise<void> {

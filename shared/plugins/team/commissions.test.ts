@@ -49,6 +49,7 @@ test('a sale earns under the closest rule of its own day, its return too', () =>
     sold('a', DAY, [line('coffee', 100_000), line('tea', 50_000, { id: 2 })]),
     sold('b', '2026-03-10', [line('coffee', 100_000, { taxInclusive: 10_000, costTotal: 40_000 })]),
     sold('r', '2026-03-11', [line('coffee', 20_000, { lineId: 1 })], refund),
+    sold('odd', DAY, [line('coffee', 50_000)], { type: 'QUOTE' }),
     sold('kept', DAY, [line('value:deposit_kept', 70_000, { system: 'deposit_kept' })]),
   ]
   const state = selling(

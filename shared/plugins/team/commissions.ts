@@ -5,7 +5,7 @@ import { findById, roundQuantity } from '../../core/validate.ts'
 import { fingerprint } from '../../documents/fingerprint.ts'
 import { isCancelled } from '../../reports/receipts.ts'
 import { receiptsBetween } from '../../reports/scope.ts'
-import { writtenAt } from '../../reports/written.ts'
+import { KNOWN_TYPES, writtenAt } from '../../reports/written.ts'
 import type { ReceiptRow, RefundLine, SaleRow } from '../../sale/receipt-rows.ts'
 import type { State } from '../../state/model.ts'
 import { pickRule, type RuleVersion, ruleVersions } from './commission-rules.ts'
@@ -105,7 +105,7 @@ export function computeCommissions(state: State, storeId: string | null, from: s
   // Whatever the zone, a day more on both sides holds them all.
   const near = [dayBefore(Date.parse(from)), dayIn(Date.parse(to) + 2 * DAY_MS)] as const
   for (const row of versions.length ? receiptsBetween(state, ...near) : []) {
-    if ((storeId && row.storeId !== storeId) || isCancelled(row)) continue
+    if ((storeId && row.storeId !== storeId) || isCancelled(row) || !KNOWN_TYPES.includes(row.type)) continue
     const day = dayOf(writtenAt(row))
     if (day && day >= from && day <= to) addReceipt(row)
   }

@@ -1,3 +1,4 @@
+import { valueById } from '../../core/validate.ts'
 import type { State } from '../../state/model.ts'
 import type { Break, TimeclockConfig, TimeEntry } from './rows.ts'
 import { witaDay } from './wita.ts'
@@ -41,8 +42,8 @@ export function isForgotten({ clockIn, clockOut, voided }: TimeEntry, now: numbe
 }
 
 export function selfieMode({ timeclockConfig }: ClockState, storeId: string): SelfieMode {
-  const modes = timeclockConfig?.selfie
-  return modes && Object.hasOwn(modes, storeId) ? (modes[storeId] ?? 'off') : 'off'
+  const mode = valueById(timeclockConfig?.selfie, storeId)
+  return SELFIE_MODES.find((known) => known === mode) ?? 'off'
 }
 
 export function clockConfig({ timeclockConfig }: ClockState): TimeclockConfig {

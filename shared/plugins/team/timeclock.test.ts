@@ -44,6 +44,8 @@ test('a store may ask for a selfie', () => {
   expect(refusal(() => run(strict, punch('in', '00:00', { photos: [photo, photo] })))).toContain('INVALID_ARRAY')
   expect(entries(run(strict, punch('in', '00:00', { photos: [photo] })))[0]?.photos).toEqual([photo])
   expect(entries(run(run(strict, config('optional')), punch('in', '00:00')))[0]?.photos).toEqual([])
+  const odd = { ...strict, timeclockConfig: { selfie: { main: 'always' } } } as unknown as State
+  expect(entries(run(odd, punch('in', '00:00')))).toHaveLength(1)
 })
 
 test('who forgot to clock out types when they left, and it stays written that nobody punched it', () => {

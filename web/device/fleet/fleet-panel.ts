@@ -119,7 +119,10 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
 
   function incidentRow({ kind, code, state, deviceName, source, label, at, action }: Incident): Markup {
     const what =
-      tIf(`fleet.code.${code}`) ?? tIf(`hw.cause.${code}`) ?? (code || tIf(`fleet.code.${state}`) || state || '')
+      tIf(`fleet.code.${code}`) ??
+      tIf(`hw.cause.${code}`) ??
+      tIf(`payStatus.code.${code}`) ??
+      (code || tIf(`fleet.code.${state}`) || state || '')
     const about = [deviceName || '—', t('fleet.source', { source: source || '—' }), label, at && formatDate(at)]
     return listRow({
       leading: uiIcon('alert'),
