@@ -68,15 +68,18 @@ export const isPromised = ({ engagements }: Pick<State, 'engagements'>, itemId: 
 /** The order of guests who stayed after they paid, or whose table was closed before their till heard of it. */
 export const nextOrder = (ticketId: unknown): string => `${ticketId}-2`
 
+/** Whether a ticket is such an order, or the one after it: that may have been paid as well. */
+export const isNextOrder = (id: string, ticketId: string): boolean =>
+  id.startsWith(ticketId) && /^(-2)+$/.test(id.slice(ticketId.length))
+
 /**
  * The tickets on which dishes of this one may stand by now: itself, then its next order and those that took some in by a
  * split or a merge.
  */
 export function ticketsWith({ tickets }: State, ticketId: unknown): Ticket[] {
   if (typeof ticketId !== 'string') return []
-  const next = nextOrder(ticketId)
   const isHeir = ({ id, cameFrom = [] }: Ticket) =>
-    id === next || cameFrom.includes(ticketId) || cameFrom.includes(next)
+    [id, ...cameFrom].some((from) => from === ticketId || isNextOrder(from, ticketId))
   const heirs = tickets.filter((ticket) => ticket.id !== ticketId && isHeir(ticket))
   return [...tickets.filter(({ id }) => id === ticketId), ...heirs]
 }

@@ -57,11 +57,15 @@ function withLaterRounds(state: State, command: ClientCommand): ClientCommand {
   const { type, data } = command
   const opens = type === 'ticket.save' ? data.expectedRevision == null : data.name !== undefined
   const open = opens && findById(state.tickets, data.id)
-  const lines = stillToCome(state, linesOf(data))
+  const lines = linesOf(data)
   // Until the next pull the till still shows it as it was before the refusal.
   if (!open || open.lines.some((line) => lineWith(lines, line.id))) return command
   if (open.name) return { ...command, type: 'ticket.lines.add', data: roundOf(open, lines) }
-  return { ...command, type: 'ticket.save', data: { ...data, lines: [...lines, ...open.lines], ...builtOn(open) } }
+  return {
+    ...command,
+    type: 'ticket.save',
+    data: { ...data, lines: [...stillToCome(state, lines), ...open.lines], ...builtOn(open) },
+  }
 }
 
 /** An order that the shop refused, as far as it has gone on with that table since. */

@@ -5,6 +5,7 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
+import { wasOpen } from './ticket-guards.ts'
 import { firstId, mayBeOf } from './ticket-record.ts'
 
 /** What a command does at a table: the ticket that it is about, and the dishes. */
@@ -49,6 +50,13 @@ export const ticketsHolding = (state: State, ticketId: unknown, dishes: readonly
 /** Whether a dish of a command is on this line, whatever a split or a merge has called it since. */
 export const isThis = (bill: Ticket, line: BasketLine) => (dish: BasketLine) =>
   dish.itemId === line.itemId && mayBeOf(firstId(bill, line.id ?? ''), [dish.id ?? ''])
+
+/** Dishes of a bill that never came to be, as the bill called them that they were to leave: another till may have divided it. */
+export function undivided(state: State, billId: unknown, dishes: readonly BasketLine[]): BasketLine[] {
+  const own = `${billId}:`
+  if (wasOpen(state, String(billId))) return [...dishes]
+  return dishes.map((dish) => (dish.id?.startsWith(own) ? { ...dish, id: dish.id.slice(own.length) } : dish))
+}
 
 export interface Changes {
   added: BasketLine[]

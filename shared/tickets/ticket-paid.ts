@@ -1,4 +1,4 @@
-import { nextOrder, ticketsWith } from '../catalogue/as-ordered.ts'
+import { isNextOrder, ticketsWith } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { editRow, rowsWith } from '../core/row-index.ts'
@@ -89,7 +89,7 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
   const own = ticketsWith(state, sale.ticketId)
   const payable = tickets.flatMap((ticket, at) => {
     // What guests ordered after they paid is still to be paid, though they had the same before.
-    const isLater = copy && ((ticket.updatedAt ?? '') > paidAt || ticket.id === nextOrder(sale.ticketId))
+    const isLater = copy && ((ticket.updatedAt ?? '') > paidAt || isNextOrder(ticket.id, String(sale.ticketId)))
     const rows = (left[at] ?? []).map((line) => known(line, ticket))
     return rows.filter(({ name }) => (!isLater && own.includes(ticket)) || mayBeOf(name, seen))
   })
@@ -241,7 +241,19 @@ function ticketsOfSale(state: State, sale: SalePayload): Ticket[] {
 /** A paid ticket is gone, and what the stations had received and the sale lacks is recorded as lost. */
 export function payOpenTicket(state: State, sale: SaleRow, command: Command): void {
   const { ticketId, lines, voidReason, expectedVersion, changedFrom } = command.data as unknown as SalePayload
-  if (!ticketId) return
+  if (!ticketId) {
+    // Its table never came to be: the order that was to open it may still come.
+    const never = neverHeard(state, changedFrom)
+    const known = (changedFrom?.lines ?? []).map(({ id = '', quantity }) => {
+      return { id: firstId(changedFrom ?? {}, id), quantity: Math.min(quantity, never(firstId(changedFrom ?? {}, id))) }
+    })
+    noteGone(
+      state,
+      command,
+      known.filter(({ quantity }) => quantity > 0),
+    )
+    return
+  }
   // Whoever knows that some guests pay apart doesn't pay for them: only a till that could not know tells what it knew.
   const isIt = ({ id, storeId = 'main' }: Ticket) =>
     storeId === sale.storeId && (id === ticketId || changedFrom !== undefined)

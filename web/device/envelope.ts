@@ -152,6 +152,8 @@ export interface RelayLayer {
   tried?: string[]
   /** Entries of others that did not apply here. */
   missed?: number
+  /** Tables whose first order the server refused another till: it may sign that again. */
+  awaited?: readonly string[]
 }
 
 /** The device's whole workspace, changed only through the sync engine's `persist`. */

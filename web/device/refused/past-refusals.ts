@@ -16,10 +16,12 @@ import {
   orderedFor,
   SENDS,
   ticketsHolding,
+  undivided,
 } from '../../../shared/tickets/table-work.ts'
 import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
 import { stillToCome } from '../../../shared/tickets/unheard.ts'
 import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
+import { awaitsOpening } from '../relay/layer.ts'
 import { FOLLOW_TRIES, inOpenShift } from './send-again.ts'
 
 /** Refusals that the shop has gone on from: sent again, they would change nothing any more. */
@@ -57,6 +59,7 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
   // Its guests paid or sent back all of it before the shop heard of it.
   const ordered = ORDERS.includes(type) ? changesOf(command) : { added: [], takenOff: [] }
   if (ordered.added.length && !ordered.takenOff.length && !stillToCome(state, ordered.added).length) return true
+  if (awaitsOpening(envelope, command)) return false
   const isNamed = (ticketId: unknown) => waiting.some((other) => bringsDishes(other) && orderedFor(other) === ticketId)
   const isOpen = (ticketId: unknown) => Boolean(findById(state.tickets, ticketId)) || isNamed(ticketId)
   const isAnywhere = (ticketId: unknown) => ticketsWith(state, ticketId).length > 0 || isNamed(ticketId)
@@ -65,8 +68,11 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
     const { ticketId } = data
     // Its order tells the stations again.
     if (SENT.includes(code) && rejected.some(({ told }) => told && findById(told, command.id))) return true
-    // Its dishes may still come.
-    if (isNamed(ticketId)) return false
+    // Its dishes may still come, perhaps as the next order of that table.
+    const told = firstNamed(data, linesOf((data.changedFrom ?? {}) as Data))
+    const brings = (other: ClientCommand) =>
+      ORDERS.includes(other.type) && changesOf(other).added.some(({ id }) => lineWith(told, id))
+    if (isNamed(ticketId) || waiting.some(brings)) return false
     if (data.changedFrom && !sentAndOpen(state, data).length) return true
     return SENT.includes(code) || !(isAnywhere(ticketId) || isOpen(nextOrder(ticketId)))
   }
@@ -91,7 +97,9 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
   if (!ELSEWHERE.includes(code) && isAnywhere(data.id)) return false
   // The dishes that it changed are paid, or somebody has changed them where they went.
   const { added, touched } = changesOf(command)
-  const isHeld = data.changedFrom ? ticketsHolding(state, data.id, touched).length > 0 : isAnywhere(data.id)
+  const isHeld = data.changedFrom
+    ? ticketsHolding(state, data.id, undivided(state, data.id, touched)).length > 0
+    : isAnywhere(data.id)
   // A round that follows its table may have them yet, whatever order that becomes.
   const isComing = waiting.some(
     (other) => ORDERS.includes(other.type) && changesOf(other).added.some(({ id }) => lineWith(touched, id)),
@@ -107,7 +115,7 @@ function wasMoved({ state }: Envelope, { type, data, at }: ClientCommand): boole
 }
 
 /** Others went on with the table: what was done there follows, as far as it still fits. */
-const FOLLOWS: readonly string[] = [...ELSEWHERE, 'TICKET_CLAIMED', 'TABLE_OCCUPIED']
+const FOLLOWS: readonly string[] = [...ELSEWHERE, 'TICKET_CLAIMED', 'TABLE_OCCUPIED', 'TICKET_ADD_CONFLICT']
 
 /** Its drawer had been counted before this money came in: it counts in the next shift, once that is open. */
 function isOfNextShift(envelope: Envelope, { code, command }: RejectedRow): boolean {

@@ -19,6 +19,7 @@ import {
   orderedFor,
   SENDS,
   ticketsHolding,
+  undivided,
   withData,
 } from '../../../shared/tickets/table-work.ts'
 import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
@@ -114,8 +115,9 @@ export function offTheirBills(
   if (rejected.some((row) => row.command.type === 'ticket.split' && row.command.data.newId === id)) return []
   const { added, takenOff, touched } = changesOf(command)
   if (added.length || takenOff.length < touched.length) return []
-  const left = takenOff.map((dish) => ({ ...dish }))
-  const changes = ticketsHolding(state, id, takenOff).flatMap((bill) => {
+  const dishes = undivided(state, id, takenOff)
+  const left = dishes.map((dish) => ({ ...dish }))
+  const changes = ticketsHolding(state, id, dishes).flatMap((bill) => {
     let isHere = false
     const lines = bill.lines.flatMap((line) => {
       let { quantity } = line

@@ -4,6 +4,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { accessSpec, commandIs } from '../../../shared/state/command-table.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
+import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
 import type { Apply } from '../engine-rules.ts'
 import type { Envelope, RelayLayer, TakenEntry } from '../envelope.ts'
 import { RELAY_RETENTION, type RelaySnapshot } from './protocol.ts'
@@ -12,6 +13,7 @@ import { concerns, isRelayed, touchedKeys } from './routing.ts'
 /** The others' work as it stands in this till's workspace. */
 
 export const MAX_PEERS = 5_000
+const MOST_AWAITED = 100
 
 export const withLayer = (envelope: Envelope, change: RelayLayer): Envelope => ({
   ...envelope,
@@ -130,7 +132,24 @@ export function withoutJudged(relay: RelayLayer, gone: ReadonlySet<string>, devi
 export function withoutRefused(envelope: Envelope, refused: ReadonlySet<string>): Envelope {
   const { peers = [] } = envelope.relay ?? {}
   const kept = peers.filter(({ id, from }) => from === envelope.deviceId || !refused.has(id))
-  return kept.length < peers.length ? { ...withLayer(envelope, { peers: kept }), pullTag: null } : envelope
+  if (kept.length === peers.length) return envelope
+  const gone = peers.filter((entry) => !kept.includes(entry))
+  const awaited = [...(envelope.relay?.awaited ?? []), ...opened(gone)].slice(-MOST_AWAITED)
+  return { ...withLayer(envelope, { peers: kept, awaited }), pullTag: null }
+}
+
+/** The tables that other tills may have opened with these. */
+const opened = (entries: readonly TakenEntry[]): string[] =>
+  entries.flatMap(({ cmd: { type, data } }) =>
+    accessSpec(type)?.relayed?.creates && data.expectedRevision == null ? String(data.id) : [],
+  )
+
+/** Whether a command is about a table that another till of the room opened, and of which the server has yet to hear. */
+export function awaitsOpening({ state, relay, deviceId }: Envelope, { data }: ClientCommand): boolean {
+  const others = (relay?.peers ?? []).filter(({ from }) => from !== deviceId)
+  const tables = [data.ticketId ?? data.id, data.targetId, data.ids].flat()
+  const isDue = (id: string) => tables.includes(id) && !findById(state.tickets, id) && !wasOpen(state, id)
+  return [...(relay?.awaited ?? []), ...opened(others)].some(isDue)
 }
 
 /** What the server said of the layer's entries: which it was asked about, and which it has. */

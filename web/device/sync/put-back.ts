@@ -6,7 +6,7 @@ import type { AuditRow, State } from '../../../shared/state/model.ts'
 import { type Envelope, type GoneRow, isSettled, type RejectedRow } from '../envelope.ts'
 import { withProof } from '../pin-crypto.ts'
 import { withMoneyOf } from '../refused/quarantine.ts'
-import { isPassing } from '../relay/layer.ts'
+import { awaitsOpening, isPassing } from '../relay/layer.ts'
 import { touchedKeys } from '../relay/routing.ts'
 import { unionById } from '../store/writes.ts'
 
@@ -184,10 +184,11 @@ export const refusedBehind = (envelope: Envelope, ids: ReadonlySet<string>): Rej
 
 /** Sent without its table, a sale would have its guests pay again once the till that opened it comes back. */
 export const awaitsTable = (envelope: Envelope, { command }: RejectedRow): boolean =>
-  command.type === 'sale.complete' &&
-  command.data.ticketId != null &&
-  !findById(envelope.state.tickets, command.data.ticketId) &&
-  basesOf(envelope, command).some((id) => envelope.putBack?.gone.some((row) => row.id === id))
+  awaitsOpening(envelope, command) ||
+  (command.type === 'sale.complete' &&
+    command.data.ticketId != null &&
+    !findById(envelope.state.tickets, command.data.ticketId) &&
+    basesOf(envelope, command).some((id) => envelope.putBack?.gone.some((row) => row.id === id)))
 
 /** What can't go yet, with all that builds on it. */
 export function tooEarly(envelope: Envelope, now: string): Set<string> {
