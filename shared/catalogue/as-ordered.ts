@@ -1,3 +1,4 @@
+import { foundLike } from '../core/row-index.ts'
 import type { MenuPick } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { ItemUnit } from '../schemas/units.ts'
@@ -33,7 +34,7 @@ export function asOrdered(state: State): State {
   if (isAsOrdered(state)) return state
   const shop: ShopAsOrdered = {
     ...state,
-    items: state.items.map(onSale),
+    items: foundLike(state.items, state.items.map(onSale)),
     discounts: state.discounts.map(switchedOn),
     asOrdered: true,
   }

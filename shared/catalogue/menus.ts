@@ -1,5 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { allocate, mulMoney, sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
 import {
   allowKeys,
   assertArray,
@@ -91,7 +92,7 @@ function pickedChoice(
     return fail('MENU_CHOICE_NOT_ALLOWED', `${path}: this choice is not offered in "${step?.name}"`)
   }
 
-  const item = findById(state.items, pick.itemId)
+  const item = rowById(state.items, pick.itemId)
   const variant = findById(item?.variants, variantId) ?? null
   const gone = !item || item.active === false || (variantId && (!variant || variant.active === false))
   if (gone) return fail('MENU_CHOICE_UNAVAILABLE', `${path}: "${item?.name ?? pick.itemId}" is unavailable`)
@@ -217,7 +218,7 @@ export function menuStepCounts(item: Item | null | undefined, picks: readonly Me
  */
 export function assertMenuRules(state: State, lines: readonly BasketLine[], path = 'data.lines'): void {
   for (const [index, line] of lines.entries()) {
-    const menu = findById(state.items, line.itemId)
+    const menu = rowById(state.items, line.itemId)
     if (!isMenu(menu) || line.engagementLineId != null) continue
     const at = `${path}[${index}]`
     const picks = lineChoices(menu, line)
@@ -233,7 +234,7 @@ export function assertMenuRules(state: State, lines: readonly BasketLine[], path
       )
     }
     for (const [position, pick] of picks.entries()) {
-      const item = findById(state.items, pick.itemId)
+      const item = rowById(state.items, pick.itemId)
       const problem = item && brokenRule(state, item, pick.modifierIds ?? [])
       if (!problem) continue
       fail(
@@ -252,7 +253,7 @@ export const isMenuNote = ({ items }: State, note: string): boolean =>
 /** The lines as the stations prepare them: one for each pick of a set menu, under the menu's name. */
 export function expandMenuLines(state: State, lines: readonly BasketLine[]): readonly BasketLine[] {
   const menuOf = (line: BasketLine) => {
-    const item = findById(state.items, line.itemId)
+    const item = rowById(state.items, line.itemId)
     return isMenu(item) ? item : null
   }
   if (!lines.some(menuOf)) return lines

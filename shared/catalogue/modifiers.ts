@@ -1,4 +1,5 @@
 import { type ErrorCode, fail } from '../core/errors.ts'
+import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { BasketLine, FrozenModifier } from '../sale/rows.ts'
 import type { Category } from '../schemas/catalogue.ts'
@@ -129,7 +130,7 @@ export function assertModifierRules(
 ): void {
   if (isAsOrdered(state)) return
   for (const [index, line] of lines.entries()) {
-    const item = findById(state.items, line.itemId)
+    const item = rowById(state.items, line.itemId)
     const problem = item && brokenRule(state, item, line.modifierIds ?? [])
     if (!problem || !isJudged(line)) continue
     const { group, count, missing } = problem

@@ -1,7 +1,7 @@
 import { same } from '../core/changes.ts'
 import { EngineError } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
-import { copyRows, rowById } from '../core/row-index.ts'
+import { copyRows, foundLike, rowById } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { FrozenComponent } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
@@ -141,27 +141,32 @@ function frozenItem(frozen: Item, row: Item | undefined): Item {
   return putStock(item, row)
 }
 
-/** The items of a catalogue as they are sold, each beside the current row that it was put together with. */
-const soldBefore = new WeakMap<readonly Item[], Array<{ row: Item | undefined; item: Item }>>()
+/** The items of a catalogue as they were sold last, and the current rows that they were put together with. */
+const soldBefore = new WeakMap<readonly Item[], { rows: Array<Item | undefined>; items: Item[] }>()
 
-/** From one sale to the next few items change, and there are thousands. */
+/** From one sale to the next few items change, and there are thousands: all others are only compared. */
 function itemsAsSold(frozen: readonly Item[], rows: readonly Item[]): Item[] {
-  const known = soldBefore.get(frozen) ?? []
+  const known = soldBefore.get(frozen) ?? { rows: [], items: [] }
   soldBefore.set(frozen, known)
-  return frozen.map((definition, place) => {
-    const row = rows[place]?.id === definition.id ? rows[place] : rowById(rows, definition.id)
-    const before = known[place]
-    if (before && before.row === row) return before.item
-    const item = frozenItem(definition, row)
-    known[place] = { row, item }
-    return item
-  })
+  let isAligned = frozen.length === rows.length
+  for (let place = 0; place < frozen.length; place++) {
+    const current = rows[place]
+    if (current && current === known.rows[place]) continue
+    const definition = frozen[place] as Item
+    const isHere = current?.id === definition.id
+    isAligned &&= isHere
+    const row = isHere ? current : rowById(rows, definition.id)
+    if (known.items[place] && known.rows[place] === row) continue
+    known.rows[place] = row
+    known.items[place] = frozenItem(definition, row)
+  }
+  // What came later is sold as it stands.
+  const later = isAligned ? [] : rows.filter((item) => !rowById(frozen, item.id))
+  return foundLike(frozen, known.items.concat(later))
 }
 
 function priceView(live: State, snapshot: CatalogSnapshot): State {
-  const frozen = snapshot.items ?? []
-  const later = live.items.filter((item, place) => frozen[place]?.id !== item.id && !rowById(frozen, item.id))
-  const view: PlainObject = { ...live, items: [...itemsAsSold(frozen, live.items), ...later] }
+  const view: PlainObject = { ...live, items: itemsAsSold(snapshot.items ?? [], live.items) }
   for (const name of CATALOG) {
     const rows = (snapshot as PlainObject)[name]
     if (Array.isArray(rows)) view[name] = rows
@@ -237,12 +242,12 @@ function withSoldSizes(item: Item, { variants: frozen = [] }: Item): Item {
 function restoreCatalog(live: State, priced: readonly Item[], sold: State, named: ReadonlySet<unknown>): State {
   const items = copyRows(live.items)
   for (const row of sold.items.filter((item, place) => item !== priced[place])) {
-    const item = rowById(live.items, row.id)
+    const item = rowById(items, row.id)
     const moved = item && stockKeys.some((key) => item[key] !== row[key])
     if (moved) items[items.indexOf(item)] = withSoldSizes(carryStock(item, row), row)
   }
   // An item deleted since the basket began comes back switched off, so that its movements keep their item.
-  const gone = [...named].filter((id) => !rowById(live.items, id))
+  const gone = [...named].filter((id) => !rowById(items, id))
   if (gone.length) for (const row of sold.items) if (gone.includes(row.id)) items.push({ ...row, active: false })
 
   const next: PlainObject = { ...sold, items }

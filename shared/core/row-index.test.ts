@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { copyRows, editRow, replaceRow, rowById, rowsWith } from './row-index.ts'
+import { copyRows, editRow, foundLike, replaceRow, rowById, rowsWith } from './row-index.ts'
 
 const rows = (...ids: string[]) => ids.map((id) => ({ id }))
 const has = (list: readonly { id: string }[], ...ids: string[]) => ids.map((id) => rowById(list, id)?.id === id)
@@ -45,4 +45,12 @@ test('a row that was changed since it was looked up is not written to', () => {
   expect(() => editRow(rows, row)).toThrow('not in its list')
   expect(() => replaceRow(rows, row, { id: 'a' })).toThrow('not in its list')
   expect(Object.keys(rows)).toEqual(['0'])
+})
+
+test('rows that stand where others with their ids do are found by those, and what came later too', () => {
+  const [list, others] = [rows('a', 'b'), rows('a', 'b', 'c')]
+  const found = foundLike(list, others)
+  expect(['a', 'b', 'c', 'd'].map((id) => rowById(found, id))).toEqual([...others, undefined])
+  expect(rowById(found, 'b')).toBe(others[1])
+  expect(has(list, 'b', 'c')).toEqual([true, false])
 })

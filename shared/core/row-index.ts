@@ -75,6 +75,13 @@ export function copyRows<T extends object>(rows: readonly T[]): T[] {
   return copy
 }
 
+/** Lets rows be found by id as those of another list are, which have the same ids in the same places. */
+export function foundLike<T extends object>(other: Rows, rows: T[]): T[] {
+  const index = indexOf(other, 'id')
+  indexes.set(rows, new Map([['id', { ...index, last: rows[index.length - 1] }]]))
+  return rows
+}
+
 /** Takes back what was added to a list since it had so many rows; what it is found by stays as it was. */
 export function shrinkRows(rows: object[], length: number): void {
   const parts = partsOf(rows)

@@ -6,6 +6,7 @@ import { runningPromotions } from '../catalogue/promotions.ts'
 import { itemAvailability } from '../catalogue/recipes.ts'
 import { fail } from '../core/errors.ts'
 import { allocateWithin, sum, wholePercentOf } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
 import {
   allowKeys,
   assertArray,
@@ -149,7 +150,7 @@ function priceLines(context: PricingContext, entries: readonly unknown[], option
     const itemId = assertId(line.itemId, `${at}.itemId`)
     const terms = isHeld(line) ? asBegun() : context
     const item =
-      findById(terms.state.items, itemId) ?? fail('UNKNOWN_ITEM', `${at}.itemId references unknown item "${itemId}"`)
+      rowById(terms.state.items, itemId) ?? fail('UNKNOWN_ITEM', `${at}.itemId references unknown item "${itemId}"`)
     const frozen = ordered(index)
     if (line.engagementLineId != null && engagementId === null) {
       fail('UNKNOWN_ENGAGEMENT', `${at}.engagementLineId needs ${path}.engagementId`)

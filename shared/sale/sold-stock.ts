@@ -1,5 +1,6 @@
 import { componentStockChanges } from '../catalogue/recipes.ts'
-import { findById, roundQuantity } from '../core/validate.ts'
+import { rowById } from '../core/row-index.ts'
+import { roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
@@ -14,7 +15,7 @@ function lineChanges(state: State, line: SaleLine, storeId: string, reason: stri
     componentStockChanges(components, storeId, -1, 'sale_component', reason)
   const options = line.optionComponents?.length ? used(line.optionComponents) : []
   if (line.stockComponents?.length) return [...options, ...used(line.stockComponents)]
-  const item = findById(state.items, line.itemId)
+  const item = rowById(state.items, line.itemId)
   if (!item || item.trackStock === false) return options
   const { itemId, variantId } = line
   // Nobody can tell which size it was, of a dish that was ordered before it had any.
@@ -35,7 +36,7 @@ export function missingStock(state: State, { lines, storeId }: PricedBasket): Mi
   if (state.settings.allowNegativeStock === true) return []
   const slots = new Map<string, MissingStock>()
   for (const change of lines.flatMap((line) => lineChanges(state, line, storeId, ''))) {
-    const item = findById(state.items, change.itemId)
+    const item = rowById(state.items, change.itemId)
     if (!item || change.absolute) continue
     const variantId = slotVariant(item, storeId, change.variantId)
     const key = JSON.stringify([item.id, variantId])

@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { editRow } from '../core/row-index.ts'
+import { editRow, rowById } from '../core/row-index.ts'
 import { stockTotal } from '../core/stock-total.ts'
 import {
   assertId,
@@ -57,7 +57,7 @@ export function getStock(state: State, itemId: string, storeId = 'main', variant
   assertId(itemId, 'itemId')
   assertId(storeId, 'storeId')
   if (variantId) assertId(variantId, 'variantId')
-  const item = findById(state.items, itemId)
+  const item = rowById(state.items, itemId)
   return item ? stockOf(item, storeId, variantId) : 0
 }
 
@@ -109,7 +109,7 @@ function planChanges(state: State, changes: readonly StockChange[], movedAt: str
   return changes.flatMap((change, index): PlannedChange[] => {
     const at = `stock change #${index + 1}`
     const { storeId } = change
-    const item = findById(state.items, change.itemId)
+    const item = rowById(state.items, change.itemId)
     if (!item) return fail('UNKNOWN_ITEM', `${at}: unknown item "${change.itemId}"`)
     if (item.trackStock === false) fail('STOCK_NOT_TRACKED', `${at}: item "${item.name}" does not track stock`)
     if (!findById(state.stores, storeId)) fail('UNKNOWN_STORE', `${at}: unknown store "${storeId}"`)
@@ -148,7 +148,7 @@ function planChanges(state: State, changes: readonly StockChange[], movedAt: str
 
 function writeSlot({ items }: State, { id }: Item, storeId: string, variantId: string | null, quantity: number): void {
   // An earlier change of the same list may have put another row in its place.
-  const item = editRow(items, findById(items, id) as Item)
+  const item = editRow(items, rowById(items, id) as Item)
   const stock = item.stockByStore ?? {}
   if (typeof item.stock === 'number' && !hasOwn(stock, 'main')) stock.main = item.stock
   delete item.stock
@@ -160,7 +160,7 @@ function writeSlot({ items }: State, { id }: Item, storeId: string, variantId: s
 
 /** From here on each variant of an item has its own quantity at a store; whoever calls has emptied what was in common. */
 export function keepByVariant({ items }: State, itemId: string, storeId: string): void {
-  const item = editRow(items, findById(items, itemId) as Item)
+  const item = editRow(items, rowById(items, itemId) as Item)
   item.stockByStore = { ...item.stockByStore, [storeId]: {} }
   if (storeId === 'main') delete item.stock
 }

@@ -49,7 +49,7 @@ function variantOf(item: Item, line: BasketLine) {
 }
 
 function assertOnSale(state: State, { itemId, variantId, modifierIds, note }: SlipLine): void {
-  const item = findById(state.items, itemId)
+  const item = rowById(state.items, itemId)
   if (item?.active === false) fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
   const variants = item?.variants ?? []
   const variant = findById(variants, variantId)
@@ -99,7 +99,7 @@ export function assertChosen(state: State, lines: readonly BasketLine[], changes
 
 function freezeLine(state: State, line: BasketLine): SlipLine {
   const itemId = assertId(line.itemId, 'ticket.itemId')
-  const item = findById(state.items, itemId)
+  const item = rowById(state.items, itemId)
   if (!item) return fail('KITCHEN_ITEM_UNAVAILABLE', 'an item on the ticket is unavailable')
   const quantity = assertQuantity(line.quantity, 'ticket.quantity', { integer: !item.soldByWeight })
   const variant = variantOf(item, line)

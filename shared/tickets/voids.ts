@@ -2,6 +2,7 @@ import { expandMenuLines, isMenu, menuMark } from '../catalogue/menus.ts'
 import { findItemOption } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
 import { mulMoney, sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
@@ -50,7 +51,7 @@ export function voidLines(
   return [...counts].flatMap(([key, quantity]) => {
     const line = quantity > 0 && source.find((row) => dishKey(row) === key)
     if (!line) return []
-    const item = findById(state.items, line.itemId)
+    const item = rowById(state.items, line.itemId)
     const unit = findById(item?.units, line.unitId)
     return {
       itemId: line.itemId,
@@ -68,7 +69,7 @@ export function voidLines(
 /** The set menus on these lines; `null` stands for what is ordered by itself. */
 function menusOf(state: State, lines: readonly BasketLine[]): Array<Item | null> {
   const menus = lines.flatMap((line) => {
-    const item = findById(state.items, line.itemId)
+    const item = rowById(state.items, line.itemId)
     return isMenu(item) ? item : []
   })
   return [null, ...new Set(menus)]
