@@ -20,8 +20,15 @@ export function booleanHint(cell: string): string | undefined {
   return NO.test(cell) ? 'false' : undefined
 }
 
+/** "24", "2,5": what a till says is there. */
+export function quantityHint(cell: string): number | undefined {
+  return /^\d+([.,]\d{1,2})?$/.test(cell) ? Number(cell.replace(',', '.')) : undefined
+}
+
 /** The first that fits: "harga beli" is a cost, and any other "harga" a price. */
-const HEADINGS: ReadonlyArray<readonly [words: RegExp, column: ItemColumn | 'category']> = [
+const HEADINGS: ReadonlyArray<readonly [words: RegExp, column: ItemColumn | 'category' | 'stock']> = [
+  // "Stok minimum" and "Lacak stok" are none.
+  [/^((sisa|jumlah|total|current) )?(stok|stock|qty)( (awal|akhir|toko|saat ini|sekarang|actuel))?$/i, 'stock'],
   [/beli|modal|hpp|cost|co[uû]t/i, 'cost'],
   [/harga|price|prix|tarif/i, 'price'],
   [/kategori|categ|cat[ée]g/i, 'category'],

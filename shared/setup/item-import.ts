@@ -10,7 +10,7 @@ import { changedFields } from '../schemas/changes.ts'
 import { ITEM_FIELDS, type Item, type Variant } from '../schemas/items.ts'
 import { importBatches } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
-import { amountHint, booleanHint, guessColumns, headingHints } from './import-hints.ts'
+import { amountHint, booleanHint, guessColumns, headingHints, quantityHint } from './import-hints.ts'
 import { normalizeEntityUpsert } from './upsert.ts'
 
 /**
@@ -46,7 +46,8 @@ export type ImportFault =
   | 'csv.codeUsedAt'
   | 'csv.codeUsedOther'
 
-type Column = ItemColumn | 'category'
+/** `stock` is another till's: one figure an item. */
+type Column = ItemColumn | 'category' | 'stock'
 type Cells = Partial<Record<Column, string>>
 
 const COLUMNS: readonly string[] = [...ITEM_COLUMNS, 'category']
@@ -101,6 +102,8 @@ export interface ImportOptions {
   at: string
   /** Takes headings and cells as the hints read them, for somebody who looks over what comes of it. */
   corrected?: boolean
+  /** Where the stock of another till's file lies. */
+  storeId?: string
 }
 
 /** What to leave out of a row: a heading that reads like no column. */
@@ -114,7 +117,7 @@ function readHeader(header: readonly string[], corrected: boolean): Column[] {
   if (!names.includes('name') || !names.includes('price')) {
     refuse('csv.requiredColumns', { columns: headingHints(names, COLUMNS) })
   }
-  const unknown = columns.filter((name) => !COLUMNS.includes(name))
+  const unknown = corrected ? [] : columns.filter((name) => !COLUMNS.includes(name))
   if (unknown.length) refuse('csv.unknownColumns', { columns: headingHints(names, COLUMNS) })
   return names as Column[]
 }
@@ -179,7 +182,11 @@ function readStock(cell: string, state: State, variants: readonly Variant[]): Pl
 const plainName = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase()
 
 /** Reads a whole file, or refuses it; what is wrong with single rows is listed with their number, the header being 1. */
-export function itemImport(text: string, state: State, { uid, at, corrected = false }: ImportOptions): ItemImport {
+export function itemImport(
+  text: string,
+  state: State,
+  { uid, at, corrected = false, storeId = 'main' }: ImportOptions,
+): ItemImport {
   const [header = [], ...records] = parseCSV(text)
   if (!records.length) refuse('csv.needRows')
   const columns = readHeader(header, corrected)
@@ -203,7 +210,8 @@ export function itemImport(text: string, state: State, { uid, at, corrected = fa
   const categories = new Map(state.categories.map((category) => [category.name.trim().toLowerCase(), category.id]))
   const preview: State = { ...state, categories: [...state.categories] }
   const taxIds = usualTaxes(state)
-  const saysStock = columns.includes('trackStock') || columns.includes('stockByStore') || countsStock(state)
+  const saysStock =
+    (['trackStock', 'stockByStore', 'stock'] as const).some((column) => columns.includes(column)) || countsStock(state)
 
   function categoryNamed(name: string): string {
     const known = categories.get(name.toLowerCase())
@@ -223,6 +231,15 @@ export function itemImport(text: string, state: State, { uid, at, corrected = fa
     return findById(preview.categories, categoryId) ? categoryId : refuse('csv.unknownCategory', { id: categoryId })
   }
 
+  /** Dishes stand without a figure among goods that have one: they aren't counted. */
+  function readOpening(cell: string, stored: Item | undefined, row: PlainObject): void {
+    const quantity = quantityHint(cell)
+    if (cell && quantity === undefined) refuse('csv.stock')
+    if (stored) result.stockKept += cell ? 1 : 0
+    else if (quantity === undefined) row.trackStock ??= false
+    else row.stockByStore = { [storeId]: quantity }
+  }
+
   /** What the row asks for. A cell that still reads as the export wrote it asks for nothing. */
   function readRow(record: readonly string[]): PlainObject & { id: string } {
     if (record.length !== columns.length) {
@@ -231,7 +248,7 @@ export function itemImport(text: string, state: State, { uid, at, corrected = fa
     const texts = record.map(unguarded)
     const cells: Cells = Object.fromEntries(columns.map((column, index) => [column, texts[index]?.trim()]))
     const stored = rowById(state.items, cells.id)
-    const isTouched = (column: Column) => {
+    const isTouched = (column: ItemColumn | 'category') => {
       const place = columns.indexOf(column)
       if (place < 0) return false
       return !stored || column === 'category' || String(itemCell(stored, column)) !== texts[place]
@@ -255,7 +272,7 @@ export function itemImport(text: string, state: State, { uid, at, corrected = fa
       // The shop went on selling while the file was edited: what an item has is adjusted, never imported.
       if (stored) result.stockKept += 1
       else row.stockByStore = readStock(cells.stockByStore, state, (row.variants ?? []) as Variant[])
-    }
+    } else if (columns.includes('stock')) readOpening(cells.stock ?? '', stored, row)
     if (!stored && !saysStock) row.trackStock = false
     if (!stored && taxIds.length && !serviceExempt(preview, row as Partial<Item>)) row.taxIds = taxIds
     return row

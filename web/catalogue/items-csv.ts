@@ -28,6 +28,9 @@ const FIELDS: Record<string, TextKey | undefined> = {
   category: 'common.category',
   trackStock: 'item.trackStock',
   variants: 'item.variants',
+  stock: 'import.stock',
+  sku: 'item.sku',
+  barcode: 'item.barcode',
 }
 
 /** A spreadsheet on Windows saves in its own alphabet unless it is told otherwise. */
@@ -141,11 +144,17 @@ export function createItemsCSV(client: CsvClient) {
   /** What the till read in place of what can't be read, for the owner to look over. */
   const offer = (fault: Fault) => {
     const submit = () => review(true)
-    const columns = String(fault.values.columns).replace(
-      /→ (\w+)/g,
-      (_, name) => `→ ${FIELDS[name] ? t(FIELDS[name]) : name}`,
-    )
-    client.showModal(t('import.title'), notice(t('import.headings', { columns })), submit, {
+    const read = String(fault.values.columns)
+    const columns = read
+      .replace(/→ (\w+)/g, (_, name) => `→ ${FIELDS[name] ? t(FIELDS[name]) : name}`)
+      .replace(/”(?=,|$)/g, `” → ${t('import.leftOut')}`)
+    const [, stock] = /“([^”]*)” → stock\b/.exec(read) ?? []
+    const store = findById(client.state.stores, client.page.activeStore)?.name ?? ''
+    const body = [
+      notice(t('import.headings', { columns })),
+      stock !== undefined && html`<p>${t('import.opening', { column: stock, store })}</p>`,
+    ]
+    client.showModal(t('import.title'), html`${body}`, submit, {
       ...{ kind: 'dialog', name: 'import-headings', submit: t('import.readSo') },
     })
   }
@@ -153,8 +162,8 @@ export function createItemsCSV(client: CsvClient) {
   let text = ''
 
   function review(corrected = false): void {
-    const { state } = client
-    const result = itemImport(text, state, { uid: client.uid, at: client.now(), corrected })
+    const { state, page, uid } = client
+    const result = itemImport(text, state, { uid, at: client.now(), corrected, storeId: page.activeStore })
     const { rows, errors, categories } = result
     const ready = !errors.length && rows.length > 0
     const correct =

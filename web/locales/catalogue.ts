@@ -576,6 +576,13 @@ export const catalogue = {
     id: 'Judul kolom di file ini akan dibaca begini: {columns}. Anda memeriksa produknya dulu sebelum disimpan.',
     fr: 'Les en-têtes de ce fichier seraient lus ainsi : {columns}. Vous vérifiez les articles avant tout enregistrement.',
   },
+  'import.stock': { en: 'stock', id: 'stok', fr: 'stock' },
+  'import.leftOut': { en: 'left out', id: 'dilewati', fr: 'ignoré' },
+  'import.opening': {
+    en: 'The figures under “{column}” become the opening stock of {store}. An item without a figure under “{column}” isn’t counted.',
+    id: 'Angka di kolom “{column}” menjadi stok awal {store}. Produk tanpa angka di kolom “{column}” tidak dipantau stoknya.',
+    fr: 'Les chiffres sous « {column} » deviennent le stock initial de {store}. Un article sans chiffre sous « {column} » n’est pas compté.',
+  },
   'import.readSo': { en: 'Read it so', id: 'Baca seperti itu', fr: 'Lire ainsi' },
   'import.writeAs': {
     en: '“{typed}”: write {write}',
