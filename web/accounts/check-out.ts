@@ -67,7 +67,7 @@ export function createCheckOut(client: CheckOutClient, { statements, settleAccou
     const notes = [clear && t('folios.departure.ok')]
     // A folio with a credit can't close: nothing here may promise that it can.
     const credit = closing < 0 && notice(t('folios.departure.credit', { amount: money(-closing) }), 'warn')
-    const tiles = html`<div class="action-tiles">${tile('share', t('folios.statement'), 'tf-statement', id)}${tile('edit', t('folios.sign.title'), 'tf-sign', id)}</div>`
+    const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${tile('edit', t('folios.sign.title'), 'tf-sign', id)}</div>`
     const figure = balanceFigure(money, { amount: closing, late: overdueOf(aged, closing), notes })
     const side = html`${figure}${credit}${tiles}${rows.length > 0 && listGroup(rows)}`
     const main = textPaper(statements.textOf(statements.modelFrom(id, read)))

@@ -32,7 +32,7 @@ export function paymentRow({ id, amount }: PayRow, { extras }: PaySession, { t }
   const own = { name: 'amount', id: fieldId, required: true, min: 0, step: 0.01, inputmode: moneyKeyboard() }
   return html`<div class="payment-row" data-row="${id}">
     <div id="pay-method-${id}"></div>
-    <div class="field tf tf-input tf-money tf-live"><div class="tf-box">${numberInput({ value: amount, money: true, own })}</div><label for="${fieldId}">${t('payment.received')}</label><span class="tf-prefix" aria-hidden="true">${currencySymbol()}</span></div>
+    <div class="field tf tf-input tf-money tf-live"><div class="tf-box">${numberInput({ value: amount, money: true, own })}</div><label for="${fieldId}" id="pay-label-${id}"></label><span class="tf-prefix" aria-hidden="true">${currencySymbol()}</span></div>
     ${iconButton('close', t('payment.remove'), 'remove-payment', { id })}
     <div class="full" id="pay-edc-${id}"></div>
     <div class="payment-note" id="pay-note-${id}"></div>
@@ -103,7 +103,7 @@ function quickButtons(session: PaySession, { t, money }: Texts): Markup | false 
   const due = rowDue(session, row)
   const cash = rowMethod(session, row)?.type === 'cash'
   const notes = cash ? cashNotes(due) : []
-  return html`<span class="visually-hidden">${t('checkout.quickAmounts')}</span><button type="button" ${dataAttr('pay-exact')}><small>${t('checkout.exact')}</small> <span class="amount">${money(due)}</span></button>${
+  return html`<span class="visually-hidden">${t('checkout.quickAmounts')}</span><button type="button" ${dataAttr('pay-exact')}><small>${t(cash ? 'checkout.exact' : 'checkout.whole')}</small> <span class="amount">${money(due)}</span></button>${
     cash && html`<button type="button" ${dataAttr('pay-other')}>${t('checkout.other')}</button>`
   }${notes.map((amount) => html`<button type="button" class="amount" ${dataAttr('pay-amount')} data-amount="${amount}">${money(amount)}</button>`)}`
 }
@@ -149,6 +149,7 @@ export function paintedParts(session: PaySession, texts: Texts): Record<string, 
     const method = rowMethod(session, row)
     const fee = figures.rows[index]
     parts[`#pay-method-${row.id}`] = methodChip(row, method, texts)
+    parts[`#pay-label-${row.id}`] = html`${t(method?.type === 'cash' ? 'payment.received' : 'payment.taken')}`
     parts[`#pay-edc-${row.id}`] = html`${
       method?.type === 'card' &&
       !providerOf(session.extras, method) &&

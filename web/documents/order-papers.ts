@@ -42,9 +42,9 @@ export function orderMarkup(model: OrderDocument, fmt: DocumentFormat): Markup {
   const title = word(variant === 'deposit' ? 'order.doc.depositTitle' : 'order.doc.voucherTitle')
   return html`<article class="receipt" ${attributes(marks)}><header class="receipt-center"><h2>${header.businessName}</h2>${shop}<div><b>${title}</b></div></header>${row(
     word('order.doc.number', { number: order.number }),
-    date(refs.at),
+    '',
     'receipt-number',
-  )}${row(word('order.doc.due', { date: date(order.dueAt) }))}${customer && row(word('common.customer'), customer)}<hr>${model.lines.map(
+  )}${row(date(refs.at))}${row(word('order.doc.due', { date: date(order.dueAt) }))}${customer && row(word('common.customer'), customer)}<hr>${model.lines.map(
     (entry) => line(entry, fmt),
   )}<hr>${row(word('receipt.totalCaps'), money(order.total), 'receipt-total')}${depositRows(model, fmt).map(note)}${
     variant === 'voucher' && row(word('order.doc.received'), money(order.received))

@@ -13,8 +13,9 @@ export const checkout = {
   'checkout.toCollectCash': { en: 'Cash to collect', id: 'Tunai yang ditagih', fr: 'Espèces à encaisser' },
   'checkout.quickAmounts': { en: 'Quick amounts', id: 'Nominal cepat', fr: 'Montants rapides' },
   'checkout.exact': { en: 'Exact amount', id: 'Uang pas', fr: 'Montant exact' },
+  'checkout.whole': { en: 'Exact amount', id: 'Nominal pas', fr: 'Montant exact' },
   'checkout.other': { en: 'Other', id: 'Lainnya', fr: 'Autre' },
-  'checkout.splitAction': { en: 'Split', id: 'Bagi', fr: 'Diviser' },
+  'checkout.splitAction': { en: 'Split', id: 'Metode lain', fr: 'Autre mode' },
   'checkout.split': { en: 'Add a split payment', id: 'Tambah pembayaran lain', fr: 'Ajouter un autre paiement' },
   'checkout.leavePaid': {
     en: 'Money has come already',

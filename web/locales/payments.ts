@@ -106,7 +106,7 @@ export const payments = {
     id: '{count} pembayaran perlu dicocokkan',
     fr: { one: '{count} paiement à rapprocher', other: '{count} paiements à rapprocher' },
   },
-  'payStatus.chipShort': { en: '⚠ {count} pay', id: '⚠ {count} bayar', fr: '⚠ {count} paiem.' },
+  'payStatus.chipShort': { en: '⚠ {count} pay', id: '⚠ {count} perlu dicek', fr: '⚠ {count} à vérifier' },
   'payStatus.exceptions': {
     en: 'Payments to reconcile',
     id: 'Pembayaran yang perlu dicocokkan',

@@ -257,7 +257,7 @@ export const stock = {
 
   // Restocking page
   'rp.subtitle': { en: 'Restocking for {store}.', id: 'Restok untuk {store}.', fr: 'Réassort de {store}.' },
-  'rp.tab.restok': { en: 'Restock', id: 'Restok', fr: 'Réassort' },
+  'rp.tab.restok': { en: 'Restock', id: 'Antartoko', fr: 'Entre boutiques' },
   'rp.tab.toorder': { en: 'To order', id: 'Perlu dipesan', fr: 'À commander' },
   'rp.tab.orders': { en: 'Purchase orders', id: 'Pesanan beli', fr: 'Bons de commande' },
   'rp.tab.dormant': { en: 'Dormant', id: 'Tidak laku', fr: 'Dormants' },

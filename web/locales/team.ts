@@ -144,6 +144,8 @@ export const team = {
   },
   'timeclock.invalidTime': { en: 'Invalid time.', id: 'Waktu tidak valid.', fr: 'Heure invalide.' },
   'timeclock.saveCorrection': { en: 'Save correction', id: 'Simpan koreksi', fr: 'Enregistrer la correction' },
+  'timeclock.saveEntry': { en: 'Save entry', id: 'Simpan absen', fr: 'Enregistrer le pointage' },
+  'timeclock.entrySaved': { en: 'Entry saved', id: 'Absen disimpan', fr: 'Pointage enregistré' },
   'timeclock.correctionSaved': { en: 'Correction saved', id: 'Koreksi disimpan', fr: 'Correction enregistrée' },
   // Settings
   'timeclock.settings': { en: 'Timesheet settings', id: 'Pengaturan absensi', fr: 'Réglages des pointages' },

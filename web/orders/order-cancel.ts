@@ -70,6 +70,7 @@ export function createCancelSheet(client: CancelClient, document: Document) {
     const refunds = (outcome: unknown) => held > 0 && outcome === 'refund'
     const choice =
       held > 0 &&
+      outcomes.length > 1 &&
       html`<div class="choices"><p class="choice-title">${t('orders.outcome')}</p><div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.outcome')}">${outcomes.map((outcome) => chip(outcome, outcome === first))}</div></div>`
     const way =
       refunds(first) &&

@@ -3,8 +3,8 @@ import type { Engagement } from '../../shared/orders/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
-import { uiIcon } from '../ui/icons.ts'
-import { listGroup, listRow } from '../ui/kit.ts'
+import { payIcon } from '../ui/icons.ts'
+import { ghost, primary } from '../ui/kit.ts'
 import type { OrderMessages } from './order-messages.ts'
 
 /** The voucher or the deposit receipt, to look at, print or send. */
@@ -25,11 +25,10 @@ export function createOrderPaper(client: Pick<Client, 'state' | 'showModal'>, de
   function showPaper(order: Engagement, variant: OrderVariant): void {
     const { html: paper } = deps.orderPaper(order, variant)
     const own = { id: order.id, attrs: { 'data-variant': variant } }
-    const ways = listGroup([
-      listRow({ title: t('common.print'), leading: uiIcon('print'), action: 'order-print', ...own }),
-      listRow({ title: t('whatsapp.submit'), leading: uiIcon('whatsapp'), action: 'order-share', ...own }),
-    ])
-    const title = t(variant === 'deposit' ? 'order.doc.depositTitle' : 'order.doc.voucherTitle')
+    const print = primary(html`${payIcon('print')}<span>${t('common.print')}</span>`, 'order-print', order.id, own)
+    const send = ghost(html`${payIcon('whatsapp')}<span>${t('whatsapp.button')}</span>`, 'order-share', own)
+    const ways = html`<div class="action-tiles">${print}${send}</div>`
+    const title = t(variant === 'deposit' ? 'orders.depositReceipt' : 'orders.voucher')
     const body = html`<div class="receipt-paper" data-order-document="${variant}">${paper}</div>${ways}`
     client.showModal(title, body, null, { footer: false, name: 'order-document' })
   }

@@ -6,7 +6,7 @@ import { formatDate, t } from '../i18n.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost, summaryRow } from '../ui/kit.ts'
-import { buyer } from './purchase-order-paper.ts'
+import { buyer, DAY } from './purchase-order-paper.ts'
 import { receivesGoods } from './stock-access.ts'
 import { lineName, packedQuantity, paperName } from './stock-words.ts'
 
@@ -18,8 +18,8 @@ export function createGoodsReceipt(client: ReceiptClient, { document }: { docume
   function paper(receipt: PurchaseReceipt): Markup {
     const { state, money } = client
     const { lines, charges = [] } = receipt
-    const nameIn = (rows: ReadonlyArray<{ id: string; name: string }>, id: string | null | undefined) =>
-      findById(rows, id)?.name ?? (id || '—')
+    const supplier = findById(state.suppliers, receipt.supplierId)?.name ?? receipt.supplierId
+    const came = formatDate(receipt.receivedAt ?? receipt.createdAt, DAY)
     const columns: Column<ReceiptLine>[] = [
       { label: t('common.item'), type: 'text', value: (line) => lineName(state, line) },
       {
@@ -38,7 +38,7 @@ export function createGoodsReceipt(client: ReceiptClient, { document }: { docume
     return html`<div class="goods-receipt">
       <p><b>${name}</b>${address.length > 0 && html`<br>${address.join(' · ')}`}</p>
       <h3>${t('stockcard.receipt')} ${paperName(receipt)}</h3>
-      <p class="muted">${formatDate(receipt.receivedAt ?? receipt.createdAt)} · ${nameIn(state.suppliers, receipt.supplierId)}</p>
+      <p class="muted">${[came, supplier].filter(Boolean).join(' · ')}</p>
       ${columnTable({ caption: t('doc.lines'), columns, rows: lines, money })}
       <div class="goods-receipt-sums">${charges.map(({ label, amount }) => summaryRow(label, money(amount)))}${summaryRow(t('stockcard.totalPaid'), money(payable), 'total')}</div>
     </div>`

@@ -9,7 +9,7 @@ import { lineName, packedQuantity, paperName } from './stock-words.ts'
 
 /** An order as its supplier gets it: what and how much, and never a price. */
 
-const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'long', year: 'numeric' }
+export const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'long', year: 'numeric' }
 
 const orderDate = ({ orderedAt, createdAt }: PurchaseOrder) => formatDate(orderedAt ?? createdAt, DAY)
 

@@ -60,7 +60,10 @@ export function attributes(given: Attributes | undefined): Markup {
 export const classes = (...names: readonly (string | false | null | undefined)[]): string =>
   names.filter(Boolean).join(' ')
 
-/** The one way of a screen's markup into the page. */
+/** Between tags, and not in what somebody may edit. */
+const DOTS = / ·(?= [^<>]*<(?!\/textarea))/g
+
+/** The one way of a screen's markup into the page. A dot between facts stays with the one before it: no line begins with it. */
 export function fill(element: Element, markup: Markup): void {
-  element.innerHTML = markup.text
+  element.innerHTML = markup.text.replace(DOTS, '\u00a0·')
 }

@@ -36,8 +36,8 @@ export const texts = {
   },
   'plugin.l10n_id.setting.emeterai': {
     en: 'e-meterai alert above Rp 5,000,000',
-    id: 'Peringatan e-meterai di atas Rp 5.000.000',
-    fr: 'Alerte e-meterai au-delà de Rp 5 000 000',
+    id: 'Peringatan e-meterai di atas Rp\u00a05.000.000',
+    fr: 'Alerte e-meterai au-delà de Rp\u00a05\u00a0000\u00a0000',
   },
   'plugin.l10n_id.setting.pkp': {
     en: 'PKP shop: PPN mention on the receipt',
@@ -416,8 +416,8 @@ export const texts = {
   // Stamp duty; its receipt mention is printed in Indonesian too
   'plugin.l10n_id.meterai.checkout': {
     en: 'Payment above Rp 5,000,000: this receipt needs an e-meterai of {amount} (affixed separately, not bought at the till).',
-    id: 'Pembayaran di atas Rp 5.000.000: struk ini memerlukan e-meterai {amount} (dibubuhkan terpisah, tidak dibeli di kasir).',
-    fr: 'Paiement au-delà de Rp 5 000 000 : ce reçu demande un e-meterai de {amount} (apposé à part, non acheté à la caisse).',
+    id: 'Pembayaran di atas Rp\u00a05.000.000: struk ini memerlukan e-meterai {amount} (dibubuhkan terpisah, tidak dibeli di kasir).',
+    fr: 'Paiement au-delà de Rp\u00a05\u00a0000\u00a0000 : ce reçu demande un e-meterai de {amount} (apposé à part, non acheté à la caisse).',
   },
   'plugin.l10n_id.meterai.receipt': {
     en: 'Bea meterai diperlukan (e-meterai {amount})',

@@ -125,10 +125,11 @@ export function createCorrectionSheet(client: CorrectionClient, { document, entr
       await (isHeld ? client.command('staff.clock.correct', data) : sendToServer(client, 'staff.clock.correct', data))
       client.closeModal()
       client.render()
-      client.toast(t('timeclock.correctionSaved'))
+      client.toast(t(entry ? 'timeclock.correctionSaved' : 'timeclock.entrySaved'))
     }
     const title = entry ? t('timeclock.correctTitle') : t('timeclock.addEntry')
-    client.showModal(title, body, save, { submit: t('timeclock.saveCorrection'), name: 'timeclock-correction' })
+    const submit = t(entry ? 'timeclock.saveCorrection' : 'timeclock.saveEntry')
+    client.showModal(title, body, save, { submit, name: 'timeclock-correction' })
   }
 
   function addBreak(): void {

@@ -71,7 +71,7 @@ export function createTradeHome(client: HomeClient, { tillBusy }: HomeDeps) {
       <div class="deeds">
         ${deed('trade-sale', t('plugin.trade.sale'), 'cart', t('plugin.trade.saleHint'))}
         ${deed('trade-collect', t('plugin.trade.collect'), 'inbox', t('plugin.trade.collectHint'))}
-        ${deed('cash-move', t('plugin.trade.expense'), 'share', t('plugin.trade.expenseHint'))}
+        ${deed('cash-move', t('plugin.trade.expense'), 'cashOut', t('plugin.trade.expenseHint'))}
         ${deed('navigate', t('plugin.trade.today'), 'list')}
       </div>
       ${stock()}${shift && html`<p>${textButton(t('shift.closeTitle'), 'close-shift', { id: shift.id })}</p>`}</main>`
