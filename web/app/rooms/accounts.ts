@@ -5,8 +5,8 @@ import { createMovedCredit } from '../../accounts/moved-credit.ts'
 import { accountSettingsRow } from '../../accounts/settings-row.ts'
 import { createRefusedNews } from '../../shell/refused-news.ts'
 import type { Core } from '../core.ts'
-import type { Room } from '../room.ts'
 import { whenOpened } from '../screen.ts'
+import type { Room } from './room.ts'
 import type { Till } from './till.ts'
 
 async function folios({ client, platform }: Core, { dispatch, chatSheet, receipts }: Till) {

@@ -1,8 +1,8 @@
 import { customerDraft } from '../../../shared/customers/search.ts'
 import { html } from '../../ui/html.ts'
 import type { Core } from '../core.ts'
-import type { Room } from '../room.ts'
 import { whenOpened } from '../screen.ts'
+import type { Room } from './room.ts'
 import { newPerson, type Till } from './till.ts'
 
 async function pages({ client, adds, slots, platform }: Core, { older }: Till) {

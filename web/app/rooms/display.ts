@@ -7,7 +7,7 @@ import { t } from '../../i18n.ts'
 import type { Content } from '../../ui/html.ts'
 import { skeleton } from '../../ui/states.ts'
 import type { Core } from '../core.ts'
-import type { Room } from '../room.ts'
+import type { Room } from './room.ts'
 import type { Till } from './till.ts'
 
 /** The screen that faces the customer. A till without one loads nothing of it. */

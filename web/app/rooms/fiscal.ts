@@ -1,6 +1,6 @@
 import { meteraiNotice, outageBanner } from '../../plugins/l10n_id/notices.ts'
-import type { Room } from '../room.ts'
 import { whenOpened } from '../screen.ts'
+import type { Room } from './room.ts'
 
 export const fiscal: Room = {
   atOnce({ client, adds }) {

@@ -1,7 +1,7 @@
 import { createDispatch, printBrowser } from '../../documents/dispatch.ts'
 import type { Core } from '../core.ts'
-import type { Room } from '../room.ts'
 import { type Screen, whenOpened } from '../screen.ts'
+import type { Room } from './room.ts'
 import type { Till } from './till.ts'
 
 async function reports({ client, identity, platform, slots, adds }: Core, till: Till) {

@@ -1,8 +1,8 @@
 import { customerOrders } from '../../orders/customer-orders.ts'
 import { createPickupPayment } from '../../orders/pickup-payment.ts'
 import type { Core } from '../core.ts'
-import type { Room } from '../room.ts'
 import { whenOpened } from '../screen.ts'
+import type { Room } from './room.ts'
 import type { Till } from './till.ts'
 
 async function pages(

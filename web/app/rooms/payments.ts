@@ -14,8 +14,8 @@ import type { PspDeps } from '../../plugins/psp/qris.ts'
 import { createPspReconcile } from '../../plugins/psp/reconcile.ts'
 import { pspRow } from '../../plugins/psp/settings-row.ts'
 import type { Core } from '../core.ts'
-import type { Room } from '../room.ts'
 import { whenOpened } from '../screen.ts'
+import type { Room } from './room.ts'
 import type { Till } from './till.ts'
 
 const MOST_CUSTOMERS = 40

@@ -10,8 +10,8 @@ import { createPunchUses } from '../../prepaid/punch-uses.ts'
 import { createValueMethods } from '../../prepaid/value-methods.ts'
 import { iconButton } from '../../ui/kit.ts'
 import type { Core } from '../core.ts'
-import type { Room } from '../room.ts'
 import { type Screen, whenOpened } from '../screen.ts'
+import type { Room } from './room.ts'
 import type { Till } from './till.ts'
 
 const FACE_CSS =

@@ -3,7 +3,7 @@ import { relayChip, relaySection } from '../../device/relay/panel.ts'
 import { html } from '../../ui/html.ts'
 import type { ActionTable } from '../client.ts'
 import type { Core } from '../core.ts'
-import type { Room } from '../room.ts'
+import type { Room } from './room.ts'
 
 /** The tills of one room, which go on together while the internet is away. */
 

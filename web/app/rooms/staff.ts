@@ -1,8 +1,8 @@
 import { staffPendingCount } from '../../../shared/staff/waiting.ts'
 import type { createStaffUI } from '../../staff/staff.ts'
 import type { Core } from '../core.ts'
-import type { Room } from '../room.ts'
 import { type Screen, whenOpened } from '../screen.ts'
+import type { Room } from './room.ts'
 import type { Till } from './till.ts'
 
 type Requested = Awaited<ReturnType<Parameters<typeof createStaffUI>[1]['reviewTransfer']>>

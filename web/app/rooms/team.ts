@@ -2,8 +2,8 @@ import { printBrowser } from '../../documents/dispatch.ts'
 import { punchButton, punchIcon, shiftAttendanceHtml } from '../../plugins/team/attendance.ts'
 import { commissionsButton, commissionsRow } from '../../plugins/team/commissions-row.ts'
 import type { Core } from '../core.ts'
-import type { Room } from '../room.ts'
 import { type Screen, whenOpened } from '../screen.ts'
+import type { Room } from './room.ts'
 import type { Till } from './till.ts'
 
 async function timeclock({ client, platform }: Core, { photos, verifyStaffPin }: Till) {

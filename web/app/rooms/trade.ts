@@ -6,8 +6,8 @@ import { html } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
 import { skeleton } from '../../ui/states.ts'
 import type { Core } from '../core.ts'
-import type { Room } from '../room.ts'
 import { type Screen, whenOpened } from '../screen.ts'
+import type { Room } from './room.ts'
 import type { Till } from './till.ts'
 
 async function loadOffice({ client, identity, platform, motion }: Core, { older, photos, receipts }: Till) {

@@ -1,4 +1,4 @@
-import type { Room } from '../room.ts'
+import type { Room } from './room.ts'
 
 /** New versions of this till, which never get in the way of a sale. */
 export const updates: Room = {

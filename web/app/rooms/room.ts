@@ -1,6 +1,6 @@
-import type { Core } from './core.ts'
-import type { Till } from './rooms/till.ts'
-import type { LateScreen, Screen } from './screen.ts'
+import type { Core } from '../core.ts'
+import type { LateScreen, Screen } from '../screen.ts'
+import type { Till } from './till.ts'
 
 /** How a subject puts its own screens together: nobody else opens its file to add one. */
 export interface Room {
