@@ -525,6 +525,21 @@ test('what was taken off a bill waits until the shop has that bill', async () =>
   expect(server.shop.state.tickets[1]?.lines).toMatchObject([{ quantity: 1 }])
 })
 
+test('what was taken off a bill leaves the one that another till made of the same dish', async () => {
+  const [tea, cake] = ['tea', 'coffee'].map((itemId) => ({ id: itemId, itemId, quantity: 3 }))
+  const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines: [tea, cake] }))
+  const half = { id: 't1', lines: [{ lineId: 'tea', quantity: 2 }], expectedRevision: 1 }
+  const theirs = command('ticket.split', { ...half, newId: 't9' })
+  const rest = command('ticket.save', { id: 't1', lines: [cake], expectedRevision: 2 })
+  const server = judging([theirs, rest].reduce(applyCommand, table))
+  const mine = command('ticket.split', { ...half, newId: 't2' })
+  const lines = [{ id: 't2:tea', itemId: 'tea', quantity: 1 }]
+  const till = await refusedAt(server, table, [mine, command('ticket.save', { id: 't2', lines, expectedRevision: 1 })])
+  for (let turn = 0; turn < 3; turn++) await till.sync(false)
+  expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
+  expect(server.shop.state.tickets[1]?.lines).toMatchObject([{ itemId: 'tea', quantity: 1 }])
+})
+
 test('a refused round stays as long as nobody knows whether the sale of its guests counts', async () => {
   const round = command('ticket.lines.add', { id: 't1', lines: [{ id: 'more', itemId: 'coffee', quantity: 1 }] })
   const sale = coffee('s1', { ticketId: 't1' })

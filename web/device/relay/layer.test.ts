@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { applyCommand } from '../../../shared/engine/apply.ts'
+import type { ClientCommand } from '../../../shared/state/command.ts'
+import { command, shop } from '../../../shared/testing/shop.ts'
+import type { Envelope } from '../envelope.ts'
+import { pastRefusals } from '../refused/past-refusals.ts'
+import { awaitsOpening, withoutRefused } from './layer.ts'
+
+test('what was done at a table waits until the till that opened it got through to the server', () => {
+  const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
+  const order = command('ticket.save', { id: 't1', lines }) as ClientCommand
+  const changedFrom = { lines }
+  const less = command('ticket.save', { id: 't1', lines: [{ ...lines[0], quantity: 1 }], changedFrom }) as ClientCommand
+  const refused = { id: less.id, code: 'TICKET_CLOSED', message: '', status: 409, at: less.at, command: less }
+  const entry = { lseq: 1, id: order.id, from: 'floor', at: order.at, cmd: order, sig: '' }
+  const till = { deviceId: 'bar', state: shop(), outbox: [], rejected: [refused], relay: { peers: [entry] } }
+  const told = withoutRefused(till as unknown as Envelope, new Set([order.id]))
+  expect(told.relay?.peers).toEqual([])
+  expect([awaitsOpening(told, less), pastRefusals(told)]).toEqual([true, []])
+  expect(awaitsOpening({ ...told, state: applyCommand(shop(), order) }, less)).toBe(false)
+})
