@@ -1,27 +1,12 @@
 import { defineConfig } from 'vite'
 import { writtenInfo } from './dev/build-info.ts'
-import { compressedFiles } from './dev/compressed-files.ts'
-import { customerDisplay } from './dev/customer-display.ts'
 import { earlyProgram } from './dev/early-program.ts'
 import { offlineShell } from './dev/offline-shell.ts'
-import { shopServer } from './dev/shop-server/http.ts'
+import { served } from './dev/served.ts'
 import { splitTexts } from './dev/split-texts.ts'
 
 /** Where the links in mails lead, outside the application. */
 const ACCOUNT_PAGES = ['invite', 'reset', 'forgot', 'verify'].map((name) => `console/${name}.html`)
-
-/** How a built client is served, with the shop that a file holds. */
-export const served = (shop?: string) => ({
-  preview: {
-    host: 'localhost',
-    headers: {
-      'content-security-policy':
-        "default-src 'self'; img-src * data: blob:; style-src 'self' 'unsafe-inline'; font-src 'self' data:; object-src 'none'; base-uri 'none'; frame-ancestors 'none'",
-      'x-content-type-options': 'nosniff',
-    },
-  },
-  plugins: [compressedFiles(), shopServer(shop), customerDisplay()],
-})
 
 const { preview, plugins } = served()
 

@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build, preview } from 'vite'
-import { served } from '../vite.config.ts'
 import { mailsOf } from './mail.ts'
+import { served } from './served.ts'
 import { openedShop } from './shop-server/opened-shop.ts'
 
 export interface ServedShop {
