@@ -1,3 +1,4 @@
+import { valueById } from '../../shared/core/validate.ts'
 import { customerPaymentReview, type MethodTotal, type ReviewRow } from '../../shared/payments/review.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, type TextKey, type TextParams, t } from '../i18n.ts'
@@ -43,5 +44,7 @@ export function customerPaymentsSection(
   const { rows, totals } = customerPaymentReview(state, customerId)
   if (!rows.length) return false
   const newest = rows.slice(0, NEWEST).map((row) => paymentRow(row, money))
-  return html`<details class="fold customer-payments"><summary>${r('customer.title')} · ${rows.length}</summary>${totalsList(totals, money)}${listGroup(newest)}</details>`
+  // Sums of some receipts would read as those of all.
+  const isWhole = !valueById(state.history?.bought, customerId)?.count
+  return html`<details class="fold customer-payments"><summary>${r('customer.title')}${isWhole && ` · ${rows.length}`}</summary>${isWhole && totalsList(totals, money)}${listGroup(newest)}</details>`
 }
