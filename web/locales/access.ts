@@ -244,7 +244,7 @@ export const access = {
   },
   'roles.requiresApprovalHelp': {
     en: "Under a permission, « With a manager's PIN » asks a manager present to approve with their PIN.",
-    id: 'Di bawah sebuah izin, « Dengan PIN manajer » meminta manajer di tempat menyetujui dengan PIN-nya.',
+    id: 'Di bawah sebuah izin, “Dengan PIN manajer” meminta manajer di tempat menyetujui dengan PIN-nya.',
     fr: "Sous un droit, « Avec PIN d'un responsable » demande à un responsable présent d’approuver avec son PIN.",
   },
   'roles.limits.title': { en: 'Role ceilings', id: 'Batas peran', fr: 'Plafonds du rôle' },

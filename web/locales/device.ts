@@ -651,7 +651,7 @@ export const device = {
   'fleet.source': { en: 'source {source}', id: 'sumber {source}', fr: 'source {source}' },
   'fleet.action.print.review': {
     en: 'open « Prints to check » on that till',
-    id: 'buka « Cetakan perlu dicek » di kasir itu',
+    id: 'buka “Cetakan perlu dicek” di kasir itu',
     fr: 'ouvrir « Impressions à vérifier » sur cette caisse',
   },
   'fleet.action.payment.resolve': {
@@ -767,7 +767,7 @@ export const device = {
   },
   'update.firstTime': {
     en: 'The first time, Android asks for « Install unknown apps » and a confirmation. After that, updates install by themselves (Android 12 and later).',
-    id: 'Pertama kali, Android meminta izin « Instal aplikasi tidak dikenal » dan konfirmasi. Setelah itu, pembaruan terpasang sendiri (Android 12 ke atas).',
+    id: 'Pertama kali, Android meminta izin “Instal aplikasi tidak dikenal” dan konfirmasi. Setelah itu, pembaruan terpasang sendiri (Android 12 ke atas).',
     fr: 'La première fois, Android demande « Installer des applis inconnues » et une confirmation. Ensuite, les mises à jour s’installent seules (Android 12 et plus).',
   },
   'update.install': { en: 'Update', id: 'Perbarui', fr: 'Mettre à jour' },
@@ -780,7 +780,7 @@ export const device = {
   },
   'update.state.permission': {
     en: 'Allow « Install unknown apps » for Tobrena POS, then come back to the app.',
-    id: 'Izinkan « Instal aplikasi tidak dikenal » untuk Tobrena POS, lalu kembali ke aplikasi.',
+    id: 'Izinkan “Instal aplikasi tidak dikenal” untuk Tobrena POS, lalu kembali ke aplikasi.',
     fr: 'Autorisez « Installer des applis inconnues » pour Tobrena POS, puis revenez dans l’application.',
   },
   'update.state.downloading': {

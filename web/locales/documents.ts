@@ -356,7 +356,7 @@ export const documents = {
   'sales.title': { en: 'Receipts & refunds', id: 'Struk & refund', fr: 'Reçus et remboursements' },
   'sales.search': {
     en: 'Receipt number, customer name…',
-    id: 'Nomor struk, nama pelanggan…',
+    id: 'Nomor struk, pelanggan…',
     fr: 'Numéro de reçu, nom du client…',
   },
   'sales.empty': { en: 'No receipts yet', id: 'Belum ada struk', fr: 'Aucun reçu pour l’instant' },

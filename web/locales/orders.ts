@@ -148,10 +148,10 @@ export const orders = {
   'orders.markReady': { en: 'Mark ready', id: 'Tandai siap', fr: 'Marquer prête' },
   'orders.markReadyHelp': {
     en: 'Opens WhatsApp with the « order ready » message (not sent).',
-    id: 'Membuka WhatsApp dengan pesan « pesanan siap » (belum terkirim).',
+    id: 'Membuka WhatsApp dengan pesan “pesanan siap” (belum terkirim).',
     fr: 'Ouvre WhatsApp avec le message « commande prête » (non envoyé).',
   },
-  'orders.markToMake': { en: 'Back to « to make »', id: 'Kembali ke « perlu dibuat »', fr: 'Remettre « à préparer »' },
+  'orders.markToMake': { en: 'Back to « to make »', id: 'Kembali ke “perlu dibuat”', fr: 'Remettre « à préparer »' },
   'orders.waReady': {
     en: 'Tell the customer (WhatsApp)',
     id: 'Kabari pelanggan (WhatsApp)',

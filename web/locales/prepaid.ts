@@ -137,7 +137,7 @@ export const prepaid = {
   },
   'prepaid.batch.noMethod': {
     en: 'No active « on account » payment method.',
-    id: 'Tidak ada metode pembayaran « ke akun » yang aktif.',
+    id: 'Tidak ada metode pembayaran “ke akun” yang aktif.',
     fr: 'Aucun mode de paiement « en compte » actif.',
   },
   'prepaid.batch.noAccount': {

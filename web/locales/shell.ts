@@ -211,6 +211,12 @@ export const shell = {
     id: 'Offline. Anda tetap bisa berjualan: semua disimpan di perangkat ini dan dikirim setelah koneksi kembali.',
     fr: 'Hors ligne. Continuez à travailler : tout est enregistré sur cet appareil et envoyé au retour de la connexion.',
   },
+  // Where there is room for a line.
+  'shell.offlineShort': {
+    en: 'Offline. Everything is saved here.',
+    id: 'Offline. Semua tersimpan di sini.',
+    fr: 'Hors ligne. Tout est gardé ici.',
+  },
 
   // Till and dashboard, each leading to the other
   'surface.title': {

@@ -196,7 +196,7 @@ export const till = {
   'customer.chooseTitle': { en: 'Choose a customer', id: 'Pilih pelanggan', fr: 'Choisir un client' },
   'customer.searchPlaceholder': {
     en: 'Name, phone (last 4 digits) or e-mail',
-    id: 'Nama, telepon (4 angka terakhir), atau email',
+    id: 'Nama, 4 digit akhir HP, email',
     fr: 'Nom, téléphone (4 derniers chiffres) ou e-mail',
   },
   'customer.recent': { en: 'Recent', id: 'Terbaru', fr: 'Récent' },

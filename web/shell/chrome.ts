@@ -171,7 +171,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
       html`<button type="button" class="mobile-toggle icon-button" data-action="toggle-nav" aria-label="${t('shell.menu')}">${uiIcon('menu')}<span class="toggle-label">${t('shell.menu')}</span></button>`,
       html`<div class="topbar-title">${pageTitle()}${
         sync.offline &&
-        html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}<span>${t('shell.offlineBanner')}</span></div>`
+        html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}<span>${t('shell.offlineBanner')}</span><b aria-hidden="true">${t('shell.offlineShort')}</b></div>`
       }</div>`,
       html`<div class="top-actions">
         <span data-hw-chip-slot>${prints.chip()}</span><span data-topbar-more>${topBar()}</span>

@@ -23,7 +23,7 @@ import { dataAttr, listGroup, statusLine } from '../ui/kit.ts'
 import { empty, notice, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { does, type StaffButton, staffButton } from './markup.ts'
-import { documentIcon, documentName, lineLabel, statusName, withoutPlus } from './words.ts'
+import { documentIcon, documentName, lineLabel, statusName, taskTitle, withoutPlus } from './words.ts'
 
 /** What waits for whoever opens the staff's pages, and what they reported. */
 
@@ -111,7 +111,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
       due && html`<span class="${isLate && 'is-due'}">${t('staff.due', { date: formatDate(due, DAY) })}</span>`
     return row({
       icon: 'task',
-      title: task.title || task.name,
+      title: taskTitle(task),
       lines: [task.description, text],
       opens: does('task', task.id),
       go: t('staff.start'),

@@ -13,7 +13,7 @@ import { type IconName, uiIcon } from '../ui/icons.ts'
 import { notice } from '../ui/states.ts'
 import type { Proofs } from './proofs.ts'
 import { keyOf, type SheetLine } from './sheet-lines.ts'
-import { type SheetKind, typeName } from './words.ts'
+import { type SheetKind, taskTitle, typeName } from './words.ts'
 
 /** What each kind of sheet may be opened on, what it starts with and what it asks first. */
 
@@ -192,7 +192,7 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
   function task(id: string): SheetStart {
     const found = findById(client.state.tasks, id) ?? refuse('staff.taskNotFound')
     const header = notice(found.description || t('staff.describeTask'))
-    return { title: found.title || found.name || t('staff.doTask'), lines: null, header, meta: { task: found } }
+    return { title: taskTitle(found) || t('staff.doTask'), lines: null, header, meta: { task: found } }
   }
 
   /** A task that asks for a count or a delivery opens that. */

@@ -13,6 +13,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { ghost, iconButton, listGroup, primary, segmented } from '../ui/kit.ts'
 import { empty, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
+import { taskTitle } from './words.ts'
 
 /** Everything that there is to do, for the whole team. */
 
@@ -45,7 +46,6 @@ export interface TasksDeps {
 export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksDeps) {
   const isOffice = () => ['owner', 'manager'].includes(client.role())
   const isDone = ({ status, completedAt }: Task) => status === 'completed' || Boolean(completedAt)
-  const nameOf = (task: Task) => task.title || task.name || ''
 
   /** Anything may stand in that field: only a picture is shown as one. */
   const picture = (photo: string | null | undefined) =>
@@ -58,7 +58,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
     const due = task.dueDate || task.dueAt
     const assignee = assigneeOf(task)
     const who = assignee ? (findById(client.state.staff, assignee)?.name ?? assignee) : '—'
-    const title = nameOf(task)
+    const title = taskTitle(task)
     const done = isDone(task)
     const tick = done
       ? html`<span class="list-leading">${uiIcon('check')}</span>`
@@ -105,7 +105,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
     const assignee = task ? assigneeOf(task) : client.actor()
     const options = [{ id: '', name: t('staff.wholeTeam') }, ...team]
     const body = html`${[
-      field('title', t('task.title'), task && nameOf(task), 'text', {
+      field('title', t('task.title'), task && (task.title || task.name || ''), 'text', {
         required: true,
         full: true,
         attrs: { maxlength: 200 },
@@ -132,7 +132,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
   function completeTask(id: string): void {
     const task = findById(client.state.tasks, id)
     if (!task) throw new Error(t('error.UNKNOWN_TASK'))
-    const body = html`<p class="full"><b>${nameOf(task)}</b></p>${field('note', t('task.completionNote'), '', 'textarea', { full: true })}${photoField(task.photo)}`
+    const body = html`<p class="full"><b>${taskTitle(task)}</b></p>${field('note', t('task.completionNote'), '', 'textarea', { full: true })}${photoField(task.photo)}`
     async function complete(form: HTMLFormElement): Promise<void> {
       await client.command('task.complete', { id, note: formText(form, 'note'), photo: formText(form, 'photo') })
       await saved('task.completed')

@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { StaffDocument } from '../../shared/staff/rows.ts'
+import type { StaffDocument, Task } from '../../shared/staff/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t, tIf } from '../i18n.ts'
 import type { IconName } from '../ui/icons.ts'
@@ -27,6 +27,12 @@ const DOC_GLYPHS: Readonly<Record<StaffDocument['type'], IconName>> = {
 
 export const documentIcon = (type: StaffDocument['type']): IconName => DOC_GLYPHS[type] ?? 'task'
 export const documentName = (type: string): string => tIf(`staff.doc.${type}`) ?? t('staff.report')
+
+/** The task of an expected delivery is named by the engine, which speaks one language. */
+export function taskTitle({ type, title, name }: Task): string {
+  const text = title || name || ''
+  return type === 'delivery' ? text.replace(/^Reception(?= · |$)/, documentName('reception')) : text
+}
 
 const COMMON_STATUS: Readonly<Record<string, () => string>> = {
   received: () => t('common.received'),
