@@ -7,16 +7,8 @@ import { type BridgeHost, parsed } from '../hardware/bridge.ts'
 import type { ServerRequest } from '../transport.ts'
 import { createRelayClient, type Position, type RelayClient, type Verdict } from './client.ts'
 import { createRelayHub, type LoggedEntry, type LogStore, type RelayHub } from './hub.ts'
-import {
-  importStoreKey,
-  RelayError,
-  type RelayMessage,
-  type RelaySnapshot,
-  relaySnapshot,
-  seal,
-  unseal,
-  verifySignature,
-} from './protocol.ts'
+import { createKnownTills } from './known-tills.ts'
+import { RelayError, type RelayMessage, type RelaySnapshot, relaySnapshot, verifySignature } from './protocol.ts'
 import type { RelayMode } from './routing.ts'
 import { createTurns } from './turns.ts'
 
@@ -55,8 +47,6 @@ interface NativeEvent {
 
 /** Towards the hub, a client has one connection. */
 const HUB = 'hub'
-/** Another key may mean that the shop changed its own; one that is no till of it must not make us ask for ever. */
-const ASK_EVERY_MS = 60_000
 const LOOK_EVERY_MS = 300_000
 const KNOCK_EVERY_MS = 10_000
 /** In an outage, a till that is to lead listens so long for one that was named since. */
@@ -82,8 +72,6 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   const outgoing = createTurns()
   const incoming = createTurns()
   const life = createTurns()
-  let roster: Roster | null = null
-  let key: CryptoKey | null = null
   let role: 'off' | 'hub' | 'client' = 'off'
   let hub: RelayHub | null = null
   let client: RelayClient | null = null
@@ -91,7 +79,6 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   let cloudOk = false
   /** The hub that this till is, or looks for. */
   let follows: string | null = null
-  let askedAt = Number.NEGATIVE_INFINITY
   let knockedAt = Number.NEGATIVE_INFINITY
   let knocking: ReturnType<typeof setTimeout> | undefined
   /** Hears who else leads, before this till does. */
@@ -122,54 +109,24 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     return String(signature)
   }
 
-  // ---------- the shop's tills ----------
-
-  async function adopt(next: unknown): Promise<boolean> {
-    const found = next as Roster | undefined
-    if (!found?.key?.value) return false
-    const isOther = roster !== null && roster.key.id !== found.key.id
-    key = await importStoreKey(found.key.value)
-    roster = found
+  const tills = createKnownTills({
+    native,
+    request,
+    now,
     // Whoever was greeted with the old key would wait for ever: they come back, and are greeted anew.
-    if (isOther) for (const conn of hub?.connections() ?? []) await native('drop', { conn })
-    return true
-  }
-
-  /** Whether the server answered. */
-  async function refreshRoster(): Promise<boolean> {
-    if (!request) return false
-    askedAt = now()
-    try {
-      const { ok, publicKey } = await native('publicKey')
-      if (ok) await request('POST', '/api/relay/register', { publicKey })
-      const next = (await request('GET', '/api/relay/roster')) as Roster
-      if (await adopt(next)) await native('configure', { roster: next })
-      return true
-    } catch {
-      // What is known stays.
-      return false
-    }
-  }
-
-  /** The shop gives its tills a new key when one of them is lost. */
-  async function opened(line: string): Promise<RelayMessage> {
-    const open = () => unseal(key as CryptoKey, { keyId: roster?.key.id, storeId: roster?.storeId ?? '' }, line)
-    try {
-      return await open()
-    } catch (error) {
-      const before = roster?.key.id
-      if (now() - askedAt > ASK_EVERY_MS) await refreshRoster()
-      if (roster?.key.id === before) throw error
-      return open()
-    }
-  }
+    async keyChanged() {
+      for (const conn of hub?.connections() ?? []) await native('drop', { conn })
+    },
+  })
+  const { roster } = tills
+  const refreshRoster = tills.refresh
 
   // ---------- lines ----------
 
   /** Frames leave in the order in which they were made: an entry before its acknowledgement. */
   function send(conn: string, message: RelayMessage): void {
-    if (!roster || !key) return
-    const line = seal(key, { keyId: roster.key.id, storeId: roster.storeId }, message)
+    const line = tills.seal(message)
+    if (!line) return
     line.catch(() => undefined)
     void outgoing.inTurn(async () => native('send', { conn, line: await line })).catch(() => undefined)
   }
@@ -193,7 +150,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     if (type === 'open') relay.connect(conn)
     if (type === 'close') relay.close(conn)
     if (type !== 'line') return
-    const message = await opened(line).catch(() => null)
+    const message = await tills.open(line).catch(() => null)
     if (message?.t === 'named') return yieldTo(message)
     const answer = message ? await relay.message(conn, message) : { close: true }
     if (answer.close) await native('drop', { conn })
@@ -204,7 +161,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   async function atClient(relay: RelayClient, { type, line = '' }: NativeEvent): Promise<void> {
     if (type === 'disconnected') relay.disconnected()
     if (type !== 'line') return
-    const message = await opened(line).catch(() => null)
+    const message = await tills.open(line).catch(() => null)
     if (message) await relay.message(message)
     else knock()
   }
@@ -214,10 +171,10 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     if (detail?.type === 'disconnected') client?.disconnected()
     void incoming
       .inTurn(async () => {
-        if (!roster || !key || role === 'off') return
+        if (!roster() || role === 'off') return
         if (hub) await atHub(hub, detail)
         if (client) await atClient(client, detail)
-        if (detail.type === 'line') listening?.(await opened(detail.line ?? ''))
+        if (detail.type === 'line') listening?.(await tills.open(detail.line ?? ''))
         notify()
       })
       .catch(() => undefined)
@@ -234,7 +191,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     const relay = createRelayHub({
       deviceId: deviceId(),
       storeId,
-      roster: () => roster ?? now_,
+      roster: () => roster() ?? now_,
       refresh: refreshRoster,
       store: nativeStore(native),
       validate: syncer.validate,
@@ -254,7 +211,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   /** An entry counts only where its till signed it; a till that the roster doesn't know yet is believed. */
   async function proven(entry: RelayEntry): Promise<TakenEntry> {
     const { cmd, from, sig } = entry
-    const known = roster?.devices.find((device) => device.deviceId === from)?.publicKey
+    const known = roster()?.devices.find((device) => device.deviceId === from)?.publicKey
     if (!known) return entry
     const isTheirs =
       cmd?.deviceId === from && cmd.id === entry.id && (await verifySignature(known, commandText(cmd), sig))
@@ -282,12 +239,9 @@ export function createLocalRelay(deps: LocalRelayDeps) {
 
   // ---------- two that lead ----------
 
-  const isLater = ({ since }: PlainObject): boolean => String(since ?? '') > String(roster?.hubSince ?? '')
+  const isLater = ({ since }: PlainObject): boolean => String(since ?? '') > String(roster()?.hubSince ?? '')
 
-  async function holdTo({ hub: hubDeviceId, since }: RelayMessage): Promise<void> {
-    roster = { ...(roster as Roster), hubDeviceId: String(hubDeviceId), hubSince: String(since) }
-    await native('configure', { roster })
-  }
+  const holdTo = ({ hub: named, since }: RelayMessage) => tills.holdTo(String(named), String(since))
 
   /** Another till was named while this one was away from the server: that one holds. */
   async function yieldTo(named: RelayMessage): Promise<void> {
@@ -310,25 +264,27 @@ export function createLocalRelay(deps: LocalRelayDeps) {
       await holdTo(other)
       return true
     }
-    send(HUB, { t: 'named', hub: deviceId(), since: roster?.hubSince })
+    send(HUB, { t: 'named', hub: deviceId(), since: roster()?.hubSince })
     await outgoing.idle()
     return false
   }
 
   async function begin(): Promise<void> {
-    await adopt((await native('config')).roster).catch(() => false)
+    await tills.load()
     // Until it is found, this till is alone with the tables that others wrote down.
-    if (started && roster?.hubDeviceId) role = 'client'
+    if (started && roster()?.hubDeviceId) role = 'client'
     const isCurrent = await refreshRoster()
     if (!started) return
-    if (!roster?.hubDeviceId || !key) {
+    const found = roster()
+    if (!found?.hubDeviceId) {
       role = 'off'
       return
     }
-    const leads = roster.hubDeviceId === deviceId() && (isCurrent || !(await isReplaced(roster)))
+    const leads = found.hubDeviceId === deviceId() && (isCurrent || !(await isReplaced(found)))
     if (!started) return
-    follows = roster.hubDeviceId
-    await (leads ? lead(roster) : follow(roster))
+    const now_ = roster() ?? found
+    follows = now_.hubDeviceId ?? null
+    await (leads ? lead(now_) : follow(now_))
   }
 
   /** From here on nothing reaches this workspace, whatever is still on its way. */
@@ -369,7 +325,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   /** Somebody may have named another hub since, or none. */
   async function lookAgain(): Promise<void> {
     await refreshRoster()
-    if (!started || (roster?.hubDeviceId || null) === follows) return
+    if (!started || (roster()?.hubDeviceId || null) === follows) return
     await stop()
     await start()
   }
@@ -393,14 +349,13 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   async function designate(hubDeviceId: string | null, proof: { staffId?: string; grant?: string } = {}) {
     const answer = await request?.('POST', '/api/relay/designate', { hubDeviceId, ...proof })
     await stop()
-    roster = null
-    key = null
+    tills.forget()
     await start()
     return answer
   }
 
   function cloud(reached: boolean): void {
-    if (reached && started && now() - askedAt > LOOK_EVERY_MS) void lookAgain().catch(console.error)
+    if (reached && started && now() - tills.lastAsked() > LOOK_EVERY_MS) void lookAgain().catch(console.error)
     if (reached === cloudOk) return
     cloudOk = reached
     if (hub && reached) void syncer.flushRelay()
@@ -411,8 +366,8 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     return {
       role,
       mode: mode(),
-      hub: roster?.hubDeviceId || null,
-      storeId: roster?.storeId ?? null,
+      hub: roster()?.hubDeviceId || null,
+      storeId: roster()?.storeId ?? null,
       lastLseq: syncer.envelope()?.relay?.lastLseq ?? 0,
       ...hub?.status(),
     }

@@ -1,0 +1,84 @@
+import type { PlainObject } from '../../../shared/core/validate.ts'
+import type { Roster } from '../../../shared/wire/relay-texts.ts'
+import type { ServerRequest } from '../transport.ts'
+import { importStoreKey, type RelayMessage, seal, unauthorized, unseal } from './protocol.ts'
+
+/** The shop's tills and their common key, as this one knows them: from its server, or from the app while that is away. */
+
+/** Another key may mean that the shop changed its own; one that is no till of it must not make us ask for ever. */
+const ASK_EVERY_MS = 60_000
+
+export interface KnownTillsDeps {
+  native(op: string, payload?: object): Promise<PlainObject>
+  request?: ServerRequest | undefined
+  now(): number
+  /** The shop gave its tills a new key, since one of them is lost. */
+  keyChanged(): Promise<void>
+}
+
+export function createKnownTills({ native, request, now, keyChanged }: KnownTillsDeps) {
+  let known: { roster: Roster; key: CryptoKey } | null = null
+  let askedAt = Number.NEGATIVE_INFINITY
+
+  async function adopt(roster: Roster | undefined): Promise<boolean> {
+    if (!roster?.key?.value) return false
+    const before = known?.roster.key.id
+    known = { roster, key: await importStoreKey(roster.key.value) }
+    if (before !== undefined && before !== roster.key.id) await keyChanged()
+    return true
+  }
+
+  /** What the app kept of the last time. */
+  const load = async (): Promise<unknown> =>
+    adopt((await native('config')).roster as Roster | undefined).catch(() => false)
+
+  /** Whether the server answered. */
+  async function refresh(): Promise<boolean> {
+    if (!request) return false
+    askedAt = now()
+    try {
+      const { ok, publicKey } = await native('publicKey')
+      if (ok) await request('POST', '/api/relay/register', { publicKey })
+      const roster = (await request('GET', '/api/relay/roster')) as Roster
+      if (await adopt(roster)) await native('configure', { roster })
+      return true
+    } catch {
+      // What is known stays.
+      return false
+    }
+  }
+
+  /** Another hub was named, as its own word says. */
+  async function holdTo(hubDeviceId: string, hubSince: string): Promise<void> {
+    if (!known) return
+    known = { ...known, roster: { ...known.roster, hubDeviceId, hubSince } }
+    await native('configure', { roster: known.roster })
+  }
+
+  const place = ({ key, storeId }: Roster) => ({ keyId: key.id, storeId })
+
+  async function open(line: string): Promise<RelayMessage> {
+    const read = () => (known ? unseal(known.key, place(known.roster), line) : Promise.reject(unauthorized('no key')))
+    try {
+      return await read()
+    } catch (error) {
+      const before = known?.roster.key.id
+      if (now() - askedAt > ASK_EVERY_MS) await refresh()
+      if (known?.roster.key.id === before) throw error
+      return read()
+    }
+  }
+
+  return {
+    load,
+    refresh,
+    holdTo,
+    open,
+    seal: (message: RelayMessage) => known && seal(known.key, place(known.roster), message),
+    roster: () => known?.roster ?? null,
+    lastAsked: () => askedAt,
+    forget() {
+      known = null
+    },
+  }
+}
