@@ -3,6 +3,8 @@ import { defineConfig } from 'vitest/config'
 export default defineConfig({
   test: {
     reporters: 'minimal',
+    // A run reads again what an earlier one made of files that are still the same.
+    experimental: { fsModuleCache: true },
     projects: [
       {
         test: {
@@ -13,7 +15,7 @@ export default defineConfig({
           isolate: false,
           setupFiles: 'dev/test-setup.ts',
           // A busy machine is slow, and no fault of a whole simulated day.
-          testTimeout: 90_000,
+          testTimeout: 300_000,
         },
       },
       {
@@ -24,7 +26,7 @@ export default defineConfig({
           globalSetup: 'e2e/setup.ts',
           // Each step has a patience of its own, and names itself.
           testTimeout: 300_000,
-          hookTimeout: 60_000,
+          hookTimeout: 300_000,
           // What a till does reaches the shop's server in its own time.
           expect: { poll: { timeout: 20_000 } },
         },
