@@ -7,7 +7,7 @@ import { formatDate, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
 import { figures } from '../ui/column-table.ts'
 import { owed } from '../ui/deal.ts'
-import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
 import { chips, ghost, textButton } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { empty, notice, showMore, skeleton } from '../ui/states.ts'
@@ -107,7 +107,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
         html` · <span class="${classes('one-age', OLD.includes(age) && 'is-late')}">${ageName(age)} ${money(row[age])}</span>`,
     )
     const remind = late(row) > 0 && textButton(t('folios.remind'), 'tf-remind', { id: accountId, small: true })
-    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${accountId}">${label}</button><small>${kindName(row.kind)}<span class="held-ages">${held}</span></small></td>${AGE_BUCKETS.map(cell)}<td class="${classes('amount', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td><td data-cell="action">${remind}</td></tr>`
+    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${accountId}">${label}</button><small>${kindName(row.kind)}<span class="held-ages">${dotted(held)}</span></small></td>${AGE_BUCKETS.map(cell)}<td class="${classes('amount', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td><td data-cell="action">${remind}</td></tr>`
   }
 
   function filters(): Markup {

@@ -60,10 +60,11 @@ export function attributes(given: Attributes | undefined): Markup {
 export const classes = (...names: readonly (string | false | null | undefined)[]): string =>
   names.filter(Boolean).join(' ')
 
-/** Between tags, and not in what somebody may edit. */
-const DOTS = / ·(?= [^<>]*<(?!\/textarea))/g
+/** Facts with dots between them. A dot stays with the one before it: no line begins with it. */
+export const dotted = (facts: Content): Markup =>
+  raw(html`${facts}`.text.replace(/ ·(?= )(?![^<>]*>)/g, '<span class="dot-between"> ·</span>'))
 
-/** The one way of a screen's markup into the page. A dot between facts stays with the one before it: no line begins with it. */
+/** The one way of a screen's markup into the page. */
 export function fill(element: Element, markup: Markup): void {
-  element.innerHTML = markup.text.replace(DOTS, '\u00a0·')
+  element.innerHTML = markup.text
 }

@@ -1,4 +1,4 @@
-import { type Attributes, attributes, type Content, classes, html, type Markup } from './html.ts'
+import { type Attributes, attributes, type Content, classes, dotted, html, type Markup } from './html.ts'
 import { type IconName, uiIcon } from './icons.ts'
 
 type Id = string | number
@@ -152,7 +152,7 @@ export function listRow(row: ListRow): Markup {
       ? leading && html`<span class="list-leading">${leading}</span>`
       : html`<span class="list-leading list-avatar" aria-hidden="true">${initialsOf(row.avatar)}</span>`
   const inside = html`${face}<span class="list-text"><span class="list-title">${title}</span>${
-    subtitle && html`<span class="list-subtitle">${subtitle}</span>`
+    subtitle && html`<span class="list-subtitle">${dotted(subtitle)}</span>`
   }</span>${trailing && html`<span class="list-trailing">${trailing}</span>`}${
     (row.chevron ?? action) && uiIcon('chevron', 'list-chevron')
   }`
