@@ -68,7 +68,9 @@ async function scanner(page: Page) {
 /** The last place that asks for a photo gets one. */
 async function photograph(page: Page): Promise<void> {
   const button = page.getByRole('button', { name: 'Take / choose a photo' }).and(page.locator('.proofs button')).last()
-  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), button.click()])
+  await button.click()
+  const files = page.getByRole('button', { name: 'Choose photo / screenshot' })
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), files.click()])
   await chooser.setFiles({ name: 'proof.png', mimeType: 'image/png', buffer: PHOTO })
   await page.getByRole('img', { name: 'Proof 1' }).last().waitFor()
 }

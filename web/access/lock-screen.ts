@@ -3,7 +3,8 @@ import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
 import { roleName } from '../shell/role-name.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
-import { statusLine } from '../ui/kit.ts'
+import { ghost, statusLine } from '../ui/kit.ts'
+import { empty } from '../ui/states.ts'
 import { activeStaff } from './active-staff.ts'
 import { brand, languagePicker } from './launch.ts'
 import { pinPadHtml, syncPinPad } from './pin-pad.ts'
@@ -25,6 +26,10 @@ export interface LockView {
 
 function lockScreen({ state, storeId, offline, signedOut }: LockView): Markup {
   const staff = activeStaff({ state })
+  const nobody = empty(t('lock.nobody'), t('lock.nobodyHelp'), {
+    icon: 'switch-user',
+    action: ghost(t('shell.sync'), 'sync'),
+  })
   const pad = pinPadHtml({
     staff,
     selected: staff.length === 1 ? staff[0]?.id : '',
@@ -41,8 +46,7 @@ function lockScreen({ state, storeId, offline, signedOut }: LockView): Markup {
     <section class="lock-side">${brand(findById(state.stores, storeId)?.name || storeId)}<h1>${t('lock.yourTurn')}</h1><p>${t('lock.identify')}</p>${network}</section>
     <section class="lock-card">
       <div class="lock-head"><h2>${t('lock.locked')}</h2>${languagePicker()}</div>
-      <p class="muted">${t('lock.attributed')}</p>
-      <form id="${LOCK_FORM}" novalidate>${pad}</form>
+      ${staff.length ? html`<p class="muted">${t('lock.attributed')}</p><form id="${LOCK_FORM}" novalidate>${pad}</form>` : nobody}
       <div class="lock-links"></div>
     </section>
   </main>`

@@ -63,7 +63,7 @@ export function createRender(core: Core, parts: RenderParts) {
     const open = html`${t('surface.open')} ↗`
     const link = reason
       ? html`<button type="button" class="primary" data-dashboard-open disabled aria-describedby="dashboard-reason">${open}</button>`
-      : html`<a class="primary" data-dashboard-open href="${address}" target="_blank" rel="noopener">${open}</a>`
+      : html`<a class="primary" data-dashboard-open href="${address}">${open}</a>`
     const row = listRow({ leading: uiIcon('globe'), title: t('surface.title'), subtitle: t('surface.browser') })
     const why = html`<div id="dashboard-reason">${reason && statusLine(reason, 'off')}</div>`
     return html`<main class="main"><section class="panel">${row}${link}${why}</section></main>`
@@ -100,10 +100,21 @@ export function createRender(core: Core, parts: RenderParts) {
     return drawn(view) ?? ((identity.canView('pos') && drawn('pos')) || nothingHere())
   }
 
+  /** The app hands an address of elsewhere to the system's browser. */
+  function dashboardLink(): Markup {
+    const { address, reason } = dashboard()
+    const face = html`${uiIcon('globe')}<span>${t('surface.nav')} ↗</span>`
+    if (!reason) {
+      return html`<a class="nav-button" data-dashboard-open href="${address}" title="${t('surface.browser')}">${face}</a>`
+    }
+    return html`<button type="button" class="nav-button" data-dashboard-open disabled title="${reason}">${face}</button>`
+  }
+
   /** From the till to the office and back, where this role has pages on the other side. */
   function crossLink(): Markup | false {
     const beyond = navigationKeys().filter((key) => opens(key) && !identity.canView(key))
-    if (!beyond.length || bridge.native()) return false
+    if (!beyond.length) return false
+    if (bridge.native()) return dashboardLink()
     if (host === 'console') {
       if (!['owner', 'manager'].includes(identity.role())) return false
       return html`<a class="nav-button" data-caisse-open href="/">${uiIcon('store')}<span>${t('surface.tillNav')} ↗</span></a>`

@@ -522,6 +522,12 @@ export const access = {
     fr: 'Chaque opération sera enregistrée sous votre profil.',
   },
   'lock.open': { en: 'Open my workspace', id: 'Buka ruang kerja saya', fr: 'Ouvrir mon espace' },
+  'lock.nobody': { en: 'Nobody to choose yet', id: 'Belum ada karyawan', fr: 'Personne à choisir pour l’instant' },
+  'lock.nobodyHelp': {
+    en: 'Add people with a PIN in the Console: Settings › Employees. Then sync here.',
+    id: 'Tambahkan karyawan dengan PIN di Konsol: Pengaturan › Karyawan. Lalu sinkronkan di sini.',
+    fr: 'Ajoutez des personnes avec un code PIN dans la Console : Réglages › Employés. Synchronisez ensuite ici.',
+  },
   'lock.signedOut': {
     en: 'This till is signed out: enter a new setup code',
     id: 'Akses kasir ini berakhir: masukkan kode penyiapan baru',
@@ -585,9 +591,9 @@ export const access = {
   },
   'reconnect.till': { en: 'Reconnect this till', id: 'Hubungkan ulang kasir ini', fr: 'Reconnecter cette caisse' },
   'reconnect.tillNotice': {
-    en: 'Everything on this till is kept, also sales that still wait. The owner makes the setup code in the office: Settings › Sync › Add a till.',
-    id: 'Semua yang ada di kasir ini tetap tersimpan, termasuk penjualan yang masih menunggu. Pemilik membuat kode penyiapan di kantor: Pengaturan › Sinkronisasi › Tambah kasir.',
-    fr: 'Tout ce qui est sur cette caisse est conservé, y compris les ventes en attente. Le propriétaire crée le code de configuration au bureau : Réglages › Synchronisation › Ajouter une caisse.',
+    en: 'Everything on this till is kept, also sales that still wait. The owner makes the setup code in the Console: Settings › Sync › Add a till.',
+    id: 'Semua yang ada di kasir ini tetap tersimpan, termasuk penjualan yang masih menunggu. Pemilik membuat kode penyiapan di Konsol: Pengaturan › Sinkronisasi › Tambah kasir.',
+    fr: 'Tout ce qui est sur cette caisse est conservé, y compris les ventes en attente. Le propriétaire crée le code de configuration dans la Console : Réglages › Synchronisation › Ajouter une caisse.',
   },
   'reconnect.withKey': {
     en: 'Use the owner’s access key',

@@ -1,15 +1,13 @@
 import { t } from '../i18n.ts'
 import { tellChanged } from '../ui/list-changed.ts'
 import { pickFile } from './files.ts'
+import { askPhotoSource } from './photo-source.ts'
 
 /** A photo for a field of the open sheet, small enough to travel with its command. */
 
 const MAX_PHOTO_BYTES = 8 * 1024 * 1024
 const LONGEST_SIDE = 1000
 const QUALITY = 0.8
-/** What a photo that goes along with a payment may weigh: a slip stays readable. */
-const PROOF_LENGTH = 150_000
-const QUALITY_STEP = 0.2
 
 /** The size that a picture is stored in; a small one stays as it is. */
 function photoSize(width: number, height: number): { width: number; height: number } {
@@ -17,8 +15,17 @@ function photoSize(width: number, height: number): { width: number; height: numb
   return { width: Math.floor(width * scale), height: Math.floor(height * scale) }
 }
 
-async function asJpeg(page: Document, file: File, most = Number.POSITIVE_INFINITY): Promise<string> {
-  const picture = await createImageBitmap(file).catch(() => {
+/** A file of this device, or what the app's camera gave as text. */
+async function pictureOf(photo: File | string): Promise<ImageBitmap> {
+  if (typeof photo !== 'string') return createImageBitmap(photo)
+  const image = new Image()
+  image.src = photo
+  await image.decode()
+  return createImageBitmap(image)
+}
+
+async function asJpeg(page: Document, photo: File | string): Promise<string> {
+  const picture = await pictureOf(photo).catch(() => {
     throw new Error(t('photo.unreadable'))
   })
   const canvas = page.createElement('canvas')
@@ -31,11 +38,7 @@ async function asJpeg(page: Document, file: File, most = Number.POSITIVE_INFINIT
     paper.drawImage(picture, 0, 0, canvas.width, canvas.height)
   }
   picture.close()
-  let photo = canvas.toDataURL('image/jpeg', QUALITY)
-  for (let quality = QUALITY; photo.length > most && quality > QUALITY_STEP; quality -= QUALITY_STEP) {
-    photo = canvas.toDataURL('image/jpeg', quality - QUALITY_STEP)
-  }
-  return photo
+  return canvas.toDataURL('image/jpeg', QUALITY)
 }
 
 export interface PhotoDeps {
@@ -44,8 +47,6 @@ export interface PhotoDeps {
   toast(text: string): void
   showError(error: unknown): void
 }
-
-type Photo = string | null
 
 /** The form that a photo was chosen for, also once its page was drawn anew; nothing when it was left meanwhile. */
 function formNow(page: Document, form: HTMLFormElement): HTMLFormElement | null {
@@ -65,51 +66,54 @@ function holdSave(form: HTMLFormElement): () => void {
 
 export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
   /** Whoever waits for the photo that the app is taking. */
-  let waiting: (photo: Photo) => void = () => undefined
+  let waiting: (photo: string) => void = () => undefined
+  const isTouched = () => page.defaultView?.matchMedia('(pointer: coarse)').matches === true
 
-  async function choose(
-    take: (photo: Photo) => void,
-    { form, camera, most }: { form?: HTMLFormElement; camera?: 'user'; most?: number } = {},
-  ): Promise<void> {
+  /** As it was taken or found; nothing when somebody changed their mind. */
+  async function choose(title: string, camera?: 'user'): Promise<File | string | null> {
     if (bridge.offers('pickImage')) {
-      waiting = take
-      bridge.bridgeCall('pickImage')
-      return
+      return new Promise((resolve) => {
+        waiting = resolve
+        bridge.bridgeCall('pickImage')
+      })
     }
-    const file = await pickFile(page, 'image/*', camera)
+    const source = camera || !isTouched() ? 'files' : await askPhotoSource(page, title)
+    if (!source) return null
+    const file = await pickFile(page, 'image/*', source === 'camera' ? 'environment' : camera)
     if (file && file.size > MAX_PHOTO_BYTES) throw new Error(t('photo.tooLarge'))
-    const release = file && form ? holdSave(form) : () => undefined
+    return file
+  }
+
+  async function pickPhoto(name: string): Promise<void> {
+    const form = page.querySelector<HTMLFormElement>('#modal-form') ?? page.querySelector('#settings-form')
+    const chosen = form && (await choose(t('common.addPhoto')))
+    if (!chosen) return
+    const release = holdSave(form)
     try {
-      take(file && (await asJpeg(page, file, most)))
+      const photo = await asJpeg(page, chosen)
+      const field = formNow(page, form)?.querySelector<HTMLInputElement>(`[name="${name}"]`)
+      if (!field) return
+      field.value = photo
+      const preview = field.form?.querySelector<HTMLImageElement>(`[data-photo-preview="${name}"]`)
+      if (preview) Object.assign(preview, { src: photo, hidden: false })
+      // For whoever shows it elsewhere, and for the sheet that now holds something unsaved.
+      tellChanged(field.closest('.photo-field, .field') ?? form)
+      toast(t('photo.added'))
     } finally {
       release()
     }
   }
 
-  async function pickPhoto(name: string): Promise<void> {
-    const form = page.querySelector<HTMLFormElement>('#modal-form') ?? page.querySelector('#settings-form')
-    if (!form) return
-    await choose(
-      (photo) => {
-        const field = photo && formNow(page, form)?.querySelector<HTMLInputElement>(`[name="${name}"]`)
-        if (!field) return
-        field.value = photo
-        const preview = field.form?.querySelector<HTMLImageElement>(`[data-photo-preview="${name}"]`)
-        if (preview) Object.assign(preview, { src: photo, hidden: false })
-        // For whoever shows it elsewhere, and for the sheet that now holds something unsaved.
-        tellChanged(field.closest('.photo-field, .field') ?? form)
-        toast(t('photo.added'))
-      },
-      { form },
-    )
+  /** Small enough to travel with a payment or a report, whoever took it. */
+  async function small(chosen: Promise<File | string | null>): Promise<string | null> {
+    const photo = await chosen
+    return photo && (await import('./small-photo.ts')).compressStaffPhoto(photo)
   }
 
-  /** The photo itself; nothing when none was chosen. */
-  const takePhoto = (): Promise<Photo> =>
-    new Promise((resolve, reject) => choose(resolve, { most: PROOF_LENGTH }).catch(reject))
+  /** The proof of something; nothing when none was chosen. */
+  const takePhoto = () => small(choose(t('proof.photo')))
   /** Of whoever holds the device. */
-  const takeSelfie = (): Promise<Photo> =>
-    new Promise((resolve, reject) => choose(resolve, { camera: 'user' }).catch(reject))
+  const takeSelfie = () => small(choose('', 'user'))
 
   /** The Android app answers later, by an event of the window. */
   page.defaultView?.addEventListener('tobrena-photo', (event) => {

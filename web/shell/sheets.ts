@@ -3,6 +3,7 @@ import { t } from '../i18n.ts'
 import { isDateField } from '../ui/date-field.ts'
 import { type Content, classes, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
+import { primary } from '../ui/kit.ts'
 import { isTyped } from '../ui/live.ts'
 import { onceSeen } from '../ui/once-seen.ts'
 import type { Motion } from './motion.ts'
@@ -144,12 +145,13 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const { kind = 'page', cta, danger, wide, footer } = options
     const barAction = kind !== 'dialog' && !cta && footer !== false
     const look = [wide && 'wide', cta && 'cta', barAction && 'bar-action']
-    const foot =
-      footer !== false &&
-      html`<div class="modal-footer">
-        <button type="button" class="text-button" data-action="close-modal">${options.cancel ?? t('common.cancel')}</button>${options.beside}
-        <button type="submit" class="primary${danger && ' danger'}" ${options.disabled && html`disabled`}>${options.submit ?? t('common.save')}</button>
-      </div>`
+    const buttons =
+      footer === false
+        ? // A box has no cross: what only tells something is closed here.
+          kind === 'dialog' && primary(t('common.close'), 'close-modal')
+        : html`<button type="button" class="text-button" data-action="close-modal">${options.cancel ?? t('common.cancel')}</button>${options.beside}
+        <button type="submit" class="primary${danger && ' danger'}" ${options.disabled && html`disabled`}>${options.submit ?? t('common.save')}</button>`
+    const foot = buttons && html`<div class="modal-footer">${buttons}</div>`
     return html`<div class="${classes('modal-backdrop', `is-${kind}`, over && 'is-over', options.aside && 'is-aside')}">
         <section class="${classes('modal', `is-${kind}`, ...look)}" role="dialog" aria-modal="${String(!options.aside)}" aria-label="${title}">
           <span class="sheet-handle" aria-hidden="true"></span>

@@ -46,7 +46,6 @@ export interface LineSheetDeps
   extends Pick<LinesDeps, 'document' | 'cameraScan'>,
     Pick<KindsDeps, 'actorId' | 'reviewTransfer'> {
   takePhoto(): Promise<string | null>
-  compress(photo: string): Promise<string>
 }
 
 type SheetClient = Pick<

@@ -26,7 +26,6 @@ export interface TypedProblem {
 export interface ProofsDeps {
   document: Document
   takePhoto(): Promise<string | null>
-  compress(photo: string): Promise<string>
   /** Those of the open sheet; null once it is closed. */
   buckets(): PhotoBuckets | null
   changed(): void
@@ -75,11 +74,10 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
   async function addPhoto({ dataset }: HTMLElement): Promise<void> {
     const bucket = dataset.id || MAIN
     const before = deps.buckets()
-    const taken = await deps.takePhoto()
-    if (!taken || !before || deps.buckets() !== before) return
-    const photo = await deps.compress(taken)
+    const photo = await deps.takePhoto()
+    if (!photo || !before || deps.buckets() !== before) return
     const photos = before[bucket] ?? []
-    if (deps.buckets() !== before || photos.includes(photo)) return
+    if (photos.includes(photo)) return
     if (photos.length >= MAX_PHOTOS) throw new Error(t('staff.err.maxPhotos'))
     before[bucket] = [...photos, photo]
     redraw(bucket)

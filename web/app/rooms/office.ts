@@ -59,9 +59,9 @@ export async function itemPanel({ client, platform }: Core) {
   return createItemPanel(client, createStockElsewhere(client, platform.page))
 }
 
-async function floor({ client }: Core, { tickets, ticketTotal }: Till) {
+async function floor({ client }: Core, { tickets, billedGuard, ticketTotal }: Till) {
   const { createFloorUI } = await import('../../plugins/restaurant/floor.ts')
-  return createFloorUI(client, { ...tickets, ticketTotal })
+  return createFloorUI(client, { ...tickets, billedGuard, ticketTotal })
 }
 
 async function replenish({ client, platform }: Core, { hardware: queue }: Till) {

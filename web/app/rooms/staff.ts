@@ -19,16 +19,15 @@ async function teamPage(client: Core['client']) {
 }
 
 async function staffApp({ client, platform, adds }: Core, { photos, scan }: Till) {
-  const [{ createStaffUI: createApp }, { createTasksPage }, { compressStaffPhoto }, team] = await Promise.all([
+  const [{ createStaffUI: createApp }, { createTasksPage }, team] = await Promise.all([
     import('../../staff/staff.ts'),
     import('../../staff/tasks-page.ts'),
-    import('../../staff/small-photo.ts'),
     teamPage(client),
   ])
   const { page: document } = platform
   const app = createApp(client, {
     document,
-    ...{ cameraScan: scan.cameraScan, takePhoto: photos.takePhoto, compress: compressStaffPhoto },
+    ...{ cameraScan: scan.cameraScan, takePhoto: photos.takePhoto },
     async reviewTransfer(id) {
       const { envelope, page } = client
       if (!envelope || envelope.demo || client.networkDown()) return null

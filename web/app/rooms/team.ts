@@ -7,16 +7,10 @@ import type { Room } from './room.ts'
 import type { Till } from './till.ts'
 
 async function timeclock({ client, platform }: Core, { photos, verifyStaffPin }: Till) {
-  const [{ createTimeclockUI }, { compressStaffPhoto }] = await Promise.all([
-    import('../../plugins/team/timeclock.ts'),
-    import('../../staff/small-photo.ts'),
-  ])
+  const { createTimeclockUI } = await import('../../plugins/team/timeclock.ts')
   return createTimeclockUI(client, {
     ...{ document: platform.page, verifyStaffPin },
-    async takeSelfie() {
-      const photo = await photos.takeSelfie()
-      return photo && compressStaffPhoto(photo)
-    },
+    takeSelfie: photos.takeSelfie,
   })
 }
 

@@ -379,6 +379,7 @@ export function createTill(core: Core, hands: TillHands) {
     training,
     availability,
     tickets,
+    billedGuard: bills.billedGuard,
     ticketTotal,
     scan,
   }

@@ -67,6 +67,7 @@ function floor(state: State = room(), { actor = 'owner', role = 'owner' } = {}) 
     assertFree: () => {
       if (page.basket.length || page.currentTicket) throw new Error('Save or clear')
     },
+    billedGuard: () => false,
     loadTicket: (id) => loaded.push(id),
     startTable: (table, covers = 0) => started.push([table.name, covers]),
   })

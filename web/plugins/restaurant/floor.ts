@@ -4,7 +4,7 @@ import { t } from '../../i18n.ts'
 import { type CoversClient, type CoversDeps, createCovers } from './covers.ts'
 import { createTableEditor, type EditorClient } from './editor.ts'
 import { createFloorPage, type FloorPageClient } from './floor-page.ts'
-import { createTableMoves, type MoveClient } from './move.ts'
+import { createTableMoves, type MoveClient, type MoveDeps } from './move.ts'
 import { createTables, type TablesClient } from './tables.ts'
 import { createTicketSheet, type SheetClient } from './ticket-sheet.ts'
 
@@ -12,7 +12,7 @@ import { createTicketSheet, type SheetClient } from './ticket-sheet.ts'
 
 export type FloorClient = TablesClient & FloorPageClient & CoversClient & SheetClient & MoveClient & EditorClient
 
-export interface FloorDeps extends Pick<CoversDeps, 'assertFree' | 'startTable'> {
+export interface FloorDeps extends Pick<CoversDeps, 'assertFree' | 'startTable'>, Pick<MoveDeps, 'billedGuard'> {
   ticketTotal(ticket: Ticket): number
   loadTicket(id: string): void
 }

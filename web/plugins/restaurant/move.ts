@@ -27,6 +27,8 @@ export type MoveClient = NewsClient &
 export interface MoveDeps {
   ticketTotal(ticket: Ticket): number
   assertNotAtTill(...ids: readonly string[]): void
+  /** Guests who hold a bill give it back first; `then` goes on after that. */
+  billedGuard(tickets: readonly Ticket[], then: () => unknown): boolean
 }
 
 /** Ids never hold a bar. */
@@ -166,6 +168,7 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
   function mergeInto(row: HTMLElement): void {
     const [id, targetId] = both(row)
     const ticket = ticketOf(id)
+    if (deps.billedGuard([ticket, ticketOf(targetId)], () => mergeInto(row))) return
     const { revision = 0 } = ticket
     showPreview({ id, targetId }, async () => {
       const target = ticketOf(targetId)
