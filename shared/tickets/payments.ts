@@ -13,6 +13,7 @@ import {
 import { paymentProof } from '../payments/proofs.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
 import { billOf, ticketPaid, ticketParts } from '../sale/held-parts.ts'
+import type { PaymentRow } from '../sale/rows.ts'
 import { cashTendered, surchargeRate } from '../sale/settlement.ts'
 import { resolveShift } from '../sale/shift.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
@@ -204,6 +205,19 @@ function returningMethod(state: State, value: unknown): PaymentMethod {
   return method
 }
 
+/** What goes back of a part by a method: its fee by its own alone, and its coins from cash to cash. */
+export function partBack(part: TicketPart, method: Pick<PaymentRow, 'name' | 'type'> & { id: string }) {
+  const { amount, surchargeRate: rate, surcharge, rounding } = part
+  return {
+    methodId: method.id,
+    name: method.name,
+    type: method.type,
+    amount,
+    ...(method.id === part.methodId && surcharge && { surchargeRate: rate ?? 0, surcharge }),
+    ...(method.type === 'cash' && part.type === 'cash' && rounding && { rounding }),
+  }
+}
+
 export interface PartReturn {
   id?: string
   paymentId: string
@@ -221,19 +235,13 @@ export function refundTicketPayment(state: State, command: Command<PartReturn>):
   const method = returningMethod(state, data.methodId ?? part.methodId)
   const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }).trim()
   if (!reason) fail('INVALID_STRING', 'data.reason is required')
-  const { surchargeRate: rate, surcharge, rounding } = part
   return append(state, {
     id,
     kind: 'refund',
     refundOf: part.id,
     ticketId: part.ticketId,
     storeId: part.storeId,
-    methodId: method.id,
-    name: method.name,
-    type: method.type,
-    amount: part.amount,
-    ...(method.id === part.methodId && surcharge && { surchargeRate: rate ?? 0, surcharge }),
-    ...(method.type === 'cash' && part.type === 'cash' && rounding && { rounding }),
+    ...partBack(part, method),
     reason,
     ...trail(state, command, part.storeId),
   })

@@ -13,6 +13,7 @@ import { type IconName, uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { balanceFigure, kindName, tile } from './account-words.ts'
+import type { createCredit } from './credit.ts'
 import { noonOf } from './folios-page.ts'
 import type { Latest } from './latest.ts'
 import type { SettleSheet } from './settle-sheet.ts'
@@ -30,11 +31,16 @@ export interface CheckOutDeps {
   statements: Pick<Statements, 'modelFrom' | 'textOf'>
   settleAccount: SettleSheet['settleAccount']
   latest: Latest
+  /** What a manager can do about a guest's credit. */
+  creditRows: ReturnType<typeof createCredit>['rows']
 }
 
 const MAX_REASON = 300
 
-export function createCheckOut(client: CheckOutClient, { statements, settleAccount, latest }: CheckOutDeps) {
+export function createCheckOut(
+  client: CheckOutClient,
+  { statements, settleAccount, latest, creditRows }: CheckOutDeps,
+) {
   const { money } = client
   const isManager = () => ['owner', 'manager'].includes(client.role())
 
@@ -56,6 +62,7 @@ export function createCheckOut(client: CheckOutClient, { statements, settleAccou
       held > 0 &&
         (givesBack ? row('cash', t('folios.departure.giveBack'), 'tf-giveback', deposit) : row('cash', deposit)),
       owes && isManager() && row('transfer', t('folios.departure.carry'), 'tf-carry', t('folios.departure.carryHelp')),
+      ...creditRows(id),
     ].filter(Boolean)
     const next = owes
       ? primary(

@@ -13,6 +13,7 @@ import { classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { aboutAccount, balanceFigure, limitLine, lineTitle, tile } from './account-words.ts'
 import { createCheckOut } from './check-out.ts'
+import { type CreditDeps, createCredit } from './credit.ts'
 import { createFoliosPage } from './folios-page.ts'
 import { createLatest } from './latest.ts'
 import { createServedAccounts, type ServedClient } from './served-accounts.ts'
@@ -48,6 +49,7 @@ export interface FolioDeps extends Omit<StatementDeps, 'statementOf'> {
   document: Document
   store: Storage | undefined
   showReceipt(id: string): unknown
+  payOut: CreditDeps['payOut']
 }
 
 export function createFolioUI(client: FolioClient, deps: FolioDeps) {
@@ -58,7 +60,10 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
   const statements = createStatements(client, { ...deps, ...served })
   const settling = createSettleSheet(client, document)
   const signatures = createSignatures(deps.store)
-  const checkOut = createCheckOut(client, { statements, settleAccount: settling.settleAccount, latest })
+  const credit = createCredit(client, { payOut: deps.payOut, goOn: (id) => checkOut.departureSheet(id) })
+  const checkOut = createCheckOut(client, {
+    ...{ statements, latest, settleAccount: settling.settleAccount, creditRows: credit.rows },
+  })
   const signing = createSignatureScreen(client, { document, statements, signatures })
   const page = createFoliosPage(client, openSheet, document)
 
@@ -172,5 +177,5 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
       if (receipt) statements.message(receipt.accountId, receipt.text, client.closeModal)
     },
   }
-  return { actions, parts: [page, statements, settling, checkOut, signing] } satisfies Screen
+  return { actions, parts: [page, statements, settling, checkOut, credit, signing] } satisfies Screen
 }

@@ -15,6 +15,15 @@ export type CashMovesClient = Pick<
 
 type Values = Record<string, string | boolean>
 
+/** Cash that leaves the drawer for something the till knows of. */
+export interface PayingOut {
+  amount: number
+  reason: string
+  /** What it is paid for, written down before it goes. */
+  first(amount: number): Promise<unknown>
+  after(): unknown
+}
+
 export interface CashMovesDeps {
   /** The shop's reasons of one kind, with a free text last. */
   reasonChoices(type: 'cash_out', name: string): Content
@@ -53,29 +62,61 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     </div>`
   }
 
-  /** What only money going out carries. */
-  function cashOut(values: Values, amount: number, limit: number) {
-    const reason = deps.readReason(values, REASON)
+  function photosOf(values: Values, amount: number, limit: number) {
     const photo = String(values[PHOTO] ?? '')
     if (limit > 0 && amount > limit && !photo) {
       throw new Error(t('shift.cashPhotoMissing', { amount: client.money(limit) }))
     }
+    return photo ? { photos: [photo] } : {}
+  }
+
+  /** What only money going out carries. */
+  function cashOut(values: Values, amount: number, limit: number) {
+    const reason = deps.readReason(values, REASON)
+    const photos = photosOf(values, amount, limit)
     const supplierName = String(values.supplierName ?? '').trim()
     return {
       ...reason,
       ...(values.supplierId && { supplierId: String(values.supplierId) }),
       ...(supplierName && { supplierName }),
-      ...(photo && { photos: [photo] }),
+      ...photos,
     }
   }
 
-  function cashMove(): void {
+  /** Whose drawer it is; without one, the way to open it is shown. */
+  function drawerShift() {
     const shift = client.currentShift()
-    if (!shift) {
-      const action = { label: t('shift.openTitle'), run: deps.openShift }
-      client.toast(t('shift.cashNeedsShift'), { error: true, action })
-      return
+    const action = { label: t('shift.openTitle'), run: deps.openShift }
+    if (!shift) client.toast(t('shift.cashNeedsShift'), { error: true, action })
+    return shift
+  }
+
+  function payOut({ amount, reason, first, after }: PayingOut): void {
+    const shift = drawerShift()
+    if (!shift) return
+    const limit = threshold(shift.storeId)
+    const amountField = field('amount', t('common.amount'), amount, 'number', {
+      ...{ money: true, min: 1, max: amount, required: true, full: true },
+    })
+    const submit: SubmitHandler = async (form) => {
+      const values = formValues(form)
+      const paid = Number(values.amount)
+      const photos = photosOf(values, paid, limit)
+      await first(paid)
+      await client.command('cash.move', { shiftId: shift.id, type: 'out', amount: paid, reason, ...photos })
+      client.closeModal()
+      client.render()
+      client.toast(t('shift.cashDone'))
+      after()
     }
+    client.showModal(reason, html`${amountField}${limit > 0 && photoField(limit)}`, submit, {
+      ...{ cta: true, submit: t('shift.cashOut'), name: 'cash-pay-out' },
+    })
+  }
+
+  function cashMove(): void {
+    const shift = drawerShift()
+    if (!shift) return
     const limit = threshold(shift.storeId)
     const types = [
       { id: 'in', name: t('shift.cashIn') },
@@ -126,5 +167,5 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     'cash-photo': () => deps.pickPhoto(PHOTO),
     'cash-photo-clear': clearPhoto,
   }
-  return { cashMove, actions }
+  return { cashMove, payOut, actions }
 }

@@ -6,11 +6,12 @@ import { listedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { EffectiveSale, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
 import { comesInParts } from '../../shared/sale/refund-lines.ts'
-import { isQris } from '../../shared/sale/refund-payments.ts'
+import { isCredit, isQris } from '../../shared/sale/refund-payments.ts'
 import type { Refunding } from '../../shared/sale/refunds.ts'
 import type { RefundPaymentInput, SaleLine, ValueLine } from '../../shared/sale/rows.ts'
 import { shiftGivingBack } from '../../shared/sale/shift.ts'
-import { AS_PAID, paidMeanwhile, STORE_CREDIT, type WayBack, wayBack } from '../../shared/sale/way-back.ts'
+import { saleTipTotal } from '../../shared/sale/tips.ts'
+import { AS_PAID, openWays, paidMeanwhile, STORE_CREDIT, type WayBack, wayBack } from '../../shared/sale/way-back.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -240,6 +241,9 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const { state } = client
     const sale = saleOf(id)
     if (!deps.canVoid(sale)) throw new Error(t('error.VOID_NOT_ALLOWED'))
+    // Money has to bring it back, and nothing but a debt, a deposit or a balance would.
+    const isTipped = saleTipTotal(state, sale) > 0
+    if (isTipped && openWays(state, sale, client.now()).rows.every(isCredit)) throw new Error(t('voids.tipStays'))
     const lines = wholeSale(sale)
     const title = t('voids.saleTitle')
     const backBy = (by: string) => wayBack(state, sale, { lines, by, at: client.now(), voided: true })

@@ -21,13 +21,16 @@ test('a share goes back in cash once its method was deleted', async () => {
     toast() {},
   }
   let given: unknown
+  let told = ''
   const { refundPart } = createTicketShares(client as unknown as Client, {
-    askReason: (_kind, _options, submit) => {
+    askReason: (_kind, { notice }, submit) => {
+      told = String(notice)
       given = submit({ reason: 'Pays for all' })
     },
     giveBack: async () => undefined,
   })
   refundPart(share.id)
   await given
+  expect(told).toMatch(/Cash.*10000/)
   expect(client.state.ticketPayments?.at(-1)).toMatchObject({ kind: 'refund', methodId: 'cash', amount: 10_000 })
 })

@@ -2,10 +2,13 @@ import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { partCommands, type ShareRow } from '../../shared/sale/payment-rules.ts'
+import { partBack } from '../../shared/tickets/payments.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
+import { html } from '../ui/html.ts'
+import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
 import { moneyShift } from './drawer.ts'
 import { cashLast, payDue, payFigures, roundShares, rowDue } from './pay-amounts.ts'
 import { isManualQris, isVerified, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
@@ -85,20 +88,29 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     const share = client.state.ticketPayments?.find((row): row is TicketPart => row.kind === 'payment' && row.id === id)
     if (!share) return
     const methods = client.state.paymentMethods
-    const method = findById(methods, share.methodId)
+    const own = findById(methods, share.methodId)
     const cash = methods.find(({ type, active }) => type === 'cash' && active !== false)
     // Nothing goes back by QRIS, nor by a method that the shop has deleted since.
-    const returns = method !== undefined && !['qris', 'account'].includes(method.type)
-    const methodId = returns || !cash ? share.methodId : cash.id
+    const returns = own !== undefined && !['qris', 'account'].includes(own.type)
+    const method = returns ? own : (cash ?? { id: share.methodId, name: share.name, type: share.type })
+    const back = [partBack(share, method)]
     const title = t('ticketPay.refund')
-    const notice = `${method?.name ?? share.name} · ${client.money(share.amount)}`
-    askReason('void', { title, notice, submit: title }, async ({ reason }) => {
+    const notice = html`<div class="refund-back">${moneyBackRows(client, back, client.currentShift())}</div>`
+    const submit = `${title} ${client.money(handedOver(back))}`
+    askReason('void', { title, notice, submit }, async ({ reason }) => {
       const { storeId } = share
-      const data = { id: client.uid(), paymentId: id, methodId, reason, storeId, shiftId: moneyShift(client) }
+      const data = {
+        id: client.uid(),
+        paymentId: id,
+        methodId: method.id,
+        reason,
+        storeId,
+        shiftId: moneyShift(client),
+      }
       await client.command('ticket.refundPayment', data)
       client.closeModal()
       client.render()
-      client.toast(t('ticketPay.refunded'))
+      client.toast(`${t('ticketPay.refunded')} · ${waysText(client, back)}`)
     })
   }
 

@@ -426,9 +426,31 @@ export const accounts = {
     fr: 'E-mail ouvert avec le relevé.',
   },
   'folios.departure.credit': {
-    en: 'The guest has a credit of {amount}: use it in a sale, or have the office move it to another account, before the check-out.',
-    id: 'Tamu punya kredit {amount}: pakai untuk penjualan, atau minta kantor memindahkannya ke akun lain, sebelum check-out.',
-    fr: 'Le client a un avoir de {amount} : utilisez-le dans une vente, ou faites-le passer sur un autre compte au bureau, avant le départ.',
+    en: 'The guest has a credit of {amount}: use it in a sale, or have a manager pay it out, before the check-out.',
+    id: 'Tamu punya kredit {amount}: pakai untuk penjualan, atau minta manajer membayarkannya, sebelum check-out.',
+    fr: 'Le client a un avoir de {amount} : utilisez-le dans une vente, ou faites-le verser par un manager, avant le départ.',
+  },
+  'folios.credit.payOut': {
+    en: 'Pay the credit out in cash',
+    id: 'Bayarkan kredit secara tunai',
+    fr: 'Verser l’avoir en espèces',
+  },
+  'folios.credit.paidOut': { en: 'Credit of {label}', id: 'Kredit {label}', fr: 'Avoir de {label}' },
+  'folios.credit.strike': { en: 'Strike the credit off', id: 'Hapus kredit', fr: 'Annuler l’avoir' },
+  'folios.credit.strikeHelp': {
+    en: 'No cash leaves the drawer: nobody had paid it, or it went back by bank transfer.',
+    id: 'Tidak ada uang keluar dari laci: belum pernah dibayar, atau sudah dikembalikan lewat transfer.',
+    fr: 'Rien ne sort du tiroir : personne ne l’avait payé, ou il a été rendu par virement.',
+  },
+  'folios.credit.struck': {
+    en: 'Credit of {amount} struck off',
+    id: 'Kredit {amount} dihapus',
+    fr: 'Avoir de {amount} annulé',
+  },
+  'folios.credit.gone': {
+    en: 'Another till used this credit in the meantime. Hand nothing out, and open the check-out again.',
+    id: 'Kredit ini baru saja dipakai di kasir lain. Jangan serahkan uang, lalu buka lagi check-out.',
+    fr: 'Une autre caisse a utilisé cet avoir entre-temps. Ne rendez rien et rouvrez le départ.',
   },
   'folios.credit.moved': {
     en: 'This refund is on an account that was closed. {label} took over its bill and still owes these {amount}.',

@@ -479,6 +479,11 @@ export const reports = {
     fr: 'Sa commande a été retirée et reste clôturée.',
   },
   'voids.saleSubmit': { en: 'Void sale', id: 'Batalkan penjualan', fr: 'Annuler la vente' },
+  'voids.tipStays': {
+    en: 'This bill is on an account, and its tip was paid in money. Refund it instead: the tip stays with the staff.',
+    id: 'Tagihan ini ada di akun, dan tipnya dibayar dengan uang. Pakai refund: tipnya tetap untuk staf.',
+    fr: 'Cette note est sur un compte, et son pourboire a été payé en argent. Remboursez-la : le pourboire reste au personnel.',
+  },
   'voids.saleDone': { en: 'Sale voided', id: 'Penjualan dibatalkan', fr: 'Vente annulée' },
 
   // Goods lost on a refund or a void

@@ -9,12 +9,13 @@ import { whenOpened } from '../screen.ts'
 import type { Room } from './room.ts'
 import type { Till } from './till.ts'
 
-async function folios({ client, platform }: Core, { dispatch, chatSheet, receipts }: Till) {
+async function folios({ client, platform }: Core, { dispatch, chatSheet, receipts, payOut }: Till) {
   const { createFolioUI } = await import('../../accounts/folios.ts')
   const { page: document, preferences: store } = platform
   return createFolioUI(client, {
     ...{ document, store, dispatch, chatSheet },
     showReceipt: (id) => receipts.showReceipt(id),
+    payOut,
   })
 }
 

@@ -357,6 +357,7 @@ export function createTill(core: Core, hands: TillHands) {
     verifyStaffPin: hands.verifyStaffPin,
     act: hands.act,
     tillBusy: shifts.tillBusy,
+    payOut: cash.payOut,
     older,
     basket,
     chooseCustomer: customers.chooseCustomer,
