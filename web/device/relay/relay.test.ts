@@ -342,6 +342,19 @@ test('a relay till that nobody hears is alone: it promises nothing about tables 
   expect(rowOf(garden, 't1')?.lines).toHaveLength(2)
 })
 
+test('the only till of a shop serves its tables in an outage, though it was named relay', async () => {
+  const { owner, room, till } = await openRoom()
+  const bar = await till('bar')
+  await bar.relay.refreshRoster()
+  await owner('POST /api/relay/designate', { hubDeviceId: 'bar' })
+  await bar.relay.start()
+  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await bar.sync()
+  room.online = false
+  await bar.sync()
+  expect(await bar.does('ticket.delete', { id: 't1', voidReason: { reason: 'Gone' } })).toBe('done')
+})
+
 test('an old relay till that is switched on in an outage follows the one that was named since', async () => {
   const { room, owner, shop, tills } = await threeTills()
   const [bar, floor] = tills
