@@ -18,8 +18,8 @@ export const PREPAID_SCENES: Readonly<Record<string, readonly string[]>> = {
     '[data-action="checkout"]',
     '#modal-form [type="submit"]',
   ],
-  'prepaid-check': ['[data-action="card-check"]'],
-  'prepaid-batch': ['[data-action="card-check"]', '[data-action="card-batch"]'],
+  'prepaid-check': ['[data-action="till-more"]', '[data-action="card-check"]'],
+  'prepaid-batch': ['[data-action="till-more"]', '[data-action="card-check"]', '[data-action="card-batch"]'],
   'prepaid-customer': [
     '[data-action="navigate"][data-id="customers"]',
     '[data-action="customer-detail"][data-id="sariani"]',

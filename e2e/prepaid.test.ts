@@ -100,6 +100,7 @@ test('a gift card goes out by WhatsApp; another till reads it, and takes the res
       { type: 'prepaid', amount: 100_000 },
       { type: 'cash', amount: 50_000 },
     ])
+  await bar.getByRole('button', { name: 'More tools' }).click()
   await bar.getByRole('button', { name: 'Check a card' }).click()
   await bar.getByLabel('Card code').fill(code)
   await sheet(bar).getByText('Used up').waitFor()

@@ -46,7 +46,7 @@ export interface Adds extends Record<UiSlot, SlotRenderer> {
   vouchers: Vouchers
   /** On a line of the basket, by its place. */
   basketLine: (index: number) => Content
-  /** Among the tools of the till. */
+  /** A row among the rarer tools of the till. */
   tillTool: () => Content
   /** Learns of each bill that was printed for an open ticket. */
   bill: (bill: PrintedBill) => void

@@ -74,6 +74,7 @@ export const till = {
   'pos.basketClose': { en: 'Close', id: 'Tutup', fr: 'Fermer' },
 
   // How the tiles look
+  'till.moreTools': { en: 'More tools', id: 'Alat lainnya', fr: 'Autres outils' },
   'till.tileSize': { en: 'Tile size', id: 'Ukuran kotak', fr: 'Taille des tuiles' },
   'till.tile.compact': { en: 'Compact', id: 'Ringkas', fr: 'Compact' },
   'till.tile.normal': { en: 'Normal', id: 'Normal', fr: 'Normal' },

@@ -52,7 +52,8 @@ const names = (full: string, short: string): Content =>
   short === full
     ? full
     : html`<span class="title-full">${full}</span><span class="title-short" aria-hidden="true">${short}</span>`
-const badge = (count: number) => count > 0 && html`<span class="badge-count">${count}</span>`
+const badge = (count: number, label = '') =>
+  count > 0 && html`<span class="badge-count" ${label && html`aria-label="${label}"`}>${count}</span>`
 
 export function createChrome(client: ChromeClient, identity: Identity, deps: ChromeDeps) {
   const { prints, fleet, banners, topBar } = deps
@@ -69,12 +70,18 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     })
   }
 
+  /** What waits for whoever is at work. */
+  const ownTasks = (): number =>
+    identity.canView('staff-activity') ? staffPendingCount(client.state, identity.actor(), client.page.activeStore) : 0
+
+  function taskBadge(): Markup | false {
+    const count = ownTasks()
+    return badge(count, t('nav.tasksBadge', { count }))
+  }
+
   function familyCount(family: string): number {
     const { activeStore } = client.page
     if (family === 'printjobs') return prints.attentionCount()
-    if (family === 'team' && identity.canView('staff-activity')) {
-      return staffPendingCount(client.state, identity.actor(), activeStore)
-    }
     if (family !== 'tickets') return 0
     return ticketsAtHand(client.state, { role: identity.roleId(), actorId: identity.actor() }, activeStore).length
   }
@@ -82,7 +89,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
   function familyButton({ id, icon: picture, pages, label, short }: Family): Markup {
     const keys = pages.map(({ key }) => key)
     const on = keys.some((key) => key === client.page.view)
-    return html`<button type="button" class="nav-button${on && ' active'}" ${dataAttr('navigate', keys[0])} data-family="${id}" data-pages="${keys.join(' ')}" ${current(on)}>${icon(picture)}<span>${names(label, short)}</span>${badge(familyCount(id))}</button>`
+    return html`<button type="button" class="nav-button${on && ' active'}" ${dataAttr('navigate', keys[0])} data-family="${id}" data-pages="${keys.join(' ')}" ${current(on)}>${icon(picture)}<span>${names(label, short)}</span>${id === 'team' ? taskBadge() : badge(familyCount(id))}</button>`
   }
 
   /** On a till only a PIN opens it again; elsewhere one signs out. */
@@ -191,7 +198,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     if (!family || family.pages.length < 2) return false
     const tabs = family.pages.map(
       ({ key, title }) =>
-        html`<button type="button" class="tab${key === view && ' active'}" ${dataAttr('navigate', key)} ${current(key === view)}>${t(title)}</button>`,
+        html`<button type="button" class="tab${key === view && ' active'}" ${dataAttr('navigate', key)} ${current(key === view)}>${t(title)}${key === 'staff-activity' && taskBadge()}</button>`,
     )
     return html`<nav class="subnav" aria-label="${family.label}" data-subnav="${family.id}"><div class="subnav-tabs tabs">${tabs}</div></nav>`
   }

@@ -143,8 +143,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
 
   function markup(title: string, body: Content, options: SheetOptions, over: boolean): Markup {
     const { kind = 'page', cta, danger, wide, footer } = options
-    const barAction = kind !== 'dialog' && !cta && footer !== false
-    const look = [wide && 'wide', cta && 'cta', barAction && 'bar-action']
+    const look = [wide && 'wide', cta && 'cta']
     const buttons =
       footer === false
         ? // A box has no cross: what only tells something is closed here.

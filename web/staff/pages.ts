@@ -19,7 +19,7 @@ import { listEnd } from '../shell/list-end.ts'
 import type { PageKey } from '../shell/page-list.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
-import { dataAttr, listGroup, statusLine } from '../ui/kit.ts'
+import { dataAttr, ghost, listGroup, statusLine } from '../ui/kit.ts'
 import { empty, notice, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { does, type StaffButton, staffButton } from './markup.ts'
@@ -58,12 +58,14 @@ interface Row {
   disabled?: boolean
 }
 
-export type PagesClient = Pick<Client, 'state' | 'page' | 'envelope' | 'canView' | 'now'>
+export type PagesClient = Pick<Client, 'state' | 'page' | 'envelope' | 'can' | 'canView' | 'now'>
 
 export function createStaffPages(client: PagesClient, { actorId }: { actorId(): string }) {
   const storeId = () => client.page.activeStore
   const isManager = () => managesPapers(client.state, actorId())
   const isOn = (flag: keyof StaffConfig) => client.state.staffConfig?.[flag] !== false
+  /** Goods that were moved or counted already need nobody's approval where a manager writes them down. */
+  const writesStock = () => isManager() && client.can('stock.write')
   const reviews = () => isManager() && client.page.tab === REVIEW
 
   // ---------- rows ----------
@@ -260,6 +262,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const enabled = isOn('inventoryEnabled')
     const tools = [
       isManager() && tool(t('staff.createSession'), 'new-session'),
+      writesStock() && ghost(t('inventory.count'), 'new-document', { attrs: { 'data-type': 'inventory_count' } }),
       enabled && isOn('freeCountEnabled') && main(t('staff.freeCount'), 'count'),
     ]
     if (!enabled) return page('staff-counts', tools, [space(), off('staff.countsOff')])
@@ -309,13 +312,15 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   }
 
   function transfers(): Markup {
-    if (!isOn('transfersEnabled')) return page('staff-transfers', '', [space(), off('staff.transfersOff')])
+    const several = client.state.stores.filter(({ active }) => active !== false).length > 1
+    const direct = several && writesStock() && ghost(t('nav.directTransfer'), 'stock-transfer', { icon: 'transfer' })
+    if (!isOn('transfersEnabled')) return page('staff-transfers', direct, [space(), off('staff.transfersOff')])
     const cards = storeTransfers(client.state, storeId()).reverse().map(transferCard)
     const list = cards.length
       ? html`<div class="review-cards">${cards}</div>`
       : html`<div class="panel">${empty(t('staff.noTransfers'), '', { icon: 'transfer' })}</div>`
     const request = main(t('staff.requestTransfer'), 'transfer-request')
-    return page('staff-transfers', request, [space(), hint('staff.transferIntro'), list])
+    return page('staff-transfers', [direct, request], [space(), hint('staff.transferIntro'), list])
   }
 
   function activity(): Markup {

@@ -15,7 +15,7 @@ import type { Screen } from '../app/screen.ts'
 import { formatNumber, getLanguage } from '../i18n.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { iconButton, primary } from '../ui/kit.ts'
+import { iconButton, listRow, primary } from '../ui/kit.ts'
 import { createAvailabilitySheet, type SheetClient } from './availability-sheet.ts'
 import type { TileFacts } from './tile-grid.ts'
 import { installTileHold } from './tile-hold.ts'
@@ -185,6 +185,9 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
       attrs: { 'aria-pressed': String(order.editing()) },
     })
 
+  const editRow = () =>
+    client.can('catalog.write') && listRow({ leading: uiIcon('edit'), title: t('avail.editMode'), action: 'tile-edit' })
+
   const editBanner = (): Markup | false =>
     order.editing() &&
     html`<div class="arrange-banner" role="status"><div><b>${t('avail.arrangeTitle')}</b><p>${t('avail.arrangeHint')}</p></div>${primary(t('avail.done'), 'tile-edit')}</div>`
@@ -218,6 +221,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     statusText: sheet.statusText,
     installHold,
     editButton,
+    editRow,
     editBanner,
     newTile,
     favoriteTab,

@@ -13,6 +13,7 @@ const ALL_THERE: AvailabilityControls = {
   tile: () => null,
   installHold: () => undefined,
   editButton: () => false,
+  editRow: () => false,
   editBanner: () => false,
   newTile: () => false,
   favoriteTab: () => false,

@@ -14,7 +14,10 @@ import { flipTiles, type TileRects, tileIds, tileRects } from './tile-slides.ts'
 /** The category of the favourites tab. */
 export const FAVORITES = '__favorites'
 
-type OrderClient = Pick<Client, 'state' | 'page' | 't' | 'can' | 'command' | 'render' | 'errorText' | 'toast'>
+type OrderClient = Pick<
+  Client,
+  'state' | 'page' | 't' | 'can' | 'command' | 'render' | 'errorText' | 'toast' | 'closeModal'
+>
 
 export function createTileOrder(client: OrderClient, document: Document) {
   const { t, page } = client
@@ -94,6 +97,7 @@ export function createTileOrder(client: OrderClient, document: Document) {
     if (!client.can('catalog.write')) return
     const before = tileRects(document)
     editing = !editing
+    client.closeModal()
     redraw(before)
   }
 
@@ -110,7 +114,7 @@ export function createTileOrder(client: OrderClient, document: Document) {
       html`aria-pressed="${String(favorite)}"`,
       favorite ? 'active' : '',
     )}${movable && button('back', t('avail.moveEarlier'), 'tile-move', html`data-step="-1"`)}${
-      movable && button('chevron', t('avail.moveLater'), 'tile-move', html`data-step="1"`)
+      movable && button('back', t('avail.moveLater'), 'tile-move', html`data-step="1"`)
     }</span>`
   }
 

@@ -4,7 +4,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { ghost, primary } from '../ui/kit.ts'
+import { primary } from '../ui/kit.ts'
 import { live, longList, type Size } from '../ui/live.ts'
 import { empty, PAGE_SIZE, showMore } from '../ui/states.ts'
 import type { Basket } from './basket.ts'
@@ -37,6 +37,8 @@ export interface AvailabilityControls {
   tile(item: Item, drawn: readonly string[]): TileFacts | null
   installHold(): void
   editButton(): Content
+  /** The same among the rarer tools. */
+  editRow(): Content
   /** Each of these is one element, or nothing. */
   editBanner(): Markup | false
   newTile(): Markup | false
@@ -44,7 +46,7 @@ export interface AvailabilityControls {
 }
 
 export interface PosDeps extends Pick<PaneDeps, 'orderTypeControl' | 'menuChip' | 'aboutLine'> {
-  /** Tools that others add to the till's own. */
+  /** What others add to the till's rarer tools, a row each. */
   moreTools(): Content
   basket: Basket
   preferences: TillPreferences
@@ -61,13 +63,13 @@ export interface PosDeps extends Pick<PaneDeps, 'orderTypeControl' | 'menuChip' 
   panels(): readonly Markup[]
 }
 
-export type PosClient = TileClient & PaneClient & Pick<Client, 'render'>
+export type PosClient = TileClient & PaneClient & Pick<Client, 'render' | 'showModal' | 'closeModal'>
 
 export function createPosUI(client: PosClient, deps: PosDeps) {
   const { t, page } = client
   const { basket, preferences, document, availability } = deps
   const tiles = createTileGrid(client, { basket, preferences })
-  const tools = createTillTools(client, preferences)
+  const tools = createTillTools(client, { ...availability, preferences, moreTools: deps.moreTools, countText })
   const categories = createCategoryRow(client, deps.tilesIn, document)
   const renderBasket = createBasketPane(client, { ...deps, tiles })
   let listens = false
@@ -87,8 +89,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   }
 
   function head(): Markup {
-    const count = countText()
-    const line = html`<div class="till-tools"><span class="till-count" title="${count}">${count}</span>${searchField()}${tools.tillTools()}${deps.moreTools()}${availability.editButton()}${ghost(t('pos.scan'), 'scan', { icon: 'scan' })}</div>`
+    const line = html`<div class="till-tools">${searchField()}${tools.tillTools()}</div>`
     return live('div', { class: 'till-head' }, line, categories.categoryRow(availability.favoriteTab()))
   }
 

@@ -1,7 +1,7 @@
 import type { ActionTable, Client } from '../app/client.ts'
-import { html, type Markup, raw } from '../ui/html.ts'
-import type { IconName } from '../ui/icons.ts'
-import { dataAttr, iconButton } from '../ui/kit.ts'
+import { type Content, html, type Markup, raw } from '../ui/html.ts'
+import { type IconName, uiIcon } from '../ui/icons.ts'
+import { ghost, iconButton, listGroup, listRow, segmented } from '../ui/kit.ts'
 import { TILE_SIZES, type TileSize, type TillPreferences } from './preferences.ts'
 
 const SIZE_ICONS: Readonly<Record<TileSize, IconName>> = { compact: 'grid', normal: 'tiles', list: 'list' }
@@ -10,55 +10,86 @@ const DROP = raw(
   '<svg class="ui-icon" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="1.8" stroke-linejoin="round" aria-hidden="true"><path d="M12 3.5c3.6 4 6 7.1 6 10.4a6 6 0 0 1-12 0c0-3.3 2.4-6.4 6-10.4zM6.2 13h11.6"/></svg>',
 )
 
-/** How this device shows its tiles. A phone only keeps one switch between list and cards. */
-export function createTillTools(client: Pick<Client, 't' | 'page' | 'render'>, preferences: TillPreferences) {
-  const { t } = client
+export interface ToolsDeps {
+  preferences: TillPreferences
+  /** Rows of others among the rarer tools. */
+  moreTools(): Content
+  /** Both begin to arrange the tiles, for those who may: the button where it has room. */
+  editButton(): Content
+  editRow(): Content
+  /** How many items there are, and where. */
+  countText(): string
+}
 
-  function colorToggle(): Markup {
-    const label = t('till.colorByCategory')
-    const on = preferences.tileColorMode() === 'category'
-    return html`<button type="button" class="icon-button wide-only" ${dataAttr('tile-colors')} aria-label="${label}" title="${label}" aria-pressed="${String(on)}">${DROP}</button>`
-  }
+type ToolsClient = Pick<Client, 't' | 'page' | 'render' | 'showModal' | 'closeModal'>
+
+/** How this device shows its tiles: one button for the layout, and behind the dots what is rarely needed. */
+export function createTillTools(client: ToolsClient, deps: ToolsDeps) {
+  const { t } = client
+  const { preferences } = deps
 
   function tillTools(): Markup {
-    const size = preferences.tileSize()
+    const next: TileSize = preferences.tileSize() === 'list' ? 'compact' : 'list'
+    const layout = `${t('till.tileSize')}: ${t(`till.tile.${next}`)}`
+    return html`${iconButton(SIZE_ICONS[next], layout, 'tile-view', { id: next })}${deps.editButton()}${ghost(t('pos.scan'), 'scan', { icon: 'scan' })}${iconButton('more-vert', t('till.moreTools'), 'till-more')}`
+  }
+
+  function showMore(): void {
+    const sizes = segmented({
+      label: t('till.tileSize'),
+      action: 'tile-size',
+      value: preferences.tileSize(),
+      options: TILE_SIZES.map((id) => ({ id, label: t(`till.tile.${id}`), icon: SIZE_ICONS[id] })),
+    })
+    const byCategory = preferences.tileColorMode() === 'category'
     const focus = preferences.tillFocus()
-    const next: TileSize = size === 'list' ? 'compact' : 'list'
-    const sizes = TILE_SIZES.map((id) =>
-      iconButton(SIZE_ICONS[id], t(`till.tile.${id}`), 'tile-size', { id, pressed: id === size }),
-    )
-    return html`<div class="tool-group wide-only" role="group" aria-label="${t('till.tileSize')}">${sizes}</div>${iconButton(
-      SIZE_ICONS[next],
-      `${t('till.tileSize')}: ${t(`till.tile.${next}`)}`,
-      'tile-view',
-      { id: next, className: 'phone-only' },
-    )}${colorToggle()}${iconButton(
-      focus ? 'focus-exit' : 'focus',
-      t(focus ? 'till.focusExit' : 'till.focusEnter'),
-      'till-focus',
-      {
-        pressed: focus,
-        className: 'wide-only',
-      },
-    )}`
+    const rows = [
+      deps.editRow(),
+      deps.moreTools(),
+      listRow({
+        leading: DROP,
+        title: t('till.colorByCategory'),
+        trailing: byCategory && uiIcon('check'),
+        chevron: false,
+        action: 'tile-colors',
+        attrs: { 'aria-pressed': String(byCategory) },
+      }),
+      // A phone has nothing beside the till.
+      !preferences.phoneWidth() &&
+        listRow({
+          leading: uiIcon(focus ? 'focus-exit' : 'focus'),
+          title: t(focus ? 'till.focusExit' : 'till.focusEnter'),
+          chevron: false,
+          action: 'till-focus',
+        }),
+    ]
+    const body = html`<div class="full till-more"><h3>${t('till.tileSize')}</h3>${sizes}${listGroup(rows)}<p class="muted">${deps.countText()}</p></div>`
+    client.showModal(t('till.moreTools'), body, null, { kind: 'sheet', footer: false, name: 'till-more' })
+  }
+
+  /** Whoever chose wants to see the till. */
+  function show(): void {
+    client.closeModal()
+    client.render()
   }
 
   function setTileSize({ dataset }: HTMLElement): void {
     preferences.saveTileSize(dataset.id ?? '')
-    client.render()
+    show()
   }
 
   const actions: ActionTable = {
+    'till-more': showMore,
     'tile-size': setTileSize,
     'tile-view': setTileSize,
     'tile-colors': () => {
       preferences.saveTileColorMode(preferences.tileColorMode() === 'category' ? 'item' : 'category')
-      client.render()
+      show()
     },
     'till-focus': () => {
       preferences.saveTillFocus(!preferences.tillFocus())
       client.page.navOpen = false
-      client.render()
+      show()
     },
   }
 

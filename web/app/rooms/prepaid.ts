@@ -8,7 +8,8 @@ import { createHeldValue } from '../../prepaid/held-value.ts'
 import { createIssueSheet } from '../../prepaid/issue-sheet.ts'
 import { createPunchUses } from '../../prepaid/punch-uses.ts'
 import { createValueMethods } from '../../prepaid/value-methods.ts'
-import { iconButton } from '../../ui/kit.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { listRow } from '../../ui/kit.ts'
 import type { Core } from '../core.ts'
 import { type Screen, whenOpened } from '../screen.ts'
 import type { Room } from './room.ts'
@@ -76,7 +77,7 @@ export const prepaid: Room = {
     adds.add('valueItem', createIssueSheet(client, { ...basket, codes, chooseCustomer, scheduleCart: cart.schedule }))
     adds.add('tillTool', () => {
       if (!client.state.settings.prepaid?.enabled || !client.can('sale.complete')) return ''
-      return iconButton('prepaid', t('prepaid.verify.title'), 'card-check', { className: 'card-tool' })
+      return listRow({ leading: uiIcon('prepaid'), title: t('prepaid.verify.title'), action: 'card-check' })
     })
     return [cards, cardFaces, held, punches, batches, methods] satisfies readonly Screen[]
   },
