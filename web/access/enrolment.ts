@@ -116,7 +116,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     })
     const back = ownTill() !== undefined
     const more = back
-      ? ghost(t('reconnect.withKey'), 'reconnect')
+      ? html`${bridge.offers('scanBarcode') && ghost(t('enrollCode.scan'), 'enroll-scan', { icon: 'qr' })}${ghost(t('reconnect.withKey'), 'reconnect')}`
       : field('name', t('enroll.name'), t('enroll.defaultName'), 'text', { required: true, full: true })
     client.showModal(
       t(back ? 'reconnect.till' : 'enrollCode.enterTitle'),
@@ -144,6 +144,8 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   function enrollScanned(event: Event): void {
     if (!scanArmed) return
     scanArmed = false
+    // It is no item for the basket of whoever works here.
+    event.stopImmediatePropagation()
     const text = (event as CustomEvent<{ text?: string } | null>).detail?.text
     if (!text) return
     const link = parseEnrollLink(text)

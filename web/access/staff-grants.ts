@@ -76,7 +76,6 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
       return ((await client.request('POST', '/api/staff/grant', { staffId, pin, deviceId })) ?? {}) as GrantAnswer
     } catch (error) {
       if (codeOf(error) === 'INVALID_PIN') throw failure('pin.wrong', { code: 'INVALID_PIN' })
-      if ((error as ServerError).status === 401) throw failure('lock.signedOut', { code: 'UNAUTHORIZED' })
       if ((error as ServerError).status === undefined) throw failure('pin.unreachable', { network: true })
       throw error
     }

@@ -91,6 +91,7 @@ export function createCore(platform: Platform, late: LateParts) {
     state: () => workspace?.state ?? null,
     maySetUp: () => workspace !== null && identity.canView('settings'),
     handsOver: () => isPickup(page),
+    isTill: () => workspace?.principal?.kind === 'device',
   })
   const toast = createNotices(platform.page, motion, showError)
   const photoSrc = createPhotoSrc({ native: bridge.native, apiBase: platform.apiUrl })

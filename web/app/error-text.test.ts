@@ -5,7 +5,7 @@ import { shop } from '../../shared/testing/shop.ts'
 import { setLanguage } from '../i18n.ts'
 import { createErrorText, refusalError } from './error-text.ts'
 
-const NOWHERE = { state: () => shop(), handsOver: () => false }
+const NOWHERE = { state: () => shop(), handsOver: () => false, isTill: () => false }
 
 test('errors are shown in words, by who raised them', () => {
   const text = createErrorText({ ...NOWHERE, maySetUp: () => false })

@@ -47,9 +47,11 @@ export interface ErrorTextDeps {
   maySetUp(): boolean
   /** Whether the basket is an order that is handed over, which is whole or not at all. */
   handsOver(): boolean
+  /** Whether this device is a till, which only a setup code signs in again. */
+  isTill(): boolean
 }
 
-export function createErrorText({ state, maySetUp, handsOver }: ErrorTextDeps) {
+export function createErrorText({ state, maySetUp, handsOver, isTill }: ErrorTextDeps) {
   function stockRefusal(detail: string): string | null {
     const match = STOCK_REFUSAL.exec(detail)
     if (!match) return maySetUp() ? null : t('till.soldOutRefusedShort')
@@ -67,6 +69,7 @@ export function createErrorText({ state, maySetUp, handsOver }: ErrorTextDeps) {
     if (!(error instanceof Error)) return String(error)
     if (error instanceof Fault) return faultText(error as Fault<Told>)
     const { code, status, name, message } = error as ClientError
+    if (status === 401 && isTill()) return t('lock.signedOut')
     const detail = (error as ClientError).detail ?? message.replace(LEADING_CODE, '')
     if (code === 'INVALID_SURCHARGE' && detail.includes('PBI 23/6/PBI/2021')) return t('error.surchargeRegulated')
     if (code === 'ORDER_TYPE_FIELD_REQUIRED' && detail.startsWith('data.settlementCustomerId')) {

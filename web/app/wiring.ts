@@ -95,7 +95,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   installPinPad(page)
   installKit(page)
   configureKit({ currency: () => client.envelope?.state.settings.currency || 'IDR' })
-  page.defaultView?.addEventListener('tobrena-barcode', access.enrollScanned)
+  page.defaultView?.addEventListener('tobrena-barcode', access.enrollScanned, { capture: true })
 
   const handleBack = createBackButton({
     page,

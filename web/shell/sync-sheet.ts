@@ -85,8 +85,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     const { demo = false, outbox, conflicts = [], lastSync } = envelope
     const { lastError, signedOut } = client.page
     const isLostTill = signedOut && envelope.principal?.kind === 'device'
-    const problem = isLostTill ? t('lock.signedOut') : lastError
-    const text = demo ? t('syncStatus.demo') : problem || t('syncStatus.saved')
+    const text = demo ? t('syncStatus.demo') : lastError || t('syncStatus.saved')
     const next = isLostTill ? primary(t('enrollCode.enter'), 'enroll-code-entry') : primary(t('syncStatus.now'), 'sync')
     const clashes = conflicts.map(({ error, code, detail }) =>
       listRow({ title: statusLine(client.errorText(refusalError(error, { code, detail })), 'error') }),
@@ -99,7 +98,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     const read = sheetBody()?.scrollTop ?? 0
     client.showModal(
       t('syncStatus.title'),
-      html`<div data-sync-sheet>${notice(text, problem && !demo ? 'warn' : 'ok')}</div>
+      html`<div data-sync-sheet>${notice(text, lastError && !demo ? 'warn' : 'ok')}</div>
         ${!demo && html`<div class="stats sync-figures">${figures}</div>`}
         ${rejectedSection()}${!demo && missingSection()}
         ${rows.length > 0 && listGroup(rows, 'sync-waiting')}
