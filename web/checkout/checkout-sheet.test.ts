@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { clone } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
@@ -549,6 +550,26 @@ describe('a payment that is not there yet', () => {
     type(1, '75000')
     await confirm()
     expect(sent[0]?.data.payments).toEqual([{ methodId: 'qris', amount: 75_000, reference: '8812', verified: true }])
+  })
+
+  test('keeps what a guest has transferred when the phone loses its page before the next one pays', async () => {
+    const { tap, type, ticksQris, page } = till(state)
+    tap('checkout')
+    tap('pay-method', { id: 'qris' })
+    type(1, '40000')
+    ticksQris(true)
+    tap('qris-confirm')
+    const phone = till(state)
+    phone.page.seenPayment = clone(page.seenPayment)
+    phone.tap('checkout')
+    phone.tap('add-payment')
+    phone.tap('pay-method', { id: 'cash' })
+    await phone.confirm()
+    const payments = [
+      { methodId: 'qris', amount: 40_000, verified: true },
+      { methodId: 'cash', amount: 35_000 },
+    ]
+    expect(phone.sent[0]?.data.payments).toEqual(payments)
   })
 
   test('pays the whole ticket once somebody left the code that was shown for a share', async () => {

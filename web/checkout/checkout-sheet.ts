@@ -132,10 +132,13 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     return opened
   }
 
-  /** Its page was closed with money in it that no provider told of: a cashier saw it arrive. */
+  const keptSheet = (open: PaySession, row: PayRow): SavedSheet => ({ ...savedSheet(open, row), basket: ordered })
+
+  /** Its page was closed or lost with money in it that no provider told of: a cashier saw it arrive. */
   function resumeSeen(): boolean {
     const paid = session?.rows.find(isSettled)
-    return Boolean(session && paid && resume({ ...savedSheet(session, paid), basket: ordered }))
+    const kept = (page.seenPayment as SavedSheet | null) ?? (session && paid && keptSheet(session, paid))
+    return Boolean(kept && resume(kept))
   }
 
   /** Money that came is not forgotten with the page. */
@@ -169,6 +172,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   function updatePaymentTotals(): void {
     if (!session) return
     const row = activeRow(session)
+    const seen = session.rows.find(isVerified)
+    page.seenPayment = seen ? keptSheet(session, seen) : null
     view.paint(paintedParts(session, client), { row: row?.id ?? 0, method: row?.methodId ?? '' })
     for (const watcher of deps.watchers()) watcher.update()
   }
