@@ -15,6 +15,7 @@ import { createPrepaidView } from './prepaid.ts'
 import { createDuesView } from './receivables.ts'
 import type { Shop } from './shop.ts'
 import { withoutEarnings } from './team.ts'
+import { programVersion } from './versions.ts'
 import { createPinMarks, ofShops, readShops, withBooksOf } from './views.ts'
 import { createWindow, firstDays, windowStart } from './window.ts'
 
@@ -46,6 +47,7 @@ function viewFor(shop: Shop, principal: Principal, days: number, views: ReturnTy
   return profileProjection(view, shop.devices.get(deviceId)?.profile)
 }
 
+const TAG_LENGTH = 8
 /** Rows that a till reads in one step. */
 const PIECE = 200
 /** Answers of one party that the next one may build on: it may have several windows. */
@@ -65,6 +67,8 @@ function inPieces({ state, ...rest }: { state: State }): string {
 
 export function bootstrapRoutes(shop: Shop): Routes {
   const seen = createViews(shop)
+  // A newer program may tell the same state in another way: a till asks for that once.
+  const program = programVersion().slice(0, TAG_LENGTH)
   /** What each party was told last: the next answer holds only what changed since. */
   const views = new Map<string, Array<{ tag: string; state: State }>>()
   /** How many changes stood behind each tag that was given since the start. */
@@ -76,7 +80,7 @@ export function bootstrapRoutes(shop: Shop): Routes {
     const party = [principal.kind, principal.deviceId, principal.staffId].filter(Boolean).join('.')
     const days = call.forms.includes('recent') ? Math.min(shop.historyDays, firstDays(shop)) : shop.historyDays
     const view = [windowStart(shop.now(), days), days, party].join('.')
-    const etag = [shop.id, shop.changes, shop.lastCommand, view].join('.')
+    const etag = [shop.id, program, shop.changes, shop.lastCommand, view].join('.')
     const tag = query.get('since') ?? call.tag
     const known = given.get(tag)
     const upToDate = known !== undefined && tag.endsWith(view) && madeAllSince(shop, call, known)

@@ -5,8 +5,15 @@ import { join } from 'node:path'
 const hashOf = (files: readonly string[]): string =>
   files.reduce((hash, file) => hash.update(readFileSync(file)), createHash('sha256')).digest('hex')
 
-/** Tells whether figures were made by these rules. */
+let program = ''
+
+/** Tells whether figures, and what devices were told, were made by these rules. */
 export function programVersion(): string {
+  program ||= programHash()
+  return program
+}
+
+function programHash(): string {
   const files = ['shared', 'dev/shop-server'].flatMap((folder) =>
     readdirSync(folder, { recursive: true }).map((name) => join(folder, String(name))),
   )

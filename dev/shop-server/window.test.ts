@@ -19,6 +19,8 @@ import { createWindow } from './window.ts'
 const DAY = 86_400_000
 const DAYS = 80
 const NOW = Date.parse(`${FIRST_DAY}T12:00:00.000Z`) + DAYS * DAY
+/** Drawn once: that takes longer than all that is asked of them. */
+const MONTHS = [1, 2].map((seed) => busyMonth(seed, DAYS)) as [State, State]
 
 /** What the rules of a till make of its copy, where that holds the shifts `known`. */
 function told(state: State, now: number, known: State) {
@@ -41,8 +43,8 @@ function told(state: State, now: number, known: State) {
   }
 }
 
-test.each([1, 2])('a till that holds a week works out what the whole shop does (seed %i)', (seed) => {
-  const shop = { historyDays: 7, clock: NOW, now: () => shop.clock, state: busyMonth(seed, DAYS) }
+test.each([0, 1])('a till that holds a week works out what the whole shop does (%i)', (drawn) => {
+  const shop = { historyDays: 7, clock: NOW, now: () => shop.clock, state: MONTHS[drawn] as State }
   const send = (days: number, type: string, data: object, entity?: string) => {
     const at = new Date(shop.clock - days * DAY).toISOString()
     shop.state = run(shop.state, command(type, data as never, { at, ...(entity && { entity }) }))
@@ -103,9 +105,9 @@ test.each([1, 2])('a till that holds a week works out what the whole shop does (
 })
 
 test('figures are added up anew after a change of the program, and never all the years at once', async () => {
-  const month = busyMonth(1, 30)
+  const [month] = MONTHS
   const state = { ...month, sales: [...month.sales], stockMovements: [...month.stockMovements] }
-  const shop: Parameters<typeof createWindow>[0] = { state, historyDays: 7, now: () => NOW - 50 * DAY }
+  const shop: Parameters<typeof createWindow>[0] = { state, historyDays: 7, now: () => NOW }
   const expected = createWindow(shop)().history
   const figuresBefore = { past: shop.figures?.().past, isOlder: true }
   const held = createWindow(Object.assign(shop, { figuresBefore }))

@@ -1,9 +1,11 @@
 import { shiftDay } from '../core/business-day.ts'
 import { EngineError } from '../core/errors.ts'
+import { growState } from '../engine/apply.ts'
 import type { Command } from '../state/command.ts'
+import { growthOf } from '../state/copies.ts'
 import type { State } from '../state/model.ts'
 import { busyShop, dice, nextCommand } from './random-day.ts'
-import { run } from './shop.ts'
+import { deepFreeze } from './shop.ts'
 import { type Drawer, nextStep, type Till } from './table-day.ts'
 
 /** Weeks at two shops drawn from a seed: tables and plain sales side by side, at every hour of the day. */
@@ -29,10 +31,12 @@ export function busyMonth(seed: number, days: number): State {
 
   /** What is refused leaves nothing behind, as at any till. */
   function attempt(record: Command): boolean {
+    const takeBack = growthOf(state)
     try {
-      state = run(state, record)
+      state = growState(state, record)
       return true
     } catch (error) {
+      takeBack()
       if (error instanceof EngineError) return false
       throw error
     }
@@ -47,5 +51,5 @@ export function busyMonth(seed: number, days: number): State {
     if (!attempt(record)) continue
     if (record.type === 'shift.open') till.drawer = { ...NO_DRAWER, shiftId: String(record.data.id) }
   }
-  return state
+  return deepFreeze(state)
 }

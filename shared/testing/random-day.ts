@@ -263,11 +263,23 @@ function refund(state: State, sold: SaleRow, lines: unknown[], terms: Terms, at:
   return command('sale.refund', data, { at, deviceId: `till-${storeId}` })
 }
 
+const quantityOf = (lines: ReadonlyArray<{ quantity: number }>) =>
+  lines.reduce((total, { quantity }) => total + quantity, 0)
 const openLines = (state: State, saleId: string) =>
   refundStatus(state, saleId)?.lines.filter((line) => line.remaining > 0) ?? []
 
+/** Sales that still hold goods, by one look at the refunds: months of both are drawn from. */
+function openSales(state: State): SaleRow[] {
+  const back = new Map<string, number>()
+  for (const row of state.sales) {
+    if (row.type !== 'REFUND' || !row.originalSaleId) continue
+    back.set(row.originalSaleId, (back.get(row.originalSaleId) ?? 0) + quantityOf(row.lines))
+  }
+  return salesOf(state).filter(({ id, lines }) => roundQuantity(quantityOf(lines) - (back.get(id) ?? 0)) > 0)
+}
+
 function partialRefund(state: State, draw: Dice, at: string): Command | null {
-  const open = salesOf(state).filter((row) => openLines(state, row.id).length)
+  const open = openSales(state)
   if (!open.length) return null
   const sold = draw.pick(open)
   const lines = openLines(state, sold.id)

@@ -6,6 +6,7 @@ import {
   receivablesReport,
   type StatementAnswer,
 } from '../../shared/accounts/statement.ts'
+import { DAY_MS } from '../../shared/core/time.ts'
 import type { Client } from '../app/client.ts'
 import { type ReportReader, serverKnows } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
@@ -17,18 +18,21 @@ const PATH = '/api/reports'
 export type ServedClient = ReportReader & Pick<Client, 'state' | 'request' | 'now'>
 
 export function createServedAccounts(client: ServedClient) {
-  /** By this device alone. */
-  function ownStatement(accountId: string): AccountStatement {
+  /** Another till's clock may be ahead: what it wrote a minute ago is owed all the same. */
+  function untilNow(): { at: string; to: string } {
     const at = client.now()
-    return accountStatement(client.state, accountId, { to: at, at })
+    return { at, to: new Date(Date.parse(at) + DAY_MS).toISOString() }
   }
+
+  /** By this device alone. */
+  const ownStatement = (accountId: string): AccountStatement => accountStatement(client.state, accountId, untilNow())
 
   async function statementOf(accountId: string): Promise<AccountStatement> {
     if (await serverKnows(client)) {
       try {
         // Whoever runs one shop asks as its manager; the account is the same in all.
         const { activeStore: storeId } = client.page
-        const asked = { kind: 'receivables', accountId, at: client.now(), storeId }
+        const asked = { kind: 'receivables', accountId, ...untilNow(), storeId }
         const answer = await client.request('GET', withParams(PATH, asked))
         const { statement } = answer as unknown as StatementAnswer
         if (statement) return statement

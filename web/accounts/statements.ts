@@ -46,7 +46,7 @@ export const textPaper = (text: string): Markup =>
 
 export function createStatements(client: StatementClient, { dispatch, chatSheet, statementOf }: StatementDeps) {
   const modelFrom = (id: string, read: AccountStatement): StatementDocument =>
-    statementModel(client.state, id, { to: read.to, at: read.to, read })
+    statementModel(client.state, id, { to: client.now(), at: client.now(), read })
 
   /** As it stands now. */
   const modelOf = async (id: string): Promise<StatementDocument> => modelFrom(id, await statementOf(id))
@@ -138,12 +138,10 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
   function remind(id: string, model: StatementDocument): void {
     const late = sum(model.dues, (due) => (due.overdueDays > 0 ? due.remaining : 0))
     const { t: word, money } = receiptWords(client.state.settings)
-    const date = model.dueAt ? dayName(model.dueAt) : ''
-    const asks = word('statement.remind', {
-      label: model.refs.label,
-      amount: money(Math.min(late || model.closing, model.closing)),
-      date,
-    })
+    const owed = { label: model.refs.label, amount: money(Math.min(late || model.closing, model.closing)) }
+    const asks = model.dueAt
+      ? word('statement.remind', { ...owed, date: dayName(model.dueAt) })
+      : word('statement.remindUndated', owed)
     message(id, `${asks}\n\n${textOf(model, 0)}`, client.closeModal)
   }
 

@@ -407,6 +407,11 @@ export const accounts = {
     id: 'Pengingat: tagihan {label} sebesar {amount}, jatuh tempo {date}.',
     fr: 'Rappel : {label} doit {amount}, échéance le {date}.',
   },
+  'statement.remindUndated': {
+    en: 'Reminder: {label} owes {amount}.',
+    id: 'Pengingat: tagihan {label} sebesar {amount}.',
+    fr: 'Rappel : {label} doit {amount}.',
+  },
   'statement.whatsapp': { en: 'WhatsApp', id: 'WhatsApp', fr: 'WhatsApp' },
   'statement.email': { en: 'E-mail', id: 'Email', fr: 'E-mail' },
   'statement.emails': { en: 'Statement e-mails', id: 'Email rekening koran', fr: 'E-mails de relevé' },
