@@ -1,7 +1,7 @@
 import type { ScanTaker, SheetListeners, SheetOptions, SubmitHandler } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { isDateField } from '../ui/date-field.ts'
-import { type Content, classes, fill, html, type Markup } from '../ui/html.ts'
+import { type Content, classes, dotted, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { primary } from '../ui/kit.ts'
 import { isTyped } from '../ui/live.ts'
@@ -156,7 +156,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
           <span class="sheet-handle" aria-hidden="true"></span>
           <header class="modal-head">
             <button type="button" class="icon-button" data-action="close-modal" aria-label="${t('common.close')}">${uiIcon('back', 'back-icon')}${uiIcon('close', 'close-icon')}</button>
-            <h2>${title}</h2>
+            <h2>${dotted(title)}</h2>
           </header>
           <form id="modal-form" novalidate>
             <div class="modal-body"><p id="modal-error" class="modal-error" role="alert" hidden></p>${body}</div>

@@ -17,7 +17,7 @@ import type { Client } from '../app/client.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import type { PageKey } from '../shell/page-list.ts'
-import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, listGroup, statusLine } from '../ui/kit.ts'
 import { empty, notice, tag } from '../ui/states.ts'
@@ -71,7 +71,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   // ---------- rows ----------
 
   function row({ icon, title, lines, trailing, opens, go, disabled }: Row): Markup {
-    const text = lines.map((line) => line && html`<span class="list-subtitle">${line}</span>`)
+    const text = lines.map((line) => line && html`<span class="list-subtitle">${dotted(line)}</span>`)
     const inside = html`<span class="list-leading">${uiIcon(icon)}</span><span class="list-text"><span class="list-title">${title}</span>${text}</span>${
       trailing && html`<span class="list-trailing">${trailing}</span>`
     }${go ? html`<span class="row-go">${go}</span>` : opens && uiIcon('chevron', 'list-chevron')}`

@@ -8,7 +8,7 @@ import { formatDate, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { type Content, dotted, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, iconButton, listGroup, primary, segmented } from '../ui/kit.ts'
 import { empty, tag } from '../ui/states.ts'
@@ -65,7 +65,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
       : iconButton('task', `${t('tasks.complete')} · ${title}`, 'complete-task', { id })
     const facts = [who, due && formatDate(due, DAY), description].filter(Boolean).join(' · ')
     const edit = isOffice() && !done && iconButton('edit', `${t('common.edit')} · ${title}`, 'edit-task', { id })
-    return html`<div class="list-row task-row">${tick}<span class="list-text"><span class="list-title">${title}</span><span class="list-subtitle">${facts}</span></span>${picture(task.photo)}<span class="list-trailing">${tag(t(done ? 'tasks.done' : 'tasks.todo'), done ? undefined : 'orange')}</span>${edit}</div>`
+    return html`<div class="list-row task-row">${tick}<span class="list-text"><span class="list-title">${title}</span><span class="list-subtitle">${dotted(facts)}</span></span>${picture(task.photo)}<span class="list-trailing">${tag(t(done ? 'tasks.done' : 'tasks.todo'), done ? undefined : 'orange')}</span>${edit}</div>`
   }
 
   function renderTasks(): Markup {

@@ -3,7 +3,7 @@ import type { SlotName } from '../../shared/stock/replenish.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { numberInput } from '../ui/fields.ts'
-import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
+import { attributes, type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
 import { live } from '../ui/live.ts'
 import { countStep, isFraction } from '../ui/number-field.ts'
 import { skeleton } from '../ui/states.ts'
@@ -61,7 +61,7 @@ export interface RestockLine {
 
 export const restockLine = ({ title, help, out, boxes }: RestockLine): Markup =>
   html`<div class="${classes('list-row restock-line', out && 'is-out')}"><span class="list-text"><span class="list-title">${title}</span>${
-    help && html`<span class="list-subtitle">${help}</span>`
+    help && html`<span class="list-subtitle">${dotted(help)}</span>`
   }</span><span class="restock-boxes">${boxes}</span></div>`
 
 /** A line that runs out names it before the figures. */
