@@ -129,12 +129,14 @@ test('guests pay a dish that somebody took off at that moment, and no like dish 
 test('guests pay a dish whose order the shop refused with their own sale, and no like dish at the table that they joined', () => {
   const seen = run(cafe(), open(line('coffee')))
   const other = command('ticket.save', { id: 'o', lines: [line('coffee', 2)] })
-  const joined = run(seen, other, command('ticket.merge', { ids: ['o', 't'], targetId: 'o' }))
   const order = add({ id: 'more', ...line('coffee') })
   const till = run(seen, order)
   const orders = [{ id: order.id, lines: [{ id: 'more', quantity: 1 }] }]
   const sale = pay(till, 40_000, { changedFrom: { lines: ticket(till).lines, orders } })
-  expect(dishes(ticket(run(joined, sale), 'o').lines)).toEqual([['coffee', 2]])
+  for (const targetId of ['o', 't']) {
+    const joined = run(seen, other, command('ticket.merge', { ids: ['o', 't'], targetId }))
+    expect(dishes(ticket(run(joined, sale), targetId).lines)).toEqual([['coffee', 2]])
+  }
 })
 
 test('an order that comes after its guests paid or sent back some of it brings the rest alone', () => {

@@ -122,8 +122,9 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
       line.quantity = roundQuantity(line.quantity - quantity)
       return quantity > 0 ? { ...line, id: name, quantity } : []
     })
-  // At a table that they joined, these guests pay no like dish of others for it. At their own, another till may have noted it.
-  const early = tickets.some(({ id }) => id === sale.ticketId) ? [] : withoutUnheard()
+  // Where tables were joined, these guests pay no like dish of others for it. At one of their own, another till may have noted it.
+  const isTheirs = tickets.some(({ id, cameFrom }) => id === sale.ticketId && !cameFrom)
+  const early = isTheirs ? [] : withoutUnheard()
   pay(isAlike)
   pay(isDish)
   const unheard = [...early, ...withoutUnheard()]
