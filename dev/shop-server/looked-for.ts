@@ -2,7 +2,7 @@ import { charged, chargedAccounts } from '../../shared/accounts/charged.ts'
 import type { Reading } from '../../shared/core/long-list.ts'
 import { unproven } from '../../shared/payments/unproven.ts'
 import { approvalDay, refundOf, sentFrom, utcDay, voidOf } from '../../shared/reports/written.ts'
-import { ingredientsIn, orderTypeIn, platformNumberIn, storeIn, unitsIn } from '../../shared/sale/named-in.ts'
+import { ingredientsIn, orderTypeIn, storeIn, unitsIn } from '../../shared/sale/named-in.ts'
 import type { State } from '../../shared/state/model.ts'
 import { boughtItem } from '../../shared/stock/bought.ts'
 import { soldWith, wentTo } from '../../shared/tickets/went-on.ts'
@@ -27,7 +27,7 @@ export const LISTS = {
     members: ['id', 'number', 'shiftId', 'customerId', 'originalSaleId'],
     readings: {
       ...{ utcDay, refundOf, voidOf, charged, chargedAccounts, hasValue, namedValue, givesCredit, creditedAccounts },
-      ...{ storeIn, orderTypeIn, platformNumberIn, ingredientsIn, unitsIn, unproven },
+      ...{ storeIn, orderTypeIn, ingredientsIn, unitsIn, unproven },
     },
   },
   audit: { at: 'at', members: ['id', 'refId'], readings: { approvalDay, sentFrom } },

@@ -1,11 +1,10 @@
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { percentOf, sum } from '../core/money.ts'
-import { firstNaming } from '../core/row-index.ts'
-import { DAY_MS } from '../core/time.ts'
+import { rowsBetween } from '../core/row-index.ts'
+import { addDays } from '../core/time.ts'
 import { assertId, assertString, findById } from '../core/validate.ts'
 import { heldPart } from '../sale/held-parts.ts'
-import { platformNumber, platformNumberIn } from '../sale/named-in.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { FrozenOrderType, PaymentRow, PricedBasket, SalePayload } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
@@ -148,16 +147,20 @@ function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[], 
   }
 }
 
+/** However it was typed. */
+const platformNumber = (number?: string | null): string => (number ?? '').trim().toUpperCase()
+
 /** Platforms use short numbers again: a till and the shop server both look these days around the sale, which both hold. */
 const SAME_REF_DAYS = 3
 
 /** The same platform number twice is a double entry, also when it was typed in another case. */
 function assertFreshRef(state: State, sale: PricedBasket, at: string): void {
-  const number = platformNumber(sale.externalRef ?? '')
+  const number = platformNumber(sale.externalRef)
   if (!number) return
+  const [from, to] = [addDays(at, -SAME_REF_DAYS), addDays(at, SAME_REF_DAYS)]
   const isSame = (row: ReceiptRow) =>
-    row.storeId === sale.storeId && Math.abs(Date.parse(row.at) - Date.parse(at)) < SAME_REF_DAYS * DAY_MS
-  if (firstNaming(state.sales, platformNumberIn, number, isSame)) {
+    row.type === 'SALE' && row.storeId === sale.storeId && platformNumber(row.externalRef) === number
+  if (rowsBetween(state.sales, 'at', from, to).some(isSame)) {
     fail('EXTERNAL_REF_TAKEN', `data.externalRef: order number ${sale.externalRef} is already on a sale of this store`)
   }
 }

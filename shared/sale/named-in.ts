@@ -21,9 +21,3 @@ export const unitsIn = ({ lines }: ReceiptRow): readonly string[] =>
 export const storeIn = ({ storeId }: ReceiptRow): readonly string[] => [storeId]
 
 export const orderTypeIn = ({ orderTypeId }: ReceiptRow): readonly string[] => (orderTypeId ? [orderTypeId] : [])
-
-/** A platform's number, however it was typed. */
-export const platformNumber = (number: string): string => number.trim().toUpperCase()
-
-export const platformNumberIn = (row: ReceiptRow): readonly string[] =>
-  row.type === 'SALE' && row.externalRef ? [platformNumber(row.externalRef)] : []
