@@ -1,7 +1,7 @@
 import { closeSync, existsSync, fsyncSync, openSync, renameSync, rmSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
-import { OwnerError } from './journal.ts'
+import { OwnerError } from './file-fault.ts'
 import { createPrivate, FILE, PATIENCE_MS, syncFolder } from './shop-file.ts'
 
 /** Writes all that a shop is into a new file, as it stands at one moment, while its server goes on. */

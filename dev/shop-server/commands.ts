@@ -12,8 +12,8 @@ import { salePrefix } from '../../shared/wire/receipt-prefix.ts'
 import { createAttempts } from './attempts.ts'
 import { answer, type Call, Refused, type Routes, refuse, textOf } from './call.ts'
 import { claimPrefix, prefixOf } from './devices.ts'
+import { isFileFault } from './file-fault.ts'
 import { endOutdatedLinks } from './invitations.ts'
-import { NotWritten } from './journal.ts'
 import { assertAllowed } from './judge.ts'
 import { noteMaker } from './makers.ts'
 import { carriedBy, isCarried } from './relay.ts'
@@ -45,7 +45,7 @@ function assertCatalogue(shop: Shop, command: ClientCommand): void {
 
 function refusalOf(shop: Shop, command: ClientCommand, error: unknown): Refusal {
   // A disk that fails says nothing about the command: the device sends it again.
-  if (error instanceof NotWritten || (error as NodeJS.ErrnoException).syscall) throw error
+  if (isFileFault(error)) throw error
   const { message, code } = error as { message: string; code?: string }
   if (!code) shop.report(error)
   const own = code === 'RECEIPT_PREFIX_TAKEN' && { receiptPrefix: prefixOf(shop, command.deviceId) }

@@ -23,23 +23,3 @@ export function rowOf(text: string): JournalRow {
   }
   return { kind: 'damaged' }
 }
-
-/** How people go on after a fault of the file. */
-export const LEAVE_OUT = '--leave-out-damaged'
-
-/** What its owner can put right, in words for them: where the program stood when it found out helps nobody. */
-export class OwnerError extends Error {
-  override name = 'OwnerError'
-}
-
-/** SQLite's number for a full disk. */
-const FULL = 13
-
-/** The disk took nothing of what was changed last: the shop is as it was before. */
-export class NotWritten extends Error {
-  readonly isFull: boolean
-  constructor(cause: unknown) {
-    super(`The shop could not be written: ${(cause as Error).message}`, { cause })
-    this.isFull = (cause as { errcode?: number }).errcode === FULL
-  }
-}

@@ -1,7 +1,8 @@
 import { existsSync, linkSync, renameSync, rmSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { dirname, resolve } from 'node:path'
+import { OwnerError } from './file-fault.ts'
 import { openShop, type Past, type ShopOptions, tidy } from './shop.ts'
-import { lockOf, syncFolder } from './shop-file.ts'
+import { lockOf, logOf, setAsideName, syncFolder } from './shop-file.ts'
 import { openStore } from './store.ts'
 import { createWindow } from './window.ts'
 
@@ -9,11 +10,8 @@ import { createWindow } from './window.ts'
 
 export type MakeOptions = Omit<ShopOptions, 'open' | 'from'>
 
-/** What SQLite keeps beside a database that wasn't closed. */
-const BESIDE = ['-wal', '-shm']
-
 function clear(path: string): void {
-  for (const end of ['', '-open', ...BESIDE]) rmSync(path + end, { force: true })
+  for (const end of ['', '-open', '-wal', '-shm']) rmSync(path + end, { force: true })
 }
 
 /** Puts a file in its place once `make` has written it, and gives the name of the one that was there. */
@@ -23,13 +21,17 @@ export function replaced(path: string, make: (next: string) => void): string | u
   clear(next)
   try {
     make(next)
-    const before = existsSync(path) ? `${path}.${new Date().toISOString().replaceAll(':', '-')}` : undefined
+    if (existsSync(logOf(next))) {
+      throw new OwnerError(`${resolve(path)} could not be made: its disk may be full. Nothing was changed.`)
+    }
+    const before = existsSync(path) ? setAsideName(path) : undefined
     if (before) {
-      for (const end of BESIDE) if (existsSync(path + end)) renameSync(path + end, before + end)
-      // The shop has a file under its name at each moment: a start without one would open an empty shop.
+      // The shop has a whole file under its name at each moment: a start without one would open an empty shop.
       linkSync(path, before)
+      if (existsSync(logOf(path))) linkSync(logOf(path), logOf(before))
     }
     renameSync(next, path)
+    rmSync(logOf(path), { force: true })
     syncFolder(dirname(path))
     return before
   } finally {

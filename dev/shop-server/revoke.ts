@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { OwnerError } from './journal.ts'
+import { OwnerError } from './file-fault.ts'
 import { openedShop } from './opened-shop.ts'
 import { FILE, isOpen, openFile } from './shop-file.ts'
 

@@ -4,7 +4,7 @@ import { findById, isPlainObject, type PlainObject } from '../../shared/core/val
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Answer, answer, isAnswer, Refused, refuse, type Who } from './call.ts'
 import { revokeTill } from './devices.ts'
-import { NotWritten } from './journal.ts'
+import { isDamage, LEAVE_OUT, NotWritten } from './file-fault.ts'
 import type { Secret } from './records.ts'
 import { reportRoutes } from './reports.ts'
 import { createRouter } from './router.ts'
@@ -132,6 +132,10 @@ function serverOf(shop: Shop) {
       if (error instanceof EngineError) return answer(400, { error: message, code })
       if (error instanceof NotWritten) throw error
       shop.report(error)
+      if (isDamage(error)) {
+        const remedy = `The shop's file is damaged. Start its server anew with npm start -- ${LEAVE_OUT}`
+        return answer(500, { error: remedy, code: 'SHOP_FILE_DAMAGED' })
+      }
       return answer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
     }
   }

@@ -1,8 +1,8 @@
-import { closeSync, existsSync, fsyncSync, mkdirSync, openSync } from 'node:fs'
+import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readSync, renameSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { crc32 } from 'node:zlib'
 import { DatabaseSync, type DatabaseSyncInstance } from '@photostructure/sqlite'
-import { OwnerError } from './journal.ts'
+import { DamagedRow, isDamage, OwnerError } from './file-fault.ts'
 
 /** The database that a shop is in: its tables, what tells whether a disk changed a row, and who has it open. */
 
@@ -43,7 +43,7 @@ export const isWhole = ({ row, sum }: Record<string, unknown>): boolean => typeo
 /** The text of a row as it was written. */
 export function textIn(stored: Record<string, unknown> | undefined, table: string): string {
   if (stored && isWhole(stored)) return stored.row as string
-  throw new Error(`a row of ${table} is not what was written`)
+  throw new DamagedRow(`a row of ${table} is not what was written`)
 }
 
 // ---------- files ----------
@@ -64,13 +64,31 @@ class Taken extends OwnerError {}
 /** How long another program may keep the file to itself. */
 export const PATIENCE_MS = 5_000
 
-/** Of what SQLite says, what only a copy of the file helps against. */
-const BEYOND_REPAIR = [11, 26]
-
 function notOpened(path: string, error: unknown): OwnerError {
-  const { message, errcode = 0 } = error as Error & { errcode?: number }
-  const remedy = BEYOND_REPAIR.includes(errcode) ? ' Put a copy of it in its place.' : ''
-  return new OwnerError(`${resolve(path)} can't be opened: ${message}. Nothing was changed.${remedy}`)
+  const remedy = isDamage(error) ? ' Put a copy of it in its place.' : ''
+  return new OwnerError(`${resolve(path)} can't be opened: ${(error as Error).message}. Nothing was changed.${remedy}`)
+}
+
+/** SQLite keeps the newest changes here, until the file is closed. */
+export const logOf = (path: string): string => `${path}-wal`
+
+/** A name that no other file has, for what somebody may still need. */
+export const setAsideName = (path: string): string => `${path}.${new Date().toISOString().replaceAll(':', '-')}`
+
+/** What the header of a database says that has no log beside it. */
+const [LOG_AT, WITHOUT_LOG] = [18, 1]
+
+/**
+ * Somebody put a copy in the place of a shop that wasn't closed: its newest changes would be written into the copy. A file
+ * that was closed, or made as a copy, says that it has no log.
+ */
+function leaveForeignLog(path: string): void {
+  if (!existsSync(path) || !existsSync(logOf(path))) return
+  const header = Buffer.alloc(LOG_AT + 1)
+  const file = openSync(path, 'r')
+  readSync(file, header, 0, header.length, 0)
+  closeSync(file)
+  if (header[LOG_AT] === WITHOUT_LOG) renameSync(logOf(path), logOf(setAsideName(path)))
 }
 
 /** One server at a time: the system lets go of the lock when its program ends, however it ends. */
@@ -80,6 +98,7 @@ export function lockOf(path: string): Database {
     mkdirSync(dirname(path), { recursive: true })
     lock = new DatabaseSync(`${path}-open`)
     lock.exec('begin exclusive')
+    leaveForeignLog(path)
     return lock
   } catch (error) {
     lock?.close()

@@ -12,7 +12,8 @@ import { changesCatalog } from '../../shared/wire/catalogue-changes.ts'
 import type { SendMail } from '../mail.ts'
 import { textOf } from './call.ts'
 import { type Catalogue, type Catalogues, createCatalogues } from './catalogues.ts'
-import { type Journal, LEAVE_OUT, memoryJournal, OwnerError } from './journal.ts'
+import { LEAVE_OUT, OwnerError } from './file-fault.ts'
+import { type Journal, memoryJournal } from './journal.ts'
 import { hasPhotos, type Photos, referToPhotos, withReferences } from './media.ts'
 import type {
   Address,
@@ -227,8 +228,8 @@ export async function checkStore({ store, report }: Shop): Promise<void> {
   const found = (await store?.damaged()) ?? []
   if (!found.length) return
   report(
-    `${store?.name} is damaged: ${found.slice(0, MOST_NAMED).join('; ')}. Its disk may be failing: make a copy of the shop ` +
-      `elsewhere, npm start -- --backup FILE. Then stop this server, and repair the file: npm start -- ${LEAVE_OUT}`,
+    `${store?.name} is damaged: ${found.slice(0, MOST_NAMED).join('; ')}. Its disk may be failing: stop this server, ` +
+      `copy the folder of that file elsewhere, and repair it: npm start -- ${LEAVE_OUT}`,
   )
 }
 

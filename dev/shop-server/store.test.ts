@@ -1,4 +1,4 @@
-import { appendFileSync, copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON } from '../../shared/testing/shop.ts'
 import { backUp } from './backup.ts'
+import { replaced } from './made-file.ts'
 import { openedShop } from './opened-shop.ts'
 import type { JournalRow } from './records.ts'
 import { askToShutOut } from './revoke.ts'
@@ -165,13 +166,40 @@ test.each([
   expect(later).toEqual([])
 })
 
-test('a copy is made while the shop sells, and never in the place of another file', async () => {
+test('an old receipt that the disk changed is told as that, and nothing is refused for it', async () => {
+  const key = await trade()
+  for (const server of open) server.close()
+  flipDigit('list_sales')
+  const file = new DatabaseSync(path)
+  file.exec("update lists set old = 2 where name = 'sales'")
+  file.close()
+  const { server, ask, send } = start()
+  const damaged = { status: 500, code: 'SHOP_FILE_DAMAGED' }
+  expect(await ask(key, 'GET', '/api/reports?kind=summary')).toMatchObject(damaged)
+  const refund = command('sale.refund', { saleId: 'c1', reason: 'Cold' }, { actor: 'owner' })
+  expect(await send(key, refund)).toMatchObject(damaged)
+  expect(server.shop.refusals.size).toBe(0)
+})
+
+test('a copy is made while the shop sells, never in the place of another file, and is all there is once put back', async () => {
   const key = await trade()
   const copy = join(folder, 'copy.db')
   backUp(copy, path)
   expect(() => backUp(copy, path)).toThrow('is there already')
+  const { send } = start()
+  expect(await send(key, sale())).toMatchObject({ status: 200 })
+  // A program that was killed leaves its newest changes beside the file that the copy replaces.
+  copyFileSync(`${path}-wal`, `${copy}-wal`)
   path = copy
   expect((await start().pull(key)).sales).toHaveLength(2)
+})
+
+test('a file that its disk has no room for takes no place', () => {
+  const unfinished = (next: string) => {
+    for (const end of ['', '-wal']) writeFileSync(next + end, 'some')
+  }
+  expect(() => replaced(path, unfinished)).toThrow('its disk may be full')
+  expect(readdirSync(folder)).toEqual(['shop.db-open'])
 })
 
 test('the journal of an earlier version becomes the shop, and a line that a crash cut short is none', () => {

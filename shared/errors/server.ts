@@ -22,6 +22,11 @@ export const server = {
     id: 'Disk server toko penuh. Operasi Anda tetap tersimpan di perangkat ini, dan dikirim setelah ada ruang.',
     fr: 'Le disque du serveur du magasin est plein. Vos opérations restent enregistrées sur cet appareil, et partiront dès qu’il y aura de la place.',
   },
+  'error.SHOP_FILE_DAMAGED': {
+    en: 'The disk of the shop server damaged the shop’s file. Your operations stay saved on this device, and are sent once it is repaired: stop the server, and start it with npm start -- --leave-out-damaged',
+    id: 'Disk server toko merusak file toko. Operasi Anda tetap tersimpan di perangkat ini, dan dikirim setelah file itu diperbaiki: hentikan server, lalu jalankan dengan npm start -- --leave-out-damaged',
+    fr: 'Le disque du serveur du magasin a endommagé le fichier du magasin. Vos opérations restent enregistrées sur cet appareil, et partiront dès qu’il sera réparé : arrêtez le serveur, et relancez-le avec npm start -- --leave-out-damaged',
+  },
   'error.CAPACITY_REACHED': {
     en: 'Tobrena is full right now. Try again later: the team has been alerted.',
     id: 'Tobrena sedang penuh. Coba lagi nanti: tim sudah diberi tahu.',

@@ -1,0 +1,33 @@
+/** What may be wrong with the shop's file, in words for whoever can put it right. */
+
+/** How people go on after a fault of the file. */
+export const LEAVE_OUT = '--leave-out-damaged'
+
+/** What its owner can put right, in words for them: where the program stood when it found out helps nobody. */
+export class OwnerError extends Error {
+  override name = 'OwnerError'
+}
+
+/** SQLite's numbers for a full disk, and for what is no sound database any more. */
+const FULL = 13
+const UNSOUND: readonly unknown[] = [11, 26]
+
+const codeOf = (error: unknown): unknown => (error as { errcode?: number }).errcode
+
+/** The disk took nothing of what was changed last: the shop is as it was before. */
+export class NotWritten extends OwnerError {
+  readonly isFull: boolean
+  constructor(cause: unknown) {
+    super(`The shop could not be written: ${(cause as Error).message}`, { cause })
+    this.isFull = codeOf(cause) === FULL
+  }
+}
+
+/** A row is no longer what was written. */
+export class DamagedRow extends Error {}
+
+export const isDamage = (error: unknown): boolean => error instanceof DamagedRow || UNSOUND.includes(codeOf(error))
+
+/** Whether the file failed, and not what somebody asked of the shop. */
+export const isFileFault = (error: unknown): boolean =>
+  error instanceof NotWritten || error instanceof DamagedRow || codeOf(error) !== undefined
