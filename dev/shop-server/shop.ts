@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { roleList } from '../../shared/access/roles.ts'
-import { applyWithCatalog, buildCatalogSnapshot, freezesPrices } from '../../shared/catalogue/snapshot.ts'
+import { applyWithCatalog, buildCatalogSnapshot, freezesPrices, pricingState } from '../../shared/catalogue/snapshot.ts'
 import { rowById } from '../../shared/core/row-index.ts'
-import { growState, replayCommand } from '../../shared/engine/apply.ts'
+import { applyCommand, growState, replayCommand } from '../../shared/engine/apply.ts'
 import { createState } from '../../shared/engine/state.ts'
 import type { ClientCommand, Command } from '../../shared/state/command.ts'
 import { growthOf, workingCopy } from '../../shared/state/copies.ts'
 import { HISTORY_DAYS } from '../../shared/state/lists.ts'
 import type { State } from '../../shared/state/model.ts'
-import { changesCatalog } from '../../shared/wire/catalogue-changes.ts'
+import { changesCatalog, mergedVersion } from '../../shared/wire/catalogue-changes.ts'
 import type { SendMail } from '../mail.ts'
 import { textOf } from './call.ts'
 import { type Catalogue, type Catalogues, createCatalogues } from './catalogues.ts'
@@ -108,9 +108,31 @@ function freezeCatalogue(shop: Shop, version: string): void {
   shop.catalogVersion = version
 }
 
+const versionOf = ({ catalogVersion }: ClientCommand) => textOf(catalogVersion).replace(/^(command|shop):/, '')
+
 /** A till names the catalogue after its own change `command:<id>`, until the server's name for it arrives. */
-export function catalogueOf(shop: Shop, { type, catalogVersion }: ClientCommand): Catalogue | undefined {
-  return freezesPrices(type) ? shop.catalogues.get(textOf(catalogVersion).replace(/^(command|shop):/, '')) : undefined
+export const catalogueOf = (shop: Shop, command: ClientCommand): Catalogue | undefined =>
+  freezesPrices(command.type) ? shop.catalogues.get(versionOf(command)) : undefined
+
+/**
+ * Keeps the catalogue after a change of it. Where others changed it too since its till last heard of them, that till sells at
+ * prices that the shop never had: the change names these, and the shop's own get another name.
+ */
+function catalogueChanged(shop: Shop, before: State, command: ClientCommand): void {
+  const base = versionOf(command)
+  const isMerged = base !== '' && base !== shop.catalogVersion
+  const seen = isMerged && shop.catalogues.get(base)
+  if (seen) {
+    try {
+      // The log of a shop that grows in place names the command already.
+      const priced = { ...pricingState(before, seen.snapshot), audit: [] }
+      const snapshot = buildCatalogSnapshot(applyWithCatalog(priced, command, null, applyCommand))
+      shop.catalogues.add(command.id, { snapshot, caps: seen.caps })
+    } catch {
+      // What was sold since is refused, and goes again where it costs the same today.
+    }
+  }
+  freezeCatalogue(shop, isMerged ? mergedVersion(command) : command.id)
 }
 
 /** The state with one command more; it raises the engine's refusal. */
@@ -162,7 +184,7 @@ function take(shop: Shop, row: JournalRow, stateAfter: (command: ClientCommand) 
       withReferences(shop.photos, text)
       referToPhotos(shop.photos, before, shop.state)
     }
-    if (changesCatalog(command) || command.entity === 'roles') freezeCatalogue(shop, command.id)
+    if (changesCatalog(command) || command.entity === 'roles') catalogueChanged(shop, before, command)
   }
   if (row.kind === 'command' || row.kind === 'device' || row.kind === 'prefix') shop.changes += 1
 }

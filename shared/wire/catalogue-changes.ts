@@ -11,3 +11,8 @@ export function changesCatalog({ entity, type }: ClientCommand): boolean {
 /** A version of this device's own, until the server names the catalogue that holds the change. */
 export const commandVersion = (command: ClientCommand): string => `command:${command.id}`
 export const isOwnVersion = (version: string | undefined): boolean => version?.startsWith('command:') ?? false
+
+/** The shop's own catalogue after a change whose till saw another. */
+export const mergedVersion = ({ id }: ClientCommand): string => `${id}:merged`
+/** The change after which a catalogue is named, whoever names it. */
+export const changeNamed = (version: string): string => version.replace(/^(command|shop):|:merged$/g, '')

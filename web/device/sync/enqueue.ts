@@ -110,6 +110,10 @@ function atShopPrices(envelope: Envelope, command: ClientCommand, snapshot: Enqu
   }
 }
 
+/** A change of the menu names the one it was made on: others may have changed theirs, and this till sells at its own prices. */
+const onCatalogue = ({ catalogVersion }: Envelope, command: ClientCommand): ClientCommand =>
+  catalogVersion && changesCatalog(command) ? { ...command, catalogVersion } : command
+
 /** The command just as it is kept and told to others. */
 export function prepared(envelope: Envelope, command: ClientCommand, options: EnqueueOptions): ClientCommand {
   const { receiptPrefix, snapshot } = options
@@ -117,7 +121,7 @@ export function prepared(envelope: Envelope, command: ClientCommand, options: En
   if (receiptPrefix && command.type === 'sale.complete') {
     command.data.number = nextReceiptNumber(envelope, receiptPrefix)
   }
-  return withCopy(envelope, atShopPrices(envelope, command, snapshot))
+  return withCopy(envelope, onCatalogue(envelope, atShopPrices(envelope, command, snapshot)))
 }
 
 /**

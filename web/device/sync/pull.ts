@@ -1,6 +1,6 @@
-import { saysTheSame } from '../../../shared/catalogue/snapshot.ts'
+import { pricingState, saysTheSame } from '../../../shared/catalogue/snapshot.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { changesCatalog } from '../../../shared/wire/catalogue-changes.ts'
+import { changesCatalog, isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
 import type { PullAnswer } from '../../../shared/wire/exchange.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
 import { receiptPrefix as prefixOf } from '../../../shared/wire/receipt-prefix.ts'
@@ -53,6 +53,8 @@ export function rebuilt(
   // The server's name for a catalogue says all of it, unless a change of this device's own stands on top.
   const named = envelope.catalogSnapshots?.[answer.catalogVersion ?? '']
   const known = !envelope.outbox.some(changesCatalog) && saysTheSame(named?.items ?? [], state.items) && named
+  // Sales have gone by its name: it gets new items, and other prices only once the server has the change.
+  const own = isOwnVersion(catalogVersion) ? envelope.catalogSnapshots?.[catalogVersion ?? ''] : null
   const rejected = stillRefused(envelope, pulled)
   const prefix = prefixOf({ ...envelope, ...(receiptPrefix && { receiptPrefix }) })
   return {
@@ -69,6 +71,10 @@ export function rebuilt(
     ...(principal && { principal }),
     ...(receiptPrefix && { receiptPrefix }),
     ...(catalogVersion && { catalogVersion }),
-    catalogSnapshots: withSnapshot(envelope.catalogSnapshots, catalogVersion, known || rules.buildSnapshot(state)),
+    catalogSnapshots: withSnapshot(
+      envelope.catalogSnapshots,
+      catalogVersion,
+      known || rules.buildSnapshot(pricingState(state, own)),
+    ),
   }
 }

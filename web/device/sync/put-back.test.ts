@@ -255,6 +255,31 @@ test('what was sold at prices that the office had changed since the copy counts 
   expect(two.till.envelope?.rejected).toEqual([])
 })
 
+test('where two tills changed prices without a network, each sale counts at those that its till showed', async () => {
+  const { one, two, sync, state, left } = await room()
+  const price = ({ id, engine }: typeof one, itemId: string, amount: number) =>
+    engine.enqueue(command('entity.upsert', { id: itemId, price: amount }, { entity: 'items', deviceId: id }))
+  const sell = async ({ id, till, engine }: typeof one, amount: number) => {
+    const { catalogVersion = '', catalogSnapshots } = till.envelope ?? {}
+    const payments = [{ methodId: 'cash', amount }]
+    const sale = command('sale.complete', { lines: [coffee, cake], payments }, { deviceId: id })
+    await engine.enqueue({ ...sale, catalogVersion }, { snapshot: catalogSnapshots?.[catalogVersion] ?? null })
+  }
+  for (const { till } of [one, two]) till.offline = true
+  await price(one, 'cake', 40_000)
+  await price(two, 'coffee', 25_000)
+  await sell(two, 55_000)
+  await price(two, 'coffee', 15_000)
+  await sell(two, 45_000)
+  await sell(one, 60_000)
+  for (const { till } of [one, two]) till.offline = false
+  await sync(one, two, one)
+  await sell(one, 55_000)
+  await sync(one)
+  expect(state().sales.map(({ total }) => total)).toEqual([60_000, 55_000, 45_000, 55_000])
+  expect(left()).toEqual(NOTHING_LEFT)
+})
+
 test('what waits goes also where the server doesn’t find what it has just told', async () => {
   const told = { ...firstState(), audit: [{ id: 'x', type: 'shift.open', deviceId: 'two' }] } as unknown as State
   const waits = command('shift.open')

@@ -3,6 +3,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { accessSpec } from '../../../shared/state/command-table.ts'
 import type { AuditRow, State } from '../../../shared/state/model.ts'
+import { changeNamed } from '../../../shared/wire/catalogue-changes.ts'
 import { type Envelope, type GoneRow, isSettled, type RejectedRow } from '../envelope.ts'
 import { withProof } from '../pin-crypto.ts'
 import { withMoneyOf } from '../refused/quarantine.ts'
@@ -46,7 +47,7 @@ export function withSent({ sent = [] }: Envelope, taken: readonly ClientCommand[
 /** All that a command names: tables, its shift, the sale that it gives back, the prices that it was made at. */
 const namedIn = ({ data, catalogVersion = '' }: ClientCommand): unknown[] => [
   ...Object.values(data).flat(),
-  catalogVersion.replace(/^(command|shop):/, ''),
+  changeNamed(catalogVersion),
 ]
 
 /** Tells whether what another till did, as the log names it, comes before a command that names these. */
