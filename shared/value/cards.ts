@@ -132,8 +132,11 @@ function compactAccounts({ cards }: HistoryWindow = {}): ReadonlySet<string> {
   return accounts
 }
 
-/** Enough to tell thousands of cards apart, where a whole fingerprint would weigh on every till. */
-const MARK_LENGTH = 5
+/**
+ * A whole fingerprint would weigh on every till. By these, of ten thousand new cards not one is taken for one of ten thousand
+ * that are used up.
+ */
+const MARK_LENGTH = 6
 
 /** What a device knows a card by that was used up before its days. */
 export const usedCardMark = (ref: string): string => ref.slice(1, MARK_LENGTH + 1)
