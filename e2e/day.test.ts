@@ -48,6 +48,8 @@ test.each(SCREENS)('a day on $name, from the opening cash to a drawer that agree
   await sheet.getByRole('button', { name: 'Rp 50.000' }).click()
   await confirm(page, 'Confirm payment')
   await sheet.getByRole('status').getByText('Rp 10.500').waitFor()
+  // The change is read before the receipt, however small the screen.
+  expect(await page.locator('.modal-body').evaluate((body) => body.scrollTop)).toBe(0)
   expect(await receiptText(page)).toContain('TOTAL Rp 139.500 EDC BCA Rp 100.000 Cash Rp 39.500')
   await confirm(page, 'New sale')
 

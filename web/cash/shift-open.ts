@@ -91,9 +91,11 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   const resignHint = () => t('syncStatus.resignHelp', { name: staffName(client.state, client.actor()) })
 
   /** An owner or a manager opens for anyone; everybody else for themselves. */
+  const opensForAnyone = () => !personal() && ['owner', 'manager'].includes(client.role())
+
   function operatorField(name: string, staff: readonly Staff[]): Markup {
     const actor = client.actor()
-    if (personal() || !['owner', 'manager'].includes(client.role())) {
+    if (!opensForAnyone()) {
       return html`<input type="hidden" name="${name}" value="${actor}">`
     }
     const preset = findById(staff, actor) ?? staff[0]
@@ -179,7 +181,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     }
     return gate(
       t('shift.gateTitle'),
-      t('shift.gateHint'),
+      t(opensForAnyone() ? 'shift.gateHint' : 'shift.gateHintOwn'),
       html`<form id="shift-open-form" novalidate>${cashField('shiftCash')}${operatorField('shiftStaff', staff)}<button type="submit" class="primary">${t('shift.openSubmit')}</button></form>`,
     )
   }

@@ -15,6 +15,8 @@ export interface FormField {
   label: string
   type?: FieldType | 'color'
   options?: FieldOptions
+  /** What it says of itself, where that depends on the record. */
+  help?: (row: EntityRow) => string
   /** On a new record; without it a switch is on, a number 0, a text empty. An empty number may stay so. */
   start?: FieldValue
 }
@@ -57,9 +59,10 @@ function startValue({ name, type = 'text', start = STARTS[type] ?? '' }: FormFie
 }
 
 function control(description: FormField, row: EntityRow): Markup {
-  const { name, label, type = 'text', options } = description
+  const { name, label, type = 'text', options, help } = description
   const value = startValue(description, row)
-  return type === 'color' ? colorChoice(String(value), label) : field(name, label, value, type, options)
+  if (type === 'color') return colorChoice(String(value), label)
+  return field(name, label, value, type, { ...options, ...(help && { help: help(row) }) })
 }
 
 function fieldsRecord({ fields }: EntityForm, form: HTMLFormElement): PlainObject {

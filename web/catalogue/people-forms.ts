@@ -96,7 +96,8 @@ export function createPeopleForms(client: Pick<Client, 'state' | 'roleId'>, { ac
         name: 'pin',
         label: t('schema.pin'),
         type: 'password',
-        options: { help: t('schema.pinHelp'), inputmode: 'numeric', autocomplete: 'new-password' },
+        options: { inputmode: 'numeric', autocomplete: 'new-password' },
+        help: ({ pinHash }) => t(pinHash ? 'schema.pinHelp' : 'schema.pinFirst'),
       },
       {
         name: 'language',

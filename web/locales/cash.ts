@@ -13,6 +13,11 @@ export const cash = {
     id: 'Hitung kas awal dan pilih operator. Semua penjualan selama shift ini tercatat atas namanya.',
     fr: 'Comptez le fonds de caisse et choisissez l’opérateur. Les ventes de ce service lui seront rattachées.',
   },
+  'shift.gateHintOwn': {
+    en: 'Count the opening cash. Sales during this shift are recorded under your name.',
+    id: 'Hitung kas awal. Semua penjualan selama shift ini tercatat atas nama Anda.',
+    fr: 'Comptez le fonds de caisse. Les ventes de ce service vous seront rattachées.',
+  },
   'shift.gateCreateStaff': { en: 'Create a staff member', id: 'Tambah karyawan', fr: 'Créer un membre de l’équipe' },
   'shift.noStaff': {
     en: 'First add somebody who works here: every shift is opened in an operator’s name.',

@@ -609,6 +609,11 @@ export const settings = {
     id: 'Kosongkan untuk memakai PIN yang sekarang.',
     fr: 'Laissez vide pour garder le code PIN actuel.',
   },
+  'schema.pinFirst': {
+    en: 'Signs this person in at the till.',
+    id: 'Untuk masuk ke kasir.',
+    fr: 'Pour se connecter à la caisse.',
+  },
   'schema.language': { en: 'Interface language', id: 'Bahasa tampilan', fr: 'Langue de l’interface' },
   'schema.languageHelp': {
     en: 'Applied when this staff member signs in with their PIN.',
