@@ -189,7 +189,8 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const { state } = client
     const sale = saleOf(id)
     const reasons = deps.reasonChoices('refund', REASON, {}, { open: true })
-    const body = html`${notice(t('receipt.refundNotice'))}
+    const stocked = sale.lines.some((line) => touchesStock(state, line))
+    const body = html`${notice(t(stocked ? 'receipt.refundNotice' : 'receipt.refundNoticeNoStock'))}
       <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index))}${(sale.valueLines ?? []).map(valueBlock)}</div>
       ${viaField(sale)}
       <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>

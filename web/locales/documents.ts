@@ -101,6 +101,11 @@ export const documents = {
     id: 'Pilih jumlah yang dikembalikan dan cara uang kembali. Matikan “Kembalikan ke stok” untuk barang rusak atau sudah dibuka; refund tercatat di riwayat.',
     fr: 'Choisissez les quantités rendues et le mode de remboursement. Désactivez « Remettre en stock » pour un article abîmé ou ouvert ; le remboursement reste dans l’historique.',
   },
+  'receipt.refundNoticeNoStock': {
+    en: 'Select the returned quantities and how the money goes back. The refund is recorded in the history.',
+    id: 'Pilih jumlah yang dikembalikan dan cara uang kembali. Refund tercatat di riwayat.',
+    fr: 'Choisissez les quantités rendues et le mode de remboursement. Le remboursement reste dans l’historique.',
+  },
   'receipt.refundQty': { en: 'Refunded quantity {name}', id: 'Jumlah refund {name}', fr: 'Quantité remboursée {name}' },
   'receipt.refundReason': { en: 'Refund reason', id: 'Alasan refund', fr: 'Motif du remboursement' },
   'receipt.refundEmpty': {

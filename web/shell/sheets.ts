@@ -110,7 +110,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     if (!field)
       modal.tabIndex = -1
       // Without a field the sheet itself is read aloud, and its buttons are the next to reach.
-    // A sheet scrolls to what is typed in; a button at its foot is in sight, and what stands above it is read first.
+      // A sheet scrolls to what is typed in; a button at its foot is in sight, and what stands above it is read first.
     ;(field ?? modal).focus({ preventScroll: !field?.matches('input, select, textarea') })
   }
 
