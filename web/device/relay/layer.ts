@@ -1,5 +1,7 @@
+import type { EngineError } from '../../../shared/core/errors.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
+import { calculateSale } from '../../../shared/sale/basket.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { accessSpec, commandIs } from '../../../shared/state/command-table.ts'
 import type { State } from '../../../shared/state/model.ts'
@@ -44,10 +46,27 @@ function applyOfPeer(apply: Apply, state: State, cmd: ClientCommand, snapshot?: 
   return { ...next, ...Object.fromEntries(without) }
 }
 
+const OTHER_AMOUNT = ['INSUFFICIENT_PAYMENT', 'OVERPAYMENT']
+
+/** A sale at prices that only its till knows: what was paid there settles it, until the server tells how much that was. */
+const atTheirPrices =
+  (apply: Apply): Apply =>
+  (state, cmd) => {
+    try {
+      return apply(state, cmd)
+    } catch (error) {
+      if (cmd.type !== 'sale.complete' || !OTHER_AMOUNT.includes((error as EngineError).code)) throw error
+      const { total } = calculateSale(state, { ...cmd.data, payments: [] }, { at: cmd.at })
+      const methodId = state.paymentMethods.find(({ type }) => type === 'cash')?.id
+      return apply(state, { ...cmd, data: { ...cmd.data, payments: [{ methodId, amount: total }] } })
+    }
+  }
+
 /** A command as it counts here, whoever wrote it. */
 export function appliedHere(envelope: Envelope, state: State, cmd: ClientCommand, apply: Apply): State {
   const snapshot = envelope.catalogSnapshots?.[cmd.catalogVersion ?? '']
-  return cmd.deviceId === envelope.deviceId ? apply(state, cmd, snapshot) : applyOfPeer(apply, state, cmd, snapshot)
+  if (cmd.deviceId === envelope.deviceId) return apply(state, cmd, snapshot)
+  return applyOfPeer(snapshot || !cmd.catalogVersion ? apply : atTheirPrices(apply), state, cmd, snapshot)
 }
 
 type Seat = { restaurant?: { tableId?: string } } | undefined

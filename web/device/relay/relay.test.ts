@@ -85,7 +85,7 @@ async function openRoom() {
       screen.envelope.state.tickets
         .map(({ id, version, lines }) => `${id} ${version} ${lines.map((line) => line.quantity)}`)
         .sort()
-    return { id, screen, syncer, relay, app, does, tables, sync: () => syncer.sync(false) }
+    return { id, grant: String(grant), screen, syncer, relay, app, does, tables, sync: () => syncer.sync(false) }
   }
   return { shop, room, owner, till }
 }
@@ -160,6 +160,30 @@ test('without the internet, tills of one room serve the same tables, and the ser
   expect([tickets.length, sales.length]).toEqual([1, 1])
   expect(tills.map(({ screen }) => screen.envelope.relay?.peers)).toEqual([[], [], []])
   for (const till of tills) expect(till.tables()).toEqual(tickets.map((row) => `${row.id} ${row.version} 1`))
+})
+
+test('a price that one till lowered in an outage keeps no guest of the room from paying', async () => {
+  const { room, shop, tills } = await threeTills()
+  const [bar, floor, garden] = tills
+  room.online = false
+  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await quiet(...tills)
+  const { grant } = floor
+  const made = (type: string, data: PlainObject): ClientCommand => {
+    return { ...command(type, data, { deviceId: 'floor', actor: 'ana' }), grant }
+  }
+  await floor.syncer.enqueue({ ...made('entity.upsert', { id: 'coffee', price: 20_000 }), entity: 'items' })
+  const { catalogVersion = '', catalogSnapshots } = floor.screen.envelope
+  const { version, lines } = rowOf(floor, 't1') ?? {}
+  const payments = [{ methodId: 'cash', amount: 20_000 }]
+  const sale = made('sale.complete', { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, payments })
+  await floor.syncer.enqueue({ ...sale, catalogVersion }, { snapshot: catalogSnapshots?.[catalogVersion] ?? null })
+  await quiet(...tills)
+  expect(tills.map((till) => till.tables())).toEqual([[], [], []])
+  room.online = true
+  for (const till of [garden, floor, bar, floor, garden, bar]) await till.sync()
+  expect(shop.shop().state.sales.map(({ total }) => total)).toEqual([20_000])
+  expect(tills.flatMap(({ screen }) => screen.envelope.rejected ?? [])).toEqual([])
 })
 
 test('what a table orders for another day leaves it on every till of the room', async () => {
