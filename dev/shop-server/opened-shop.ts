@@ -4,6 +4,7 @@ import { earlierJournal } from './earlier-journal.ts'
 import { type MakeOptions, makeFile, progress } from './made-file.ts'
 import { repair } from './repair.ts'
 import { createShopServer, type ShopServer } from './server.ts'
+import { leaveForeignLog } from './shop-file.ts'
 import { openStore } from './store.ts'
 
 /** A shop that an earlier version kept in a journal of lines is made from that, once; the journal stays as it is. */
@@ -17,6 +18,7 @@ function takeOver(path: string, options: MakeOptions): void {
 
 /** Opens the shop in a file. */
 export function openedShop(path: string, options: MakeOptions): ShopServer {
+  leaveForeignLog(path)
   if (!existsSync(path)) takeOver(path, options)
   else if (options.leaveOutDamaged) repair(path, options)
   return createShopServer({ ...options, open: () => openStore(path) })

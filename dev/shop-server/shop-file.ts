@@ -75,22 +75,6 @@ export const logOf = (path: string): string => `${path}-wal`
 /** A name that no other file has, for what somebody may still need. */
 export const setAsideName = (path: string): string => `${path}.${new Date().toISOString().replaceAll(':', '-')}`
 
-/** What the header of a database says that has no log beside it. */
-const [LOG_AT, WITHOUT_LOG] = [18, 1]
-
-/**
- * Somebody put a copy in the place of a shop that wasn't closed: its newest changes would be written into the copy. A file
- * that was closed, or made as a copy, says that it has no log.
- */
-function leaveForeignLog(path: string): void {
-  if (!existsSync(path) || !existsSync(logOf(path))) return
-  const header = Buffer.alloc(LOG_AT + 1)
-  const file = openSync(path, 'r')
-  readSync(file, header, 0, header.length, 0)
-  closeSync(file)
-  if (header[LOG_AT] === WITHOUT_LOG) renameSync(logOf(path), logOf(setAsideName(path)))
-}
-
 /** One server at a time: the system lets go of the lock when its program ends, however it ends. */
 export function lockOf(path: string): Database {
   let lock: Database | undefined
@@ -98,12 +82,33 @@ export function lockOf(path: string): Database {
     mkdirSync(dirname(path), { recursive: true })
     lock = new DatabaseSync(`${path}-open`)
     lock.exec('begin exclusive')
-    leaveForeignLog(path)
     return lock
   } catch (error) {
     lock?.close()
     if ((error as { errcode?: number }).errcode !== BUSY) throw notOpened(path, error)
     throw new Taken(`Another shop server has ${resolve(path)} open: stop that one first.`)
+  }
+}
+
+/** What the header of a database says that has no log beside it. */
+const [LOG_AT, WITHOUT_LOG] = [18, 1]
+
+/**
+ * Somebody put a copy in the place of a shop that wasn't closed: its newest changes would be written into the copy. A file
+ * that was closed, or made as a copy, says that it has no log. Call it before this program opens the database: reading the
+ * file besides would end the locks on it.
+ */
+export function leaveForeignLog(path: string): void {
+  if (!existsSync(path) || !existsSync(logOf(path))) return
+  const lock = lockOf(path)
+  try {
+    const header = Buffer.alloc(LOG_AT + 1)
+    const file = openSync(path, 'r')
+    readSync(file, header, 0, header.length, 0)
+    closeSync(file)
+    if (header[LOG_AT] === WITHOUT_LOG) renameSync(logOf(path), logOf(setAsideName(path)))
+  } finally {
+    lock.close()
   }
 }
 

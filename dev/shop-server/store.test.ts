@@ -12,6 +12,7 @@ import type { JournalRow } from './records.ts'
 import { askToShutOut } from './revoke.ts'
 import type { ShopServer } from './server.ts'
 import { checkStore } from './shop.ts'
+import { openStore } from './store.ts'
 import { coffee } from './testing.ts'
 
 const DAY = 86_400_000
@@ -104,6 +105,24 @@ test('what the disk does not take never happened, and the shop goes on once it d
   expect((await pull(key)).sales).toHaveLength(2)
   expect(await send(key, sale({ id: 'lost' }))).toMatchObject({ status: 200 })
   expect(start().server.shop.state.sales).toHaveLength(3)
+})
+
+test('two tills at once are both told that the disk took nothing, though it had room for the second', () => {
+  const store = openStore(path)
+  let isFull = true
+  const last = {
+    toJSON: () => {
+      if (isFull) throw new Error('No room')
+      return {}
+    },
+  }
+  const state = { sales: [{ id: 'one' }], shifts: [last] } as unknown as State
+  store.follow(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
+  store.append({ kind: 'shop', id: 'one' })
+  expect(store.flush).toThrow('No room')
+  isFull = false
+  expect(store.flush).toThrow('No room')
+  store.close()
 })
 
 test('one server at a time opens a shop, and shuts out the till that another program names', async () => {

@@ -143,8 +143,10 @@ function storeIn(path: string, lock: ReturnType<typeof lockOf>): Store {
   const lists = new Map<string, ListTable>()
   const members = new Map<string, unknown>()
 
-  /** All of it or nothing. After a failure this store is of no use: what it takes for written may not be. */
+  let failure: NotWritten | undefined
+  /** All of it or nothing. After a failure this store writes no more: what it takes for written may not be. */
   function inOne(work: () => void): void {
+    if (failure) throw failure
     const isPart = db.isTransaction
     try {
       if (!isPart) db.exec('begin immediate')
@@ -152,7 +154,8 @@ function storeIn(path: string, lock: ReturnType<typeof lockOf>): Store {
       if (!isPart) db.exec('commit')
     } catch (error) {
       if (db.isOpen && db.isTransaction) db.exec('rollback')
-      throw error instanceof NotWritten ? error : new NotWritten(error)
+      failure = error instanceof NotWritten ? error : new NotWritten(error)
+      throw failure
     }
   }
 
