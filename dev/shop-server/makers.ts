@@ -1,3 +1,4 @@
+import { isPlainObject } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { changesCatalog } from '../../shared/wire/catalogue-changes.ts'
 import type { Call } from './call.ts'
@@ -11,9 +12,14 @@ import type { Shop } from './shop.ts'
 const signInOf = (shop: Shop, { principal, token }: Call): string | null =>
   principal.kind === 'device' || open(shop, token, ['session']) ? token : null
 
+/** Money back to an account that was closed brings it back to its till, which had none of it any more. */
+const creditsAccount = ({ type, data: { payments } }: ClientCommand): boolean =>
+  type === 'sale.refund' && Array.isArray(payments) && payments.some((row) => isPlainObject(row) && row.accountId)
+
 /** Photos come back as references, members without their PIN's hash, and the catalogue under the server's name for it. */
 const comesBackOtherwise = (command: ClientCommand): boolean =>
   changesCatalog(command) ||
+  creditsAccount(command) ||
   ['roles', 'staff'].includes(String(command.entity)) ||
   hasPhotos(JSON.stringify(command.data))
 

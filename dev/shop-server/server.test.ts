@@ -260,6 +260,30 @@ test('a till need not fetch what it sold itself, but all that anybody else did',
   expect(await asked(second.etag)).toBe(200)
 })
 
+test('a room that was closed comes back to the till whose refund leaves a credit on it', async () => {
+  const { push, till, owner, grant } = await openTill({
+    staff: [{ id: 'ana', name: 'Ana', role: 'manager', active: true }],
+  })
+  const payments = [{ methodId: 'room', amount: 25_000, accountId: 'villa' }]
+  const commands = [
+    command('entity.upsert', { id: 'room', name: 'Room', type: 'account' }, { entity: 'paymentMethods' }),
+    command('account.open', { id: 'villa', kind: 'folio', label: 'Villa' }),
+    command('account.open', { id: 'agency', kind: 'agent', label: 'PT Wisata' }),
+    command('sale.complete', { id: 's', lines: [{ itemId: 'coffee', quantity: 1 }], payments }),
+    command('account.close', { id: 'villa', carryTo: { accountId: 'agency' }, reason: 'Their bill' }),
+  ]
+  expect(await owner('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
+  const known = async (tag = '') => {
+    const [, { etag, state }] = await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${tag}"` })
+    return { etag: String(etag), accounts: (state as State | undefined)?.accounts?.map(({ id }) => id) }
+  }
+  const { etag, accounts } = await known()
+  expect(accounts).toEqual(['agency'])
+  const back = { saleId: 's', lines: [{ lineId: 1, quantity: 1 }], payments, reason: 'Cold' }
+  expect(await push(command('sale.refund', back, { actor: 'ana', grant }))).toEqual([200])
+  expect((await known(etag)).accounts).toEqual(['villa', 'agency'])
+})
+
 test('a new till begins with the day of its shop, and gets the others with its next pull', async () => {
   const { push, owner, grant, clock } = await openTill()
   const daysAgo = (days: number) => new Date(clock.now - days * 86_400_000).toISOString()

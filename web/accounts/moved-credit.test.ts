@@ -35,10 +35,27 @@ test('a refund after the check-out comes off the bill of who took over the room'
     },
     ...Object.fromEntries(['render', 'closeModal', 'toast'].map((name) => [name, () => undefined])),
   } as unknown as Client
-  const { receiptNote, actions } = createMovedCredit(client)
+  const checkOuts: string[] = []
+  const { receiptNote, actions } = createMovedCredit(client, (id) => checkOuts.push(id))
   const sale = state.sales[0] as unknown as ReceiptRecord
   expect(html`${receiptNote(sale)}`.text).toContain('data-action="folio-credit" data-id="room"')
   await actions['folio-credit']({ dataset: { id: 'room' } } as unknown as HTMLElement)
   expect([owed(), findAccount(state, 'room')?.status]).toEqual([[0, 25_000], 'closed'])
   expect(html`${receiptNote(sale)}`.text).toBe('')
+
+  // The agency pays, and then the other coffee comes back.
+  const money = [{ methodId: 'cash', amount: 25_000 }]
+  state = run(
+    { ...state, paymentMethods: [...state.paymentMethods, ...shop().paymentMethods] },
+    command('account.settle', { accountId: 'agency', amount: 25_000, payments: money }),
+    command('sale.refund', {
+      saleId: 's',
+      lines: [{ lineId: 1, quantity: 1 }],
+      payments: [{ ...payments[0], amount: 25_000 }],
+      reason: 'Cold',
+    }),
+  )
+  expect(html`${receiptNote(sale)}`.text).toContain('data-action="folio-credit-reopen" data-id="room"')
+  await actions['folio-credit-reopen']({ dataset: { id: 'room' } } as unknown as HTMLElement)
+  expect([checkOuts, findAccount(state, 'room')?.status]).toEqual([['room'], 'open'])
 })

@@ -463,6 +463,16 @@ export const accounts = {
     fr: 'Ce remboursement est sur un compte clôturé. {label} a repris sa note et doit encore ces {amount}.',
   },
   'folios.credit.move': { en: 'Take it off their bill', id: 'Kurangi tagihannya', fr: 'Le déduire de sa note' },
+  'folios.credit.left': {
+    en: 'This refund is on an account that was closed and paid. {amount} is still to be given back.',
+    id: 'Refund ini masuk ke akun yang sudah ditutup dan lunas. {amount} masih harus dikembalikan.',
+    fr: 'Ce remboursement est sur un compte clôturé et payé. Il reste {amount} à rendre.',
+  },
+  'folios.credit.reopen': {
+    en: 'Open the account and give it back',
+    id: 'Buka akun dan kembalikan',
+    fr: 'Rouvrir le compte et le rendre',
+  },
   'folios.credit.reason': {
     en: 'Refund after the check-out',
     id: 'Refund setelah check-out',

@@ -27,7 +27,7 @@ export const accounts: Room = {
     const charge = createChargeRow(client, { ...gate, picker, sheet: payment })
     adds.add('payment', charge)
     adds.add('settingsRow', () => accountSettingsRow(client))
-    const credit = createMovedCredit(client)
+    const credit = createMovedCredit(client, (id) => act('tf-checkout', { id }))
     adds.add('receipt', credit.receiptNote)
     adds.add('session', { synced: createRefusedNews(client, () => act('sync-status')) })
     return [picker, gate, charge, credit]
