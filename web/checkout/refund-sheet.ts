@@ -151,7 +151,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     client.closeModal()
     client.render()
     const ways = waysText(client, findById(client.state.sales, data.id ?? id)?.payments ?? [])
-    client.toast(ways ? `${done} · ${ways}` : done)
+    client.toast(ways ? `${done} ${ways}` : done)
     await deps.showReceipt(sale.id)
     const issued = data.payments?.find((row) => row.issue)
     if (issued?.code) deps.vouchers()?.show(issued.code, issued.amount)

@@ -517,8 +517,8 @@ export const device = {
   'display.pairTitle': { en: 'Customer display', id: 'Layar pelanggan', fr: 'Écran client' },
   'display.pairIntro': {
     en: 'Type the code shown on the till, in Settings › Customer display.',
-    id: 'Ketik kode yang tampil di kasir, di Pengaturan › Layar pelanggan.',
-    fr: 'Saisissez le code affiché sur la caisse, dans Réglages › Écran client.',
+    id: 'Ketik kode yang tampil di kasir, di Perangkat ini › Layar pelanggan.',
+    fr: 'Saisissez le code affiché sur la caisse, dans Cet appareil › Écran client.',
   },
   'display.pairSubmit': { en: 'Pair', id: 'Pasang', fr: 'Associer' },
   'display.codeInvalid': {

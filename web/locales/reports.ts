@@ -169,7 +169,7 @@ export const reports = {
     id: '{hours} jam tanpa istirahat · {open} absen terbuka tidak dihitung · perkiraan',
     fr: '{hours} h hors pauses · {open} pointages ouverts exclus · estimation',
   },
-  'reports.noBaseline': { en: '— (zero baseline)', id: '— (pembanding nol)', fr: '— (base nulle)' },
+  'reports.noBaseline': { en: '— (zero baseline)', id: '— (tanpa pembanding)', fr: '— (sans comparaison)' },
 
   // Names of the report tables
   'reports.tab.employees': { en: 'By employee', id: 'Per karyawan', fr: 'Par employé' },
@@ -218,7 +218,7 @@ export const reports = {
   },
   'reports.tab.stockProduction': { en: 'Production orders', id: 'Perintah produksi', fr: 'Ordres de production' },
   'reports.tab.stockSerials': { en: 'Serial numbers', id: 'Nomor seri', fr: 'Numéros de série' },
-  'reports.tab.digest': { en: 'Daily summary', id: 'Ringkasan', fr: 'Résumé' },
+  'reports.tab.digest': { en: 'Daily summary', id: 'Ringkasan harian', fr: 'Résumé du jour' },
 
   // Column headers
   'reports.col.action': { en: 'Action', id: 'Tindakan', fr: 'Action' },
