@@ -6,7 +6,7 @@ import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client, StaffGrant } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
-import { clockFailure, isClockWrong } from '../device/clock.ts'
+import { clockFailure } from '../device/clock.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { codeOf, type Failure, failure } from '../device/failure.ts'
 import { grantExpired, openGrant, type SealedGrant, sealGrant, verifyPin } from '../device/pin-crypto.ts'
@@ -28,8 +28,6 @@ export interface StaffGrantDeps {
   identity: Pick<Identity, 'boundStore'>
   online(): boolean
   now(): number
-  /** By how much the device's clock is ahead of the server's. */
-  clockError(): number
   /** Ends the wait for a manager's PIN. */
   cancelApproval(): void
   watchers(): readonly SessionWatcher[]
@@ -81,16 +79,11 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     }
   }
 
-  /** The till sells on by a wrong clock, unless the server would refuse it all: what it granted just now has expired. */
-  function checkClock(expiresAt: number): void {
-    if (expiresAt <= now()) throw clockFailure(now())
-    if (isClockWrong(deps.clockError())) client.toast(clockFailure(now()).message, { error: true })
-  }
-
   async function grantedOnline(staffId: string, pin: string): Promise<StaffGrant> {
     const { grant, expiresAt = 0, rightsVersion = '' } = await requestStaffGrant(staffId, pin)
     if (!grant) throw failure('pin.denied')
-    checkClock(expiresAt)
+    // The server would refuse all that is sold: what it granted just now has expired by this clock.
+    if (expiresAt <= now()) throw clockFailure(now())
     const sealed = { ...(await sealGrant(pin, grant, expiresAt)), ...(rightsVersion && { rightsVersion }) }
     await client.persist((envelope) => ({ ...envelope, grants: { ...envelope.grants, [staffId]: sealed } }))
     return { staffId, grant, expiresAt, rightsVersion }

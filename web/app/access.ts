@@ -8,6 +8,7 @@ import { createSession, type Session } from '../access/session.ts'
 import { createStaffGrants } from '../access/staff-grants.ts'
 import { createStaffLogin } from '../access/staff-login.ts'
 import { createTillSetup } from '../access/till-setup.ts'
+import { clockBanner } from '../device/clock.ts'
 import type { Core } from './core.ts'
 import type { Screen } from './screen.ts'
 
@@ -27,13 +28,13 @@ export function createAccess(core: Core) {
   const locks = globalThis.navigator?.locks
   const now = () => Date.parse(client.now())
   const lockout = createPinLockout({ now, storage: preferences, bridge, locks })
+  adds.add('banner', () => clockBanner(platform.transport.clockError(), now()))
   const grants = createStaffGrants(client, {
     watchers,
     lockout,
     identity,
     online,
     now,
-    clockError: () => platform.transport.clockError(),
     cancelApproval: () => approval.close(),
   })
   const staffLogin = createStaffLogin(client, grants)
