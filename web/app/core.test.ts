@@ -41,7 +41,7 @@ async function twoWindows({ otherAsks = offline, deaf = false }: { otherAsks?: A
       storage,
       channel,
       bridge: {},
-      transport: { request, setReportGrant: () => undefined },
+      transport: { request, setReportGrant: () => undefined, clockError: () => 0 },
       apiUrl: () => '',
       online: () => true,
     }
