@@ -67,7 +67,7 @@ test('an owner adds an item with sizes, options and a photo, raises forty prices
   await sheet.getByAltText('Current item photo').waitFor()
   await unfold('Variants')
   await row('variants', 0).getByLabel('Name').fill('Kecil')
-  await row('variants', 0).getByLabel('Price').fill('20.000')
+  // It costs what the item costs, until somebody says otherwise.
   await press('Add a variant')
   await row('variants', 1).getByLabel('Name').fill('kecil')
   await row('variants', 1).getByLabel('Price').fill('26.000')

@@ -64,7 +64,7 @@ const PAGE = `<!doctype html>
       await call('POST', '/connect', {})
       await draw()
     }))
-    else if (!rows.length) rows.push(say('p', 'Nobody is asked to pay now. Take a payment at the till.'))
+    else if (!rows.length) rows.push(say('p', 'Nobody is asked to pay now. At the till, take a payment by Live QRIS or by Card terminal.'))
     main.replaceChildren(...rows)
   }
   draw()

@@ -336,6 +336,13 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     }
   }
 
+  /** Most sizes cost the same: one that gets its name starts with the item's price, which is there to be changed. */
+  const startPrice: SheetListener['run'] = (name) => {
+    const price = name.closest('[data-row]')?.querySelector<HTMLInputElement>('[data-col="price"]')
+    const usual = name.closest('form')?.querySelector<HTMLInputElement>('[name="price"]')?.value
+    if (name.value && price && !price.value && usual) price.value = usual
+  }
+
   /** A long catalogue is written into a list only once somebody opens it. */
   function fillChoices(select: HTMLElement): void {
     const options = (select as unknown as HTMLSelectElement).options
@@ -377,6 +384,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       on('[name="soldByWeight"]', syncCounts),
       on('[data-station-follow]', syncStations),
       on('[data-col="kind"]', groups.syncRule),
+      on('[data-rows="variants"] [data-col="name"]', startPrice),
       on('[data-rows="components"] [data-col="name"]', recipe.ingredientChanged),
       on('[name="recipeEnabled"], [data-rows="components"]', recipe.updateRecipeEditor),
       on('[data-rows="groups"]', groups.syncAttach),
