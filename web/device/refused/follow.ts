@@ -1,3 +1,4 @@
+import { findById } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { t } from '../../i18n.ts'
@@ -56,7 +57,9 @@ export function createFollowing(deps: FollowDeps) {
 
   /** What the shop has gone on from leaves the list by itself, so that money stands out there. */
   async function forgetPast(): Promise<void> {
-    const past = pastRefusals(getEnvelope())
+    const envelope = getEnvelope() as Envelope
+    const awaited = refusals().filter((row) => awaitsTable(envelope, row))
+    const past = pastRefusals(envelope).filter((id) => !findById(awaited, id))
     if (past.length) await persist((envelope) => withoutRefusals(envelope, past))
   }
 

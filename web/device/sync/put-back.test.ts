@@ -280,6 +280,30 @@ test('where two tills changed prices without a network, each sale counts at thos
   expect(left()).toEqual(NOTHING_LEFT)
 })
 
+test('a table that was sent back stays gone, however late its till brings it again', async () => {
+  const all = await room()
+  const { one, two, clock, sync, state, work, left } = all
+  const copy = all.copy()
+  await work(two, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
+  await sync(one)
+  const { revision: expectedRevision } = one.till.envelope?.state.tickets[0] ?? {}
+  const approval = { staffId: 'owner', self: true, actions: [{ action: 'ticket.delete' as const, lines: 1 }] }
+  const gone = { id: 't', expectedRevision, voidReason: { reason: 'Gone' } }
+  await one.engine.enqueue(command('ticket.delete', gone, { actor: 'owner', deviceId: 'one', approval }))
+  await sync(one)
+  expect(dishes(state())).toEqual([[], []])
+  all.putBack(copy)
+  two.till.offline = true
+  await sync(one)
+  clock.now += 60 * MINUTE
+  await sync(one, one)
+  expect(one.till.envelope?.rejected).toMatchObject([{ code: 'UNKNOWN_TICKET' }])
+  two.till.offline = false
+  await sync(two, one, one, two)
+  expect(dishes(state())).toEqual([[], []])
+  expect(left()).toEqual(NOTHING_LEFT)
+})
+
 test('what waits goes also where the server doesn’t find what it has just told', async () => {
   const told = { ...firstState(), audit: [{ id: 'x', type: 'shift.open', deviceId: 'two' }] } as unknown as State
   const waits = command('shift.open')

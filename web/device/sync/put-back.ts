@@ -3,6 +3,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { accessSpec } from '../../../shared/state/command-table.ts'
 import type { AuditRow, State } from '../../../shared/state/model.ts'
+import { changesOf } from '../../../shared/tickets/table-work.ts'
 import { changeNamed } from '../../../shared/wire/catalogue-changes.ts'
 import { type Envelope, type GoneRow, isSettled, type RejectedRow } from '../envelope.ts'
 import { withProof } from '../pin-crypto.ts'
@@ -183,13 +184,23 @@ function basesOf({ putBack, deviceId }: Envelope, command: ClientCommand): reado
 export const refusedBehind = (envelope: Envelope, ids: ReadonlySet<string>): RejectedRow[] =>
   (envelope.rejected ?? []).filter((row) => !isSettled(row) && basesOf(envelope, row.command).some((id) => ids.has(id)))
 
-/** Sent without its table, a sale would have its guests pay again once the till that opened it comes back. */
-export const awaitsTable = (envelope: Envelope, { command }: RejectedRow): boolean =>
-  awaitsOpening(envelope, command) ||
-  (command.type === 'sale.complete' &&
-    command.data.ticketId != null &&
-    !findById(envelope.state.tickets, command.data.ticketId) &&
-    basesOf(envelope, command).some((id) => envelope.putBack?.gone.some((row) => row.id === id)))
+/** The table whose dishes were paid or taken off, and none was added. */
+function tableLeft(command: ClientCommand): unknown {
+  const { type, data } = command
+  if (type === 'sale.complete') return data.ticketId
+  return ['ticket.save', 'ticket.delete'].includes(type) && !changesOf(command).added.length ? data.id : null
+}
+
+/**
+ * What was paid or taken off a table that another till has yet to bring back: sent without it, or forgotten, it would have
+ * its guests pay for that once the table comes.
+ */
+export function awaitsTable(envelope: Envelope, { command }: RejectedRow): boolean {
+  if (awaitsOpening(envelope, command)) return true
+  const table = tableLeft(command)
+  const isAwaited = (id: string) => envelope.putBack?.gone.some((row) => row.id === id)
+  return table != null && !findById(envelope.state.tickets, table) && basesOf(envelope, command).some(isAwaited)
+}
 
 /** What can't go yet, with all that builds on it. */
 export function tooEarly(envelope: Envelope, now: string): Set<string> {
