@@ -221,12 +221,16 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     if (deps.tillShown()) return false
     const own = TABS[identity.role() as RoleBase]
     const bar = own?.length ? own : TABS.cashier
+    // A page without a tab of its own lights that of its family: the floor plan is among the saved orders.
+    const opened = bar.map((key) => pageEntry(key)?.opens ?? key)
+    const family = FAMILIES.find(({ pages }) => pages.some(({ key }) => key === view))
+    const lit = opened.includes(view) ? view : opened.find((key) => family?.pages.some((page) => page.key === key))
     const entries = bar.flatMap((key) => {
       const entry = pageEntry(key)
       const opens = entry?.opens ?? key
       const label = entry?.tabLabel ?? entry?.title
       if (!label || !identity.canView(opens)) return []
-      const on = opens === view
+      const on = opens === lit
       const action = key === 'review' ? 'tab-review' : 'tab-nav'
       return html`<button type="button" class="tab-button${on && ' active'}" ${dataAttr(action, opens)} ${current(on)}>${icon(entry?.icon ?? key)}${t(label)}${key === 'review' && reviewBadge()}</button>`
     })
