@@ -262,8 +262,11 @@ async function simulate(seed: number, steps: number) {
     else if (event < 97) {
       page.alive = false
       pages[at] = await open(page.till)
-    } else if (event < 98) world.rowsLeft = draw.below(4)
-    else server.restart()
+    } else if (event < 98) {
+      const left = draw.below(4)
+      // Killed already, it knows of rows that it never wrote: nobody hears of it until it starts anew.
+      if (world.rowsLeft >= 0) world.rowsLeft = left
+    } else server.restart()
     await settle()
   }
 
