@@ -154,8 +154,15 @@ export interface RelayLayer {
   tried?: string[]
   /** Entries of others that did not apply here. */
   missed?: number
-  /** Tables whose first order the server refused another till: it may sign that again. */
-  awaited?: readonly string[]
+  /** What the server refused another till: it may sign that again. */
+  awaited?: readonly AwaitedOrder[]
+}
+
+/** An order of another till that the server has yet to hear of. */
+export interface AwaitedOrder {
+  id: string
+  table: string
+  dishes: string[]
 }
 
 /** The device's whole workspace, changed only through the sync engine's `persist`. */

@@ -21,7 +21,7 @@ import {
 import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
 import { stillToCome } from '../../../shared/tickets/unheard.ts'
 import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
-import { awaitsOpening } from '../relay/layer.ts'
+import { awaitsOrder } from '../relay/layer.ts'
 import { FOLLOW_TRIES, inOpenShift } from './send-again.ts'
 
 /** Refusals that the shop has gone on from: sent again, they would change nothing any more. */
@@ -59,7 +59,7 @@ function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: Rejec
   // Its guests paid or sent back all of it before the shop heard of it.
   const ordered = ORDERS.includes(type) ? changesOf(command) : { added: [], takenOff: [] }
   if (ordered.added.length && !ordered.takenOff.length && !stillToCome(state, ordered.added).length) return true
-  if (awaitsOpening(envelope, command)) return false
+  if (awaitsOrder(envelope, command)) return false
   const isNamed = (ticketId: unknown) => waiting.some((other) => bringsDishes(other) && orderedFor(other) === ticketId)
   const isOpen = (ticketId: unknown) => Boolean(findById(state.tickets, ticketId)) || isNamed(ticketId)
   const isAnywhere = (ticketId: unknown) => ticketsWith(state, ticketId).length > 0 || isNamed(ticketId)

@@ -4,7 +4,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { command, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
 import { pastRefusals } from '../refused/past-refusals.ts'
-import { awaitsOpening, withoutRefused } from './layer.ts'
+import { awaitsOrder, withoutRefused } from './layer.ts'
 
 test('what was done at a table waits until the till that opened it got through to the server', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
@@ -16,6 +16,9 @@ test('what was done at a table waits until the till that opened it got through t
   const till = { deviceId: 'bar', state: shop(), outbox: [], rejected: [refused], relay: { peers: [entry] } }
   const told = withoutRefused(till as unknown as Envelope, new Set([order.id]))
   expect(told.relay?.peers).toEqual([])
-  expect([awaitsOpening(told, less), pastRefusals(told)]).toEqual([true, []])
-  expect(awaitsOpening({ ...told, state: applyCommand(shop(), order) }, less)).toBe(false)
+  expect([awaitsOrder(told, less), pastRefusals(told)]).toEqual([true, []])
+  // Others have ordered there, and what was taken off is still to come.
+  const next = command('ticket.lines.add', { id: 't1', lines: [{ id: 'b', itemId: 'coffee', quantity: 1 }] })
+  expect(awaitsOrder({ ...told, state: applyCommand(shop(), next) }, less)).toBe(true)
+  expect(awaitsOrder({ ...told, state: applyCommand(shop(), order) }, less)).toBe(false)
 })

@@ -6,9 +6,10 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { accessSpec, commandIs } from '../../../shared/state/command-table.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
+import { changesOf, lineWith } from '../../../shared/tickets/table-work.ts'
 import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
 import type { Apply } from '../engine-rules.ts'
-import type { Envelope, RelayLayer, TakenEntry } from '../envelope.ts'
+import type { AwaitedOrder, Envelope, RelayLayer, TakenEntry } from '../envelope.ts'
 import { RELAY_RETENTION, type RelaySnapshot } from './protocol.ts'
 import { concerns, isRelayed, touchedKeys } from './routing.ts'
 
@@ -153,22 +154,30 @@ export function withoutRefused(envelope: Envelope, refused: ReadonlySet<string>)
   const kept = peers.filter(({ id, from }) => from === envelope.deviceId || !refused.has(id))
   if (kept.length === peers.length) return envelope
   const gone = peers.filter((entry) => !kept.includes(entry))
-  const awaited = [...(envelope.relay?.awaited ?? []), ...opened(gone)].slice(-MOST_AWAITED)
+  const awaited = [...(envelope.relay?.awaited ?? []), ...ordersIn(gone)].slice(-MOST_AWAITED)
   return { ...withLayer(envelope, { peers: kept, awaited }), pullTag: null }
 }
 
-/** The tables that other tills may have opened with these. */
-const opened = (entries: readonly TakenEntry[]): string[] =>
-  entries.flatMap(({ cmd: { type, data } }) =>
-    accessSpec(type)?.relayed?.creates && data.expectedRevision == null ? String(data.id) : [],
-  )
+/** The orders among these, any of which may have opened its table. */
+const ordersIn = (entries: readonly TakenEntry[]): AwaitedOrder[] =>
+  entries.flatMap(({ id, cmd }) => {
+    if (!accessSpec(cmd.type)?.relayed?.creates || cmd.data.expectedRevision != null) return []
+    const dishes = changesOf(cmd).added.flatMap((line) => line.id ?? [])
+    return { id, table: String(cmd.data.id), dishes }
+  })
 
-/** Whether a command is about a table that another till of the room opened, and of which the server has yet to hear. */
-export function awaitsOpening({ state, relay, deviceId }: Envelope, { data }: ClientCommand): boolean {
+/** Whether a command is about a table, or takes off dishes, of whose order by another till the server has yet to hear. */
+export function awaitsOrder({ state, relay, deviceId }: Envelope, command: ClientCommand): boolean {
+  const { data } = command
   const others = (relay?.peers ?? []).filter(({ from }) => from !== deviceId)
   const tables = [data.ticketId ?? data.id, data.targetId, data.ids].flat()
-  const isDue = (id: string) => tables.includes(id) && !findById(state.tickets, id) && !wasOpen(state, id)
-  return [...(relay?.awaited ?? []), ...opened(others)].some(isDue)
+  const isMissing = (table: string) => !findById(state.tickets, table) && !wasOpen(state, table)
+  const { takenOff } = changesOf(command)
+  return [...(relay?.awaited ?? []), ...ordersIn(others)].some(
+    ({ id, table, dishes }) =>
+      !rowById(state.audit, id) &&
+      ((tables.includes(table) && isMissing(table)) || dishes.some((dish) => lineWith(takenOff, dish))),
+  )
 }
 
 /** What the server said of the layer's entries: which it was asked about, and which it has. */

@@ -8,7 +8,7 @@ import { changeNamed } from '../../../shared/wire/catalogue-changes.ts'
 import { type Envelope, type GoneRow, isSettled, type RejectedRow } from '../envelope.ts'
 import { withProof } from '../pin-crypto.ts'
 import { withMoneyOf } from '../refused/quarantine.ts'
-import { awaitsOpening, isPassing } from '../relay/layer.ts'
+import { awaitsOrder, isPassing } from '../relay/layer.ts'
 import { touchedKeys } from '../relay/routing.ts'
 import { unionById } from '../store/writes.ts'
 
@@ -196,7 +196,7 @@ function tableLeft(command: ClientCommand): unknown {
  * its guests pay for that once the table comes.
  */
 export function awaitsTable(envelope: Envelope, { command }: RejectedRow): boolean {
-  if (awaitsOpening(envelope, command)) return true
+  if (awaitsOrder(envelope, command)) return true
   const table = tableLeft(command)
   const isAwaited = (id: string) => envelope.putBack?.gone.some((row) => row.id === id)
   return table != null && !findById(envelope.state.tickets, table) && basesOf(envelope, command).some(isAwaited)
