@@ -17,12 +17,8 @@ export function isChargeSettled(state: State, accountId: string, saleId: string)
  */
 export function creditPaidOut(state: State, accountId: string, saleId: string, amount: number): number {
   const moves = receivableMoves(state, accountId)
-  const credit =
-    amount -
-    Math.max(
-      0,
-      sum(moves, (move) => move.amount),
-    )
+  const owed = sum(moves, (move) => move.amount)
+  const credit = amount - Math.max(0, owed)
   if (credit <= 0) return 0
   let paid = 0
   duesOf(moves, null, (due, { kind }, share) => {

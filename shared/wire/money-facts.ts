@@ -8,6 +8,7 @@ import { surchargeFor } from '../sale/payment-rules.ts'
 import { effectivePayments } from '../sale/records.ts'
 import { refundableSale, refundMoney, refundPreview } from '../sale/refunds.ts'
 import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
+import { moved } from '../sale/way-back.ts'
 import type { ClientCommand } from '../state/command.ts'
 import { accessSpec } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
@@ -62,7 +63,7 @@ const NO_MONEY: readonly unknown[] = ['account', 'deposit', 'prepaid']
 /** What came in at the counter, with its fees; a part paid earlier on the ticket is with its own receipt. */
 function takenNow({ payments = [] }: Paid): number {
   const money = payments.filter((row) => !heldPart(row) && !NO_MONEY.includes(row.type))
-  return sum(money, (row) => row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0) + (row.tip ?? 0))
+  return sum(money, moved)
 }
 
 /** A share of an open ticket, or one that was given back: that is below zero. */

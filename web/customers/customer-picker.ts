@@ -10,7 +10,8 @@ import { t } from '../i18n.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html, Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
-import { createPageDrawer, type LiveMarkup, longList } from '../ui/live.ts'
+import { type LiveMarkup, longList } from '../ui/live.ts'
+import { createPageDrawer } from '../ui/page-drawer.ts'
 import { searchBox, tag } from '../ui/states.ts'
 
 /** Whom the sale is for: found by a part of their name or number, or added on the way. */

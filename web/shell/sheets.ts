@@ -4,8 +4,8 @@ import { isDateField } from '../ui/date-field.ts'
 import { type Content, classes, dotted, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { primary } from '../ui/kit.ts'
-import { isTyped } from '../ui/live.ts'
 import { onceSeen } from '../ui/once-seen.ts'
+import { isTyped } from '../ui/typed-fields.ts'
 import type { Motion } from './motion.ts'
 
 /** The one layer for every dialog, from a picker to the payment screen. */

@@ -1,7 +1,7 @@
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
-import { isTyped } from '../ui/live.ts'
+import { isTyped } from '../ui/typed-fields.ts'
 
 type Field = HTMLInputElement & HTMLSelectElement
 

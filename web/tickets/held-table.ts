@@ -2,6 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { SessionWatcher } from '../access/watchers.ts'
 import type { Client } from '../app/client.ts'
+import { isAsOpened } from './load-ticket.ts'
 
 /** A table that somebody opened is theirs for some minutes. Whoever is done with it earlier gives it back at once. */
 
@@ -25,15 +26,13 @@ export function createHeldTable(client: Pick<Client, 'state' | 'envelope' | 'pag
     }
   }
 
-  const isChanged = () => JSON.stringify(page.basket) !== JSON.stringify(page.ticketLines)
-
   const watcher: SessionWatcher = {
     /** They looked at the order and went on to something else. */
     shown() {
-      if (page.currentTicket && page.view !== 'pos' && !isChanged()) void giveBack()
+      if (page.currentTicket && page.view !== 'pos' && isAsOpened(page)) void giveBack()
     },
     async saveDrafts() {
-      if (!isChanged()) await giveBack()
+      if (isAsOpened(page)) await giveBack()
     },
   }
   return { giveBack, watcher }

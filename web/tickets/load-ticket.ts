@@ -2,7 +2,7 @@ import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Ext } from '../../shared/schemas/ext.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, PageMemory } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { ticketById } from './ticket-words.ts'
 
@@ -21,6 +21,10 @@ const linesOf = (ticket: Ticket) => ({
   ticketVersion: ticket.version ?? null,
   basketCatalog: null,
 })
+
+/** Whether nobody has changed the order at the till since it was opened there. */
+export const isAsOpened = ({ basket, ticketLines }: Pick<PageMemory, 'basket' | 'ticketLines'>): boolean =>
+  JSON.stringify(basket) === JSON.stringify(ticketLines)
 
 export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render' | 'toast'>, deps: LoadDeps) {
   const { page } = client
@@ -57,8 +61,8 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
    * it. Lines changed here and not saved stay; saving them tells of the conflict.
    */
   function followTicket(): void {
-    const { currentTicket, basket, ticketLines } = page
-    if (!currentTicket || JSON.stringify(basket) !== JSON.stringify(ticketLines)) return
+    const { currentTicket } = page
+    if (!currentTicket || !isAsOpened(page)) return
     const ticket = findById(client.state.tickets, currentTicket)
     if (!ticket) {
       deps.resetBasket()

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { FakeElement } from './fake-page.ts'
 import { html, type Markup } from './html.ts'
-import { createPageDrawer, live, longList, update } from './live.ts'
+import { live, longList } from './live.ts'
+import { createPageDrawer, update } from './page-drawer.ts'
 
 const drawn = (markup: Markup) => new FakeElement('body', markup)
 
