@@ -96,6 +96,11 @@ export const device = {
       other: '{count} opérations de cet appareil attendent encore leur serveur : son espace de travail reste en place.',
     },
   },
+  'sync.pricedElsewhere': {
+    en: 'Only the till that made this sale knows what was paid. Give the money back there, or once the internet is back.',
+    id: 'Hanya kasir yang membuat penjualan ini yang tahu berapa yang dibayar. Kembalikan uangnya di sana, atau setelah internet pulih.',
+    fr: 'Seule la caisse qui a fait cette vente sait ce qui a été payé. Rendez l’argent là-bas, ou dès qu’Internet est revenu.',
+  },
   'sync.basketEnded': {
     en: 'This basket was sold or saved in another window.',
     id: 'Keranjang ini sudah dijual atau disimpan di jendela lain.',

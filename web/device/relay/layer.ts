@@ -70,6 +70,17 @@ export function appliedHere(envelope: Envelope, state: State, cmd: ClientCommand
   return applyOfPeer(snapshot || !cmd.catalogVersion ? apply : atTheirPrices(apply), state, cmd, snapshot)
 }
 
+/** Whether a sale stands here at other prices than its guests paid, until the server tells. */
+export const isPricedElsewhere = ({ relay, deviceId, catalogSnapshots = {} }: Envelope, saleId: unknown): boolean =>
+  (relay?.peers ?? []).some(
+    ({ from, cmd: { id, type, data, catalogVersion } }) =>
+      from !== deviceId &&
+      type === 'sale.complete' &&
+      (data.id ?? id) === saleId &&
+      catalogVersion !== undefined &&
+      !catalogSnapshots[catalogVersion],
+  )
+
 type Seat = { restaurant?: { tableId?: string } } | undefined
 
 /** The tables of the tickets that a command is about. */

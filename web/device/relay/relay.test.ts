@@ -180,6 +180,12 @@ test('a price that one till lowered in an outage keeps no guest of the room from
   await floor.syncer.enqueue({ ...sale, catalogVersion }, { snapshot: catalogSnapshots?.[catalogVersion] ?? null })
   await quiet(...tills)
   expect(tills.map((till) => till.tables())).toEqual([[], [], []])
+  const goesBack = {
+    saleId: bar.screen.envelope.state.sales[0]?.id,
+    lines: [{ lineId: 1, quantity: 1 }],
+    reason: 'Cold',
+  }
+  expect(await bar.does('sale.refund', goesBack)).toMatch('Only the till that made this sale')
   room.online = true
   for (const till of [garden, floor, bar, floor, garden, bar]) await till.sync()
   expect(shop.shop().state.sales.map(({ total }) => total)).toEqual([20_000])

@@ -13,6 +13,7 @@ import { t } from '../../i18n.ts'
 import type { EngineRules } from '../engine-rules.ts'
 import type { Envelope, Ordering } from '../envelope.ts'
 import { withSale } from '../refused/paid-orders.ts'
+import { isPricedElsewhere } from '../relay/layer.ts'
 import { endedIn, type OpenBasket, withEnded } from './ended-lines.ts'
 import { nextReceiptNumber } from './numbering.ts'
 
@@ -124,6 +125,8 @@ export function prepared(envelope: Envelope, command: ClientCommand, options: En
   return withCopy(envelope, onCatalogue(envelope, atShopPrices(envelope, command, snapshot)))
 }
 
+const GIVES_BACK: readonly string[] = ['sale.refund', 'sale.repay']
+
 /**
  * The workspace with one more command, applied here at once. It runs inside the write that stores it, on the latest
  * copy: a refusal leaves nothing behind, and two windows never draw the same receipt number.
@@ -137,6 +140,9 @@ export function queued(
   const { snapshot, serverApplied = false, clearCart = false, draftKey } = options
   const basket = options.basket && takesBasket(command.type, command.data, options.basket) ? options.basket : null
   if (basket && endedIn(envelope, basket).length) throw new Error(t('sync.basketEnded'))
+  if (GIVES_BACK.includes(command.type) && isPricedElsewhere(envelope, command.data.saleId)) {
+    throw new Error(t('sync.pricedElsewhere'))
+  }
   const kept = options.asked ? command : prepared(envelope, command, options)
   if (!serverApplied) assertRefundAdmissible(envelope.state, command)
   const state = serverApplied ? envelope.state : apply(envelope.state, command, snapshot)
