@@ -15,6 +15,10 @@ const isOpenFolio = (row: AccountRow): row is OpenedAccount => isFolioKind(row.k
 
 export const hasFolios = (state: Pick<State, 'accounts'>): boolean => state.accounts?.some(isOpenFolio) ?? false
 
+/** The till has a way to pay that charges an account. */
+export const takesCharges = ({ paymentMethods }: Pick<State, 'paymentMethods'>): boolean =>
+  paymentMethods.some(({ type, active }) => type === 'account' && active !== false)
+
 export interface OpenFolio {
   account: OpenedAccount
   balance: number

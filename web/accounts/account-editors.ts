@@ -1,3 +1,4 @@
+import { isFolioKind } from '../../shared/accounts/folios.ts'
 import { receivableBalances } from '../../shared/accounts/ledger.ts'
 import { findAccount } from '../../shared/accounts/model.ts'
 import { OPEN_KINDS } from '../../shared/accounts/open.ts'
@@ -88,10 +89,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     const account = id === null ? null : findAccount(client.state, id)
     if (id !== null && !account) return
     const own = account?.kind === 'customer'
-    const kinds = OPEN_KINDS.map((kind) => {
-      const name = kindName(kind)
-      return { id: kind, name: name === t('accounts.kind.other') ? `${name} (${kind})` : name }
-    })
+    const kinds = OPEN_KINDS.map((id) => ({ id, name: isFolioKind(id) ? kindName(id) : t(`accounts.kind.${id}`) }))
     const policies = [
       { id: '', name: t('accounts.shopDefault') },
       { id: 'warn', name: t('accounts.policy.warn') },

@@ -26,6 +26,7 @@ import { empty, showMore, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { createAccountEditors } from './account-editors.ts'
 import { balanceFigure, dayName, kindName, lineTitle, tile } from './account-words.ts'
+import { chargingNotice } from './charging.ts'
 import {
   createReceivables,
   isKind,
@@ -108,7 +109,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
       : html`<section class="panel">${empty(t(some ? 'accounts.empty' : 'accounts.none'), some ? '' : t('accounts.noneHelp'), { icon: 'accounts' })}</section>`
     const own = { class: 'main office receivables accounts-page', 'data-page': 'accounts' }
     const more = showMore(rows.length, client.page.listLimit) || null
-    return live('main', own, pageHeading('', '', add), filters, list, more)
+    return live('main', own, pageHeading('', '', add), chargingNotice(client) || null, filters, list, more)
   }
 
   // ---------- one account ----------

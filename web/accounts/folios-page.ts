@@ -11,6 +11,7 @@ import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { empty, searchBox } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { aboutAccount } from './account-words.ts'
+import { chargingNotice } from './charging.ts'
 import { folioId } from './folio-id.ts'
 
 /** The open folios of the shop, and a new one. Who leaves today is one tap away from the check-out. */
@@ -21,7 +22,18 @@ const MAX_LABEL = 120
 
 type FoliosClient = Pick<
   Client,
-  'state' | 'page' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'now' | 'role'
+  | 'state'
+  | 'page'
+  | 'command'
+  | 'money'
+  | 'render'
+  | 'showModal'
+  | 'closeModal'
+  | 'toast'
+  | 'uid'
+  | 'now'
+  | 'role'
+  | 'can'
 >
 
 const heading = (title: string, count: number): Markup =>
@@ -70,7 +82,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
           html`<section class="staying">${heading(t('folios.list'), others.length)}${listGroup(others.map(row))}</section>`
         }`
       : html`<section class="panel">${empty(t('folios.list'), t('folios.empty'), { icon: 'folios' })}</section>`
-    return html`<main class="main office folios-page">${pageHeading('', '', add)}${parts}</main>`
+    return html`<main class="main office folios-page">${pageHeading('', '', add)}${parts}${chargingNotice(client)}</main>`
   }
 
   // ---------- a new one: the name is enough ----------

@@ -35,6 +35,26 @@ export const accounts = {
     id: 'Tidak ada akun untuk filter ini.',
     fr: 'Aucun compte pour ces filtres.',
   },
+  'accounts.noCharges': {
+    en: 'The till can’t charge anything to an account yet.',
+    id: 'Kasir belum bisa mencatat penjualan ke akun.',
+    fr: 'La caisse ne peut encore rien porter sur un compte.',
+  },
+  'accounts.noChargesAsk': {
+    en: 'The till can’t charge anything to an account yet: the owner adds that way to pay.',
+    id: 'Kasir belum bisa mencatat penjualan ke akun: pemilik menambahkan metode pembayarannya.',
+    fr: 'La caisse ne peut encore rien porter sur un compte : le propriétaire ajoute ce mode de paiement.',
+  },
+  'accounts.chargeAllow': { en: 'Allow it', id: 'Izinkan', fr: 'L’autoriser' },
+  'accounts.chargeMethod': { en: 'On account', id: 'Catat ke akun', fr: 'Sur compte' },
+  'accounts.chargesAllowed': {
+    en: '“{name}” is among the ways to pay from the next order on.',
+    id: '“{name}” ada di metode pembayaran mulai pesanan berikutnya.',
+    fr: '« {name} » figure parmi les modes de paiement dès la prochaine commande.',
+  },
+  'accounts.kind.provider': { en: 'Service provider', id: 'Penyedia jasa', fr: 'Prestataire' },
+  'accounts.kind.authority': { en: 'Authority', id: 'Instansi pemerintah', fr: 'Administration' },
+  'accounts.kind.bearer': { en: 'Card without a name', id: 'Kartu tanpa nama', fr: 'Carte sans nom' },
   'accounts.overdue': { en: 'overdue {amount}', id: 'telat {amount}', fr: '{amount} en retard' },
   // Receivables
   'accounts.receivablesHelp': {

@@ -1,5 +1,5 @@
 import { type PermissionId, ROLE_BASES, type RoleBase } from '../../shared/access/permissions.ts'
-import { hasFolios } from '../../shared/accounts/folios.ts'
+import { hasFolios, takesCharges } from '../../shared/accounts/folios.ts'
 import type { PluginId } from '../../shared/plugins/index.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
@@ -63,8 +63,7 @@ const STOCK: readonly PermissionId[] = ['stock.submit', 'stock.write', 'stock.re
 const sellsValue = ({ settings }: State) => Boolean(settings.prepaid?.enabled || settings.giftcards?.enabled)
 const takesOrders = ({ settings }: State) => settings.orders?.enabled === true
 /** With a way to charge accounts, the first one can be opened too. */
-const chargesAccounts = (state: State) =>
-  hasFolios(state) || state.paymentMethods.some(({ type, active }) => type === 'account' && active !== false)
+const chargesAccounts = (state: State) => hasFolios(state) || takesCharges(state)
 
 const ROWS = [
   {

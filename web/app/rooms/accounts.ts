@@ -1,5 +1,6 @@
 import { createAccountPicker } from '../../accounts/account-picker.ts'
 import { createChargeRow } from '../../accounts/charge-row.ts'
+import { createCharging } from '../../accounts/charging.ts'
 import { createLimitGate } from '../../accounts/limit-gate.ts'
 import { createMovedCredit } from '../../accounts/moved-credit.ts'
 import { accountSettingsRow } from '../../accounts/settings-row.ts'
@@ -30,7 +31,7 @@ export const accounts: Room = {
     const credit = createMovedCredit(client, (id) => act('tf-checkout', { id }))
     adds.add('receipt', credit.receiptNote)
     adds.add('session', { synced: createRefusedNews(client, () => act('sync-status')) })
-    return [picker, gate, charge, credit]
+    return [picker, gate, charge, credit, createCharging(client)]
   },
   whenAsked: (core, till) => [
     whenOpened(['folios'], () => folios(core, till)),
