@@ -3,6 +3,7 @@ import { shortCut } from './short-cuts.ts'
 
 test.each([
   ['/console', 'view=sales', '/?mode=console&view=sales'],
+  ['/console', 'mode=console', '/?mode=console'],
   ['/shop/enroll/', '', '/shop/?enroll=1'],
   ['/other', '', null],
   // Sent as a redirection, these would lead to another site.

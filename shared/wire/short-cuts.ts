@@ -5,7 +5,9 @@ const SHORT_CUTS: Readonly<Record<string, string>> = { console: 'mode=console', 
 export function shortCut(path: string, query = ''): string | null {
   const [, folder = '', name = ''] = /^(\/(?:[^/\\].*\/)?)([a-z]+)\/?$/.exec(path) ?? []
   const parameter = SHORT_CUTS[name]
-  return parameter ? `${folder}?${[parameter, query.replace(/^\?/, '')].filter(Boolean).join('&')}` : null
+  if (!parameter) return null
+  const others = query.replace(/^\?/, '').split('&').filter((part) => part && part !== parameter)
+  return `${folder}?${[parameter, ...others].join('&')}`
 }
 
 /** The page of the customer's display, which is asked for as the till is, by a mode of its own. */

@@ -69,20 +69,18 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
 
   // ---------- the folio ----------
 
-  function moves(lines: AccountStatement['lines']): Markup | false {
+  function moves(lines: AccountStatement['lines']): Markup {
     const rows = lines.slice(-LATEST).reverse()
-    return (
-      rows.length > 0 &&
-      html`<section><h3>${t('folios.lastMoves')}</h3>${listGroup(
-        rows.map((line) =>
-          listRow({
-            title: lineTitle(line),
-            subtitle: formatDate(line.at),
-            trailing: html`<span class="${classes('amount', line.amount < 0 && 'is-credit')}">${money(line.amount)}</span>`,
-          }),
-        ),
-      )}</section>`
-    )
+    if (!rows.length) return html`<p class="muted">${t('accounts.noneOwes')}</p>`
+    return html`<section><h3>${t('folios.lastMoves')}</h3>${listGroup(
+      rows.map((line) =>
+        listRow({
+          title: lineTitle(line),
+          subtitle: formatDate(line.at),
+          trailing: html`<span class="${classes('amount', line.amount < 0 && 'is-credit')}">${money(line.amount)}</span>`,
+        }),
+      ),
+    )}</section>`
   }
 
   /** Who leaves is checked out; who stays and owes may settle. */

@@ -167,8 +167,11 @@ test('a printer that refuses is reported with its own words, else with ours', as
 test('the end of a sale shows the change and the next sale, a receipt opened later what undoes it', () => {
   const { ui, log } = till(sold)
   ui.showReceipt('s1', { change: 10_000 })
+  // Sent on to the customer, who still waits for the change.
+  ui.backToReceipt('s1')
   ui.showReceipt('s1')
-  const [, done = '', , opened = ''] = log
+  const [, done = '', , sent, , opened = ''] = log
+  expect(sent).toBe(done)
   expect(spaced(done)).toContain('<div class="change-due amount">Rp 10.000</div>')
   expect(done).toContain('data-action="new-sale"')
   expect(done).not.toContain('data-action="refund-sale"')

@@ -69,7 +69,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   const { t, money } = client
   const markup = createReceiptMarkup(deps)
   const dispatch = createDispatch(client, deps)
-  const { receiptEmailStatus, emailReceipt } = createReceiptEmail(client, (id) => showReceipt(id))
+  const { receiptEmailStatus, emailReceipt } = createReceiptEmail(client, backToReceipt)
 
   function recordOf(id: string) {
     const sale = receiptRecord(client.state, id)
@@ -177,9 +177,18 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     return t(sale.void ? 'receipt.voidReceipt' : 'receipt.refundReceipt')
   }
 
+  /** The receipt that was opened last, and how its sale ended. */
+  let last: { id: string; done: DoneSale | undefined } | undefined
+
+  /** Who sent the receipt on still owes the customer the change. */
+  function backToReceipt(id: string): void {
+    showReceipt(id, last?.id === id ? last.done : undefined)
+  }
+
   /** Opens a receipt; `done` at the end of a sale, when the change and the next sale come first. */
   function showReceipt(id: string, done?: DoneSale): void {
     const sale = recordOf(id)
+    last = { id, done }
     const body = html`<div class="receipt-sheet" data-receipt="${id}">
       <div class="receipt-paper">${receiptHTML(sale)}</div>
       <div class="receipt-side">${done && doneBlock(sale, done)}${givenBack(sale)}<div data-receipt-news></div>
@@ -298,5 +307,15 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     'email-receipt': (element) => emailReceipt(idOf(element)),
   }
 
-  return { showReceipt, receiptHTML, printSale, printReceipt, testPrint, emailReceipt, receiptEmailStatus, actions }
+  return {
+    showReceipt,
+    backToReceipt,
+    receiptHTML,
+    printSale,
+    printReceipt,
+    testPrint,
+    emailReceipt,
+    receiptEmailStatus,
+    actions,
+  }
 }

@@ -67,7 +67,7 @@ export function createChatSheet(client: ShareClient, openExternal: (address: str
 
 export interface WhatsAppDeps {
   chatSheet(message: ChatMessage): void
-  showReceipt(id: string): void
+  backToReceipt(id: string): void
 }
 
 export function createWhatsApp(client: ShareClient, deps: WhatsAppDeps) {
@@ -81,7 +81,7 @@ export function createWhatsApp(client: ShareClient, deps: WhatsAppDeps) {
       mark: 'data-whatsapp-preview',
       customerId: sale.customerId,
       record: (phone) => client.command('receipt.whatsapp', { saleId, phone }),
-      opened: () => deps.showReceipt(saleId),
+      opened: () => deps.backToReceipt(saleId),
     })
   }
 

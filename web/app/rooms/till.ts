@@ -252,7 +252,7 @@ export function createTill(core: Core, hands: TillHands) {
     reasonLabel: reasons.reasonLabel,
     shareText,
   })
-  const whatsapp = createWhatsApp(client, { chatSheet, showReceipt: (id) => receipts.showReceipt(id) })
+  const whatsapp = createWhatsApp(client, { chatSheet, backToReceipt: receipts.backToReceipt })
   const split = createSplitBill(client, { document: page, basket })
   const held = createHeldDishes(client, { release: production.release, followTicket: tickets.followTicket })
   const takenOff = (saleId: string) => takenOffText(client, saleId)
