@@ -6,7 +6,10 @@ export function shortCut(path: string, query = ''): string | null {
   const [, folder = '', name = ''] = /^(\/(?:[^/\\].*\/)?)([a-z]+)\/?$/.exec(path) ?? []
   const parameter = SHORT_CUTS[name]
   if (!parameter) return null
-  const others = query.replace(/^\?/, '').split('&').filter((part) => part && part !== parameter)
+  const others = query
+    .replace(/^\?/, '')
+    .split('&')
+    .filter((part) => part && part !== parameter)
   return `${folder}?${[parameter, ...others].join('&')}`
 }
 
