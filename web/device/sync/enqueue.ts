@@ -95,8 +95,8 @@ function withCopy({ state: { tickets }, outbox, relay }: Envelope, command: Clie
 }
 
 /**
- * A sale that a waiting change of the menu has nothing to do with goes by the shop's own catalogue: once the server has that
- * change, it has those of others too, and would price the sale by them.
+ * A sale that a waiting change of the menu has nothing to do with goes by the shop's own catalogue: the other tills of the room
+ * know that, and it holds also where the server refuses the change.
  */
 function atShopPrices(envelope: Envelope, command: ClientCommand, snapshot: EnqueueOptions['snapshot']): ClientCommand {
   const { state, shopCatalogue = '', catalogSnapshots = {} } = envelope
