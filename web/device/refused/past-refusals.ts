@@ -3,6 +3,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import { sentAndOpen } from '../../../shared/plugins/production/late-send.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
 import {
   changesOf,
@@ -14,7 +15,6 @@ import {
   OFF_CODES,
   ORDERS,
   orderedFor,
-  SENDS,
   ticketsHolding,
   undivided,
 } from '../../../shared/tickets/table-work.ts'
@@ -31,7 +31,6 @@ const SENT: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND
 /** The dishes of a bill that was to be divided have left it, or stand apart already. */
 const APART: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TICKET_EXISTS']
 const PAYS: readonly string[] = ['sale.complete', 'ticket.pay']
-const JOINS: readonly string[] = ['ticket.merge', 'restaurant.table.merge']
 
 /** Whether a ticket may still come to be by a command, or get dishes. */
 const bringsDishes = (command: ClientCommand): boolean =>
@@ -49,62 +48,48 @@ const movedBy = (data: Data): BasketLine[] => {
   )
 }
 
-function isPast(envelope: Envelope, { command, code, paidBy, part, sale }: RejectedRow): boolean {
-  const { state, outbox, rejected = [] } = envelope
-  const { type, data } = command
-  if (sale || part) return false
-  const waiting = [...outbox, ...rejected.map((row) => row.command)].filter(({ id }) => id !== command.id)
-  // The sale of its guests counts.
-  if (paidBy) return !waiting.some(({ id }) => id === paidBy)
-  // Its guests paid or sent back all of it before the shop heard of it.
-  const ordered = ORDERS.includes(type) ? changesOf(command) : { added: [], takenOff: [] }
-  if (ordered.added.length && !ordered.takenOff.length && !stillToCome(state, ordered.added).length) return true
-  if (awaitsOrder(envelope, command)) return false
-  const isNamed = (ticketId: unknown) => waiting.some((other) => bringsDishes(other) && orderedFor(other) === ticketId)
-  const isOpen = (ticketId: unknown) => Boolean(findById(state.tickets, ticketId)) || isNamed(ticketId)
-  const isAnywhere = (ticketId: unknown) => ticketsWith(state, ticketId).length > 0 || isNamed(ticketId)
+/** The shop as it stands, with all else that waits to be sent or was refused. */
+interface Now {
+  envelope: Envelope
+  waiting: readonly ClientCommand[]
+  /** Whether a ticket may still come to be by what waits, or get dishes. */
+  isNamed(ticketId: unknown): boolean
+  isOpen(ticketId: unknown): boolean
+  /** Whether its dishes stand on any ticket. */
+  isAnywhere(ticketId: unknown): boolean
+  /** Whether an order that waits may bring some of these dishes, whatever ticket that becomes. */
+  areComing(dishes: readonly BasketLine[]): boolean
+}
 
-  if (SENDS.includes(type)) {
-    const { ticketId } = data
-    // Its order tells the stations again.
-    if (SENT.includes(code) && rejected.some(({ told }) => told && findById(told, command.id))) return true
-    // Its dishes may still come, perhaps as the next order of that table.
-    const told = firstNamed(data, linesOf((data.changedFrom ?? {}) as Data))
-    const brings = (other: ClientCommand) =>
-      ORDERS.includes(other.type) && changesOf(other).added.some(({ id }) => lineWith(told, id))
-    if (isNamed(ticketId) || waiting.some(brings)) return false
-    if (data.changedFrom && !sentAndOpen(state, data).length) return true
-    return SENT.includes(code) || !(isAnywhere(ticketId) || isOpen(nextOrder(ticketId)))
+function nowWithout(envelope: Envelope, { id }: ClientCommand): Now {
+  const { state, outbox, rejected = [] } = envelope
+  const waiting = [...outbox, ...rejected.map((row) => row.command)].filter((other) => other.id !== id)
+  const isNamed = (ticketId: unknown) => waiting.some((other) => bringsDishes(other) && orderedFor(other) === ticketId)
+  return {
+    envelope,
+    waiting,
+    isNamed,
+    isOpen: (ticketId) => Boolean(findById(state.tickets, ticketId)) || isNamed(ticketId),
+    isAnywhere: (ticketId) => ticketsWith(state, ticketId).length > 0 || isNamed(ticketId),
+    areComing: (dishes) =>
+      waiting.some(
+        (other) => ORDERS.includes(other.type) && changesOf(other).added.some((line) => lineWith(dishes, line.id)),
+      ),
   }
-  if (type === 'restaurant.table.move') return !isOpen(data.id) || wasMoved(envelope, command)
-  if (JOINS.includes(type)) return ![...((data.ids ?? [data.id, data.targetId]) as unknown[])].every(isOpen)
-  // Its bill may have been paid, and then finds its dishes by this.
-  if (type === 'ticket.split') {
-    const moved = movedBy(data)
-    const isThere = ticketsHolding(state, data.id, moved).length > 0 && !ELSEWHERE.includes(code)
-    const isGone = moved.length > 0 && !isThere && !isNamed(data.id)
-    const isVain = isGone || !isOpen(data.id) || APART.includes(code)
-    return isVain && !waiting.some((other) => PAYS.includes(other.type) && other.data.ticketId === data.newId)
-  }
-  // What was sold in it counts in the shift that is open.
-  if (type === 'shift.open')
-    return code === 'SHIFT_ALREADY_OPEN' && !waiting.some((row) => row.data.shiftId === data.id)
-  // Somebody else counted the same.
-  if (type === 'shift.close') {
-    return code === 'SHIFT_CLOSED' && findById(state.shifts, data.id)?.actualCash === data.actualCash
-  }
-  if (type !== 'ticket.save' && type !== 'ticket.delete') return false
-  if (!ELSEWHERE.includes(code) && isAnywhere(data.id)) return false
-  // The dishes that it changed are paid, or somebody has changed them where they went.
-  const { added, touched } = changesOf(command)
-  const isHeld = data.changedFrom
-    ? ticketsHolding(state, data.id, undivided(state, data.id, touched)).length > 0
-    : isAnywhere(data.id)
-  // A round that follows its table may have them yet, whatever order that becomes.
-  const isComing = waiting.some(
-    (other) => ORDERS.includes(other.type) && changesOf(other).added.some(({ id }) => lineWith(touched, id)),
-  )
-  return !added.length && !isNamed(data.id) && !isHeld && !isComing && !paidAnyway(state, command)
+}
+
+type Judge = (row: RejectedRow, now: Now) => boolean
+
+const isSlipPast: Judge = ({ command: { id, data }, code }, { envelope, isNamed, isOpen, isAnywhere, areComing }) => {
+  const { state, rejected = [] } = envelope
+  const { ticketId } = data
+  // Its order tells the stations again.
+  if (SENT.includes(code) && rejected.some(({ told }) => told && findById(told, id))) return true
+  // Its dishes may still come, perhaps as the next order of that table.
+  const told = firstNamed(data, linesOf((data.changedFrom ?? {}) as Data))
+  if (isNamed(ticketId) || areComing(told)) return false
+  if (data.changedFrom && !sentAndOpen(state, data).length) return true
+  return SENT.includes(code) || !(isAnywhere(ticketId) || isOpen(nextOrder(ticketId)))
 }
 
 /** The guests sit there, or somebody has shown them to another table since. */
@@ -112,6 +97,70 @@ function wasMoved({ state }: Envelope, { type, data, at }: ClientCommand): boole
   const seat = findById(state.tickets, data.id)?.ext as { restaurant?: { tableId?: string } } | undefined
   const since = state.audit.some((row) => row.refId === data.id && row.type === type && row.at > at)
   return since || (seat !== undefined && seat.restaurant?.tableId === data.toTableId)
+}
+
+const isMovePast: Judge = ({ command }, { envelope, isOpen }) => !isOpen(command.data.id) || wasMoved(envelope, command)
+
+const isJoinPast: Judge = ({ command: { data } }, { isOpen }) =>
+  ![...((data.ids ?? [data.id, data.targetId]) as unknown[])].every(isOpen)
+
+const isSplitPast: Judge = ({ command: { data }, code }, { envelope, waiting, isNamed, isOpen }) => {
+  const moved = movedBy(data)
+  const isThere = ticketsHolding(envelope.state, data.id, moved).length > 0 && !ELSEWHERE.includes(code)
+  const isGone = moved.length > 0 && !isThere && !isNamed(data.id)
+  const isVain = isGone || !isOpen(data.id) || APART.includes(code)
+  // Its bill may have been paid, and then finds its dishes by this.
+  return isVain && !waiting.some((other) => PAYS.includes(other.type) && other.data.ticketId === data.newId)
+}
+
+const isChangePast: Judge = ({ command, code }, { envelope: { state }, isNamed, isAnywhere, areComing }) => {
+  const { data } = command
+  if (!ELSEWHERE.includes(code) && isAnywhere(data.id)) return false
+  // The dishes that it changed are paid, or somebody has changed them where they went.
+  const { added, touched } = changesOf(command)
+  const isHeld = data.changedFrom
+    ? ticketsHolding(state, data.id, undivided(state, data.id, touched)).length > 0
+    : isAnywhere(data.id)
+  return !added.length && !isNamed(data.id) && !isHeld && !areComing(touched) && !paidAnyway(state, command)
+}
+
+/** What was sold in it counts in the shift that is open. */
+const isOpeningPast: Judge = ({ command: { data }, code }, { waiting }) =>
+  code === 'SHIFT_ALREADY_OPEN' && !waiting.some((row) => row.data.shiftId === data.id)
+
+/** Somebody else counted the same. */
+const isClosingPast: Judge = ({ command: { data }, code }, { envelope: { state } }) =>
+  code === 'SHIFT_CLOSED' && findById(state.shifts, data.id)?.actualCash === data.actualCash
+
+const JUDGES: Readonly<Record<string, Judge>> = {
+  'production.send': isSlipPast,
+  'production.release': isSlipPast,
+  'kitchen.send': isSlipPast,
+  'restaurant.table.move': isMovePast,
+  'restaurant.table.merge': isJoinPast,
+  'ticket.merge': isJoinPast,
+  'ticket.split': isSplitPast,
+  'ticket.save': isChangePast,
+  'ticket.delete': isChangePast,
+  'shift.open': isOpeningPast,
+  'shift.close': isClosingPast,
+}
+
+/** Its guests paid or sent back all of it before the shop heard of it. */
+function isOrderOver(state: State, command: ClientCommand): boolean {
+  if (!ORDERS.includes(command.type)) return false
+  const { added, takenOff } = changesOf(command)
+  return added.length > 0 && !takenOff.length && !stillToCome(state, added).length
+}
+
+function isPast(envelope: Envelope, row: RejectedRow): boolean {
+  const { command, paidBy, part, sale } = row
+  if (sale || part) return false
+  const now = nowWithout(envelope, command)
+  // The sale of its guests counts.
+  if (paidBy) return !now.waiting.some(({ id }) => id === paidBy)
+  if (isOrderOver(envelope.state, command)) return true
+  return !awaitsOrder(envelope, command) && (JUDGES[command.type]?.(row, now) ?? false)
 }
 
 /** Others went on with the table: what was done there follows, as far as it still fits. */
