@@ -194,6 +194,20 @@ test('a journal put back from an older copy never passes for the one it replaced
   expect([status, (state as State).sales]).toEqual([200, now().state.sales])
 })
 
+test('a sale that a full disk kept out of the journal is taken when it comes again', async () => {
+  const { push, grant, journal, restart, shop: now } = await openTill()
+  const sale = coffee({ grant })
+  const { append } = journal
+  journal.append = () => {
+    throw Object.assign(new Error('no space left'), { syscall: 'write' })
+  }
+  await push(sale).catch(() => undefined)
+  journal.append = append
+  expect(await push(sale)).toEqual([200])
+  restart()
+  expect(now().state.sales).toHaveLength(1)
+})
+
 test('nobody hears of what a power cut would undo', async () => {
   const { till, owner, journal } = await openTill()
   let unsafe = 0

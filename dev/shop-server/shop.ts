@@ -202,7 +202,13 @@ export function tidy(shop: Shop): void {
 
 /** Whatever changes the shop is a row of its journal, which is written before anybody is told. */
 export function keep(shop: Shop, row: JournalRow, state?: State): void {
-  shop.journal.append(row)
+  try {
+    shop.journal.append(row)
+  } catch (error) {
+    // Sent again, a command that is in no journal must not pass for one that was taken.
+    shop.takeBack()
+    throw error
+  }
   take(shop, row, (command) => state ?? applied(shop, command))
 }
 
