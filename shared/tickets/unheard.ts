@@ -15,13 +15,13 @@ import { ancestors, firstId, mayBeOf } from './ticket-record.ts'
 
 type Dish = Pick<BasketLine, 'id' | 'quantity'>
 
-export interface ToldOrder {
+export interface OrderUnderWay {
   id: string
   lines: Dish[]
 }
 
 /** The orders on their way to the shop that a ticket holds dishes of. */
-export function ordersUnderWay(ticket: Ticket, commands: readonly ClientCommand[]): ToldOrder[] {
+export function ordersUnderWay(ticket: Ticket, commands: readonly ClientCommand[]): OrderUnderWay[] {
   const names = new Set(ticket.lines.map(({ id = '' }) => firstId(ticket, id)))
   const tables: readonly unknown[] = ancestors([ticket])
   const orders = commands.filter(({ type, data }) => ORDERS.includes(type) && tables.includes(data.id))
