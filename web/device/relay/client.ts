@@ -42,7 +42,8 @@ interface Pending {
   timer: ReturnType<typeof setTimeout>
 }
 
-const unreachable = (message = 'local relay unreachable') => new RelayError('RELAY_UNREACHABLE', message)
+const unreachable = () => new RelayError('RELAY_UNREACHABLE', 'local relay unreachable')
+const unanswered = (message = 'local relay unreachable') => new RelayError('RELAY_UNREACHABLE', message, true)
 
 export function createRelayClient(deps: RelayClientDeps) {
   const { deviceId, identity, send, timeoutMs = ANSWER_MS } = deps
@@ -126,7 +127,7 @@ export function createRelayClient(deps: RelayClientDeps) {
 
   function disconnected(): void {
     become('alone')
-    for (const id of [...pending.keys()]) settle(id, ({ fail }) => fail(unreachable()))
+    for (const id of [...pending.keys()]) settle(id, ({ fail }) => fail(unanswered()))
   }
 
   async function submit(cmd: ClientCommand): Promise<Verdict> {
@@ -136,7 +137,7 @@ export function createRelayClient(deps: RelayClientDeps) {
     if ((status as ClientStatus) !== 'relay') throw unreachable()
     return new Promise((resolve, reject) => {
       const timer = setTimeout(
-        () => settle(cmd.id, ({ fail }) => fail(unreachable('local relay did not answer'))),
+        () => settle(cmd.id, ({ fail }) => fail(unanswered('local relay did not answer'))),
         timeoutMs,
       )
       pending.set(cmd.id, { settle: resolve, fail: reject, timer })

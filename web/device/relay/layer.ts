@@ -122,7 +122,11 @@ export function withEntries(
       missed += 1
     }
   }
-  return withLayer({ ...envelope, state, outbox }, { peers: peers.slice(-MAX_PEERS), missed })
+  const drafts = envelope.relay?.drafts?.filter((id) => !held.has(id))
+  return withLayer(
+    { ...envelope, state, outbox },
+    { peers: peers.slice(-MAX_PEERS), missed, ...(drafts && { drafts }) },
+  )
 }
 
 /** The tables as the hub has them; slips that are done with stay, for it doesn't tell them all. */

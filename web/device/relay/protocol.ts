@@ -19,10 +19,13 @@ export class RelayError extends Error {
   readonly code: string
   /** Shown with the words of its code, as a refusal of the server is. */
   readonly status = 409
+  /** The hub was asked and did not answer: it may have taken the command. */
+  readonly isOpen: boolean
 
-  constructor(code: string, message = code) {
+  constructor(code: string, message = code, isOpen = false) {
     super(message)
     this.code = code
+    this.isOpen = isOpen
   }
 }
 

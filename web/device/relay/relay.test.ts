@@ -11,6 +11,7 @@ import { UNSEEN } from '../sync/fake-window.ts'
 import { createSync } from '../sync/sync.ts'
 import { createTransport } from '../transport.ts'
 import { createLocalRelay } from './controller.ts'
+import { RelayError } from './protocol.ts'
 
 /** A room with tills that hear each other, and a line to the shop server that can be cut. */
 async function openRoom() {
@@ -242,6 +243,37 @@ test('a till that was away offers what it did alone, and takes back what the roo
   expect(garden.screen.envelope.rejected?.map(({ code, status }) => [code, status])).toEqual([['TICKET_CLOSED', 409]])
   expect(garden.screen.envelope.relay?.drafts).toEqual([])
 })
+
+test.each([true, false])(
+  'a payment that was asked for without an answer counts (the relay till got it: %s)',
+  async (arrives) => {
+    const { room, shop, tills } = await threeTills()
+    const [bar, floor] = tills
+    await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+    await quiet(...tills)
+    room.online = false
+    let isLost = true
+    floor.syncer.attachRelay({
+      ...floor.relay,
+      async submit(asked) {
+        const verdict = !isLost || arrives ? await floor.relay.submit(asked) : null
+        if (!isLost && verdict) return verdict
+        isLost = false
+        throw new RelayError('RELAY_UNREACHABLE', 'local relay did not answer', true)
+      },
+    })
+    const { version, lines } = rowOf(floor, 't1') ?? {}
+    const payments = [{ methodId: 'cash', amount: 25_000 }]
+    const sale = { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, payments }
+    expect(await floor.does('sale.complete', sale)).toBe('done')
+    await quiet(...tills)
+    expect(tills.map((till) => till.tables())).toEqual([[], [], []])
+    room.online = true
+    for (const till of [...tills, ...tills]) await till.sync()
+    expect(shop.shop().state.sales).toHaveLength(1)
+    expect(floor.screen.envelope).toMatchObject({ outbox: [], relay: { drafts: [] } })
+  },
+)
 
 test('nothing of practice leaves its till, and nobody passes for another', async () => {
   const { tills } = await threeTills()

@@ -77,6 +77,19 @@ export function createRelayHooks(deps: RelayHooksDeps) {
 
   // ---------- what this device does ----------
 
+  const withDraft = (envelope: Envelope, id: string) =>
+    envelope.relay?.peers?.some((entry) => entry.id === id)
+      ? envelope
+      : withLayer(envelope, { drafts: [...(envelope.relay?.drafts ?? []), id] })
+
+  function counted(latest: Envelope, asked: ClientCommand, options: EnqueueOptions): Envelope {
+    try {
+      return queued(latest, asked, options, deps)
+    } catch {
+      return { ...latest, outbox: [...latest.outbox, asked], pullTag: null }
+    }
+  }
+
   /** The hub decides first; then it counts here too, whatever came meanwhile. */
   async function agreed(envelope: Envelope, command: ClientCommand, options: EnqueueOptions): Promise<void> {
     const asked = prepared(envelope, command, options)
@@ -85,18 +98,19 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     queued(envelope, asked, settled, deps)
     underWay.add(asked.id)
     try {
-      await relay?.submit(asked).catch((error) => {
-        const isTaken = getEnvelope()?.relay?.peers?.some(({ id }) => id === asked.id)
-        // Its answer was lost, and everybody has it.
-        if (!isUnreachable(error) || !isTaken) throw error
-      })
+      const isOpen = await relay?.submit(asked).then(
+        () => false,
+        (error) => {
+          // Everybody may have it already: it counts here too, and the hub is asked again.
+          if (!(error as RelayError).isOpen) throw error
+          return true
+        },
+      )
       await persist((latest) => {
-        try {
-          return queued(latest, asked, settled, deps)
-        } catch {
-          return { ...latest, outbox: [...latest.outbox, asked], pullTag: null }
-        }
+        const next = counted(latest, asked, settled)
+        return isOpen ? withDraft(next, asked.id) : next
       })
+      if (isOpen) void flushRelay()
     } finally {
       underWay.delete(asked.id)
     }
@@ -108,7 +122,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     if (envelope && route === 'authority') return agreed(envelope, command, options)
     await persist((latest) => {
       const next = queued(latest, command, options, deps)
-      return route === 'draft' ? withLayer(next, { drafts: [...(next.relay?.drafts ?? []), command.id] }) : next
+      return route === 'draft' ? withDraft(next, command.id) : next
     })
     if (mode() === 'relay' && isRelayed(command.type)) void flushRelay()
   }
