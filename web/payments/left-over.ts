@@ -5,8 +5,8 @@ import { openFormLayer } from '../shell/form-layer.ts'
 import { BACK, type Layer, openLayer } from '../shell/layer.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
-import { type Attributes, attributes, type Content, classes, fill, html, type Markup } from '../ui/html.ts'
-import { appBar, dataAttr, listGroup } from '../ui/kit.ts'
+import { type Attributes, type Content, classes, fill, html, type Markup } from '../ui/html.ts'
+import { appBar, dataAttr, listGroup, listRow } from '../ui/kit.ts'
 import { empty } from '../ui/states.ts'
 import type { PaymentStatus } from './attempt-service.ts'
 
@@ -58,10 +58,11 @@ export function createLeftOver(client: Pick<Client, 'money' | 'can' | 'showError
   }
 
   function row({ title, why, amount, go }: Row): Markup {
-    const inside = html`<span class="list-text"><span class="list-title">${title}</span><span class="list-subtitle">${why}</span></span><span class="list-trailing"><b class="amount">${money(amount)}</b></span>`
-    if (!go) return html`<div class="list-row left-row">${inside}</div>`
+    const trailing = html`<b class="amount">${money(amount)}</b>`
+    const shown = { title, subtitle: why, trailing, className: 'left-row' }
+    if (!go) return listRow(shown)
     const label = [go.label, title, money(amount)].join(' · ')
-    return html`<button type="button" class="list-row left-row" aria-label="${label}" ${attributes(go.attrs)}>${inside}<span class="row-go">${go.label}</span></button>`
+    return listRow({ ...shown, go: go.label, tap: go.attrs, attrs: { 'aria-label': label } })
   }
 
   const exceptionRow = (exception: PaymentException) =>

@@ -1,7 +1,7 @@
 import { t } from '../i18n.ts'
 import { attributes, html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { listGroup } from '../ui/kit.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
 import { BACK, openLayer } from './layer.ts'
 
 /** Where a photo comes from. A phone whose gallery opens at once may offer no camera there. */
@@ -11,7 +11,7 @@ export type PhotoSource = 'camera' | 'files'
 export function askPhotoSource(page: Document, title: string): Promise<PhotoSource | null> {
   return new Promise((resolve) => {
     const way = (source: PhotoSource, icon: 'camera' | 'documents', label: string) =>
-      html`<button type="button" class="list-row" data-photo-source="${source}"><span class="list-leading">${uiIcon(icon)}</span><span class="list-text"><span class="list-title">${label}</span></span></button>`
+      listRow({ title: label, leading: uiIcon(icon), chevron: false, tap: { 'data-photo-source': source } })
     const layer = openLayer(
       page,
       html`<div class="modal-backdrop is-sheet">

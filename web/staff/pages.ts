@@ -17,9 +17,9 @@ import type { Client } from '../app/client.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import type { PageKey } from '../shell/page-list.ts'
-import { type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
-import { dataAttr, ghost, listGroup, statusLine } from '../ui/kit.ts'
+import { dataAttr, ghost, listGroup, listRow, statusLine } from '../ui/kit.ts'
 import { empty, notice, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { does, type StaffButton, staffButton } from './markup.ts'
@@ -71,12 +71,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   // ---------- rows ----------
 
   function row({ icon, title, lines, trailing, opens, go, disabled }: Row): Markup {
-    const text = lines.map((line) => line && html`<span class="list-subtitle">${dotted(line)}</span>`)
-    const inside = html`<span class="list-leading">${uiIcon(icon)}</span><span class="list-text"><span class="list-title">${title}</span>${text}</span>${
-      trailing && html`<span class="list-trailing">${trailing}</span>`
-    }${go ? html`<span class="row-go">${go}</span>` : opens && uiIcon('chevron', 'list-chevron')}`
-    if (!opens) return html`<div class="list-row">${inside}</div>`
-    return html`<button type="button" class="list-row" ${opens} ${disabled && html`disabled`}>${inside}</button>`
+    return listRow({ title, subtitle: lines, leading: uiIcon(icon), trailing, tap: opens, go, attrs: { disabled } })
   }
 
   const section = (title: string, rows: readonly Markup[], className = '') =>
@@ -200,7 +195,14 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const pause = openBreakOf(entry)
     const time = formatDate(pause?.start ?? entry?.clockIn, { hour: '2-digit', minute: '2-digit' })
     const text = t(`timeclock.status.${clockStatus(client.state, actorId())}`, { time })
-    return html`<button type="button" class="list-row door-clock" ${dataAttr('navigate', 'timeclock')}><span class="list-leading">${uiIcon('timeclock')}</span><span class="list-text"><span class="list-title">${t('nav.timeclock')}</span></span><span class="list-trailing">${statusLine(text, entry && !pause ? 'ok' : 'warn')}</span>${uiIcon('chevron', 'list-chevron')}</button>`
+    return listRow({
+      title: t('nav.timeclock'),
+      leading: uiIcon('timeclock'),
+      trailing: statusLine(text, entry && !pause ? 'ok' : 'warn'),
+      action: 'navigate',
+      id: 'timeclock',
+      className: 'door-clock',
+    })
   }
 
   function hub(): Markup {

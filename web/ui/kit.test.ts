@@ -23,6 +23,16 @@ test('a row with an action is a button that names its record, 0 included', () =>
   expect(plain).not.toMatch(/data-|list-chevron|list-avatar/)
 })
 
+test('a row that its own listener finds is a button without an action', () => {
+  const row = String(
+    listRow({ title: 'Count', subtitle: ['Bar', false, '2 days'], tap: { 'data-way': 'x' }, go: 'Start' }),
+  )
+  expect(row).toMatch(/^<button type="button" class="list-row" data-way="x"/)
+  expect(row.match(/list-subtitle/g)).toHaveLength(2)
+  expect(row).toMatch(/row-go">Start<.*button>$/)
+  expect(row).not.toMatch(/data-action|list-chevron/)
+})
+
 test('a full-screen view leads back, and an unknown icon shows its stand-in', () => {
   expect(String(appBar({ title: 'Pay', leading: { action: 'close-modal', label: 'Close' } }))).toContain(
     String(uiIcon('back')),

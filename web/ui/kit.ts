@@ -132,6 +132,7 @@ export const tabs = optionRow('tabs', 'tab')
 
 export interface ListRow {
   title: Content
+  /** Each of a list stands in a line of its own. */
   subtitle?: Content
   leading?: Content
   /** A name whose initials lead the row when nothing else does. */
@@ -139,27 +140,32 @@ export interface ListRow {
   trailing?: Content
   /** By default whatever can be tapped has one. */
   chevron?: boolean | undefined
+  /** What a tap does, in a word, in the place of the chevron. */
+  go?: string | undefined
   action?: string | undefined
+  /** A tap that whoever drew the row listens for, by these attributes. */
+  tap?: Attributes | undefined
   id?: Id | undefined
   attrs?: Attributes | undefined
   className?: string | undefined
 }
 
 export function listRow(row: ListRow): Markup {
-  const { title, subtitle, leading, trailing, action, id = '', className } = row
+  const { title, subtitle, leading, trailing, go, action, id = '', className } = row
+  const tap = action ? { 'data-action': action, 'data-id': id === '' ? null : id } : row.tap
+  const lines = Array.isArray(subtitle) ? subtitle : [subtitle]
   const face =
     leading || row.avatar === undefined
       ? leading && html`<span class="list-leading">${leading}</span>`
       : html`<span class="list-leading list-avatar" aria-hidden="true">${initialsOf(row.avatar)}</span>`
-  const inside = html`${face}<span class="list-text"><span class="list-title">${title}</span>${
-    subtitle && html`<span class="list-subtitle">${dotted(subtitle)}</span>`
-  }</span>${trailing && html`<span class="list-trailing">${trailing}</span>`}${
-    (row.chevron ?? action) && uiIcon('chevron', 'list-chevron')
+  const inside = html`${face}<span class="list-text"><span class="list-title">${title}</span>${lines.map(
+    (line) => line && html`<span class="list-subtitle">${dotted(line)}</span>`,
+  )}</span>${trailing && html`<span class="list-trailing">${trailing}</span>`}${
+    go ? html`<span class="row-go">${go}</span>` : (row.chevron ?? tap) && uiIcon('chevron', 'list-chevron')
   }`
   const names = classes('list-row', className)
-  if (!action) return html`<div class="${names}" ${attributes(row.attrs)}>${inside}</div>`
-  const target = attributes({ 'data-action': action, 'data-id': id === '' ? null : id })
-  return html`<button type="button" class="${names}" ${target} ${attributes(row.attrs)}>${inside}</button>`
+  if (!tap) return html`<div class="${names}" ${attributes(row.attrs)}>${inside}</div>`
+  return html`<button type="button" class="${names}" ${attributes(tap)} ${attributes(row.attrs)}>${inside}</button>`
 }
 
 export const listGroup = (rows: Content, className = ''): Markup =>

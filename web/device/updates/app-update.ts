@@ -254,7 +254,7 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
     setTimeout(() => void check())
     if (!loading) setTimeout(() => void loadBuild())
     const row = (name: string, title: string, subtitle?: string) =>
-      html`<button type="button" class="list-row" data-app-update="${name}"><span class="list-text"><span class="list-title">${title}</span>${subtitle && html`<span class="list-subtitle">${subtitle}</span>`}</span></button>`
+      listRow({ title, subtitle, chevron: false, tap: { 'data-app-update': name } })
     const rows = [
       versionRow(own),
       latestRow(own),
