@@ -4,7 +4,7 @@ import type { Client } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createTrainingUI } from './training.ts'
 
-test('whoever presses twice practises once, and is back at the real till at the end', async () => {
+function openTill() {
   const allowed = command('training.configure', { storeId: 'main', enabled: true })
   const real = { version: 1, state: run(shop(), allowed), outbox: [], deviceId: 'till' } as unknown as Envelope
   const sent: string[] = []
@@ -13,7 +13,7 @@ test('whoever presses twice practises once, and is back at the real till at the 
     get state() {
       return client.envelope.state
     },
-    page: { activeStore: 'main' },
+    page: { activeStore: 'main', busy: false },
     t: (key: string) => key,
     async command(type: string) {
       sent.push(type)
@@ -34,13 +34,27 @@ test('whoever presses twice practises once, and is back at the real till at the 
     locked: () => false,
     restoreBasket() {},
   })
-  const pressTwice = (trainingAction: string) => {
-    const button = { dataset: { trainingAction } } as unknown as HTMLElement
-    return Promise.all([actions.training(button), actions.training(button)])
-  }
+  const press = (trainingAction: string) => actions.training({ dataset: { trainingAction } } as unknown as HTMLElement)
+  return { client, real, sent, press }
+}
+
+test('whoever presses twice practises once, and is back at the real till at the end', async () => {
+  const { client, real, sent, press } = openTill()
+  const pressTwice = (action: string) => Promise.all([press(action), press(action)])
   await pressTwice('start')
   expect(client.envelope.trainingOf).toBe(real)
   await pressTwice('stop')
   expect(client.envelope.state).toBe(real.state)
   expect(sent).toEqual(['training.start'])
+})
+
+test('a payment that waits for its answer is stored before practice begins', async () => {
+  const { client, real, press } = openTill()
+  client.page.busy = true
+  const begun = press('start')
+  await new Promise((resolve) => setTimeout(resolve, 150))
+  expect(client.envelope).toBe(real)
+  client.page.busy = false
+  await begun
+  expect(client.envelope.trainingOf).toBe(real)
 })

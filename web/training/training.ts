@@ -123,8 +123,8 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
       if (!page.syncRunning) await client.sync(false).catch(() => undefined)
       if (queued()) await pause(QUEUE_STEP_MS)
     }
-    // An answer still under way belongs to the real workspace.
-    while (page.syncRunning) await pause(QUEUE_STEP_MS)
+    // An answer still under way belongs to the real workspace, and so does a payment that waits for the relay till.
+    while (page.syncRunning || page.busy) await pause(QUEUE_STEP_MS)
   }
 
   async function start(): Promise<void> {
