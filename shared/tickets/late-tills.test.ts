@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import { ticketPaid } from '../sale/held-parts.ts'
 import type { BasketLine } from '../sale/rows.ts'
+import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import type { Ticket } from './rows.ts'
+import { ordersUnderWay } from './unheard.ts'
 
 /** Two tills serve the same tables, each from the copy that it last saw. */
 
@@ -156,6 +158,14 @@ test('an order that comes after its guests paid or sent back some of it brings t
   const orders = [{ id: order.id, lines: [{ id: 'tart', quantity: 3 }] }]
   const sale = pay(till, 110_000, { changedFrom: { ...changedFrom, orders } })
   expect(refusal(() => run(seen, add(line('coffee')), sale, order))).toContain('paid or sent back')
+
+  // A bill of their own, which never came to the shop either.
+  const split = command('ticket.split', { id: 't', newId: 'half', lines: [{ lineId: 'tart', quantity: 1 }] })
+  const { lines } = ticket(run(till, split), 'half')
+  const known = { lines, orders: ordersUnderWay(ticket(run(till, split), 'half'), [order as ClientCommand]) }
+  const payments = [{ methodId: 'cash', amount: 30_000 }]
+  const apart = command('sale.complete', { lines, payments, changedFrom: known })
+  expect(dishes(ticket(run(cafe(), apart, order)).lines)).toEqual([['cake', 2]])
 })
 
 test('guests who split off and paid get what they order at a till that missed it: their ticket opens with that alone', () => {

@@ -118,9 +118,10 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
   const never = neverHeard(state, sale.changedFrom)
   const withoutUnheard = () =>
     due.flatMap(({ name, line }) => {
-      const quantity = Math.min(line.quantity, never(name))
+      const ordered = never(name)
+      const quantity = Math.min(line.quantity, ordered.quantity)
       line.quantity = roundQuantity(line.quantity - quantity)
-      return quantity > 0 ? { ...line, id: name, quantity } : []
+      return quantity > 0 ? { ...line, id: ordered.id, quantity } : []
     })
   // Where tables were joined, these guests pay no like dish of others for it. At one of their own, another till may have noted it.
   const isTheirs = tickets.some(({ id, cameFrom }) => id === sale.ticketId && !cameFrom)
@@ -246,7 +247,8 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
     // Its table never came to be: the order that was to open it may still come.
     const never = neverHeard(state, changedFrom)
     const known = (changedFrom?.lines ?? []).map(({ id = '', quantity }) => {
-      return { id: firstId(changedFrom ?? {}, id), quantity: Math.min(quantity, never(firstId(changedFrom ?? {}, id))) }
+      const ordered = never(firstId(changedFrom ?? {}, id))
+      return { ...ordered, quantity: Math.min(quantity, ordered.quantity) }
     })
     noteGone(
       state,

@@ -22,22 +22,29 @@ export interface OrderUnderWay {
 
 /** The orders on their way to the shop that a ticket holds dishes of. */
 export function ordersUnderWay(ticket: Ticket, commands: readonly ClientCommand[]): OrderUnderWay[] {
-  const names = new Set(ticket.lines.map(({ id = '' }) => firstId(ticket, id)))
+  const names = ticket.lines.map(({ id = '' }) => firstId(ticket, id))
   const tables: readonly unknown[] = ancestors([ticket])
   const orders = commands.filter(({ type, data }) => ORDERS.includes(type) && tables.includes(data.id))
   return orders.flatMap((order) => {
     const { added } = changesOf(order)
-    const lines = added.flatMap(({ id = '', quantity }) => (names.has(id) ? { id, quantity } : []))
+    const lines = added.flatMap(({ id = '', quantity }) =>
+      names.some((name) => mayBeOf(name, [id])) ? { id, quantity } : [],
+    )
     return lines.length ? { id: order.id, lines } : []
   })
 }
 
-/** How much of a dish, by its first name, a till had on its copy that never came to the shop. */
-export function neverHeard({ audit }: Pick<State, 'audit'>, copy: unknown): (name: string) => number {
+/** How much of a dish, by its first name, a till had on its copy that never came to the shop, as its order calls it. */
+export function neverHeard({ audit }: Pick<State, 'audit'>, copy: unknown): (name: string) => Dish & { id: string } {
   const orders = isPlainObject(copy) && Array.isArray(copy.orders) ? copy.orders.filter(isPlainObject) : []
   const lines = orders.flatMap(({ id, lines }) => (Array.isArray(lines) && !rowById(audit, id) ? lines : []))
-  const dishes = lines.filter(isPlainObject)
-  return (name) => sum(dishes, ({ id, quantity }) => (id === name ? Number(quantity) || 0 : 0))
+  const dishes = lines
+    .filter(isPlainObject)
+    .map(({ id, quantity }) => ({ id: idText(id), quantity: Number(quantity) || 0 }))
+  return (name) => {
+    const ordered = dishes.filter(({ id }) => mayBeOf(name, [id]))
+    return { id: ordered[0]?.id ?? name, quantity: sum(ordered, ({ quantity }) => quantity) }
+  }
 }
 
 /** Remembers what is gone already of an order that may still come. */

@@ -17,6 +17,8 @@ test('what was done at a table waits until the till that opened it got through t
   const told = withoutRefused(till as unknown as Envelope, new Set([order.id]))
   expect(told.relay?.peers).toEqual([])
   expect([awaitsOrder(told, less), pastRefusals(told)]).toEqual([true, []])
+  const half = { id: 't2', changedFrom: { lines: [{ ...lines[0], id: 't2:a' }] } }
+  expect(awaitsOrder(told, command('ticket.delete', half) as ClientCommand)).toBe(true)
   // Others have ordered there, and what was taken off is still to come.
   const next = command('ticket.lines.add', { id: 't1', lines: [{ id: 'b', itemId: 'coffee', quantity: 1 }] })
   expect(awaitsOrder({ ...told, state: applyCommand(shop(), next) }, less)).toBe(true)

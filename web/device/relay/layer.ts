@@ -6,8 +6,9 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { accessSpec, commandIs } from '../../../shared/state/command-table.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
-import { changesOf, lineWith } from '../../../shared/tickets/table-work.ts'
+import { changesOf } from '../../../shared/tickets/table-work.ts'
 import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
+import { mayBeOf } from '../../../shared/tickets/ticket-record.ts'
 import type { Apply } from '../engine-rules.ts'
 import type { AwaitedOrder, Envelope, RelayLayer, TakenEntry } from '../envelope.ts'
 import { RELAY_RETENTION, type RelaySnapshot } from './protocol.ts'
@@ -188,10 +189,10 @@ export function awaitsOrder({ state, relay, deviceId }: Envelope, command: Clien
   const tables = [data.ticketId ?? data.id, data.targetId, data.ids].flat()
   const isMissing = (table: string) => !findById(state.tickets, table) && !wasOpen(state, table)
   const { takenOff } = changesOf(command)
+  const isOff = (dish: string) => takenOff.some(({ id = '' }) => mayBeOf(id, [dish]))
   return [...(relay?.awaited ?? []), ...ordersIn(others)].some(
     ({ id, table, dishes }) =>
-      !rowById(state.audit, id) &&
-      ((tables.includes(table) && isMissing(table)) || dishes.some((dish) => lineWith(takenOff, dish))),
+      !rowById(state.audit, id) && ((tables.includes(table) && isMissing(table)) || dishes.some(isOff)),
   )
 }
 
