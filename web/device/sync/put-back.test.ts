@@ -111,6 +111,24 @@ test('what builds on the work of a till that was switched off follows when it co
   expect(two.engine.status().lastError).toBe('')
 })
 
+test('a till whose fast clock is put right awaits the others half an hour from then, and no longer', async () => {
+  const all = await room()
+  const { two, clock, sync, left } = all
+  const copy = all.copy()
+  await evening(all)
+  all.putBack(copy)
+  all.one.till.offline = true
+  clock.now += 20 * MINUTE
+  await sync(two)
+  const waits = () => left()[1]?.[0]
+  expect(waits()).toBeGreaterThan(0)
+  clock.now -= 20 * MINUTE
+  await sync(two)
+  clock.now += 31 * MINUTE
+  await sync(two, two)
+  expect(waits()).toBe(0)
+})
+
 test('guests whose table comes back a day late have paid, and the drawers opened since then count', async () => {
   const all = await room()
   const { one, two, clock, sync, state, work } = all

@@ -159,8 +159,11 @@ export function broughtBack(envelope: Envelope, pulled: State, { known, refused 
 
 /** Whether other tills have yet to bring what the server lacks: nothing is past until then, nor paid elsewhere. */
 export const isComingBack = ({ putBack, deviceId }: Envelope, now: string): boolean =>
-  // Somebody may have put a wrong clock right since.
-  Boolean(putBack?.gone.some((row) => row.deviceId !== deviceId) && Math.abs(ageOf(putBack, now)) < PATIENCE)
+  Boolean(putBack?.gone.some((row) => row.deviceId !== deviceId) && ageOf(putBack, now) < PATIENCE)
+
+/** Somebody has put a fast clock right since the wait began: it would last until then, and longer. */
+export const beganBy = (envelope: Envelope, now: string): Envelope =>
+  envelope.putBack && envelope.putBack.at > now ? { ...envelope, putBack: { ...envelope.putBack, at: now } } : envelope
 
 /** What nobody has brought again by now. People have to know of it. */
 export const missingThere = (envelope: Envelope | null, now: string): readonly GoneRow[] =>

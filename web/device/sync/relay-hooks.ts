@@ -250,7 +250,9 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       const told = await askKnown(ids)
       if (!told) return NONE_KNOWN
       const { known, refused } = told
-      for (const id of ids) if (!missing.has(id)) missing.set(id, Date.parse(deps.now()))
+      // The earliest: somebody may have put a fast clock right since.
+      const at = Date.parse(deps.now())
+      for (const id of ids) missing.set(id, Math.min(missing.get(id) ?? at, at))
       // What they did here must go: the next pull brings the whole state.
       if (refused.size) await change((latest) => withoutRefused(latest, refused))
       return { asked: new Set(ids.filter((id) => !underWay.has(id))), known }

@@ -29,6 +29,7 @@ import { pullMark, rebuilt } from './pull.ts'
 import { holding, prefixToAdopt } from './push.ts'
 import {
   awaitsTable,
+  beganBy,
   broughtBack,
   isComingBack,
   type Judged,
@@ -248,6 +249,7 @@ export function createSync(deps: SyncDeps) {
     const envelope = getEnvelope()
     const ids = envelope?.putBack?.gone.map(({ id }) => id) ?? []
     if (!envelope || !ids.length) return
+    if (beganBy(envelope, now()) !== envelope) await persist((latest) => beganBy(latest, now()))
     // A till that is switched off may come tomorrow: the state tells by then.
     const asked = isComingBack(envelope, now()) ? await relay.askKnown(ids) : null
     const there = new Set([...(asked?.known ?? []), ...(asked?.refused ?? [])])
