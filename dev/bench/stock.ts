@@ -49,7 +49,8 @@ function busyStock(): State {
     const stockByStore = Object.fromEntries(stores.map((store) => [store.id, held.get(id + store.id) ?? 0]))
     return item(id, 1500, { trackStock: true, stockByStore })
   })
-  return { ...shop({ stores, items }), stockMovements }
+  // As they are read from a shop's file: rows made here by spreading would each have a hidden class of its own.
+  return { ...shop({ stores, items }), stockMovements: JSON.parse(JSON.stringify(stockMovements)) }
 }
 
 export function benchStock(): void {

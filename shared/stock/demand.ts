@@ -1,9 +1,10 @@
 import { businessDay, shiftDay, zonedTime } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { newestWith, rowsWithSince } from '../core/row-index.ts'
+import { newestWith, rowsBetween } from '../core/row-index.ts'
 import { dayBefore, instantAt } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
+import { rowOf } from '../reports/amounts.ts'
 import { reportZone } from '../reports/filters.ts'
 import { voidedSales } from '../reports/receipts.ts'
 import type { Item } from '../schemas/items.ts'
@@ -84,15 +85,26 @@ export function hasMoved(state: State, slot: Slot): boolean {
   return false
 }
 
-/** What moved in a slot since an instant, and perhaps a little before. */
-export function slotMovements(state: State, slot: Slot, since: number): Moved[] {
-  const moved: Moved[] = []
+/** What moved in a store since an instant, and perhaps a little before, by item. */
+function movementsOf(state: State, storeId: string, since: number): Map<string, Moved[]> {
+  const items = new Map<string, Moved[]>()
   // Those of an older receipt that was asked for stand alone: what came between them and the others isn't here.
   const from = state.history?.stockFrom ?? ''
-  for (const row of rowsWithSince(state.stockMovements, 'itemId', slot.itemId, ['at', dayBefore(since)])) {
-    if (isOf(row, slot) && row.at >= from) moved.push({ at: instantAt(row.at), row })
+  for (const row of rowsBetween(state.stockMovements, 'at', dayBefore(since))) {
+    if (row.storeId !== storeId || !(row.at >= from)) continue
+    rowOf(items, row.itemId, () => []).push({ at: instantAt(row.at), row })
   }
-  return moved
+  return items
+}
+
+/** Reads the movements of any slot of a store; made once for a whole report, which goes through them once. */
+export function movementReader(state: State, storeId: string, since: number) {
+  let items: Map<string, Moved[]> | undefined
+  return (itemId: string, variantId: string | null): Moved[] => {
+    items ??= movementsOf(state, storeId, since)
+    const slot = { itemId, storeId, variantId }
+    return (items.get(itemId) ?? []).filter(({ row }) => isOf(row, slot))
+  }
 }
 
 /** What a slot held at an instant, and where to read on for a later one. */
@@ -143,10 +155,11 @@ export function demandWindow(state: State, store: Store, at: number, days: numbe
   const starts = dayStarts(state, store, days, at)
   const [from = 0, to = 0] = [starts[0], starts[days]]
   const demandBetween = demandReader(state, store)
+  const movementsIn = movementReader(state, store.id, from)
 
   return (item: Item, variantId: string | null): Demand => {
     const stock = stockOf(item, store.id, variantId)
-    const movements = slotMovements(state, { itemId: item.id, storeId: store.id, variantId }, from)
+    const movements = movementsIn(item.id, variantId)
     const createdAt = item.createdAt ? Date.parse(item.createdAt) : -Infinity
     let stockoutDays = 0
     let absentDays = 0

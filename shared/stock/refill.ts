@@ -3,7 +3,7 @@ import { assertEnum, findById, roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import { REPLENISH_METHODS } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
-import { dayStarts, demandReader, slotMovements } from './demand.ts'
+import { dayStarts, demandReader, movementReader } from './demand.ts'
 import { incomingAt, pendingAt, transfersTo } from './incoming.ts'
 import { pooledAt, stockOf } from './ledger.ts'
 import { reorderRule } from './reorder-rules.ts'
@@ -108,15 +108,15 @@ export function replenishProposal(state: State, options: RefillOptions): RefillP
   const incomingOf = incomingAt(state, store.id)
   const pendingOf = pendingAt(state, store.id, method === 'sales' ? since : null)
   const soldBetween = demandReader(state, store)
+  const first = Date.parse(since)
+  const movementsIn = movementReader(state, store.id, first)
   const atSource = sourceReader(source.id)
 
   /** What a slot lacks; null for one that is left alone. */
   const needOf = ({ item, variantId, stock }: StoreSlot, incoming: number): { need: number; sold?: number } | null => {
     const pending = pendingOf(item.id, variantId)
     if (method === 'sales') {
-      const first = Date.parse(since)
-      const slot = { itemId: item.id, storeId: store.id, variantId }
-      const sold = soldBetween(slotMovements(state, slot, first), first, at + 1)
+      const sold = soldBetween(movementsIn(item.id, variantId), first, at + 1)
       return { need: sold - pending, sold }
     }
     const { min, max } = reorderRule(item, store.id, variantId) ?? {}

@@ -5,7 +5,7 @@ import { findById, hasOwn, roundQuantity } from '../core/validate.ts'
 import { reportZone } from '../reports/filters.ts'
 import type { State } from '../state/model.ts'
 import { stockValue } from './average-cost.ts'
-import { demandWindow, hasMoved, slotMovements, soldOn, stockAt } from './demand.ts'
+import { demandWindow, hasMoved, movementReader, soldOn, stockAt } from './demand.ts'
 import { leadTimeOf } from './order-suggestions.ts'
 import { awaitsGoods } from './purchase-orders.ts'
 import { reorderRule } from './reorder-rules.ts'
@@ -81,10 +81,11 @@ export function replenishDigest(state: State, { storeId, day }: { storeId: strin
   const store = knownStore(state, storeId)
   const { start, end } = dayWindow(day, store.dayStartsAt ?? '00:00', reportZone(state))
   const demandOf = demandWindow(state, store, start)
+  const movementsIn = movementReader(state, storeId, start)
   const missing = storeSlots(state, storeId).flatMap(({ item, variantId, stock, names }) => {
     if (item.createdAt && Date.parse(item.createdAt) >= end) return []
     const slot = { itemId: item.id, storeId, variantId }
-    const movements = slotMovements(state, slot, start)
+    const movements = movementsIn(item.id, variantId)
     if (stockAt(movements, start, stock).stock > 0 || soldOn(store, movements, start, end)) return []
     // A line of the catalogue that this shop never carried is no stockout.
     const isCarried = movements.length || reorderRule(item, storeId, variantId) || hasMoved(state, slot)
