@@ -40,7 +40,9 @@ function shopOfYears(): State {
     const charged = at % ON_ACCOUNT === 0
     const customerId = charged ? `c${(at / ON_ACCOUNT) % ACCOUNTS}` : null
     const time = new Date(NOW - DAYS * DAY * (1 - at / SALES)).toISOString()
-    return { ...(charged ? charge : cash), id: `s${at}`, number: `A-${at}`, customerId, at: time } as ReceiptRow
+    const row = { ...(charged ? charge : cash), id: `s${at}`, number: `A-${at}`, customerId, at: time }
+    // As it is read from a shop's file: rows made here by spreading would each have a hidden class of its own.
+    return JSON.parse(JSON.stringify(row)) as ReceiptRow
   })
   return { ...start, sales }
 }

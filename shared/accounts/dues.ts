@@ -1,5 +1,5 @@
 import { sum } from '../core/money.ts'
-import { DAY_MS } from '../core/time.ts'
+import { DAY_MS, instantAt } from '../core/time.ts'
 import type { State } from '../state/model.ts'
 import { type ReceivableMove, receivableMoves } from './ledger.ts'
 
@@ -129,7 +129,7 @@ export function duesOf(moves: readonly ReceivableMove[], at: string | null = nul
   for (const row of rows) {
     row.remaining = row.charged - row.refunded - row.settled
     if (at !== null && row.remaining > 0) {
-      row.overdueDays = Math.max(0, Math.floor((now - Date.parse(row.dueAt)) / DAY_MS))
+      row.overdueDays = Math.max(0, Math.floor((now - instantAt(row.dueAt)) / DAY_MS))
     }
   }
   return { rows, credit }
@@ -152,7 +152,7 @@ export function agedDues({ rows }: Dues, at: string): AgedBalance {
   const now = Date.parse(at)
   for (const { remaining, overdueDays, dueAt } of rows) {
     if (remaining <= 0) continue
-    aged[ageBucket(overdueDays, now <= Date.parse(dueAt))] += remaining
+    aged[ageBucket(overdueDays, now <= instantAt(dueAt))] += remaining
     aged.total += remaining
   }
   return aged
