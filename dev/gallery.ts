@@ -1,12 +1,13 @@
 // The real screens on the demo shop, each one link away, and the pieces they are made of.
-// `?show=checkout` or `?show=settings/cash` opens one, `&lang=id` in a language, `&mode=console` as the office, and
-// `&plugin=restaurant` with a plugin on that the demo leaves off.
+// `?show=checkout` or `?show=settings/cash` opens one, `&lang=id` in a language, `&plugin=restaurant` with a plugin on
+// that the demo leaves off, and `&mode=console` as the office what the till has too.
 import '../web/ui/styles/index.css'
 import type { Client } from '../web/app/client.ts'
 import { createApp } from '../web/app/wiring.ts'
 import { createMemoryStorage } from '../web/device/store/memory-storage.ts'
 import { isLanguage, saveDeviceLanguage } from '../web/i18n.ts'
-import { navigationKeys } from '../web/shell/pages.ts'
+import { PAGE_ROWS } from '../web/shell/page-list.ts'
+import { canOpen, pageEntry } from '../web/shell/pages.ts'
 import { fill, html } from '../web/ui/html.ts'
 import { ACCOUNT_SCENES, openAccounts } from './gallery.accounts.ts'
 import { FLOOR_SCENES, openFloor } from './gallery.floor.ts'
@@ -82,14 +83,19 @@ const shown = asked.get('show') ?? ''
 const language = asked.get('lang')
 if (isLanguage(language)) saveDeviceLanguage(language)
 
-const root = document.getElementById('app') as HTMLElement
+/** What only the office has: a page, or a scene that begins at one. */
+function isOfficeOnly(name: string): boolean {
+  const start = SCENES[name]?.[0]
+  const page = start ? /data-(?:id|family)="(.+?)"/.exec(start)?.[1] : name.split('/')[0]
+  return pageEntry(page ?? '')?.surface === 'dashboard'
+}
 
 function list(pages: readonly string[]): void {
   const link = (name: string) =>
     html`<a class="chip" href="?${new URLSearchParams({ ...Object.fromEntries(asked), show: name }).toString()}">${name}</a>`
   const groups = Object.entries({ Pages: pages, Scenes: Object.keys(SCENES), Pieces: ['kit'] })
   fill(
-    root,
+    document.body,
     html`<main class="main">${groups.map(([title, names]) => html`<h2>${title}</h2><nav class="chips">${names.map(link)}</nav>`)}</main>`,
   )
 }
@@ -173,7 +179,7 @@ async function open(): Promise<void> {
   const offline = async () => {
     throw new Error('The gallery has no server')
   }
-  const office = asked.get('mode') === 'console'
+  const office = asked.get('mode') === 'console' || isOfficeOnly(shown)
   const { client, start } = createApp(
     {
       page: document,
@@ -214,12 +220,14 @@ async function open(): Promise<void> {
   if (shown.startsWith('staff') || shown === 'tasks') await openStoreRoom(client)
   if (shown === 'kitchen') await seatParty(client)
   if (shown in REFUSAL_SCENES) await refuseWork(client)
-  const pages = navigationKeys().filter(client.canView)
+  const pages = PAGE_ROWS.filter((row) => !row.withoutScreen && canOpen(client.state, 'owner', row.key)).map(
+    ({ key }) => key as string,
+  )
   const [view = '', tab] = shown.split('/')
   if (pages.includes(view)) client.navigate(view, tab)
   else if (SCENES[shown]) for (const selector of SCENES[shown]) await tap(selector)
   else list(pages)
 }
 
-if (shown === 'kit') fill(root, kit())
+if (shown === 'kit') fill(document.body, kit())
 else void open()

@@ -12,6 +12,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
+import { withAmount } from '../ui/submit-amount.ts'
 import { balanceFigure, kindName, tile } from './account-words.ts'
 import type { createCredit } from './credit.ts'
 import { noonOf } from './folios-page.ts'
@@ -65,11 +66,7 @@ export function createCheckOut(
       ...creditRows(id),
     ].filter(Boolean)
     const next = owes
-      ? primary(
-          html`<span>${t('folios.settle')}</span><span class="submit-amount amount">${money(closing)}</span>`,
-          'tf-settle-out',
-          id,
-        )
+      ? primary(withAmount(t('folios.settle'), money(closing)), 'tf-settle-out', id)
       : clear && primary(t('folios.departure.confirm'), 'tf-close', id)
     const notes = [clear && t('folios.departure.ok')]
     // A folio with a credit can't close: nothing here may promise that it can.

@@ -74,7 +74,7 @@ export function createCredit(client: CreditClient, { payOut, goOn }: CreditDeps)
     }
     const title = t('folios.credit.strike')
     client.showModal(title, html`${notice(t('folios.credit.strikeHelp'))}${reason}`, submit, {
-      ...{ cta: true, submit: `${title} ${money(amount)}`, name: 'folio-credit' },
+      ...{ cta: true, submit: title, amount: money(amount), name: 'folio-credit' },
     })
   }
 

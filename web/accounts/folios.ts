@@ -11,6 +11,7 @@ import { formatDate, t } from '../i18n.ts'
 import { deal } from '../ui/deal.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
+import { withAmount } from '../ui/submit-amount.ts'
 import { aboutAccount, balanceFigure, limitLine, lineTitle, tile } from './account-words.ts'
 import { createCheckOut } from './check-out.ts'
 import { type CreditDeps, createCredit } from './credit.ts'
@@ -90,7 +91,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     owes: number,
   ) {
     const settle = t('folios.settle')
-    const named = html`<span>${settle}</span><span class="submit-amount amount">${money(owes)}</span>`
+    const named = withAmount(settle, money(owes))
     if (kind === 'customer') return owes > 0 && primary(named, 'tf-settle', id)
     const leaves = to !== null && to.slice(0, 10) <= client.now().slice(0, 10)
     if (leaves || owes <= 0) {

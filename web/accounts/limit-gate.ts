@@ -6,6 +6,7 @@ import { type Layer, openLayer } from '../shell/layer.ts'
 import { owed } from '../ui/deal.ts'
 import { html } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
+import { withAmount } from '../ui/submit-amount.ts'
 import { limitLine } from './account-words.ts'
 
 /** A charge that takes an account over its limit waits for somebody's word. */
@@ -46,10 +47,8 @@ export function createLimitGate(
         ? ghost(t('folios.limit.continue'), 'limit-continue')
         : ghost(t('folios.limit.raise'), 'limit-raise', { icon: 'lock' })
     // What the account doesn't take is paid now.
-    const part = primary(
-      html`<span>${t('folios.limit.part')}<small>${t('folios.limit.partHint', { amount: money(room) })}</small></span><span class="submit-amount amount">${money(amount - room)}</span>`,
-      'limit-part',
-    )
+    const hint = html`<small>${t('folios.limit.partHint', { amount: money(room) })}</small>`
+    const part = primary(withAmount([t('folios.limit.part'), hint], money(amount - room)), 'limit-part')
     const cancel = ghost(t('common.cancel'), 'limit-cancel', { attrs: { 'data-back': true } })
     const figure = owed({ label: account.label, amount: money(after), notes: [limitLine(client, account)] })
     const screen = html`<div class="modal-backdrop is-dialog limit-screen" data-policy="${policy}"><section class="modal is-dialog" role="alertdialog" aria-modal="true" aria-label="${title}"><header class="modal-head"><h2>${title}</h2></header><div class="modal-body">${figure}<p>${body}</p></div><footer class="modal-footer">${part}${go}${cancel}</footer></section></div>`

@@ -139,6 +139,8 @@ export interface SheetOptions extends SheetListeners {
   /** `page` fills a phone; `sheet` rises from the bottom; `dialog` confirms. */
   kind?: 'page' | 'sheet' | 'dialog'
   submit?: string
+  /** The money that the submit moves: it names it. */
+  amount?: string
   cancel?: string
   /** The submit is the one action of the screen and spans its foot. */
   cta?: boolean

@@ -1,7 +1,7 @@
 import { clone } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { completesOnTap, type PayTrigger, surchargeFor } from '../../shared/sale/payment-rules.ts'
+import { completesOnTap, type PayTrigger } from '../../shared/sale/payment-rules.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import type { ActionTable, Client, LeaveQuestion, SheetListener } from '../app/client.ts'
@@ -11,9 +11,9 @@ import { attributes, type Content, html } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
-import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
+import { createDrawer, type DrawerDeps } from './drawer.ts'
 import { followCustomer, openAgain, openSession } from './open-session.ts'
-import { changeMethod, keepingExact, mostOf, onTopOf, payDue, rowDue, sayAmount } from './pay-amounts.ts'
+import { changeMethod, keepingExact, mostOf, rowDue, sayAmount } from './pay-amounts.ts'
 import {
   activeRow,
   addRow,
@@ -31,7 +31,7 @@ import {
   type SavedSheet,
   savedSheet,
 } from './pay-session.ts'
-import { qrisScreen } from './qris-screen.ts'
+import { createQris } from './qris-screen.ts'
 import { checkoutBody, paintedParts, paymentRow } from './sheet-markup.ts'
 import { sheetParts } from './sheet-parts.ts'
 
@@ -64,8 +64,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   /** What was in the basket when its payment was opened. */
   let ordered: readonly BasketLine[] = []
   let paymentClock: string | null = null
-  /** The QRIS screen was opened for a share of the ticket, not for the whole sale. */
-  let sharing = false
 
   function nextNumber(): string {
     const envelope = client.envelope as Envelope
@@ -90,6 +88,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       wide: true,
       cta: true,
       submit: t('checkout.submit'),
+      amount: '',
       name: 'checkout',
       follow: completion.follow,
       input,
@@ -222,7 +221,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const open = session
     writingAmounts(open, () => changeMethod(open, row, method))
     updatePaymentTotals()
-    if (isManualQris(method)) showQris()
+    if (isManualQris(method)) qris.show()
     else if (!session.extras.some((extra) => extra.chosen?.(row, open))) completeOnTap(trigger, row)
   }
 
@@ -273,50 +272,12 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     updatePaymentTotals()
   }
 
-  // ---------- the shop's own QRIS code ----------
-
-  function showQris(share = false): void {
-    sharing = share
-    if (!session) return
-    // Closed elsewhere by now, it would have the sale refused after the customer paid.
-    moneyShift(client)
-    const row = activeRow(session)
-    const method = row && rowMethod(session, row)
-    if (!method) return
-    keepToDue(row)
-    const { settings, stores } = client.state
-    const screen = qrisScreen(
-      {
-        methodName: method.name,
-        businessName: settings.businessName || (findById(stores, page.activeStore)?.name ?? ''),
-        image: client.mediaSrc(method.qrImage),
-        amount: row.amount,
-        fee: surchargeFor(method, row.amount),
-        tip: onTopOf(session, row),
-        verified: isVerified(row),
-        reference: row.reference,
-      },
-      client,
-    )
-    view.openQris(screen)
-  }
-
-  function confirmQris(): unknown {
-    const row = session && activeRow(session)
-    const answer = view.qrisAnswer()
-    if (!session || !row || !answer) return undefined
-    if (!answer.verified) {
-      view.refuseQris(t('qris.tickFirst'))
-      return undefined
-    }
-    row.verifiedAmount = row.amount
-    row.reference = answer.reference.trim().slice(0, 120)
-    view.closeQris()
-    updatePaymentTotals()
-    if (sharing) return completion.payPart()
-    if (sum(session.rows, (each) => each.amount) >= payDue(session)) view.submit()
-    return undefined
-  }
+  const qris = createQris(client, view, {
+    session: () => session,
+    keepToDue,
+    paint: updatePaymentTotals,
+    payPart: () => completion.payPart(),
+  })
 
   const completion = createCompletion(client, deps, {
     session: () => session,
@@ -325,7 +286,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     end() {
       session = null
     },
-    ...{ setPayRow, keepToDue, showQris, nextNumber },
+    ...{ setPayRow, keepToDue, nextNumber },
+    showQris: qris.show,
     openDrawer: (saleId) => autoDrawer('sale', saleId),
   })
 
@@ -372,15 +334,15 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'remove-payment': ({ dataset }) => removePayment(Number(dataset.id)),
     'qris-show': ({ dataset }) => {
       setPayRow(Number(dataset.id))
-      showQris()
+      qris.show()
     },
-    'qris-back': () => view.closeQris(),
+    'qris-back': view.closeQris,
+    'qris-confirm': qris.confirm,
     'pay-part': completion.payPart,
     'ticket-part-refund': ({ dataset }) => {
       client.closeModal()
       deps.refundPart(dataset.id ?? '')
     },
-    'qris-confirm': confirmQris,
   }
 
   const input: readonly SheetListener[] = [

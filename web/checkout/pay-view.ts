@@ -1,7 +1,6 @@
 import { showInForm } from '../shell/form-check.ts'
 import { refill } from '../ui/become.ts'
 import { fill, type Markup } from '../ui/html.ts'
-import { nameAmount } from '../ui/submit-amount.ts'
 
 /** The page's side of the payment sheet. It writes only what changed, and never into a field that is being typed in. */
 export interface PayView {
@@ -43,8 +42,6 @@ export function createPayView(page: Document): PayView {
     frame(head, foot) {
       insert('beforeend', '.modal-head', head)
       insert('afterbegin', '.modal-footer', foot)
-      const form = find<HTMLElement>('#modal-form')
-      nameAmount(form, '')
     },
     paint(parts, active) {
       for (const [selector, markup] of Object.entries(parts)) {

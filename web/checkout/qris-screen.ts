@@ -1,10 +1,19 @@
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { surchargeFor } from '../../shared/sale/payment-rules.ts'
 import type { Client } from '../app/client.ts'
 import { field, switchRow } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { appBar, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
+import { moneyShift } from './drawer.ts'
+import { onTopOf, payDue } from './pay-amounts.ts'
+import { activeRow, isVerified, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import type { PayView } from './pay-view.ts'
 
-export interface QrisPayment {
+type QrisClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'mediaSrc' | 'currentShift'>
+
+interface QrisPayment {
   methodName: string
   businessName: string
   /** Where the shop's printed code is read from; empty without one. */
@@ -18,7 +27,7 @@ export interface QrisPayment {
 }
 
 /** The shop's own code, large enough to scan across the counter, and the cashier's word that the money came. */
-export function qrisScreen(payment: QrisPayment, { t, money }: Pick<Client, 't' | 'money'>): Markup {
+function qrisScreen(payment: QrisPayment, { t, money }: Pick<Client, 't' | 'money'>): Markup {
   const { methodName, businessName, image, fee, tip, verified, reference } = payment
   const total = payment.amount + fee
   const asked = money(total + tip)
@@ -37,4 +46,63 @@ export function qrisScreen(payment: QrisPayment, { t, money }: Pick<Client, 't' 
         ${primary(html`${t('qris.confirm')} <span class="amount">${asked}</span>`, 'qris-confirm')}
       </div>
     </div></section>`
+}
+
+/** What it asks of the payment sheet that it lies over. */
+interface ShownFor {
+  session(): PaySession | null
+  /** Nobody is asked for more than is due. */
+  keepToDue(row: PayRow): void
+  paint(): void
+  payPart(): unknown
+}
+
+export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
+  const { t } = client
+  /** It was opened for a share of the ticket, not for the whole sale. */
+  let sharing = false
+
+  function show(share = false): void {
+    sharing = share
+    const session = sheet.session()
+    if (!session) return
+    // Closed elsewhere by now, it would have the sale refused after the customer paid.
+    moneyShift(client)
+    const row = activeRow(session)
+    const method = row && rowMethod(session, row)
+    if (!method) return
+    sheet.keepToDue(row)
+    const { settings, stores } = client.state
+    const payment = {
+      methodName: method.name,
+      businessName: settings.businessName || (findById(stores, client.page.activeStore)?.name ?? ''),
+      image: client.mediaSrc(method.qrImage),
+      amount: row.amount,
+      fee: surchargeFor(method, row.amount),
+      tip: onTopOf(session, row),
+      verified: isVerified(row),
+      reference: row.reference,
+    }
+    view.openQris(qrisScreen(payment, client))
+  }
+
+  function confirm(): unknown {
+    const session = sheet.session()
+    const row = session && activeRow(session)
+    const answer = view.qrisAnswer()
+    if (!session || !row || !answer) return undefined
+    if (!answer.verified) {
+      view.refuseQris(t('qris.tickFirst'))
+      return undefined
+    }
+    row.verifiedAmount = row.amount
+    row.reference = answer.reference.trim().slice(0, 120)
+    view.closeQris()
+    sheet.paint()
+    if (sharing) return sheet.payPart()
+    if (sum(session.rows, (each) => each.amount) >= payDue(session)) view.submit()
+    return undefined
+  }
+
+  return { show, confirm }
 }

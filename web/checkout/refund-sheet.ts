@@ -65,7 +65,7 @@ export interface RefundDeps {
   readReason(values: Values, name: string, textName?: string): GivenReason
   askReason(
     type: ReasonType,
-    options: { title: string; notice?: Content; note?: boolean; submit?: string },
+    options: { title: string; notice?: Content; note?: boolean; submit?: string; amount?: string },
     run: (reason: GivenReason) => unknown,
   ): void
   canVoid(sale: ReceiptRow): boolean
@@ -251,7 +251,8 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const { qris, selected } = refundMethods(state, sale, t, client.now())
     const first = qris ? selected : AS_PAID
     const back = backBy(first)
-    const submit = `${t('voids.saleSubmit')} ${amountOf(back)}`.trim()
+    const submit = t('voids.saleSubmit')
+    const amount = amountOf(back)
     const words = html`${notice(
       t('voids.saleNotice', { number: receiptNumber(sale), total: money(listedTotal(sale)) }),
       'warn',
@@ -265,7 +266,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     }
     if (!qris) {
       const notice = html`${words}${told}`
-      deps.askReason('void', { title, notice, note: true, submit }, (given) => send(given, first))
+      deps.askReason('void', { title, notice, note: true, submit, amount }, (given) => send(given, first))
       return
     }
 
@@ -287,15 +288,15 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
         cta: true,
         danger: true,
         submit,
+        amount,
         change: [
           {
             on: '[name="refundMethod"]',
             run: ({ form, value }) => {
               const now = backBy(value)
-              const button = form?.querySelector('button[type="submit"]')
               const place = form?.querySelector('[data-refund-back]')
-              if (button) button.textContent = `${t('voids.saleSubmit')} ${amountOf(now)}`.trim()
               if (place) fill(place, backRows(sale, now, true))
+              nameAmount(form, amountOf(now))
             },
           },
         ],

@@ -96,8 +96,8 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     const back = [partBack(share, method)]
     const title = t('ticketPay.refund')
     const notice = html`<div class="refund-back">${moneyBackRows(client, back, client.currentShift())}</div>`
-    const submit = `${title} ${client.money(handedOver(back))}`
-    askReason('void', { title, notice, submit }, async ({ reason }) => {
+    const amount = client.money(handedOver(back))
+    askReason('void', { title, notice, submit: title, amount }, async ({ reason }) => {
       const { storeId } = share
       const data = {
         id: client.uid(),

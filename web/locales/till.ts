@@ -6,7 +6,7 @@ export const till = {
   'pos.searchPlaceholder': {
     en: 'Search an item or barcode…',
     id: 'Cari produk atau barcode…',
-    fr: 'Rechercher un article ou un code-barres…',
+    fr: 'Article ou code-barres…',
   },
   'pos.scan': { en: 'Scan', id: 'Pindai', fr: 'Scanner' },
   'pos.allItems': { en: 'All items', id: 'Semua produk', fr: 'Tous les articles' },

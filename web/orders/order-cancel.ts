@@ -11,7 +11,6 @@ import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
-import { nameAmount } from '../ui/submit-amount.ts'
 import { numbered } from './order-words.ts'
 
 /** Cancels an order: what happens to its deposit was agreed when it was taken. */
@@ -111,6 +110,8 @@ export function createCancelSheet(client: CancelClient, document: Document) {
       cta: true,
       danger: true,
       submit: t('orders.cancelSubmit'),
+      // What is kept of it is said above.
+      ...(held > 0 && first !== 'keep' && { amount: money(held) }),
       name: 'order-cancel',
       change: [
         {
@@ -120,7 +121,5 @@ export function createCancelSheet(client: CancelClient, document: Document) {
         },
       ],
     })
-    // What is kept of it is said above.
-    if (held > 0 && first !== 'keep') nameAmount(document.querySelector('#modal-form'), money(held))
   }
 }

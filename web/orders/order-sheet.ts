@@ -8,6 +8,7 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { type IconName, payIcon, uiIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
+import { withAmount } from '../ui/submit-amount.ts'
 import type { OrderMessages } from './order-messages.ts'
 import { leftToPay, numbered, statusOf } from './order-words.ts'
 
@@ -85,7 +86,7 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     }
     if (!atTill()) return false
     const due = left > 0 ? money(left) : t('orders.pickupPaid')
-    return primary(html`<span>${hand}</span><span class="submit-amount amount">${due}</span>`, 'order-pickup', id)
+    return primary(withAmount(hand, due), 'order-pickup', id)
   }
 
   function tiles({ id, kind }: Engagement, left: number, held: number): Markup {

@@ -12,6 +12,7 @@ import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { appBar, listGroup, listRow, primary, statusLine } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
+import { withAmount } from '../ui/submit-amount.ts'
 import { lastDay } from './value-words.ts'
 
 /** A card is scanned or typed: what it still holds, and whether it pays. It lies over the payment, which stays as it was. */
@@ -79,8 +80,8 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
   function useButton(): Markup {
     const { due } = asked ?? {}
     const pays = found && due ? Math.min(found.balance, due) : 0
-    const amount = pays > 0 && html`<span class="submit-amount amount">${money(pays)}</span>`
-    return primary(html`<span>${t('prepaid.card.use')}</span>${amount}`, 'card-use', '', { disabled: !found })
+    const use = t('prepaid.card.use')
+    return primary(pays > 0 ? withAmount(use, money(pays)) : use, 'card-use', '', { disabled: !found })
   }
 
   const refused = (text: string) => notice(text, 'error')

@@ -19,7 +19,7 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow } from '../ui/kit.ts'
 import { methodChoice } from '../ui/method-choice.ts'
 import { tag } from '../ui/states.ts'
-import { nameAmount, namesTyped } from '../ui/submit-amount.ts'
+import { namesTyped } from '../ui/submit-amount.ts'
 import { namesTaken } from '../ui/taken-money.ts'
 import { dayName, lotName } from './value-words.ts'
 
@@ -46,14 +46,13 @@ type HeldClient = NewsClient &
   >
 
 export interface HeldDeps {
-  document: Document
   /** Shows the sheet of a customer again. */
   reopen(customerId: string): unknown
   /** Shows the check-out of a folio again. */
   leave(folioId: string): unknown
 }
 
-export function createHeldValue(client: HeldClient, { document, reopen, leave }: HeldDeps) {
+export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps) {
   const { money } = client
   const givesBack = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
   const heldBy = (customerId: string) =>
@@ -254,10 +253,10 @@ export function createHeldValue(client: HeldClient, { document, reopen, leave }:
     client.showModal(t('value.refundTitle'), body, submit, {
       cta: true,
       submit: t('value.refundSubmit'),
+      amount: money(remaining),
       name: 'deposit-refund',
       input: [namesTyped('amount', money)],
     })
-    nameAmount(document.querySelector('#modal-form'), money(remaining))
   }
 
   /** A guest who leaves takes their deposits along, the oldest first. */

@@ -5,6 +5,7 @@ import { type Content, classes, dotted, fill, html, type Markup } from '../ui/ht
 import { uiIcon } from '../ui/icons.ts'
 import { primary } from '../ui/kit.ts'
 import { onceSeen } from '../ui/once-seen.ts'
+import { withAmount } from '../ui/submit-amount.ts'
 import { isTyped } from '../ui/typed-fields.ts'
 import type { Motion } from './motion.ts'
 
@@ -145,12 +146,13 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   function markup(title: string, body: Content, options: SheetOptions, over: boolean): Markup {
     const { kind = 'page', cta, danger, wide, footer } = options
     const look = [wide && 'wide', cta && 'cta']
+    const submit = options.submit ?? t('common.save')
     const buttons =
       footer === false
         ? // A box has no cross: what only tells something is closed here.
           kind === 'dialog' && primary(t('common.close'), 'close-modal')
         : html`<button type="button" class="text-button" data-action="close-modal">${options.cancel ?? t('common.cancel')}</button>${options.beside}
-        <button type="submit" class="primary${danger && ' danger'}" ${options.disabled && html`disabled`}>${options.submit ?? t('common.save')}</button>`
+        <button type="submit" class="primary${danger && ' danger'}" ${options.disabled && html`disabled`}>${options.amount === undefined ? submit : withAmount(submit, options.amount)}</button>`
     const foot = buttons && html`<div class="modal-footer">${buttons}</div>`
     return html`<div class="${classes('modal-backdrop', `is-${kind}`, over && 'is-over', options.aside && 'is-aside')}">
         <section class="${classes('modal', `is-${kind}`, ...look)}" role="dialog" aria-modal="${String(!options.aside)}" aria-label="${title}">

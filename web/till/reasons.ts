@@ -33,6 +33,8 @@ export interface AskReasonOptions {
   /** Asks for a note as well. */
   note?: boolean
   submit?: string
+  /** What goes back: the button names it. */
+  amount?: string
 }
 
 /** The owner's own words, else those of the language that reads it. */
@@ -125,7 +127,7 @@ export function createReasons(client: ReasonsClient) {
   /** Asks before something is done; the caller closes the sheet once it is. */
   function askReason(
     type: ReasonType,
-    { title, notice, note, submit = t('reasons.confirm') }: AskReasonOptions,
+    { title, notice, note, submit = t('reasons.confirm'), amount }: AskReasonOptions,
     run: (reason: ChosenReason) => unknown,
   ): void {
     const words =
@@ -140,6 +142,7 @@ export function createReasons(client: ReasonsClient) {
       cta: true,
       danger: type === 'void',
       submit,
+      ...(amount && { amount }),
       name: 'reason-sheet',
     })
   }

@@ -85,7 +85,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   function searchField(): Markup {
     const placeholder = t('pos.searchPlaceholder')
     const own = attributes({ id: 'search', placeholder, 'aria-label': placeholder })
-    return html`<label class="search">${uiIcon('search')}<input type="search" ${own} data-scan-capture autocomplete="off" enterkeyhint="search"></label>`
+    return html`<label class="search">${uiIcon('search')}<input type="search" ${own} data-scan-capture autocomplete="off" enterkeyhint="search"><span class="search-short" aria-hidden="true">${t('common.search')}</span></label>`
   }
 
   function head(): Markup {

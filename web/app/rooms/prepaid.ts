@@ -56,7 +56,6 @@ export const prepaid: Room = {
     const cards = createCardSheet(client, { document, bridge, more: () => batches.button() })
     const cardFaces = faces(core, till)
     const held = createHeldValue(client, {
-      document,
       reopen: (id) => till.act('customer-detail', { id }),
       leave: (id) => till.act('tf-checkout', { id }),
     })
