@@ -25,8 +25,8 @@ export interface ListOptions {
   inOne: (work: () => void) => void
 }
 
-/** It pays once this part of what is in memory is old. */
-const WORTH_IT = 1 / 3
+/** It pays once this part of what is in memory is old: the next start reads all that is left. */
+const WORTH_IT = 1 / 8
 
 /** How many of the first rows are older than a day. Where some came late, it may be a few more or less. */
 function olderThan(rows: readonly OpaqueRow[], time: string, day: string): number {
@@ -60,8 +60,10 @@ export function listTable(db: Database, { name, looked, versions, inOne }: ListO
   }
 
   function read(): unknown[] {
-    const stored = db.prepare(`select row, sum from ${table} where place >= ? order by place`).all(length)
-    const recent = stored.map((one) => JSON.parse(textIn(one, table)))
+    const stored = db.prepare(`select row, sum from ${table} where place >= ? order by place`)
+    const recent: object[] = []
+    // One after another: the texts of all would fill the memory twice.
+    for (const one of stored.iterate(length)) recent.push(JSON.parse(textIn(one, table)))
     written = recent.slice()
     return looked && length ? longList(rowsOf(looked).first(length), () => recent) : recent
   }

@@ -31,7 +31,7 @@ export interface Memory {
 /** The sums of what left the tills, and whether other rules than today's added them up. */
 export interface Figures {
   past: unknown
-  isOlder: boolean
+  isOlder: () => boolean
 }
 
 /** What a start reads. */
@@ -122,7 +122,7 @@ export function openStore(path: string): Store {
 
 function storeIn(path: string, lock: ReturnType<typeof lockOf>): Store {
   const db = openFile(path)
-  const [program, versions] = [programVersion(), readingVersions()]
+  const versions = readingVersions()
 
   const addLine = db.prepare('insert into journal (row, sum) values (?, ?)')
   const tell = db.prepare(
@@ -232,7 +232,7 @@ function storeIn(path: string, lock: ReturnType<typeof lockOf>): Store {
     return {
       memory: { state: own as unknown as State, catalogues, ...counted } as Memory,
       facts: facts.map((stored) => JSON.parse(textIn(stored, 'facts'))),
-      figures: past ? { past, isOlder: by !== program } : undefined,
+      figures: past ? { past, isOlder: () => by !== programVersion() } : undefined,
     }
   }
 
@@ -263,7 +263,7 @@ function storeIn(path: string, lock: ReturnType<typeof lockOf>): Store {
     },
     putAway,
     keepFigures: ({ past, isOlder }) =>
-      inOne(() => void setMember.run(FIGURES, ...sealed({ past, by: isOlder ? '' : program }))),
+      inOne(() => void setMember.run(FIGURES, ...sealed({ past, by: isOlder() ? '' : programVersion() }))),
     async readAhead() {
       const due = inSteps()
       for (const list of lists.values()) for (const _step of list.renew()) await due()

@@ -109,7 +109,7 @@ test('figures are added up anew after a change of the program, and never all the
   const state = { ...month, sales: [...month.sales], stockMovements: [...month.stockMovements] }
   const shop: Parameters<typeof createWindow>[0] = { state, historyDays: 7, now: () => NOW }
   const expected = createWindow(shop)().history
-  const figuresBefore = { past: shop.figures?.().past, isOlder: true }
+  const figuresBefore = { past: shop.figures?.().past, isOlder: () => true }
   const held = createWindow(Object.assign(shop, { figuresBefore }))
   const slices = [state.sales, state.stockMovements].map((rows) => vi.spyOn(rows, 'slice'))
   await shop.renewFigures?.()

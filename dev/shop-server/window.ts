@@ -180,7 +180,7 @@ type WindowShop = Pick<Shop, 'state' | 'historyDays' | 'now'> &
 
 export function createWindow(shop: WindowShop) {
   const kept = shop.figuresBefore?.past as KeptPast | undefined
-  let isOlder = shop.figuresBefore?.isOlder === true
+  let isOlder = shop.figuresBefore?.isOlder ?? (() => false)
   let past: Past = kept
     ? { ...kept, receipts: { ...noReceipts(), ...kept.receipts }, stock: new Map(kept.stock) }
     : nothingPast()
@@ -250,7 +250,7 @@ export function createWindow(shop: WindowShop) {
 
   /** Those that another version of the program added up serve until this one has done so. */
   async function renewFigures(): Promise<void> {
-    if (!isOlder) return
+    if (!isOlder()) return
     const due = inSteps()
     const next = nothingPast()
     const { paymentCorrections, saleCustomers } = corrections(shop.state)
@@ -260,7 +260,7 @@ export function createWindow(shop: WindowShop) {
     const lists = { paymentCorrections: [...paymentCorrections], saleCustomers: [...saleCustomers] }
     for (const _step of added(next, { ...shop.state, ...lists }, past.from)) await due()
     past = next
-    isOlder = false
+    isOlder = () => false
   }
 
   /**

@@ -4,8 +4,11 @@ import { longList, type PastRows, type Places, partsOf, type Reading } from './l
 /** Finding rows by what is read of them, in a list of years, without reading the list each time. */
 
 interface Index {
-  /** Where the rows with each value stand. Copies of one list share it, and each may have grown in its own way. */
-  places: Map<unknown, number[]>
+  /**
+   * Where the rows with each value stand; a number where it is one, for the ids of years have no other. Copies of one list
+   * share it, and each may have grown in its own way.
+   */
+  places: Map<unknown, number | number[]>
   /** How many rows are in it, and the last of them: a list that changed before that place is read anew. */
   length: number
   last: object | undefined
@@ -26,14 +29,19 @@ function valueIn(row: object | undefined, reading: Reading): unknown {
 
 function addPlace({ places }: Index, value: unknown, place: number): void {
   const known = places.get(value)
-  if (!known) places.set(value, [place])
-  else if ((known.at(-1) ?? 0) < place) known.push(place)
+  if (known === undefined) places.set(value, place)
+  else if (typeof known === 'number') {
+    if (known !== place) places.set(value, known < place ? [known, place] : [place, known])
+  } else if ((known.at(-1) ?? 0) < place) known.push(place)
   else if (!known.includes(place)) {
     // Another copy has grown beyond this place.
     known.push(place)
     known.sort((one, other) => one - other)
   }
 }
+
+const NOWHERE: Places = []
+const listed = (known: number | Places = NOWHERE): Places => (typeof known === 'number' ? [known] : known)
 
 function indexOf(rows: Rows, reading: Reading): Index {
   const readings = indexes.get(rows) ?? new Map<Reading, Index>()
@@ -53,7 +61,7 @@ function indexOf(rows: Rows, reading: Reading): Index {
 /** Where rows with a value stand: each of them still has to be looked at. */
 function placesOf(rows: Rows, reading: Reading, value: unknown): Places {
   const parts = partsOf(rows)
-  if (!parts) return indexOf(rows, reading).places.get(value) ?? []
+  if (!parts) return listed(indexOf(rows, reading).places.get(value))
   const { past, recent } = parts
   return [...past.find(reading, value), ...placesOf(recent, reading, value).map((place) => past.length + place)]
 }
@@ -117,9 +125,7 @@ export function replaceRow<T extends { id: string }>(rows: T[], row: T, next: T)
     else rows[place] = next
     return
   }
-  const place = indexOf(rows, 'id')
-    .places.get(row.id)
-    ?.find((other) => rows[other] === row)
+  const place = listed(indexOf(rows, 'id').places.get(row.id)).find((other) => rows[other] === row)
   if (place === undefined) throw new Error(STALE)
   rows[place] = next
   const readings = indexes.get(rows) ?? new Map<Reading, Index>()
@@ -247,7 +253,7 @@ export function placesWhere<T extends object, Value>(
   }
   for (const [value, places] of indexOf(rows, reading as Reading).places) {
     if (!accepts(value as Value)) continue
-    for (const place of places) if (valueIn(rows[place], reading as Reading) === value) found.push(place)
+    for (const place of listed(places)) if (valueIn(rows[place], reading as Reading) === value) found.push(place)
   }
   return found.sort((one, other) => one - other)
 }
