@@ -15,7 +15,7 @@ import type { FieldNames } from './refusal-words.ts'
 
 /**
  * What the client hands to its screens and services. Each names the members it needs:
- * `createShifts(client: Pick<Client, 'state' | 'command' | 't'>)`. Live members (`state`, `envelope`, everything in
+ * `Pick<Client, 'state' | 'command' | 't'>`. Live members (`state`, `envelope`, everything in
  * `page`) are read through the client each time they are needed, never kept.
  */
 

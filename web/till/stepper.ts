@@ -7,11 +7,11 @@ export interface StepperOptions {
   onLimit?: () => unknown
 }
 
-/** Wires the "−" and "+" buttons of a sheet: `data-step` is −1 or 1, `data-target` the field, "quantity" without it. */
+/** Wires the "−" and "+" buttons beside the quantity of a sheet: their `data-step` is −1 or 1. */
 export function mountStepper(form: HTMLFormElement, { limit, onLimit }: StepperOptions = {}): void {
   for (const button of form.querySelectorAll<HTMLElement>('[data-step]')) {
     button.addEventListener('click', () => {
-      const field = form.elements.namedItem(button.dataset.target || 'quantity') as HTMLInputElement | null
+      const field = form.elements.namedItem('quantity') as HTMLInputElement | null
       if (!field) return
       const step = Number(button.dataset.step)
       const next = roundQuantity((Number(field.value) || 0) + step)
