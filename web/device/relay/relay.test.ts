@@ -244,6 +244,37 @@ test('a till that was away offers what it did alone, and takes back what the roo
   expect(garden.screen.envelope.relay?.drafts).toEqual([])
 })
 
+test('a relay till that comes back without the internet hears what the server got meanwhile', async () => {
+  const { room, shop, tills } = await threeTills()
+  const [bar, floor, garden] = tills
+  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  for (const till of tills) await till.sync()
+  bar.app.network.off = true
+  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.work()
+  await quiet(...tills)
+  await floor.does('ticket.save', { id: 't2', name: 'Table 2', storeId: 'main', lines: [dish('b')] })
+  await change(garden, 't1', [dish('a', 2)])
+  for (const till of [floor, garden, floor]) await till.sync()
+  expect([floor.screen.envelope.outbox, bar.tables().length]).toEqual([[], 1])
+
+  room.online = false
+  for (const till of tills) await till.sync()
+  bar.app.network.off = false
+  await quiet(...tills)
+  for (const till of tills) expect(till.tables()).toEqual(floor.tables())
+  const { version, lines } = rowOf(garden, 't2') ?? {}
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  const sale = { storeId: 'main', lines, ticketId: 't2', expectedVersion: version, payments }
+  expect(await garden.does('sale.complete', sale)).toBe('done')
+
+  room.online = true
+  for (const till of [...tills, ...tills]) await till.sync()
+  const { tickets, sales } = shop.shop().state
+  expect([tickets.length, sales.length]).toEqual([1, 1])
+  for (const till of tills) expect(till.tables()).toEqual(tickets.map((row) => `${row.id} ${row.version} 2`))
+  expect(tills.flatMap(({ screen }) => screen.envelope.rejected ?? [])).toEqual([])
+})
+
 test.each([true, false])(
   'a payment that was asked for without an answer counts (the relay till got it: %s)',
   async (arrives) => {

@@ -47,6 +47,9 @@ const MOST_ASKED = 1_000
 /** A till that comes back later than this finds what built on its money refused, and sent again by hand. */
 const MONEY_WAIT_MS = 1_800_000
 const LOOK_MS = 3_000
+/** So long a till may take to notice that the hub is off. */
+const HUB_GONE_MS = 20_000
+const MOST_ROUNDS = 3
 /** The till asks as often by itself. */
 const LONGEST_LOOK_MS = 30_000
 
@@ -58,6 +61,10 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   let handing: Promise<void> | null = null
   /** The hub has them, whatever this device still holds of its entries. */
   const handed = new Set<string>()
+  /** When the hub and the server were last there together. */
+  let togetherAt = deps.now()
+  let isOnline = true
+  let rounds = 0
   /** The hub's tables lack what was made here without it, or stand here in another order. */
   let behind = false
 
@@ -127,6 +134,34 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     if (mode() === 'relay' && isRelayed(command.type)) void flushRelay()
   }
 
+  /** What the server got while the hub was off: one that comes back without the internet knows nothing of it. */
+  function missedThere({ sent = [] }: Envelope): ClientCommand[] {
+    const from = Date.parse(togetherAt) - HUB_GONE_MS
+    const isMissed = ({ id, type, at }: ClientCommand) => isRelayed(type) && Date.parse(at) > from && !handed.has(id)
+    return isOnline ? [] : sent.filter(isMissed)
+  }
+
+  /** False when the hub is gone, or hears the rest later: what it refuses may follow what another till has yet to tell. */
+  async function tellMissed(envelope: Envelope): Promise<boolean> {
+    const refused: string[] = []
+    for (const command of missedThere(envelope)) {
+      try {
+        await relay?.submit(command)
+        handed.add(command.id)
+      } catch (error) {
+        if (isUnreachable(error)) return false
+        refused.push(command.id)
+      }
+    }
+    if (refused.length && rounds < MOST_ROUNDS) {
+      rounds += 1
+      setTimeout(() => void flushRelay(), LOOK_MS)
+      return false
+    }
+    for (const id of refused) handed.add(id)
+    return true
+  }
+
   /** Tells the hub of one command; false when it is gone. */
   async function hand(command: ClientCommand): Promise<boolean> {
     const isDraft = getEnvelope()?.relay?.drafts?.includes(command.id) === true
@@ -153,6 +188,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   async function handOver(): Promise<void> {
     behind ||= Boolean(real()?.relay?.drafts?.length)
     try {
+      const known = mode() === 'relay' && real()
+      if (known && !(await tellMissed(known))) return
       for (;;) {
         const envelope = mode() === 'relay' ? real() : null
         const command = envelope && nextToHand(envelope, handed)
@@ -268,7 +305,16 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     askKnown,
     waiting,
     nextLook,
-    cloud: (reached: boolean) => relay?.cloud(reached),
+    cloud(reached: boolean): void {
+      const isLost = isOnline && !reached
+      isOnline = reached
+      if (isLost) void flushRelay()
+      if (reached && mode() === 'relay') {
+        togetherAt = deps.now()
+        rounds = 0
+      }
+      relay?.cloud(reached)
+    },
     /** What the relay's hub and client call. */
     hooks: {
       attachRelay(controller: AttachedRelay): void {
