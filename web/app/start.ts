@@ -75,14 +75,16 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
   /** What waits leaves as soon as it can, and the screen says at once how things stand. */
   function followNetwork(): void {
     const window = platform.page.defaultView
-    window?.addEventListener('online', () => {
-      page.serverUnreachable = false
+    const look = () => {
       if (client.envelope && !client.envelope.demo) void client.sync(false)
       else client.render()
+    }
+    window?.addEventListener('online', () => {
+      page.serverUnreachable = false
+      look()
     })
-    window?.addEventListener('offline', () => {
-      if (client.envelope) client.render()
-    })
+    // Until a request has failed, the relay till would decide alone about tables that others serve.
+    window?.addEventListener('offline', look)
   }
 
   /** A row that no page can draw must not keep the sales here: they leave, and the server's copy takes its place. */

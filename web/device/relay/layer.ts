@@ -147,11 +147,15 @@ export function withTables(envelope: Envelope, { storeId, tickets, kitchenOrders
   }
 }
 
-/** The first own command that the hub has not heard of. */
-export function nextToHand({ outbox, relay = {} }: Envelope, handed: Iterable<string> = []): ClientCommand | undefined {
+/** The first own command that the hub has not heard of, of those that the server may have and of the queue. */
+export function nextToHand(
+  { outbox, relay = {} }: Envelope,
+  handed: Iterable<string> = [],
+  sent: readonly ClientCommand[] = [],
+): ClientCommand | undefined {
   const { peers = [], tried = [] } = relay
   const told = new Set([...peers.map(({ id }) => id), ...tried, ...handed])
-  return outbox.find(({ id, type }) => isRelayed(type) && !told.has(id))
+  return [...sent, ...outbox].find(({ id, type }) => isRelayed(type) && !told.has(id))
 }
 
 /** Without what the server has judged: of those, nobody need hear again. */

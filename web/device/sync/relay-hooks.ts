@@ -6,6 +6,7 @@ import type { Position, Verdict } from '../relay/client.ts'
 import {
   appliedHere,
   heldBack,
+  isPassing,
   type KnownIds,
   NONE_KNOWN,
   nextToHand,
@@ -64,7 +65,10 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   /** When the hub and the server were last there together. */
   let togetherAt = deps.now()
   let isOnline = true
+  /** The server was there since, and the hub was not. */
+  let hasMissed = false
   let rounds = 0
+  const isOutdated = () => hasMissed && !isOnline
   /** The hub's tables lack what was made here without it, or stand here in another order. */
   let behind = false
 
@@ -106,7 +110,10 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     underWay.add(asked.id)
     try {
       const isOpen = await relay?.submit(asked).then(
-        () => false,
+        () => {
+          handed.add(asked.id)
+          return false
+        },
         (error) => {
           // Everybody may have it already: it counts here too, and the hub is asked again.
           if (!(error as RelayError).isOpen) throw error
@@ -134,35 +141,13 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     if (mode() === 'relay' && isRelayed(command.type)) void flushRelay()
   }
 
-  /** What the server got while the hub was off: one that comes back without the internet knows nothing of it. */
+  /** What the server got from here while the hub was off: one that comes back without the internet knows nothing of it. */
   function missedThere({ sent = [] }: Envelope): ClientCommand[] {
     const from = Date.parse(togetherAt) - HUB_GONE_MS
-    const isMissed = ({ id, type, at }: ClientCommand) => isRelayed(type) && Date.parse(at) > from && !handed.has(id)
-    return isOnline ? [] : sent.filter(isMissed)
+    return isOutdated() ? sent.filter(({ type, at }) => isRelayed(type) && Date.parse(at) > from) : []
   }
 
-  /** False when the hub is gone, or hears the rest later: what it refuses may follow what another till has yet to tell. */
-  async function tellMissed(envelope: Envelope): Promise<boolean> {
-    const refused: string[] = []
-    for (const command of missedThere(envelope)) {
-      try {
-        await relay?.submit(command)
-        handed.add(command.id)
-      } catch (error) {
-        if (isUnreachable(error)) return false
-        refused.push(command.id)
-      }
-    }
-    if (refused.length && rounds < MOST_ROUNDS) {
-      rounds += 1
-      setTimeout(() => void flushRelay(), LOOK_MS)
-      return false
-    }
-    for (const id of refused) handed.add(id)
-    return true
-  }
-
-  /** Tells the hub of one command; false when it is gone. */
+  /** Tells the hub of one command; false when it is gone, or is to be asked again. */
   async function hand(command: ClientCommand): Promise<boolean> {
     const isDraft = getEnvelope()?.relay?.drafts?.includes(command.id) === true
     const judged = (latest: Envelope) => ({ drafts: (latest.relay?.drafts ?? []).filter((id) => id !== command.id) })
@@ -171,6 +156,12 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       if (isDraft) await change((latest) => withLayer(latest, judged(latest)))
     } catch (error) {
       if (isUnreachable(error)) return false
+      if (isOutdated() && rounds < MOST_ROUNDS && !isPassing(command)) {
+        // Another till may have yet to tell what came before it.
+        rounds += 1
+        setTimeout(() => void flushRelay(), LOOK_MS)
+        return false
+      }
       const { code = 'COMMAND_REJECTED', message } = error as RelayError
       await change((latest) => {
         const tried = [...(latest.relay?.tried ?? []), command.id].slice(-MOST_TRIED)
@@ -188,11 +179,9 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   async function handOver(): Promise<void> {
     behind ||= Boolean(real()?.relay?.drafts?.length)
     try {
-      const known = mode() === 'relay' && real()
-      if (known && !(await tellMissed(known))) return
       for (;;) {
         const envelope = mode() === 'relay' ? real() : null
-        const command = envelope && nextToHand(envelope, handed)
+        const command = envelope && nextToHand(envelope, handed, missedThere(envelope))
         if (!command) break
         if (!(await hand(command))) return
         handed.add(command.id)
@@ -306,14 +295,15 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     waiting,
     nextLook,
     cloud(reached: boolean): void {
+      relay?.cloud(reached)
       const isLost = isOnline && !reached
       isOnline = reached
       if (isLost) void flushRelay()
-      if (reached && mode() === 'relay') {
-        togetherAt = deps.now()
-        rounds = 0
-      }
-      relay?.cloud(reached)
+      if (!reached) return
+      hasMissed = mode() === 'cloud'
+      if (hasMissed) return
+      togetherAt = deps.now()
+      rounds = 0
     },
     /** What the relay's hub and client call. */
     hooks: {
