@@ -91,6 +91,8 @@ export interface CommandTraits {
 export interface Relayed {
   /** Any till may bring it to the server. Money comes from its own till alone. */
   carried?: true
+  /** Its table goes on as before, but for what is still to pay there. */
+  share?: true
   /** Only who holds the shared tickets may accept it: a till that is alone refuses it rather than promise it. */
   atomic?: true
   /** It can open a ticket. */

@@ -84,14 +84,14 @@ export const TICKET_COMMANDS = {
     needs: 'sale.complete',
     cashier: 'money',
     shops: ofDataAnd('tickets', 'ticketId'),
-    relayed: { atomic: true },
+    relayed: { atomic: true, share: true },
   },
   // Whatever shop it names, the money comes out of the one that took the part.
   'ticket.refundPayment': {
     run: refundTicketPayment,
     needs: 'sale.refund',
     shops: ofDataAnd('ticketPayments', 'paymentId'),
-    relayed: { atomic: true },
+    relayed: { atomic: true, share: true },
   },
   'kitchen.send': {
     run: sendToKitchen,

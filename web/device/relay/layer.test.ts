@@ -4,7 +4,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { command, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
 import { pastRefusals } from '../refused/past-refusals.ts'
-import { awaitsOrder, withoutRefused } from './layer.ts'
+import { awaitsOrder, heldBack, withoutRefused } from './layer.ts'
 
 test('what was done at a table waits until the till that opened it got through to the server', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
@@ -23,4 +23,15 @@ test('what was done at a table waits until the till that opened it got through t
   const next = command('ticket.lines.add', { id: 't1', lines: [{ id: 'b', itemId: 'coffee', quantity: 1 }] })
   expect(awaitsOrder({ ...told, state: applyCommand(shop(), next) }, less)).toBe(true)
   expect(awaitsOrder({ ...told, state: applyCommand(shop(), order) }, less)).toBe(false)
+})
+
+test('behind a share that another till has yet to bring waits what pays or closes that table, and no order', () => {
+  const share = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId: 'cash', amount: 5_000 }) as ClientCommand
+  const entry = { lseq: 1, id: share.id, from: 'floor', at: share.at, cmd: share, sig: '' }
+  const order = command('ticket.lines.add', { id: 't1', lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }] })
+  const sent = command('production.send', { ticketId: 't1' })
+  const sale = command('sale.complete', { ticketId: 't1', lines: [], payments: [] })
+  const next = command('ticket.lines.add', { id: 't1', lines: [{ id: 'b', itemId: 'coffee', quantity: 1 }] })
+  const till = { deviceId: 'bar', state: shop(), outbox: [order, sent, sale, next], relay: { peers: [entry] } }
+  expect([...heldBack(till as unknown as Envelope)]).toEqual([share.id, sale.id, next.id])
 })

@@ -240,7 +240,7 @@ export const isPassing = ({ type }: { type: string }): boolean =>
 
 /**
  * What the server can't take yet. Behind money that another till took and has yet to bring, it would refuse what followed at
- * that table, and what followed that: all of it waits, but not for ever.
+ * that table, and what followed that: all of it waits, but not for ever. A table that paid a share goes on ordering.
  */
 export function heldBack(
   { outbox, relay, deviceId }: Envelope,
@@ -252,6 +252,7 @@ export function heldBack(
     return from !== deviceId && relayed?.atomic === true && !relayed.carried && !isLate(id)
   }
   const awaited = new Set<string>()
+  const withShare = new Set<string>()
   const held = new Set<string>()
   if (!peers.some(isMoney)) return held
   const entries = new Map(peers.map((entry) => [entry.id, entry]))
@@ -259,9 +260,11 @@ export function heldBack(
     const keys = [...concerns(command, entries.get(command.id)?.tables), `command:${command.id}`]
     const { saleId, shiftId, customerId } = command.data
     const needs = [...keys, command.catalogVersion, ...[saleId, shiftId, customerId].map((id) => `t:${id}`)]
-    if (!waits && !needs.some((key) => key !== undefined && awaited.has(key))) return
+    const { atomic, share } = accessSpec(command.type)?.relayed ?? {}
+    const isAwaited = (key = '') => awaited.has(key) || (atomic && withShare.has(key))
+    if (!waits && !needs.some(isAwaited)) return
     held.add(command.id)
-    for (const key of keys) awaited.add(key)
+    for (const key of keys) (share ? withShare : awaited).add(key)
   }
   let next = 0
   let waits = false
