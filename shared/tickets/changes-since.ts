@@ -88,7 +88,9 @@ function standsElsewhere(state: State, { id }: Ticket, key: string, dish: Basket
 
 function linesOver(state: State, ticket: Ticket, before: Lines, after: Lines): BasketLine[] {
   const now = byKey(ticket.lines, ticket)
-  return [...new Set([...now.keys(), ...before.keys(), ...after.keys()])].flatMap((key) => {
+  // Whoever saw all of it also knows what was ordered first.
+  const first = [...now.keys()].every((key) => after.has(key)) ? after : now
+  return [...new Set([...first.keys(), ...before.keys(), ...after.keys()])].flatMap((key) => {
     const [was, wanted, current] = [before.get(key), after.get(key), now.get(key)]
     if (isSame(was, wanted)) return current ?? []
     if (!was) return current ?? stillToCome(state, wanted ? [wanted] : [])

@@ -4,6 +4,7 @@ import { findById } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { toldOf } from './changes-since.ts'
 import type { Ticket } from './rows.ts'
 import { changesOf, type Data, linesOf, lineWith, ORDERS, ticketsHolding, withData } from './table-work.ts'
 import { builtOn } from './ticket-record.ts'
@@ -64,7 +65,13 @@ function withLaterRounds(state: State, command: ClientCommand): ClientCommand {
   return {
     ...command,
     type: 'ticket.save',
-    data: { ...data, lines: [...stillToCome(state, lines), ...open.lines], ...builtOn(open) },
+    // Sent once more to a server that was put back, it finds the table otherwise: only these dishes are added.
+    data: {
+      ...data,
+      lines: [...stillToCome(state, lines), ...open.lines],
+      ...builtOn(open),
+      changedFrom: toldOf(open),
+    },
   }
 }
 

@@ -69,6 +69,15 @@ export interface Changes {
 export const firstNamed = ({ changedFrom }: Data, lines: readonly BasketLine[]): BasketLine[] =>
   lines.map((line) => (line.id ? { ...line, id: firstId((changedFrom ?? {}) as Data, line.id) } : line))
 
+/** What guests paid of the copy that their till had. What was added as they paid never stood on the table. */
+export function paidOf(data: Data): BasketLine[] {
+  const known = linesOf((data.changedFrom ?? data) as Data)
+  return firstNamed(
+    data,
+    linesOf(data).filter((line) => lineWith(known, line.id)),
+  )
+}
+
 /** What a save ordered, and what it changed of the copy that it was built on, each by its first name. */
 export function changesOf({ data }: ClientCommand): Changes {
   const before = firstNamed(data, linesOf((data.changedFrom ?? {}) as Data))

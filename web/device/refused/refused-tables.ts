@@ -8,15 +8,14 @@ import { guestsOf, moveAsItFits, orderAsItFits, wasDeletedWith } from '../../../
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import {
   changesOf,
-  type Data,
   ELSEWHERE,
   firstNamed,
   isAmong,
   isThis,
   linesOf,
-  lineWith,
   ORDERS,
   orderedFor,
+  paidOf,
   SENDS,
   ticketsHolding,
   undivided,
@@ -88,13 +87,7 @@ function closesTable({ state, outbox, rejected = [] }: Envelope, { data }: Clien
 
 function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
   const { ticketId, ...data } = command.data
-  // What was added as the guests paid never stood there.
-  const known = linesOf((data.changedFrom ?? data) as Data)
-  const dishes = firstNamed(
-    data,
-    linesOf(data).filter((line) => lineWith(known, line.id)),
-  )
-  const paid = ticketPaid(envelope, ticketId, dishes)
+  const paid = ticketPaid(envelope, ticketId, paidOf(data))
   if (paid !== ticketId) return { ...command, data: { ...data, ...(paid != null && { ticketId: paid }) } }
   const closed = code === 'TICKET_REVISION_CONFLICT' && closesTable(envelope, command)
   return closed ? withData(command, { expectedVersion: closed.version }) : command

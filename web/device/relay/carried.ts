@@ -1,6 +1,7 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { PushRequest } from '../../../shared/wire/exchange.ts'
 import type { Envelope } from '../envelope.ts'
+import { isBroughtAgain } from './layer.ts'
 import { carriedFor } from './routing.ts'
 
 const MOST_CARRIED = 100
@@ -25,7 +26,8 @@ export function withCarried(
     rows = carriedFor(asked, commands, deviceId, MOST_CARRIED + 1)
   }
   const places = new Map(peers.map(({ id }, place) => [id, place]))
-  const placeOf = ({ id }: ClientCommand) => places.get(id) ?? Number.POSITIVE_INFINITY
+  const placeOf = ({ id }: ClientCommand) =>
+    places.get(id) ?? (isBroughtAgain(envelope, id) ? Number.NEGATIVE_INFINITY : Number.POSITIVE_INFINITY)
   const carried = rows.slice(0, MOST_CARRIED).map((row) => {
     const before = commands.findLast((command) => placeOf(command) < placeOf(row.command))
     return { ...row, ...(before && { after: before.id }) }

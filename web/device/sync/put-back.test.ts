@@ -7,9 +7,10 @@ import type { PlainObject } from '../../../shared/core/validate.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, item, NOON, shop } from '../../../shared/testing/shop.ts'
 import type { PushRequest } from '../../../shared/wire/exchange.ts'
+import { withCarried } from '../relay/carried.ts'
 import { createMemoryStorage } from '../store/memory-storage.ts'
 import { openTill, openWindow } from './fake-window.ts'
-import { missingThere } from './put-back.ts'
+import { missingThere, tooEarly } from './put-back.ts'
 
 const MINUTE = 60_000
 const firstState = () =>
@@ -196,6 +197,57 @@ test('tills whose work came in another order since the server was put back await
   await sync(two, one, two, one, two)
   expect(dishes(state())).toEqual([[3, 1], []])
   expect(all.left()).toEqual(NOTHING_LEFT)
+})
+
+test('a round for a bill that was divided off waits for the split', async () => {
+  const all = await room()
+  const { one, two, sync, state, work } = all
+  const copy = all.copy()
+  await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee, cake] })
+  await work(two, 'ticket.split', { id: 't', newId: 'u', lineIds: ['k'] })
+  await sync(one)
+  await work(one, 'ticket.lines.add', { id: 'u', lines: [{ ...coffee, id: 'late' }] })
+  all.putBack(copy)
+  await sync(one, two, one, two)
+  expect(dishes(state())).toEqual([[1, 2], []])
+  expect(all.left()).toEqual(NOTHING_LEFT)
+})
+
+test('a dish stays off its table, though a later round came before the order that it was on', async () => {
+  const all = await room()
+  const { one, two, clock, sync, state, work } = all
+  const copy = all.copy()
+  await work(one, 'ticket.lines.add', { id: 't', name: 'M1', lines: [coffee, cake] })
+  const { revision: expectedRevision } = two.till.envelope?.state.tickets[0] ?? {}
+  await work(two, 'ticket.save', { id: 't', name: 'M1', lines: [coffee], expectedRevision })
+  await work(two, 'ticket.lines.add', { id: 't', lines: [{ ...coffee, id: 'late' }] })
+  all.putBack(copy)
+  one.till.offline = true
+  await sync(two)
+  clock.now += 60 * MINUTE
+  await sync(two, two)
+  one.till.offline = false
+  await sync(one, one, two, two, one)
+  expect(dishes(state())).toEqual([[2], []])
+  // The order stands otherwise in the till's memory by now.
+  all.putBack(copy)
+  await sync(one, two, one, two, one, two)
+  expect(dishes(state())).toEqual([[2], []])
+  expect(all.left()).toEqual(NOTHING_LEFT)
+})
+
+test('what the room did follows all that the server has to get back first', () => {
+  const [own, theirs] = [
+    command('ticket.lines.add', { id: 't', lines: [coffee] }, { id: 'own', deviceId: 'one' }),
+    command('ticket.merge', { ids: ['t', 'u'], targetId: 'u' }, { id: 'theirs', deviceId: 'two' }),
+  ]
+  const entry = { id: 'theirs', from: 'two', cmd: theirs, at: NOON, lseq: 1, sig: '' }
+  const putBack = { at: NOON, gone: [], behind: { own: [] } }
+  const till = { version: 1, state: firstState(), deviceId: 'one', outbox: [own], relay: { peers: [entry] }, putBack }
+  expect(withCarried(till, [own]).carried).toMatchObject([{ command: { id: 'theirs' }, after: 'own' }])
+  // A third till has yet to bring something for one of these tables.
+  const round = { id: 'r', type: 'ticket.save', entity: null, actor: 'owner', deviceId: 'three', at: NOON, refId: 'u' }
+  expect([...tooEarly({ ...till, putBack: { ...putBack, gone: [round] } }, NOON)]).toEqual(['theirs'])
 })
 
 test('a till says what the server has lost and it can no longer send', async () => {

@@ -1,9 +1,10 @@
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
+import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { accessSpec } from '../../../shared/state/command-table.ts'
 import type { AuditRow, State } from '../../../shared/state/model.ts'
-import { changesOf } from '../../../shared/tickets/table-work.ts'
+import { changesOf, paidOf, ticketsHolding } from '../../../shared/tickets/table-work.ts'
 import { changeNamed } from '../../../shared/wire/catalogue-changes.ts'
 import { type Envelope, type GoneRow, isSettled, type RejectedRow } from '../envelope.ts'
 import { withProof } from '../pin-crypto.ts'
@@ -11,6 +12,7 @@ import { withMoneyOf } from '../refused/quarantine.ts'
 import { awaitsOrder, isPassing } from '../relay/layer.ts'
 import { touchedKeys } from '../relay/routing.ts'
 import { unionById } from '../store/writes.ts'
+import { rebaseOrder } from './rebase.ts'
 
 /**
  * A shop server that was put back from a copy lacks what it has taken since. Each till remembers what it sent, and brings it
@@ -52,12 +54,16 @@ const namedIn = ({ data, catalogVersion = '' }: ClientCommand): unknown[] => [
 ]
 
 /** Tells whether what another till did, as the log names it, comes before a command that names these. */
-function createIsBase({ kitchenOrders = [], ticketPayments = [], shifts = [] }: State) {
+function createIsBase({ kitchenOrders = [], ticketPayments = [], shifts = [], audit = [] }: State) {
   const owners = new Map<string | null, string | null>([
     ...kitchenOrders.map(({ id, sendId = id, ticketId }) => [sendId, ticketId] as const),
     ...ticketPayments.map(({ id, ticketId }) => [id, ticketId] as const),
     // A colleague may have counted a drawer, before its keeper opened the next.
     ...shifts.map(({ id, staffId }) => [id, staffId] as const),
+    // A split is told by the bill that it divided, and the new one by a note.
+    ...audit.flatMap(({ id, type, refId }) =>
+      type === 'ticket.split' && id.includes(':') ? [[id.slice(0, id.indexOf(':')), refId] as const] : [],
+    ),
   ])
   return ({ id, refId, type, data }: AuditRow, names: readonly unknown[]): boolean => {
     const about = [id, refId, owners.get(id), owners.get(refId), ...((data?.tables ?? []) as string[])]
@@ -173,7 +179,9 @@ export const missingThere = (envelope: Envelope | null, now: string): readonly G
 export function withoutGone(envelope: Envelope, ids: ReadonlySet<string>): Envelope {
   const { putBack, ...rest } = envelope
   const gone = putBack?.gone.filter(({ id }) => !ids.has(id)) ?? []
-  return putBack && gone.length ? { ...rest, putBack: { ...putBack, gone } } : rest
+  return putBack && (gone.length || envelope.outbox.some(({ id }) => putBack.behind[id]))
+    ? { ...rest, putBack: { ...putBack, gone } }
+    : rest
 }
 
 /** What others have to bring before a command of this device. */
@@ -187,11 +195,12 @@ function basesOf({ putBack, deviceId }: Envelope, command: ClientCommand): reado
 export const refusedBehind = (envelope: Envelope, ids: ReadonlySet<string>): RejectedRow[] =>
   (envelope.rejected ?? []).filter((row) => !isSettled(row) && basesOf(envelope, row.command).some((id) => ids.has(id)))
 
-/** The table whose dishes were paid or taken off, and none was added. */
-function tableLeft(command: ClientCommand): unknown {
+/** The dishes that were paid or taken off a table, where none was added. */
+function dishesLeft(command: ClientCommand): BasketLine[] {
   const { type, data } = command
-  if (type === 'sale.complete') return data.ticketId
-  return ['ticket.save', 'ticket.delete'].includes(type) && !changesOf(command).added.length ? data.id : null
+  if (type === 'sale.complete') return data.ticketId == null ? [] : paidOf(data)
+  const { added, takenOff } = changesOf(command)
+  return ['ticket.save', 'ticket.delete'].includes(type) && !added.length ? takenOff : []
 }
 
 /**
@@ -200,9 +209,10 @@ function tableLeft(command: ClientCommand): unknown {
  */
 export function awaitsTable(envelope: Envelope, { command }: RejectedRow): boolean {
   if (awaitsOrder(envelope, command)) return true
-  const table = tableLeft(command)
   const isAwaited = (id: string) => envelope.putBack?.gone.some((row) => row.id === id)
-  return table != null && !findById(envelope.state.tickets, table) && basesOf(envelope, command).some(isAwaited)
+  if (!basesOf(envelope, command).some(isAwaited)) return false
+  // A later round may have opened the table without them.
+  return dishesLeft(command).some((dish) => !ticketsHolding(envelope.state, command.data.id, [dish]).length)
 }
 
 /** What can't go yet, with all that builds on it. */
@@ -213,7 +223,8 @@ export function tooEarly(envelope: Envelope, now: string): Set<string> {
   const touched = new Set<unknown>()
   const drawers = new Set<unknown>()
   let isUncounted = false
-  for (const command of envelope.outbox) {
+  // What others did in the room may build on it too, and would come with what this till did there.
+  for (const command of unionById(rebaseOrder(envelope), envelope.outbox)) {
     const { type, data } = command
     const isEarly = basesOf(envelope, command).some((id) => gone.has(id))
     // A drawer is counted after what went into it, and the next one opened after that.

@@ -4,16 +4,14 @@ import type { State } from '../../../shared/state/model.ts'
 import { CATALOG_ENTITIES, commandVersion } from '../../../shared/wire/catalogue-changes.ts'
 import type { Apply } from '../engine-rules.ts'
 import type { Conflict, Envelope } from '../envelope.ts'
-import { appliedHere } from '../relay/layer.ts'
+import { appliedHere, isBroughtAgain } from '../relay/layer.ts'
 
 /**
  * The commands to apply again on a pulled state: this device's queue, and what other tills of the room did that the server
  * lacks, in the order that they gave it. Those the server alone applies are left out.
  */
-export function rebaseOrder(
-  { outbox, serverApplied = [], relay, deviceId }: Envelope,
-  known: ReadonlySet<string> = new Set(),
-): ClientCommand[] {
+export function rebaseOrder(envelope: Envelope, known: ReadonlySet<string> = new Set()): ClientCommand[] {
+  const { outbox, serverApplied = [], relay, deviceId } = envelope
   const own = new Map(outbox.map((command) => [command.id, command]))
   for (const id of serverApplied) own.delete(id)
   const told = (relay?.peers ?? []).flatMap(({ id, from, cmd, unproven }) => {
@@ -22,7 +20,8 @@ export function rebaseOrder(
     own.delete(id)
     return command ?? []
   })
-  return [...told, ...own.values()]
+  const again = [...own.values()].filter(({ id }) => isBroughtAgain(envelope, id))
+  return [...new Set([...again, ...told, ...own.values()])]
 }
 
 /** Whether the head of the queue stands here before the rest of it: what the room agreed on comes before older work. */

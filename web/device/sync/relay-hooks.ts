@@ -147,6 +147,10 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     return isOutdated() ? sent.filter(({ type, at }) => isRelayed(type) && Date.parse(at) > from) : []
   }
 
+  /** What waits until others have brought something to the server must not get there before that by another till. */
+  const nextOf = (envelope: Envelope, missed: readonly ClientCommand[] = []) =>
+    nextToHand(envelope, [...handed, ...tooEarly(envelope, deps.now())], missed)
+
   /** Tells the hub of one command; false when it is gone, or is to be asked again. */
   async function hand(command: ClientCommand): Promise<boolean> {
     const isDraft = getEnvelope()?.relay?.drafts?.includes(command.id) === true
@@ -181,7 +185,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     try {
       for (;;) {
         const envelope = mode() === 'relay' ? real() : null
-        const command = envelope && nextToHand(envelope, handed, missedThere(envelope))
+        const command = envelope && nextOf(envelope, missedThere(envelope))
         if (!command) break
         if (!(await hand(command))) return
         handed.add(command.id)
@@ -224,7 +228,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   async function ingestSnapshot(tables: RelaySnapshot): Promise<void> {
     await change((latest) => withTables(latest, tables))
     const envelope = real()
-    if (envelope && nextToHand(envelope, handed)) behind = true
+    if (envelope && nextOf(envelope)) behind = true
   }
 
   const relayPosition = (position: Position) => change((latest) => withLayer(latest, { ...position }))
