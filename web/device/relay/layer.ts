@@ -178,9 +178,14 @@ export function withoutRefused(envelope: Envelope, refused: ReadonlySet<string>)
   const kept = peers.filter(({ id, from }) => from === envelope.deviceId || !refused.has(id))
   if (kept.length === peers.length) return envelope
   const gone = peers.filter((entry) => !kept.includes(entry))
-  const awaited = [...(envelope.relay?.awaited ?? []), ...ordersIn(gone)].slice(-MOST_AWAITED)
-  return { ...withLayer(envelope, { peers: kept, awaited }), pullTag: null }
+  return { ...withAwaited(withLayer(envelope, { peers: kept }), ordersIn(gone)), pullTag: null }
 }
+
+/** Orders that the server refused other tills: they may be signed again. */
+export const withAwaited = (envelope: Envelope, orders: readonly AwaitedOrder[]): Envelope =>
+  orders.length
+    ? withLayer(envelope, { awaited: [...(envelope.relay?.awaited ?? []), ...orders].slice(-MOST_AWAITED) })
+    : envelope
 
 /** The orders among these, any of which may have opened its table. */
 const ordersIn = (entries: readonly TakenEntry[]): AwaitedOrder[] =>

@@ -374,6 +374,36 @@ test('a table that was sent back stays gone, however late its till brings it aga
   expect(left()).toEqual(NOTHING_LEFT)
 })
 
+test('a table that was sent back stays gone also where its order was refused at first', async () => {
+  const all = await room()
+  const { one, two, clock, sync, state, work, left } = all
+  const copy = all.copy()
+  await work(two, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
+  await sync(one)
+  const { revision: expectedRevision } = one.till.envelope?.state.tickets[0] ?? {}
+  const approval = { staffId: 'owner', self: true, actions: [{ action: 'ticket.delete' as const, lines: 1 }] }
+  const gone = { id: 't', expectedRevision, voidReason: { reason: 'Gone' } }
+  await one.engine.enqueue(command('ticket.delete', gone, { actor: 'owner', deviceId: 'one', approval }))
+  await sync(one)
+  all.putBack(copy)
+  two.till.offline = true
+  const offer = (active: boolean) =>
+    one.engine.enqueue(command('entity.upsert', { id: 'coffee', active }, { entity: 'items', deviceId: 'one' }))
+  await offer(false)
+  await sync(one)
+  two.till.offline = false
+  await sync(two, one, one)
+  const [refused] = two.till.envelope?.rejected ?? []
+  expect(refused).toMatchObject({ code: 'ITEM_INACTIVE', command: { type: 'ticket.save' } })
+  clock.now += 60 * MINUTE
+  await offer(true)
+  await sync(one, one)
+  await two.engine.requeue(refused?.id ?? '')
+  await sync(two, one, one, two)
+  expect(dishes(state())).toEqual([[], []])
+  expect(left()).toEqual(NOTHING_LEFT)
+})
+
 test('what waits goes also where the server doesn’t find what it has just told', async () => {
   const told = { ...firstState(), audit: [{ id: 'x', type: 'shift.open', deviceId: 'two' }] } as unknown as State
   const waits = command('shift.open')

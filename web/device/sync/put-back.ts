@@ -9,7 +9,7 @@ import { changeNamed } from '../../../shared/wire/catalogue-changes.ts'
 import { type Envelope, type GoneRow, isSettled, type RejectedRow } from '../envelope.ts'
 import { withProof } from '../pin-crypto.ts'
 import { withMoneyOf } from '../refused/quarantine.ts'
-import { awaitsOrder, isPassing } from '../relay/layer.ts'
+import { awaitsOrder, isPassing, withAwaited } from '../relay/layer.ts'
 import { touchedKeys } from '../relay/routing.ts'
 import { unionById } from '../store/writes.ts'
 import { rebaseOrder } from './rebase.ts'
@@ -129,6 +129,15 @@ export function toAskFor(envelope: Envelope, pulled: State): string[] {
   return [...new Set(lacking.map(({ id }) => id))]
 }
 
+/** Another till was refused its order there: signed again, it opens the table that was paid or sent back here. */
+export function withRefusedOrders(envelope: Envelope, rows: readonly AuditRow[] = [], refused: ReadonlySet<string>) {
+  const orders = rows.filter(({ id, type }) => refused.has(id) && accessSpec(type)?.relayed?.creates)
+  return withAwaited(
+    envelope,
+    orders.map(({ id, refId }) => ({ id, table: String(refId), dishes: [] })),
+  )
+}
+
 /** What this device sent and the server lacks waits again, behind what others have to bring before it. */
 export function broughtBack(envelope: Envelope, pulled: State, { known, refused }: Judged, now: string): Envelope {
   const { sent = [], state, outbox, putBack, deviceId } = envelope
@@ -150,7 +159,7 @@ export function broughtBack(envelope: Envelope, pulled: State, { known, refused 
     return [command.id, [...before, ...bases]]
   })
   return {
-    ...envelope,
+    ...withRefusedOrders(envelope, state.audit, refused),
     // The catalogues that they were made with may be gone from here too: today's prices must never stand in for them.
     ...withMoneyOf({ ...envelope, outbox: waiting }, lost),
     sent: sent.filter(isThere),

@@ -39,6 +39,7 @@ import {
   toAskFor,
   toRemember,
   withoutGone,
+  withRefusedOrders,
   withSent,
 } from './put-back.ts'
 import { isShownFirst } from './rebase.ts'
@@ -258,9 +259,11 @@ export function createSync(deps: SyncDeps) {
     const isTold = (id: string) => asked?.refused.has(id) || rowById(envelope.state.audit, id) !== undefined
     const due = new Set([...there].filter((id) => isTold(id) || !refusedBehind(envelope, new Set([id])).length))
     if (!due.size) return
-    const left = withoutGone(envelope, due)
+    const refused = asked?.refused ?? new Set()
+    const heard = (latest: Envelope) => withoutGone(withRefusedOrders(latest, latest.putBack?.gone, refused), due)
+    const left = heard(envelope)
     for (const row of refusedBehind(envelope, due)) if (!awaitsTable(left, row)) await requeue(row.id)
-    await persist((latest) => withoutGone(latest, due))
+    await persist(heard)
   }
 
   /** One pull; false when another window pushed or signed in meanwhile, so that the answer is of the past. */
