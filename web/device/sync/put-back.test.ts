@@ -208,7 +208,8 @@ test('a round for a bill that was divided off waits for the split', async () => 
   await sync(one)
   await work(one, 'ticket.lines.add', { id: 'u', lines: [{ ...coffee, id: 'late' }] })
   all.putBack(copy)
-  await sync(one, two, one, two)
+  // What one hears in the middle of another round goes with the next.
+  await sync(one, two, one, two, one)
   expect(dishes(state())).toEqual([[1, 2], []])
   expect(all.left()).toEqual(NOTHING_LEFT)
 })
