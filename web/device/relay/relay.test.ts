@@ -398,6 +398,25 @@ test('a server that was put back gets the sales of a till again, also after anot
   expect([sales.map(({ id }) => id), tickets.map(({ lines }) => lines.length)]).toEqual([['s'], [1, 2]])
 })
 
+test('a table that somebody held is free again on every till, though the server lost word of it', async () => {
+  const { shop, tills } = await threeTills()
+  const [bar, floor, garden] = tills
+  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  for (const till of tills) await till.sync()
+  await quiet(...tills)
+  const copy = shop.journal.rows.length
+  expect(await floor.does('ticket.claim', { id: 't1', minutes: 10, storeId: 'main' })).toBe('done')
+  await floor.sync()
+  await quiet(...tills)
+  ;(shop.journal.rows as unknown[]).splice(copy)
+  shop.restart()
+  await garden.sync()
+  expect(rowOf(garden, 't1')?.claim).toBeDefined()
+  shop.clock.now += 31 * 60_000
+  await garden.sync()
+  expect(rowOf(garden, 't1')?.claim).toBeUndefined()
+})
+
 test('a tablet that is switched on after a till was lost joins the others, whose key is an older one', async () => {
   const { shop, room, tills } = await threeTills()
   const [bar, floor, garden] = tills

@@ -237,6 +237,30 @@ test('a dish stays off its table, though a later round came before the order tha
   expect(all.left()).toEqual(NOTHING_LEFT)
 })
 
+test('a round waits for the one before it until the server has that again, though the room has told it', async () => {
+  const all = await room()
+  const { one, two, sync, state, work } = all
+  await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
+  const copy = all.copy()
+  await work(one, 'ticket.lines.add', { id: 't', lines: [{ ...coffee, id: 'next' }] })
+  const round = one.till.envelope?.sent?.at(-1)
+  await work(two, 'ticket.lines.add', { id: 't', lines: [cake] })
+  all.putBack(copy)
+  one.till.offline = true
+  await sync(two)
+  if (round) await two.engine.ingest({ id: round.id, from: 'one', cmd: round, at: round.at, lseq: 1, sig: '' })
+  await sync(two)
+  expect([dishes(state()), all.left()[1]]).toEqual([
+    [[1], []],
+    [1, []],
+  ])
+  one.till.offline = false
+  await work(one, 'ticket.save', { id: 'u', name: 'M2', lines: [cake] })
+  await sync(one, two)
+  expect(dishes(state())).toEqual([[3, 1], []])
+  expect(all.left()).toEqual(NOTHING_LEFT)
+})
+
 test('what the room did follows all that the server has to get back first', () => {
   const [own, theirs] = [
     command('ticket.lines.add', { id: 't', lines: [coffee] }, { id: 'own', deviceId: 'one' }),

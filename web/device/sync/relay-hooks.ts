@@ -274,7 +274,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
 
   /** Asked before a pull: what the server takes later, the pulled state may lack. */
   async function knownIds(): Promise<KnownIds> {
-    const ids = (real()?.relay?.peers ?? []).map(({ id }) => id)
+    const peers = real()?.relay?.peers ?? []
+    const ids = peers.map(({ id }) => id)
     if (!ids.length) return NONE_KNOWN
     try {
       const told = await askKnown(ids)
@@ -283,8 +284,12 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       // The earliest: somebody may have put a fast clock right since.
       const at = Date.parse(deps.now())
       for (const id of ids) missing.set(id, Math.min(missing.get(id) ?? at, at))
+      // Nobody brings these again where the server lost them.
+      const isOver = ({ id, cmd }: TakenEntry) =>
+        isPassing(cmd) && !known.has(id) && at - (missing.get(id) ?? at) > MONEY_WAIT_MS
+      const gone = new Set([...refused, ...peers.filter(isOver).map((entry) => entry.id)])
       // What they did here must go: the next pull brings the whole state.
-      if (refused.size) await change((latest) => withoutRefused(latest, refused))
+      if (gone.size) await change((latest) => withoutRefused(latest, gone))
       return { asked: new Set(ids.filter((id) => !underWay.has(id))), known }
     } catch {
       // Then the log of the pulled state tells.

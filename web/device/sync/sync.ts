@@ -254,9 +254,12 @@ export function createSync(deps: SyncDeps) {
     // A till that is switched off may come tomorrow: the state tells by then.
     const asked = isComingBack(envelope, now()) ? await relay.askKnown(ids) : null
     const there = new Set([...(asked?.known ?? []), ...(asked?.refused ?? [])])
-    for (const id of ids) if (rowById(envelope.state.audit, id)) there.add(id)
+    // What the room told stands here too, before the server has it.
+    const ofRoom = new Set(envelope.relay?.peers?.map(({ id }) => id))
+    const isPulled = (id: string) => !ofRoom.has(id) && rowById(envelope.state.audit, id) !== undefined
+    for (const id of ids) if (isPulled(id)) there.add(id)
     // What was refused follows the tables as they are then: the next pull tells of these.
-    const isTold = (id: string) => asked?.refused.has(id) || rowById(envelope.state.audit, id) !== undefined
+    const isTold = (id: string) => asked?.refused.has(id) || isPulled(id)
     const due = new Set([...there].filter((id) => isTold(id) || !refusedBehind(envelope, new Set([id])).length))
     if (!due.size) return
     const refused = asked?.refused ?? new Set()
