@@ -61,8 +61,9 @@ function withKnownCustomer(envelope: Envelope, command: ClientCommand): ClientCo
 function ticketPaid(envelope: Envelope, ticketId: unknown, paid: readonly BasketLine[]): unknown {
   const { state, rejected = [] } = envelope
   if (!isGone(envelope, ticketId, state.tickets)) return ticketId
-  if (wasDeletedWith(state, ticketId, paid)) return undefined
   const [holder] = ticketsHolding(state, ticketId, paid)
+  // Guests who came to the same table later may have had the same, and sent it back.
+  if (!holder && wasDeletedWith(state, ticketId, paid)) return undefined
   if (holder && !ticketsWith(state, ticketId).includes(holder)) return holder.id
   if (wasOpen(state, ticketId as string)) return ticketId
   const split = rejected.find(({ command }) => command.type === 'ticket.split' && command.data.newId === ticketId)
