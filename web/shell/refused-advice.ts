@@ -108,7 +108,8 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
       )
     }
     if (code === 'TABLE_OCCUPIED') return told(t('syncStatus.twoBills'))
-    if (OFF_CODES.includes(code) && ORDERS.includes(type)) return told(t('syncStatus.switchedOff'))
+    const isOff = OFF_CODES.includes(code) && ORDERS.includes(type)
+    if (isOff || code === 'KITCHEN_ITEM_UNAVAILABLE') return told(t('syncStatus.switchedOff'))
     return told(
       valueAdvice(state, row, money) ??
         sharesFirst(state, row) ??

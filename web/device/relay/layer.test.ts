@@ -4,6 +4,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { command, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
 import { pastRefusals } from '../refused/past-refusals.ts'
+import { rebase } from '../sync/rebase.ts'
 import { awaitsOrder, heldBack, withoutRefused } from './layer.ts'
 
 test('what was done at a table waits until the till that opened it got through to the server', () => {
@@ -23,6 +24,24 @@ test('what was done at a table waits until the till that opened it got through t
   const next = command('ticket.lines.add', { id: 't1', lines: [{ id: 'b', itemId: 'coffee', quantity: 1 }] })
   expect(awaitsOrder({ ...told, state: applyCommand(shop(), next) }, less)).toBe(true)
   expect(awaitsOrder({ ...told, state: applyCommand(shop(), order) }, less)).toBe(false)
+})
+
+test('dishes that stations have on paper stay sent, though the server refused that for want of their order', () => {
+  const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
+  const cafe = applyCommand(shop(), command('plugins.enable', { id: 'production' }))
+  const order = command('ticket.lines.add', { id: 't1', lines }, { deviceId: 'floor' }) as ClientCommand
+  const told = command('production.send', { ticketId: 't1', changedFrom: { lines } }, { deviceId: 'bar' })
+  const [first, second] = [order, told as ClientCommand].map((cmd, at) => {
+    return { lseq: at + 1, id: cmd.id, from: String(cmd.deviceId), at: cmd.at, cmd, sig: '' }
+  })
+  const slipsAt = (till: object) => {
+    const envelope = { state: cafe, outbox: [], ...till } as unknown as Envelope
+    const { state, conflicts } = rebase(withoutRefused(envelope, new Set([told.id])), cafe, undefined, applyCommand)
+    return [state.kitchenOrders.length, conflicts]
+  }
+  const refused = { id: told.id, code: 'UNKNOWN_TICKET', message: '', status: 409, at: told.at, command: told }
+  expect(slipsAt({ deviceId: 'bar', rejected: [refused], relay: { peers: [first] } })).toEqual([1, []])
+  expect(slipsAt({ deviceId: 'garden', relay: { peers: [first, second] } })).toEqual([1, []])
 })
 
 test('behind a share that another till has yet to bring waits what pays or closes that table, and no order', () => {

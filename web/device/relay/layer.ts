@@ -6,7 +6,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { accessSpec, commandIs } from '../../../shared/state/command-table.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
-import { changesOf } from '../../../shared/tickets/table-work.ts'
+import { changesOf, SENDS } from '../../../shared/tickets/table-work.ts'
 import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
 import { mayBeOf } from '../../../shared/tickets/ticket-record.ts'
 import type { Apply } from '../engine-rules.ts'
@@ -172,10 +172,15 @@ export function withoutJudged(relay: RelayLayer, gone: ReadonlySet<string>, devi
   }
 }
 
-/** Without what others did and the server refused them. */
+/** Whether a command went to the stations: they have it on paper, whatever the server says of it. */
+export const isTold = ({ type }: { type: string }): boolean => SENDS.includes(type)
+
+/** Without what others did and the server refused them, but for what the stations were told of an order that may still come. */
 export function withoutRefused(envelope: Envelope, refused: ReadonlySet<string>): Envelope {
   const { peers = [] } = envelope.relay ?? {}
-  const kept = peers.filter(({ id, from }) => from === envelope.deviceId || !refused.has(id))
+  const isKept = ({ id, from, cmd }: TakenEntry) =>
+    from === envelope.deviceId || !refused.has(id) || (isTold(cmd) && awaitsOrder(envelope, cmd))
+  const kept = peers.filter(isKept)
   if (kept.length === peers.length) return envelope
   const gone = peers.filter((entry) => !kept.includes(entry))
   return { ...withAwaited(withLayer(envelope, { peers: kept }), ordersIn(gone)), pullTag: null }
@@ -198,14 +203,16 @@ const ordersIn = (entries: readonly TakenEntry[]): AwaitedOrder[] =>
 /** Whether a command is about a table, or takes off dishes, of whose order by another till the server has yet to hear. */
 export function awaitsOrder({ state, relay, deviceId }: Envelope, command: ClientCommand): boolean {
   const { data } = command
-  const others = (relay?.peers ?? []).filter(({ from }) => from !== deviceId)
   const tables = [data.ticketId ?? data.id, data.targetId, data.ids].flat()
   const isMissing = (table: string) => !findById(state.tickets, table) && !wasOpen(state, table)
   const { takenOff } = changesOf(command)
   const isOff = (dish: string) => takenOff.some(({ id = '' }) => mayBeOf(id, [dish]))
-  return [...(relay?.awaited ?? []), ...ordersIn(others)].some(
-    ({ id, table, dishes }) =>
-      !rowById(state.audit, id) && ((tables.includes(table) && isMissing(table)) || dishes.some(isOff)),
+  const isUnheard = ({ id }: AwaitedOrder) => !rowById(state.audit, id)
+  const ofOthers = ordersIn((relay?.peers ?? []).filter(({ from }) => from !== deviceId))
+  // An order of the room counts here already: the server tells no station of it before it has it too.
+  const inRoom = isTold(command) ? ofOthers : ofOthers.filter(isUnheard)
+  return [...(relay?.awaited ?? []).filter(isUnheard), ...inRoom].some(
+    ({ table, dishes }) => (tables.includes(table) && isMissing(table)) || dishes.some(isOff),
   )
 }
 

@@ -4,7 +4,7 @@ import type { State } from '../../../shared/state/model.ts'
 import { CATALOG_ENTITIES, commandVersion } from '../../../shared/wire/catalogue-changes.ts'
 import type { Apply } from '../engine-rules.ts'
 import type { Conflict, Envelope } from '../envelope.ts'
-import { appliedHere, isBroughtAgain } from '../relay/layer.ts'
+import { appliedHere, isBroughtAgain, isTold } from '../relay/layer.ts'
 
 /**
  * The commands to apply again on a pulled state: this device's queue, and what other tills of the room did that the server
@@ -22,6 +22,17 @@ export function rebaseOrder(envelope: Envelope, known: ReadonlySet<string> = new
   })
   const again = [...own.values()].filter(({ id }) => isBroughtAgain(envelope, id))
   return [...new Set([...again, ...told, ...own.values()])]
+}
+
+/** With what the stations were told and the server refused: told once more, they would make it twice. */
+function withTold({ rejected = [] }: Envelope, commands: ClientCommand[]): ClientCommand[] {
+  const order = [...commands]
+  for (const { command } of rejected) {
+    if (!isTold(command)) continue
+    const next = order.findIndex(({ at }) => at > command.at)
+    order.splice(next < 0 ? order.length : next, 0, command)
+  }
+  return order
 }
 
 /** Whether the head of the queue stands here before the rest of it: what the room agreed on comes before older work. */
@@ -56,7 +67,8 @@ export function rebase(
   known?: ReadonlySet<string>,
 ): Rebased {
   const result: Rebased = { state: pulled, catalogVersion, conflicts: [] }
-  for (const command of rebaseOrder(envelope, known)) {
+  const queue = new Set(envelope.outbox)
+  for (const command of withTold(envelope, rebaseOrder(envelope, known))) {
     const isOwn = command.deviceId === envelope.deviceId
     // Another till brought it to the server before this one could.
     if (isOwn && envelope.relay && rowById(pulled.audit ?? [], command.id)) continue
@@ -65,7 +77,7 @@ export function rebase(
       const changes = CATALOG_ENTITIES.includes(command.entity as string) || command.type === 'settings.update'
       if (changes) result.catalogVersion = commandVersion(command)
     } catch (error) {
-      if (isOwn) result.conflicts.push(conflictOf(command.id, error))
+      if (queue.has(command)) result.conflicts.push(conflictOf(command.id, error))
     }
   }
   return result
