@@ -6,7 +6,7 @@ const TEXTS_OF = 'texts-of-'
 const FIRST = '-first'
 /** What a new device may say before its shop is there. */
 const FIRST_FILES = [
-  ...['access', 'common', 'device', 'shell'].map((name) => `./web/locales/${name}.ts`),
+  ...['access', 'common', 'device', 'members', 'shell', 'sign-in'].map((name) => `./web/locales/${name}.ts`),
   ...['access', 'core', 'device', 'server'].map((name) => `./shared/errors/${name}.ts`),
 ]
 
