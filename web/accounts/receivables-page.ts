@@ -167,7 +167,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
     const shown = rows()
     return live(
       'main',
-      { class: 'main office receivables', 'data-page': 'receivables' },
+      { class: 'main office headed receivables', 'data-page': 'receivables' },
       pageHeading('', '', actions),
       filters(),
       failed,

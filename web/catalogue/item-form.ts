@@ -1,4 +1,5 @@
 import '../ui/styles/item-form.css'
+import '../ui/styles/edit-rows.css'
 import { stoppedBy } from '../../shared/catalogue/ingredient-users.ts'
 import {
   type DraftOptions,

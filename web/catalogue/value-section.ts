@@ -1,4 +1,5 @@
 import '../ui/styles/item-form.css'
+import '../ui/styles/edit-rows.css'
 import type { ValueCells } from '../../shared/catalogue/value-fields.ts'
 import { type Item, VALUE_ITEM_TYPES, type ValueItemType } from '../../shared/schemas/items.ts'
 import type { Client } from '../app/client.ts'

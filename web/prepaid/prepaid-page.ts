@@ -152,7 +152,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
       attrs: { maxlength: TAIL, autocapitalize: 'characters' },
     })
     const story = html`${code}<div data-card-history>${history()}</div>`
-    return html`<main class="main office prepaid">${shops}${pageHeading('', '', files)}${outstanding(report)}<div class="columns even"><div class="stack">${panel(t('prepaid.page.expiring'), ending)}${panel(t('prepaid.page.items'), sold, add)}</div>${panel(t('prepaid.page.history'), story)}</div></main>`
+    return html`<main class="main office headed prepaid">${shops}${pageHeading('', '', files)}${outstanding(report)}<div class="columns even"><div class="stack">${panel(t('prepaid.page.expiring'), ending)}${panel(t('prepaid.page.items'), sold, add)}</div>${panel(t('prepaid.page.history'), story)}</div></main>`
   }
 
   function exportRows(which: 'lots' | 'moves'): Promise<void> {

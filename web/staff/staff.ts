@@ -1,4 +1,5 @@
 import '../ui/styles/staff.css'
+import '../ui/styles/staff-count.css'
 import { staffActor } from '../../shared/access/owner-key.ts'
 import type { Action, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'

@@ -101,7 +101,7 @@ export function createDocumentsPage(
     const labels = { documents: t('tab.documents'), suppliers: t('schema.suppliers') }
     return live(
       'main',
-      { class: 'main office catalogue', 'data-page': `documents/${tab}` },
+      { class: 'main office headed catalogue', 'data-page': `documents/${tab}` },
       pageHeading('', '', add),
       segmented({
         label: t('nav.documents'),

@@ -110,7 +110,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
     const stores = activeStores()
     return live(
       'main',
-      { class: 'main office restock', 'data-page': `replenish/${view.tab}/${view.storeId}` },
+      { class: 'main office headed restock', 'data-page': `replenish/${view.tab}/${view.storeId}` },
       segmented({
         label: t('nav.replenish'),
         action: 'rp-tab',
