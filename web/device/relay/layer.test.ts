@@ -54,3 +54,13 @@ test('behind a share that another till has yet to bring waits what pays or close
   const till = { deviceId: 'bar', state: shop(), outbox: [order, sent, sale, next], relay: { peers: [entry] } }
   expect([...heldBack(till as unknown as Envelope)]).toEqual([share.id, sale.id, next.id])
 })
+
+test('what the server had before the money that another till has yet to bring goes first, where it was put back', () => {
+  const sale = command('sale.complete', { ticketId: 't1', lines: [], payments: [] }) as ClientCommand
+  const entry = { lseq: 1, id: sale.id, from: 'floor', at: sale.at, cmd: sale, sig: '' }
+  const order = command('ticket.lines.add', { id: 't1', lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }] })
+  const till = { deviceId: 'bar', state: shop(), outbox: [order], relay: { peers: [entry] } } as unknown as Envelope
+  expect([...heldBack(till)]).toEqual([sale.id, order.id])
+  const putBack = { at: sale.at, gone: [], behind: { [order.id]: [] } }
+  expect([...heldBack({ ...till, putBack })]).toEqual([sale.id])
+})

@@ -258,10 +258,8 @@ export const isPassing = ({ type }: { type: string }): boolean =>
  * What the server can't take yet. Behind money that another till took and has yet to bring, it would refuse what followed at
  * that table, and what followed that: all of it waits, but not for ever. A table that paid a share goes on ordering.
  */
-export function heldBack(
-  { outbox, relay, deviceId }: Envelope,
-  isLate: (id: string) => boolean = () => false,
-): ReadonlySet<string> {
+export function heldBack(envelope: Envelope, isLate: (id: string) => boolean = () => false): ReadonlySet<string> {
+  const { outbox, relay, deviceId } = envelope
   const peers = (relay?.peers ?? []).filter(({ unproven }) => !unproven)
   const isMoney = ({ id, from, cmd }: TakenEntry) => {
     const relayed = accessSpec(cmd.type)?.relayed
@@ -293,6 +291,9 @@ export function heldBack(
     }
   }
   const places = new Map(outbox.map(({ id }, place) => [id, place]))
+  // The server had these before the others' money: that till may await them.
+  const isLater = ({ id }: ClientCommand) => !isBroughtAgain(envelope, id)
+  judgeOwn(outbox.some(isLater) ? outbox.findIndex(isLater) : outbox.length)
   for (const entry of peers) {
     if (entry.from === deviceId) judgeOwn((places.get(entry.id) ?? -1) + 1)
     else judge(entry.cmd, isMoney(entry))

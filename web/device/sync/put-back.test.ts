@@ -261,6 +261,24 @@ test('a round waits for the one before it until the server has that again, thoug
   expect(all.left()).toEqual(NOTHING_LEFT)
 })
 
+test('what a till was refused, and another one brought in its place, is remembered too', async () => {
+  const all = await room()
+  const { one, two, sync, state, work } = all
+  await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
+  const copy = all.copy()
+  const round = command('ticket.lines.add', { id: 't', lines: [cake] }, { deviceId: 'two' })
+  const refused = { id: round.id, command: round, code: 'UNKNOWN_TICKET', message: '', status: 409, at: NOON }
+  await two.engine.persist((latest) => ({ ...latest, rejected: [refused] }))
+  await one.engine.persist((latest) => ({ ...latest, outbox: [round] }))
+  await sync(one, two)
+  expect([dishes(state()), two.till.envelope?.rejected]).toEqual([[[2], []], []])
+  await one.engine.persist((latest) => ({ ...latest, sent: [] }))
+  all.putBack(copy)
+  await work(two, 'ticket.save', { id: 'u', name: 'M2', lines: [coffee] })
+  await sync(two)
+  expect(dishes(state())).toEqual([[2, 1], []])
+})
+
 test('what the room did follows all that the server has to get back first', () => {
   const [own, theirs] = [
     command('ticket.lines.add', { id: 't', lines: [coffee] }, { id: 'own', deviceId: 'one' }),

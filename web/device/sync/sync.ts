@@ -289,6 +289,12 @@ export function createSync(deps: SyncDeps) {
     const isWhole =
       asked.shop !== undefined && asked.shop === answer.shop && !isPlainObject((body as PlainObject).changes)
     const has = state && isWhole ? await knownAgain(asked, state) : null
+    // Refused to this till, and taken as another one brought it.
+    const broughtIn = (asked.rejected ?? []).filter(({ id }) => state && rowById(state.audit, id))
+    const taken = await toRemember(
+      broughtIn.map(({ command }) => command),
+      broughtIn.map(({ id }) => id),
+    )
     const unchanged = answer.notModified && Boolean(pullTag)
     if (!unchanged && !state) throw new Error(t('sync.invalidCatalog'))
     let current = true
@@ -298,7 +304,7 @@ export function createSync(deps: SyncDeps) {
       if (unchanged || !state) return { ...prunePeers(latest, ofRoom), lastSync: now() }
       const whole = has ? broughtBack(latest, state, has, now()) : latest
       again ||= whole.outbox.length > latest.outbox.length
-      return rebuilt(whole, { ...answer, state }, now(), deps, ofRoom)
+      return rebuilt({ ...whole, ...withSent(whole, taken, now()) }, { ...answer, state }, now(), deps, ofRoom)
     })
     if (current && state) lastPull = { tag: answer.etag ?? '', state }
     const latest = getEnvelope()
