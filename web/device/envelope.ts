@@ -99,6 +99,8 @@ export interface PutBack {
   gone: GoneRow[]
   /** What of that each command came after. */
   behind: Record<string, string[]>
+  /** What the server had of this device, and lost. */
+  again?: string[]
 }
 
 /** A paper or a drawer opening that this device owes: written down before its printer hears of it. */

@@ -61,6 +61,6 @@ test('what the server had before the money that another till has yet to bring go
   const order = command('ticket.lines.add', { id: 't1', lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }] })
   const till = { deviceId: 'bar', state: shop(), outbox: [order], relay: { peers: [entry] } } as unknown as Envelope
   expect([...heldBack(till)]).toEqual([sale.id, order.id])
-  const putBack = { at: sale.at, gone: [], behind: { [order.id]: [] } }
+  const putBack = { at: sale.at, gone: [], behind: {}, again: [order.id] }
   expect([...heldBack({ ...till, putBack })]).toEqual([sale.id])
 })

@@ -26,7 +26,7 @@ export const withLayer = (envelope: Envelope, change: RelayLayer): Envelope => (
 
 /** Whether the server has had it before, and lost it: it comes before all that the room did since. */
 export const isBroughtAgain = ({ putBack, relay }: Envelope, id: string): boolean =>
-  putBack?.behind[id] !== undefined && !relay?.peers?.some((entry) => entry.id === id)
+  putBack?.again?.includes(id) === true && !relay?.peers?.some((entry) => entry.id === id)
 
 type Rows = Array<{ id: string }>
 

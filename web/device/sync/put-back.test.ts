@@ -285,9 +285,12 @@ test('what the room did follows all that the server has to get back first', () =
     command('ticket.merge', { ids: ['t', 'u'], targetId: 'u' }, { id: 'theirs', deviceId: 'two' }),
   ]
   const entry = { id: 'theirs', from: 'two', cmd: theirs, at: NOON, lseq: 1, sig: '' }
-  const putBack = { at: NOON, gone: [], behind: { own: [] } }
+  const putBack = { at: NOON, gone: [], behind: { own: [] }, again: ['own'] }
   const till = { version: 1, state: firstState(), deviceId: 'one', outbox: [own], relay: { peers: [entry] }, putBack }
   expect(withCarried(till, [own]).carried).toMatchObject([{ command: { id: 'theirs' }, after: 'own' }])
+  const late = command('cash.move', { shiftId: 'd' }, { id: 'late', deviceId: 'one' })
+  const both = { ...putBack, behind: { own: [], late: [] } }
+  expect(withCarried({ ...till, putBack: both }, [own, late]).carried).toMatchObject([{ after: 'own' }])
   // A third till has yet to bring something for one of these tables.
   const round = { id: 'r', type: 'ticket.save', entity: null, actor: 'owner', deviceId: 'three', at: NOON, refId: 'u' }
   expect([...tooEarly({ ...till, putBack: { ...putBack, gone: [round] } }, NOON)]).toEqual(['theirs'])

@@ -167,6 +167,7 @@ export function broughtBack(envelope: Envelope, pulled: State, { known, refused 
     putBack: {
       at: now,
       behind: Object.fromEntries(behind),
+      again: [...new Set([...(putBack?.again ?? []), ...had])],
       gone: unionById(putBack?.gone, gone),
     },
   }
