@@ -128,7 +128,7 @@ test('guests pay a dish that somebody took off at that moment, and no like dish 
   expect(told).toMatchObject({ refId: state.sales[0]?.id, data: { takenOff: [{ itemId: 'coffee', quantity: 1 }] } })
 })
 
-test('guests pay a dish whose order the shop refused with their own sale, and no like dish at the table that they joined', () => {
+test('guests pay a dish whose order the shop refused with their own sale, and no like dish of others who joined them or pay apart', () => {
   const seen = run(cafe(), open(line('coffee')))
   const other = command('ticket.save', { id: 'o', lines: [line('coffee', 2)] })
   const order = add({ id: 'more', ...line('coffee') })
@@ -139,6 +139,11 @@ test('guests pay a dish whose order the shop refused with their own sale, and no
     const joined = run(seen, other, command('ticket.merge', { ids: ['o', 't'], targetId }))
     expect(dishes(ticket(run(joined, sale), targetId).lines)).toEqual([['coffee', 2]])
   }
+  const split = command('ticket.split', { id: 't', newId: 'half', lineIds: ['t:line1'] })
+  const apart = run(cafe(), open(line('coffee', 2), line('coffee')), split)
+  const later = run(apart, order)
+  const own = pay(later, 40_000, { changedFrom: { lines: ticket(later).lines, orders } })
+  expect(run(apart, own).tickets.map(({ id, lines }) => [id, dishes(lines)])).toEqual([['half', [['coffee', 2]]]])
 })
 
 test('an order that comes after its guests paid or sent back some of it brings the rest alone', () => {

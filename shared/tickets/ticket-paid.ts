@@ -93,9 +93,9 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
     const rows = (left[at] ?? []).map((line) => known(line, ticket))
     return rows.filter(({ name }) => (!isLater && own.includes(ticket)) || mayBeOf(name, seen))
   })
-  const pay = (isIt: IsIt) => {
+  const pay = (isIt: IsIt, rows = payable) => {
     for (const sold of due) {
-      for (const row of payable) {
+      for (const row of rows) {
         const quantity = Math.min(row.line.quantity, sold.line.quantity)
         if (quantity <= 0 || !isIt(row, sold)) continue
         row.line.quantity = roundQuantity(row.line.quantity - quantity)
@@ -123,12 +123,14 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
       line.quantity = roundQuantity(line.quantity - quantity)
       return quantity > 0 ? { ...line, id: ordered.id, quantity } : []
     })
-  // Where tables were joined, these guests pay no like dish of others for it. At one of their own, another till may have noted it.
-  const isTheirs = tickets.some(({ id, cameFrom }) => id === sale.ticketId && !cameFrom)
-  const early = isTheirs ? [] : withoutUnheard()
+  // At a table of their own, another till may have noted it. Guests who joined them, or pay apart, keep their like dishes.
+  const theirs = tickets.findIndex(({ id, cameFrom }) => id === sale.ticketId && !cameFrom)
+  const atTheirs = payable.filter(({ line }) => left[theirs]?.includes(line))
+  pay(isAlike, atTheirs)
+  pay(isDish, atTheirs)
+  const unheard = withoutUnheard()
   pay(isAlike)
   pay(isDish)
-  const unheard = [...early, ...withoutUnheard()]
   const gone = due.find(({ line }) => line.quantity > 0)?.line
   if (gone) {
     const dish = `${gone.quantity} × ${gone.itemId}`
