@@ -125,7 +125,7 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
     })
   // At a table of their own, another till may have noted it. Guests who joined them, or pay apart, keep their like dishes.
   const theirs = tickets.findIndex(({ id, cameFrom }) => id === sale.ticketId && !cameFrom)
-  const atTheirs = payable.filter(({ line }) => left[theirs]?.includes(line))
+  const atTheirs = payable.filter(({ line }) => left[theirs]?.some((row) => row === line))
   pay(isAlike, atTheirs)
   pay(isDish, atTheirs)
   const unheard = withoutUnheard()

@@ -3,11 +3,13 @@ import { findById, roundQuantity } from '../../../shared/core/validate.ts'
 import { sendAsItFits } from '../../../shared/plugins/production/late-send.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
 import { copyOf, toldOf } from '../../../shared/tickets/changes-since.ts'
 import { guestsOf, moveAsItFits, orderAsItFits, wasDeletedWith } from '../../../shared/tickets/late-order.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import {
   changesOf,
+  type Data,
   ELSEWHERE,
   firstNamed,
   isAmong,
@@ -86,8 +88,18 @@ function closesTable({ state, outbox, rejected = [] }: Envelope, { data }: Clien
   return lines.every((line) => isAmong(known, line)) ? open : undefined
 }
 
+/** A bill that never came to be paid dishes which stand on others, by the names that they have there. */
+function asUndivided(state: State, billId: unknown, data: Data): Data {
+  const copy = data.changedFrom as Data | undefined
+  if (!copy) return data
+  const lines = linesOf(copy)
+  const names = undivided(state, billId, firstNamed(data, lines)).map(({ id }, index) => [lines[index]?.id, id])
+  return { ...data, changedFrom: { ...copy, firstIds: Object.fromEntries(names) } }
+}
+
 function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
-  const { ticketId, ...data } = command.data
+  const { ticketId, ...sent } = command.data
+  const data = asUndivided(envelope.state, ticketId, sent)
   const paid = ticketPaid(envelope, ticketId, paidOf(data))
   if (paid !== ticketId) return { ...command, data: { ...data, ...(paid != null && { ticketId: paid }) } }
   const closed = code === 'TICKET_REVISION_CONFLICT' && closesTable(envelope, command)

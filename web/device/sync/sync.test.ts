@@ -629,6 +629,25 @@ test('what guests paid on a bill of their own, whose split the shop refused, is 
   expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ id }) => id))).toEqual([['tea', 'more']])
 })
 
+test('what guests paid on a bill of their own leaves the bills that another till made of the same dish', async () => {
+  const tea = { id: 'tea', itemId: 'tea', quantity: 3 }
+  const table = applyCommand(shop(), command('ticket.save', { id: 't1', lines: [tea] }))
+  const apart = (newId: string, quantity: number, id = 't1', lineId = 'tea') =>
+    command('ticket.split', { id, newId, lines: [{ lineId, quantity }], expectedRevision: 1 })
+  const rest = coffee('s0', { ticketId: 't1', lines: [{ ...tea, quantity: 1 }] })
+  const round = { id: 't8', lines: [{ id: 'more', itemId: 'coffee', quantity: 1 }] }
+  const since = command('ticket.lines.add', round, { at: '2099-01-01T00:00:00.000Z' })
+  const server = judging([apart('t8', 2), apart('t9', 1, 't8', 't8:tea'), rest, since].reduce(applyCommand, table))
+  const split = apart('t2', 2)
+  const { lines, version: expectedVersion } = applyCommand(table, split).tickets[1] ?? {}
+  const payments = [{ methodId: 'cash', amount: 30_000 }]
+  const sale = coffee('s1', { ticketId: 't2', expectedVersion, lines, payments })
+  const till = await refusedAt(server, table, [split, sale])
+  for (const refused of [split, sale]) await till.sendAgain(refused)
+  expect(till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
+  expect(server.shop.state.tickets.map((ticket) => ticket.lines.map(({ id }) => id))).toEqual([['more']])
+})
+
 test('what was sold and voided offline in a shift that was counted elsewhere counts in the next one', async () => {
   const early = applyCommand(shop({ shifts: [openShift('early')] }), coffee('s1', { shiftId: 'early' }))
   const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
