@@ -442,3 +442,16 @@ test('a claim refuses what is saved from its own time on', () => {
   expect(dishes(ticket(run(state, late)).lines)).toEqual([['coffee', 2]])
   expect(refusal(() => run(state, { ...late, at: since }))).toContain('TICKET_CLAIMED')
 })
+
+test('guests who paid a dish that their order came without get no bill for it once that is switched on again', () => {
+  const [coffee, cake] = [
+    { ...line('coffee'), id: 'a' },
+    { ...line('cake'), id: 'b' },
+  ]
+  const order = command('ticket.lines.add', { id: 't', lines: [coffee, cake] })
+  const sale = payKnown(run(cafe(), order), 50_000)
+  const paid = run(cafe(), { ...order, data: { id: 't', lines: [coffee] } }, sale)
+  expect(paid.sales).toMatchObject([{ total: 50_000 }])
+  const rest = { id: 't-2', lines: [cake] }
+  expect(refusal(() => run(paid, command('ticket.lines.add', rest)))).toContain('paid or sent back all of this')
+})

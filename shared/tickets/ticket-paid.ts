@@ -271,6 +271,15 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
     payWhatItKnew(state, sale, command, find())
     return
   }
+  // One of its dishes was switched off, and its order came without that: the guests have paid it all the same.
+  const copy = copyOfLines(command.data as unknown as SalePayload)
+  const isHere = (id: string) => ticket.lines.some((line, index) => ticketLineKey(line, index) === id)
+  const missing = lines.filter(({ id }) => id && copy?.has(id) && !isHere(id))
+  noteGone(
+    state,
+    command,
+    missing.map(({ id, quantity }) => ({ id: firstId(changedFrom ?? {}, idText(id)), quantity })),
+  )
   ticketLineVoid(state, command, ticket, lines, voidReason)
   // What was voided is still to be cancelled there.
   forgetPaid(state, ticket.id, sale.id, { gone: lines, kept: [] })
