@@ -8,7 +8,6 @@ import { toldOf } from './changes-since.ts'
 import type { Ticket } from './rows.ts'
 import { changesOf, type Data, linesOf, lineWith, ORDERS, ticketsHolding, withData } from './table-work.ts'
 import { builtOn } from './ticket-record.ts'
-import { stillToCome } from './unheard.ts'
 
 /** What a till did at a table that the shop went on with meanwhile, as it fits the tables of now. */
 
@@ -68,7 +67,7 @@ function withLaterRounds(state: State, command: ClientCommand): ClientCommand {
     // Sent once more to a server that was put back, it finds the table otherwise: only these dishes are added.
     data: {
       ...data,
-      lines: [...stillToCome(state, lines), ...open.lines],
+      lines: [...lines, ...open.lines],
       ...builtOn(open),
       changedFrom: toldOf(open),
     },

@@ -4,6 +4,7 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
+import { orderAsItFits } from './late-order.ts'
 import type { Ticket } from './rows.ts'
 import { ordersUnderWay } from './unheard.ts'
 
@@ -454,4 +455,14 @@ test('guests who paid a dish that their order came without get no bill for it on
   expect(paid.sales).toMatchObject([{ total: 50_000 }])
   const rest = { id: 't-2', lines: [cake] }
   expect(refusal(() => run(paid, command('ticket.lines.add', rest)))).toContain('paid or sent back all of this')
+})
+
+test('what was taken off an order before the shop heard of it is taken off once', () => {
+  const lines = [{ ...line('coffee', 3), id: 'a' }]
+  const order = command('ticket.lines.add', { id: 't', name: 'Table', lines }) as ClientCommand
+  const round = add({ ...line('cake'), id: 'b' })
+  const less = { id: 't', lines: [{ ...lines[0], quantity: 2 }], changedFrom: { lines } }
+  const now = run(cafe(), round, command('ticket.save', less))
+  const late = orderAsItFits(now, order, 'TICKET_ADD_CONFLICT')
+  expect(dishes(ticket(run(now, { ...late, id: 'late' })).lines)).toContainEqual(['coffee', 2])
 })
