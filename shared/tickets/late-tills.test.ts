@@ -172,6 +172,9 @@ test('an order that comes after its guests paid or sent back some of it brings t
   const payments = [{ methodId: 'cash', amount: 30_000 }]
   const apart = command('sale.complete', { lines, payments, changedFrom: known })
   expect(dishes(ticket(run(cafe(), apart, order)).lines)).toEqual([['cake', 2]])
+  const round = command('ticket.lines.add', { id: 'half', lines: [{ id: 'late', ...line('coffee') }] })
+  const sentBack = command('ticket.delete', { id: 'half', voidReason: { reason: 'Left' }, changedFrom: { lines } })
+  expect(dishes(ticket(run(cafe(), round, sentBack, order)).lines)).toEqual([['cake', 2]])
 })
 
 test('guests who split off and paid get what they order at a till that missed it: their ticket opens with that alone', () => {

@@ -66,6 +66,7 @@ export function noteGone(state: State, { id, type, actor, deviceId, at }: Comman
 /** Notes what a till took off its copy and no ticket holds: a server put back from a copy may get its order after this. */
 export function noteTakenBack(state: State, command: Command): void {
   const { takenOff } = changesOf(command as ClientCommand)
+  const own = `${command.data.id}:`
   const there = (name: string) =>
     sum(state.tickets, (bill) =>
       sum(bill.lines, ({ id = '', quantity }) => (mayBeOf(firstId(bill, id), [name]) ? quantity : 0)),
@@ -73,7 +74,9 @@ export function noteTakenBack(state: State, command: Command): void {
   const gone = takenOff.flatMap((line) => {
     const id = idText(line.id)
     const missing = id ? roundQuantity(line.quantity - there(id)) : 0
-    return missing > 0 ? { id, quantity: missing } : []
+    // A part that was divided off is named after its bill: its order knows only the whole.
+    const ordered = id.startsWith(own) ? id.slice(own.length) : id
+    return missing > 0 ? { id: ordered, quantity: missing } : []
   })
   noteGone(state, command, gone)
 }

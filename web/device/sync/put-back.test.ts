@@ -237,6 +237,25 @@ test('a dish stays off its table, though a later round came before the order tha
   expect(all.left()).toEqual(NOTHING_LEFT)
 })
 
+test('a dish stays off the bill that it was divided off to, though the table comes back a day late', async () => {
+  const all = await room()
+  const { one, two, clock, sync, state, work } = all
+  const copy = all.copy()
+  await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee, { ...cake, quantity: 2 }] })
+  await work(two, 'ticket.split', { id: 't', newId: 'u', lineIds: ['k'] })
+  const { revision: expectedRevision } = two.till.envelope?.state.tickets[1] ?? {}
+  await work(two, 'ticket.save', { id: 'u', name: 'M1', lines: [cake], expectedRevision })
+  all.putBack(copy)
+  one.till.offline = true
+  await sync(two)
+  clock.now += 60 * MINUTE
+  await sync(two, two)
+  one.till.offline = false
+  await sync(one, one, two, two)
+  expect(state().tickets.flatMap(({ lines }) => lines.map(({ quantity }) => quantity))).toEqual([1, 1])
+  expect(all.left()).toEqual(NOTHING_LEFT)
+})
+
 test('a round waits for the one before it until the server has that again, though the room has told it', async () => {
   const all = await room()
   const { one, two, sync, state, work } = all

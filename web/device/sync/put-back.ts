@@ -151,12 +151,16 @@ export function broughtBack(envelope: Envelope, pulled: State, { known, refused 
   const awaited = gone.filter((row) => row.deviceId !== deviceId)
   const waiting = unionById(lost, outbox)
   const had = new Set(lost.map(({ id }) => id))
+  // A bill that was divided off comes back with the table that it was taken from.
+  const ofBills = new Map<unknown, string[]>()
   const behind = waiting.map((command) => {
     const names = namedIn(command)
     const bases = awaited.filter((row) => placeOf(row) < placeOf(command) && isBase(row, names)).map(({ id }) => id)
     // What the server had again since it was put back before has a new order: with the old one, tills would await each other.
     const before = had.has(command.id) ? [] : (putBack?.behind[command.id] ?? [])
-    return [command.id, [...before, ...bases]]
+    const all = [...new Set([...before, ...bases, ...names.flatMap((name) => ofBills.get(name) ?? [])])]
+    if (command.type === 'ticket.split') ofBills.set(command.data.newId, all)
+    return [command.id, all]
   })
   return {
     ...withRefusedOrders(envelope, state.audit, refused),
