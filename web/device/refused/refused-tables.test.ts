@@ -18,3 +18,25 @@ test('guests pay for their own dishes, though others at that table sent the same
   expect(paidWith(gone)).toBeUndefined()
   expect(paidWith(run(gone, command('ticket.lines.add', { id: nextOrder('t1'), lines: dish('theirs') })))).toBe('t1')
 })
+
+test('who paid half of a divided bill, and must find it elsewhere, leaves the other half its dishes', () => {
+  const coffee = (id: string, quantity: number) => ({ id, itemId: 'coffee', quantity })
+  const open = run(
+    shop(),
+    command('ticket.save', { id: 't1', lines: [coffee('a', 3), coffee('b', 2)] }),
+    command('ticket.split', { id: 't1', newId: 't2', lines: [{ lineId: 'a', quantity: 1 }] }),
+  )
+  const half = open.tickets.find(({ id }) => id === 't2')
+  const pay = () =>
+    command('sale.complete', {
+      ...{ ticketId: 't2', lines: half?.lines, expectedVersion: half?.version },
+      changedFrom: { lines: half?.lines.map(({ id, quantity }) => ({ id, quantity })) },
+      payments: [{ methodId: 'cash', amount: 100_000 }],
+    }) as ClientCommand
+  const paid = run(open, pay())
+  const again = asItFits({ state: paid, outbox: [], rejected: [] } as unknown as Envelope, pay(), 'SHIFT_CLOSED')
+  expect(run(paid, again).tickets.flatMap(({ lines }) => lines.map(({ id, quantity }) => [id, quantity]))).toEqual([
+    ['a', 1],
+    ['b', 2],
+  ])
+})

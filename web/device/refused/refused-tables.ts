@@ -97,11 +97,22 @@ function asUndivided(state: State, billId: unknown, data: Data): Data {
   return { ...data, changedFrom: { ...copy, firstIds: Object.fromEntries(names) } }
 }
 
+/** No ticket has it. */
+const NO_VERSION = 'another-ticket'
+
 function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
   const { ticketId, ...sent } = command.data
   const data = asUndivided(envelope.state, ticketId, sent)
   const paid = ticketPaid(envelope, ticketId, paidOf(data))
-  if (paid !== ticketId) return { ...command, data: { ...data, ...(paid != null && { ticketId: paid }) } }
+  if (paid !== ticketId) {
+    // Both halves of a divided bill have the same version: who paid the one has not seen, nor paid, all of the other.
+    const version = findById(envelope.state.tickets, paid)?.version
+    const isHalf = version !== undefined && version === data.expectedVersion
+    return {
+      ...command,
+      data: { ...data, ...(paid != null && { ticketId: paid }), ...(isHalf && { expectedVersion: NO_VERSION }) },
+    }
+  }
   const closed = code === 'TICKET_REVISION_CONFLICT' && closesTable(envelope, command)
   return closed ? withData(command, { expectedVersion: closed.version }) : command
 }
