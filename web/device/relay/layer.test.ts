@@ -42,6 +42,8 @@ test('dishes that stations have on paper stay sent, though the server refused th
   const refused = { id: told.id, code: 'UNKNOWN_TICKET', message: '', status: 409, at: told.at, command: told }
   expect(slipsAt({ deviceId: 'bar', rejected: [refused], relay: { peers: [first] } })).toEqual([1, []])
   expect(slipsAt({ deviceId: 'garden', relay: { peers: [first, second] } })).toEqual([1, []])
+  const elsewhere = { ...refused, code: 'KITCHEN_NO_CHANGES' }
+  expect(slipsAt({ deviceId: 'bar', rejected: [elsewhere], relay: { peers: [first] } })).toEqual([0, []])
 })
 
 test('behind a share that another till has yet to bring waits what pays or closes that table, and no order', () => {

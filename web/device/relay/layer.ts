@@ -172,14 +172,11 @@ export function withoutJudged(relay: RelayLayer, gone: ReadonlySet<string>, devi
   }
 }
 
-/** Whether a command went to the stations: they have it on paper, whatever the server says of it. */
-export const isTold = ({ type }: { type: string }): boolean => SENDS.includes(type)
-
-/** Without what others did and the server refused them, but for what the stations were told of an order that may still come. */
+/** Without what others did and the server refused them, but for slips that stations have on paper and whose order may still come. */
 export function withoutRefused(envelope: Envelope, refused: ReadonlySet<string>): Envelope {
   const { peers = [] } = envelope.relay ?? {}
   const isKept = ({ id, from, cmd }: TakenEntry) =>
-    from === envelope.deviceId || !refused.has(id) || (isTold(cmd) && awaitsOrder(envelope, cmd))
+    from === envelope.deviceId || !refused.has(id) || (SENDS.includes(cmd.type) && awaitsOrder(envelope, cmd))
   const kept = peers.filter(isKept)
   if (kept.length === peers.length) return envelope
   const gone = peers.filter((entry) => !kept.includes(entry))
@@ -210,7 +207,7 @@ export function awaitsOrder({ state, relay, deviceId }: Envelope, command: Clien
   const isUnheard = ({ id }: AwaitedOrder) => !rowById(state.audit, id)
   const ofOthers = ordersIn((relay?.peers ?? []).filter(({ from }) => from !== deviceId))
   // An order of the room counts here already: the server tells no station of it before it has it too.
-  const inRoom = isTold(command) ? ofOthers : ofOthers.filter(isUnheard)
+  const inRoom = SENDS.includes(command.type) ? ofOthers : ofOthers.filter(isUnheard)
   return [...(relay?.awaited ?? []).filter(isUnheard), ...inRoom].some(
     ({ table, dishes }) => (tables.includes(table) && isMissing(table)) || dishes.some(isOff),
   )

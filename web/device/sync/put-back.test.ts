@@ -415,10 +415,8 @@ test('where two tills changed prices without a network, each sale counts at thos
   expect(left()).toEqual(NOTHING_LEFT)
 })
 
-test('a table that was sent back stays gone, however late its till brings it again', async () => {
-  const all = await room()
-  const { one, two, clock, sync, state, work, left } = all
-  const copy = all.copy()
+/** One till sends back the table that the other opened. */
+async function sendBack({ one, two, work, sync }: Awaited<ReturnType<typeof room>>) {
   await work(two, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
   await sync(one)
   const { revision: expectedRevision } = one.till.envelope?.state.tickets[0] ?? {}
@@ -426,6 +424,13 @@ test('a table that was sent back stays gone, however late its till brings it aga
   const gone = { id: 't', expectedRevision, voidReason: { reason: 'Gone' } }
   await one.engine.enqueue(command('ticket.delete', gone, { actor: 'owner', deviceId: 'one', approval }))
   await sync(one)
+}
+
+test('a table that was sent back stays gone, however late its till brings it again', async () => {
+  const all = await room()
+  const { one, two, clock, sync, state, left } = all
+  const copy = all.copy()
+  await sendBack(all)
   expect(dishes(state())).toEqual([[], []])
   all.putBack(copy)
   two.till.offline = true
@@ -441,15 +446,9 @@ test('a table that was sent back stays gone, however late its till brings it aga
 
 test('a table that was sent back stays gone also where its order was refused at first', async () => {
   const all = await room()
-  const { one, two, clock, sync, state, work, left } = all
+  const { one, two, clock, sync, state, left } = all
   const copy = all.copy()
-  await work(two, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
-  await sync(one)
-  const { revision: expectedRevision } = one.till.envelope?.state.tickets[0] ?? {}
-  const approval = { staffId: 'owner', self: true, actions: [{ action: 'ticket.delete' as const, lines: 1 }] }
-  const gone = { id: 't', expectedRevision, voidReason: { reason: 'Gone' } }
-  await one.engine.enqueue(command('ticket.delete', gone, { actor: 'owner', deviceId: 'one', approval }))
-  await sync(one)
+  await sendBack(all)
   all.putBack(copy)
   two.till.offline = true
   const offer = (active: boolean) =>

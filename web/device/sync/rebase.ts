@@ -1,10 +1,11 @@
 import { rowById } from '../../../shared/core/row-index.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
+import { SENDS } from '../../../shared/tickets/table-work.ts'
 import { CATALOG_ENTITIES, commandVersion } from '../../../shared/wire/catalogue-changes.ts'
 import type { Apply } from '../engine-rules.ts'
 import type { Conflict, Envelope } from '../envelope.ts'
-import { appliedHere, isBroughtAgain, isTold } from '../relay/layer.ts'
+import { appliedHere, isBroughtAgain } from '../relay/layer.ts'
 
 /**
  * The commands to apply again on a pulled state: this device's queue, and what other tills of the room did that the server
@@ -24,11 +25,14 @@ export function rebaseOrder(envelope: Envelope, known: ReadonlySet<string> = new
   return [...new Set([...again, ...told, ...own.values()])]
 }
 
-/** With what the stations were told and the server refused: told once more, they would make it twice. */
-function withTold({ rejected = [] }: Envelope, commands: ClientCommand[]): ClientCommand[] {
+/**
+ * With the slips that stations have on paper and the server refused for want of their order: told once more, they would make
+ * the dishes twice. Whatever else was refused leaves this till as it left the server.
+ */
+function withSlips({ rejected = [] }: Envelope, commands: ClientCommand[]): ClientCommand[] {
   const order = [...commands]
-  for (const { command } of rejected) {
-    if (!isTold(command)) continue
+  for (const { code, command } of rejected) {
+    if (code !== 'UNKNOWN_TICKET' || !SENDS.includes(command.type)) continue
     const next = order.findIndex(({ at }) => at > command.at)
     order.splice(next < 0 ? order.length : next, 0, command)
   }
@@ -68,7 +72,7 @@ export function rebase(
 ): Rebased {
   const result: Rebased = { state: pulled, catalogVersion, conflicts: [] }
   const queue = new Set(envelope.outbox)
-  for (const command of withTold(envelope, rebaseOrder(envelope, known))) {
+  for (const command of withSlips(envelope, rebaseOrder(envelope, known))) {
     const isOwn = command.deviceId === envelope.deviceId
     // Another till brought it to the server before this one could.
     if (isOwn && envelope.relay && rowById(pulled.audit ?? [], command.id)) continue
