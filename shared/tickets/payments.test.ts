@@ -68,6 +68,17 @@ describe('paying a share of a ticket', () => {
     expect(last(run(state, pay(due, data)))).toMatchObject(row)
   })
 
+  it('rounds the cash that cleared the ticket as its till knew it, though others have ordered since', () => {
+    const state = run(table(10_000), pay(12_340, { clears: true, tendered: 15_000 }))
+    expect(last(state)).toMatchObject({ rounding: -40, change: 2_700 })
+    const payments = [{ methodId: 'cash', amount: 20_000 }]
+    const paid = run(state, command('sale.complete', { ticketId: 't1', lines, payments }))
+    expect((paid.sales[0] as SaleRow).payments).toMatchObject([
+      { amount: 12_340, rounding: -40 },
+      { amount: 17_660, rounding: 40 },
+    ])
+  })
+
   it('never rounds a share that leaves something due, nor one down to nothing', () => {
     expect(last(run(table(4_120), pay(12_340)))).not.toHaveProperty('rounding')
     expect(last(run(table(10), pay(30)))).not.toHaveProperty('rounding')

@@ -31,6 +31,7 @@ export const TICKET_PAY_KEYS = [
   'storeId',
   'methodId',
   'amount',
+  'clears',
   'tendered',
   'reference',
   'verified',
@@ -127,6 +128,8 @@ export interface TicketPaying {
   storeId?: string
   methodId: string
   amount: number
+  /** It was all that the till knew of the ticket, so that small coins were missing: others may have ordered since. */
+  clears?: boolean
   tendered?: number
   reference?: string
   verified?: boolean
@@ -148,7 +151,8 @@ export function payTicket(state: State, command: Command<TicketPaying>): TicketP
   if (amount > due) fail('TICKET_OVERPAID', `${amount} exceeds the ${due} still due on ticket "${ticket.id}"`)
 
   // Small coins are only missing when the ticket is cleared: the shares before that are paid as they are.
-  const rounding = amount === due ? cashRoundingFor(amount, [method], storeCashRounding(state, storeId)) : 0
+  const clears = amount === due || (data.clears !== undefined && assertBoolean(data.clears, 'data.clears'))
+  const rounding = clears ? cashRoundingFor(amount, [method], storeCashRounding(state, storeId)) : 0
   const collected = amount + rounding
   const tendered = cashTendered(data.tendered, method, collected, 'data.tendered')
   const lineShares = data.lineShares === undefined ? null : partShares(state, ticket, data.lineShares)

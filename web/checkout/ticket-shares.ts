@@ -74,7 +74,8 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     for (const row of cashLast(session, session.rows)) {
       const [share] = partCommands([shareOf(session, row, dues.get(row))], payDue(session), place)
       if (!share) continue
-      await client.command('ticket.pay', { id: client.uid(), ...share })
+      const clears = share.amount === payDue(session)
+      await client.command('ticket.pay', { id: client.uid(), ...share, ...(clears && { clears }) })
       taken += share.amount
       session.rows = session.rows.filter((each) => each !== row)
       session.held = ticketPaid(client.state, ticket.id)
