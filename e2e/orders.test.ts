@@ -63,7 +63,8 @@ test('a cake is ordered with a deposit, found by the end of a phone number, and 
 
   await page.reload()
   await unlock(page, 'Ana')
-  await page.getByText('Rp 500.000').waitFor()
+  // Where the first answer crossed the change, the till asks again after half a minute.
+  await page.getByText('Rp 500.000').waitFor({ timeout: 45_000 })
   await goTo(page, 'Orders')
   await page.getByRole('searchbox').fill('1925')
   await page.getByRole('button', { name: /Rina/ }).click()
