@@ -2,6 +2,7 @@ import '../ui/styles/index.css'
 import { asksDisplay, DISPLAY_PAGE } from '../../shared/wire/short-cuts.ts'
 import { appRoot } from '../device/app-root.ts'
 import { readLockRows } from '../device/store/lock-rows.ts'
+import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
 import { showFirstLock } from './first-lock.ts'
 
 /** What opens at once; the program follows. */
@@ -32,6 +33,8 @@ async function open(): Promise<void> {
   await parsed()
   // Whatever is wrong with the stored data, the program tells it.
   const opened = rows && (await showFirstLock(document, rows).catch(() => null))
+  // The program takes its time to begin: whoever waits for their name sees it before that.
+  if (opened) await new Promise<void>((seen) => onceSeen(seen, ON_GLASS))
   const { startProgram } = await bringProgram()
   startProgram(opened ?? (() => undefined))
 }
