@@ -1,5 +1,5 @@
 import { clone } from '../../shared/core/json.ts'
-import { applyCommand } from '../../shared/engine/apply.ts'
+import { applyCommand, growState } from '../../shared/engine/apply.ts'
 import { createState } from '../../shared/engine/state.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
@@ -9,7 +9,13 @@ import type { State } from '../../shared/state/model.ts'
 import { command, item } from '../../shared/testing/shop.ts'
 import { figure, median } from './figures.ts'
 
-/** What one command and one pricing cost on the shop of a busy year. */
+/**
+ * What one command and one pricing cost: at the shop server, which holds the sales of years and adds to its lists, and at a
+ * till, which holds those of a month and works on a copy. The measure of a command is one copy of the live state.
+ */
+
+const YEAR = 50_000
+const MONTH = 6_000
 
 const ROUNDS = 100
 /** The first runs are compiled. */
@@ -69,16 +75,16 @@ function basket(lines: number) {
 }
 
 /** Command after command on the same shop, as a till works. */
-function working(shop: State, record: () => Command): number {
+function working(shop: State, record: () => Command, apply: typeof applyCommand): number {
   let state = shop
   return timeOf(() => {
-    state = applyCommand(state, record())
+    state = apply(state, record())
   })
 }
 
 export function benchEngine(): void {
   const history = new Set(collectionNames('history'))
-  const [year, week] = [busyShop(50_000), busyShop(500)]
+  const [year, month] = [busyShop(YEAR), busyShop(MONTH)]
   const live = Object.fromEntries(Object.entries(year).filter(([name]) => !history.has(name)))
   const copy = timeOf(() => clone(live))
 
@@ -91,16 +97,16 @@ export function benchEngine(): void {
     ['a refund', () => command('sale.refund', { saleId: `sale${refunds++}`, lines, reason: 'Cold' })],
   ]
   for (const [name, record] of commands) {
-    for (const [shop, sales] of [
-      [year, '50,000'],
-      [week, '500'],
+    for (const [place, shop, apply] of [
+      [`at a server with ${YEAR} sales`, year, growState],
+      [`at a till with ${MONTH} sales`, month, applyCommand],
     ] as const) {
-      const time = (working(shop, record) / copy).toFixed(2)
-      figure(`${name} with ${sales} sales, in copies of the live state`, time, 'at most 1.5')
+      const time = (working(shop, record, apply) / copy).toFixed(2)
+      figure(`${name} ${place}, in live copies`, time, 'at most 1.5')
     }
   }
 
   const price = (state: State) => timeOf(() => calculateSale(state, basket(20)))
   figure('pricing 20 lines', `${price(year).toFixed(2)} ms`, 'under 1 ms')
-  figure('pricing 20 lines with 500 sales', `${price(week).toFixed(2)} ms`, 'the same')
+  figure(`the same with ${MONTH} sales`, `${price(month).toFixed(2)} ms`, 'the same')
 }
