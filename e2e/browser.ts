@@ -79,7 +79,7 @@ export async function installed(page: Page): Promise<void> {
   await page.evaluate(() => navigator.serviceWorker.ready.then(() => undefined))
 }
 
-/** Resolves once the device has stored something new; nothing on the screen tells when a basket is safe. */
+/** Resolves once the device stores something new, from now on; nothing on the screen tells when a basket is safe. */
 export async function nextWrite(page: Page): Promise<void> {
   await page.evaluate(
     () => new Promise((resolve) => new BroadcastChannel('tobrena-pos-envelope').addEventListener('message', resolve)),

@@ -99,7 +99,10 @@ test('sixty lines are counted without a network, the phone dies half-way, and th
   }
   await count(page, SHELF.slice(0, 30))
   await page.getByText('30 / 60 counted').waitFor()
-  await nextWrite(page)
+  // On a slow machine it may be stored by now: whatever is typed is stored once more.
+  const written = nextWrite(page)
+  await page.getByLabel('Actual quantity · goods-29', { exact: true }).fill('7')
+  await written
   await kill(page)
 
   // Guests buy what was counted already.

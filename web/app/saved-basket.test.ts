@@ -56,6 +56,17 @@ test('a burst of taps is written once, and a page that opens again has the baske
   expect(() => Object.assign(reopened.basket[0] ?? {}, { quantity: 2 })).not.toThrow()
 })
 
+test('a till whose guest chose nothing shows the new prices, also where it opens again', () => {
+  const { page, saver, envelope } = device()
+  const old = { basketCatalog: { items: [] } as never, basketCatalogVersion: 'old' }
+  Object.assign(page, old)
+  saver.follow({ ...envelope(), catalogVersion: 'old' }, { ...envelope(), catalogVersion: 'new' })
+  expect(page.basketCatalog).toBeNull()
+  const reopened = createPageMemory('2026-03-02')
+  restoreCart(reopened, { ...envelope(), cart: { basket: [], ...old } as never })
+  expect(reopened.basketCatalog).toBeNull()
+})
+
 test('a page that opens again after a basket was cleared begins as after a sale', async () => {
   const { page, saver, envelope } = device()
   page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })

@@ -33,6 +33,11 @@ function cartOf(page: PageMemory): CartSnapshot {
   }
 }
 
+/** An empty basket has promised no price: a sheet that was only looked at, or a line that was taken out, keeps none. */
+function letGoOfPrices(page: PageMemory): void {
+  if (!page.basket.length) Object.assign(page, { basketCatalog: null, basketCatalogVersion: null })
+}
+
 /** The basket as it was before the page was left. */
 export function restoreCart(page: PageMemory, envelope: Envelope): void {
   const { cart, catalogVersion = null, state } = envelope
@@ -56,6 +61,7 @@ export function restoreCart(page: PageMemory, envelope: Envelope): void {
   page.redeemedPoints = cart.redeemedPoints ?? 0
   page.basketCatalogVersion = cart.basketCatalogVersion ?? catalogVersion
   page.basketCatalog = cart.basketCatalog ?? null
+  letGoOfPrices(page)
   if (state.stores.some((store) => store.id === cart.activeStore)) page.activeStore = cart.activeStore
 }
 
@@ -95,8 +101,9 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
     frozen = on
   }
 
-  /** Lets go of a deleted customer, and of what another window with the same basket has sold or saved as a ticket. */
+  /** Lets go of old prices, of a deleted customer, and of what another window with the same basket has sold or saved as a ticket. */
   function follow(before: Envelope, next: Envelope): void {
+    if (before.catalogVersion !== next.catalogVersion) letGoOfPrices(page)
     const [known, customers] = [before.state.customers, next.state.customers]
     const isDeleted = known !== customers && findById(known, page.customerId) && !findById(customers, page.customerId)
     if (isDeleted) {
