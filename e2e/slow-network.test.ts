@@ -30,23 +30,27 @@ test('a new device answers while the rest of the program is still on its way, an
 
 test('a till shows its lock before the program is there, and takes a PIN and a language meanwhile', async () => {
   await shop.hire('Ana', { role: 'owner' })
-  const { page } = await open()
-  await page.goto(shop.url)
-  await enrol(page, shop)
-  await page.getByRole('heading', { name: 'Till locked' }).waitFor()
-  let arrives = () => {}
-  const coming = new Promise<void>((resolve) => {
-    arrives = resolve
-  })
-  await page.route(/assets\/program-/, async (route) => {
-    await coming
-    return route.continue()
-  })
-  await page.reload()
-  await page.getByLabel('Language').selectOption('fr')
-  await unlock(page, 'Ana')
-  arrives()
-  await page.getByText('Ouvrez la caisse').first().waitFor()
+  // Without the second it begins, and has no workspace yet.
+  for (const late of [/assets\/program-/, /assets\/shop-/]) {
+    const { page } = await open()
+    await page.goto(shop.url)
+    await enrol(page, shop)
+    await page.getByRole('heading', { name: 'Till locked' }).waitFor()
+    let arrives = () => {}
+    const coming = new Promise<void>((resolve) => {
+      arrives = resolve
+    })
+    await page.route(late, async (route) => {
+      await coming
+      return route.continue()
+    })
+    await page.reload()
+    if (late.test('assets/shop-')) await page.waitForFunction(() => 'TobrenaBack' in globalThis)
+    await page.getByLabel('Language').selectOption('fr')
+    await unlock(page, 'Ana')
+    arrives()
+    await page.getByText('Ouvrez la caisse').first().waitFor()
+  }
 })
 
 test('a new till sells before the weeks of its shop are here, also where the network breaks off and it is closed meanwhile', async () => {

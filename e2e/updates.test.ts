@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import { beforeAll, expect, test } from 'vitest'
 import { androidApp, atPrinter as inApp } from './android.ts'
 import { useBrowser } from './browser.ts'
@@ -21,9 +22,11 @@ test('a new version waits for the cashier, and one that does not start is taken 
   const { page, context } = await open({ serviceWorkers: 'block' })
   await context.addInitScript({ content: app })
   const published = { versionCode: 1441, versionName: '1.1441', notes: { en: ['Faster receipts'] } }
-  await context.route('**/api/app/latest', (route) =>
-    route.fulfill({ json: { bundle: published, releases: [published] } }),
-  )
+  await context.route('**/api/app/latest', async (route) => {
+    // Nobody is told of a version whose notes aren't here yet.
+    await setTimeout(1_000)
+    await route.fulfill({ json: { bundle: published, releases: [published] } })
+  })
   await page.goto(shop.url)
   await enrol(page, shop)
   await unlock(page, 'Made')

@@ -3,17 +3,21 @@ import { installPinPad } from '../access/pin-pad.ts'
 import type { LockRows } from '../device/store/lock-rows.ts'
 import { deviceLanguage, firstTexts, setLanguage } from '../i18n.ts'
 
-/** Keeps what is chosen and sent before the program is there, and gives what hands it over. */
+/**
+ * Keeps what is chosen and sent before the first page stands, and gives what hands it over. The program listens some time
+ * earlier: without an open workspace it would know nobody's PIN.
+ */
 function holdInput(page: Document): () => void {
   const held = new Set<Element>()
   const hold = (event: Event) => {
     if (event.type === 'submit') event.preventDefault()
+    event.stopPropagation()
     held.add(event.target as Element)
   }
   const kinds = ['change', 'submit']
-  for (const kind of kinds) page.addEventListener(kind, hold)
+  for (const kind of kinds) page.addEventListener(kind, hold, true)
   return () => {
-    for (const kind of kinds) page.removeEventListener(kind, hold)
+    for (const kind of kinds) page.removeEventListener(kind, hold, true)
     for (const element of held) {
       // Another language draws it anew.
       if (element instanceof HTMLFormElement) page.querySelector<HTMLFormElement>(`#${element.id}`)?.requestSubmit()

@@ -121,6 +121,7 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
       const running = build?.versionCode || own?.versionCode || 0
       if (own?.bundles && Number(answer?.bundle?.versionCode) > running) ask('bundleCheck')
     } catch {
+      changed ||= !unread
       unread = true
     } finally {
       reading = false
@@ -220,7 +221,8 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
     if (staged !== null) {
       return banner('ready', 'info', 'sync', t('update.ready', { version: staged }), ['apply', t('update.apply')])
     }
-    if (!updatedFrom) return false
+    // Whoever asks at once what is new would read that nothing is known.
+    if (!updatedFrom || (!info && !unread)) return false
     const version = build?.versionName ?? ''
     return banner('updated', 'ok', 'check', t('update.updated', { version }), ['updated', t('update.view')])
   }
