@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, enrol, goTo, openShift, payCash, receiptText, tapItem, unlock } from './till.ts'
+import { confirm, enrol, goTo, openShift, payCash, receiptText, scanner, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -56,12 +56,7 @@ test('table 7, from the waiter on the floor to the cashier at the till', async (
     await sheet.waitFor({ state: 'hidden' })
   }
   const ticket = (name: string) => page.getByRole('article').filter({ hasText: name })
-  // All keys at once: a busy machine would type them one by one as slowly as a hand.
-  const scanner = await till.context.newCDPSession(page)
-  const scan = (code: string) => {
-    const keys = [...[...code].map((key) => ({ key, text: key })), { key: 'Enter', text: '\r' }]
-    return Promise.all(keys.map((key) => scanner.send('Input.dispatchKeyEvent', { type: 'keyDown', ...key })))
-  }
+  const scan = await scanner(page)
   await openShift(page, 100_000)
 
   // Four guests order; the network is down when they ask for more.

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { connect, goTo } from './till.ts'
+import { connect, goTo, scanner } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
 
 test('whoever is called away from a form loses no word of it', async () => {
-  const { page, context } = await open()
+  const { page } = await open()
   await connect(page, shop, 'console')
   await goTo(page, 'Catalog')
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
@@ -36,9 +36,8 @@ test('whoever is called away from a form loses no word of it', async () => {
   // A scanner comes upon the price: the code finds its own field.
   const price = page.locator('#field-price')
   await price.fill('18.000')
-  const scanner = await context.newCDPSession(page)
-  const keys = [...[...'8991234500017'].map((key) => ({ key, text: key })), { key: 'Enter', text: '\r' }]
-  await Promise.all(keys.map((key) => scanner.send('Input.dispatchKeyEvent', { type: 'keyDown', ...key })))
+  const scan = await scanner(page)
+  await scan('8991234500017')
   const code = page.locator('#field-barcode')
   expect([await price.inputValue(), await code.inputValue()]).toEqual(['18000', '8991234500017'])
 

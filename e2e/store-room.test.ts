@@ -5,7 +5,7 @@ import type { Item } from '../shared/schemas/items.ts'
 import { stockOf } from '../shared/stock/ledger.ts'
 import { installed, KEEPS_PROGRAM, kill, nextWrite, useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, enrol, goTo, says, unlock } from './till.ts'
+import { confirm, connect, enrol, goTo, says, scanner, unlock } from './till.ts'
 
 /** Counting, receiving and moving goods with a phone in one hand. */
 
@@ -53,16 +53,6 @@ async function toApprove(): Promise<Page> {
   await goTo(page, 'Team')
   await tap(page, /To approve/)
   return page
-}
-
-/** A scanner types faster than any hand, however busy this machine is. */
-async function scanner(page: Page) {
-  const device = await page.context().newCDPSession(page)
-  return (code: string) => {
-    const keys = [...[...code].map((key) => ({ key, text: key })), { key: 'Enter', text: '\r' }]
-    const timestamp = Date.now() / 1_000
-    return Promise.all(keys.map((key) => device.send('Input.dispatchKeyEvent', { type: 'keyDown', timestamp, ...key })))
-  }
 }
 
 /** The last place that asks for a photo gets one. */

@@ -43,6 +43,16 @@ export async function openShift(page: Page, cash: number): Promise<void> {
 export const tapItem = (page: Page, name: string) =>
   page.getByRole('main').locator('.item-card', { hasText: name }).click()
 
+/** A scanner types faster than any hand, however busy this machine is. */
+export async function scanner(page: Page) {
+  const device = await page.context().newCDPSession(page)
+  return (code: string) => {
+    const keys = [...[...code].map((key) => ({ key, text: key })), { key: 'Enter', text: '\r' }]
+    const timestamp = Date.now() / 1_000
+    return Promise.all(keys.map((key) => device.send('Input.dispatchKeyEvent', { type: 'keyDown', timestamp, ...key })))
+  }
+}
+
 /** Through the menu, which a phone hides behind its button. */
 export async function goTo(page: Page, name: string): Promise<void> {
   const menu = button(page, 'Menu').and(page.locator('.mobile-toggle'))
