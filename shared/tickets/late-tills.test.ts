@@ -4,6 +4,7 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
+import { toldOf } from './changes-since.ts'
 import { orderAsItFits } from './late-order.ts'
 import type { Ticket } from './rows.ts'
 import { ordersUnderWay } from './unheard.ts'
@@ -175,6 +176,13 @@ test('an order that comes after its guests paid or sent back some of it brings t
   const round = command('ticket.lines.add', { id: 'half', lines: [{ id: 'late', ...line('coffee') }] })
   const sentBack = command('ticket.delete', { id: 'half', voidReason: { reason: 'Left' }, changedFrom: { lines } })
   expect(dishes(ticket(run(cafe(), round, sentBack, order)).lines)).toEqual([['cake', 2]])
+
+  // Those guests had joined another table.
+  const other = command('ticket.save', { id: 'o', lines: [line('coffee')] })
+  const join = command('ticket.merge', { ids: ['o', 'half'], targetId: 'o' })
+  const joined = ticket(run(till, split, other, join), 'o')
+  const left = command('ticket.save', { id: 'o', lines: joined.lines.slice(0, 1), changedFrom: toldOf(joined) })
+  expect(dishes(ticket(run(cafe(), other, left, order)).lines)).toEqual([['cake', 2]])
 })
 
 test('guests who split off and paid get what they order at a till that missed it: their ticket opens with that alone', () => {

@@ -63,10 +63,17 @@ export function noteGone(state: State, { id, type, actor, deviceId, at }: Comman
   }
 }
 
+/** What its order may call a dish: a part that was divided off is named after its bills, and the order knows only the whole. */
+function orderedAs(name: string): string[] {
+  const parts = name.split(':')
+  const names = parts.map((_, index) => parts.slice(index).join(':'))
+  // A mere position tells nothing of the table.
+  return names.filter((each) => each === name || !/^(line)?\d+$/.test(each))
+}
+
 /** Notes what a till took off its copy and no ticket holds: a server put back from a copy may get its order after this. */
 export function noteTakenBack(state: State, command: Command): void {
   const { takenOff } = changesOf(command as ClientCommand)
-  const own = `${command.data.id}:`
   const there = (name: string) =>
     sum(state.tickets, (bill) =>
       sum(bill.lines, ({ id = '', quantity }) => (mayBeOf(firstId(bill, id), [name]) ? quantity : 0)),
@@ -74,9 +81,7 @@ export function noteTakenBack(state: State, command: Command): void {
   const gone = takenOff.flatMap((line) => {
     const id = idText(line.id)
     const missing = id ? roundQuantity(line.quantity - there(id)) : 0
-    // A part that was divided off is named after its bill: its order knows only the whole.
-    const ordered = id.startsWith(own) ? id.slice(own.length) : id
-    return missing > 0 ? { id: ordered, quantity: missing } : []
+    return missing > 0 ? orderedAs(id).map((name) => ({ id: name, quantity: missing })) : []
   })
   noteGone(state, command, gone)
 }
