@@ -5,7 +5,7 @@ import { command, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
 import { pastRefusals } from '../refused/past-refusals.ts'
 import { rebase } from '../sync/rebase.ts'
-import { awaitsOrder, heldBack, withoutRefused } from './layer.ts'
+import { awaitsOrder, heldBack, withoutRefused, withTables } from './layer.ts'
 
 test('what was done at a table waits until the till that opened it got through to the server', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
@@ -65,4 +65,13 @@ test('what the server had before the money that another till has yet to bring go
   expect([...heldBack(till)]).toEqual([sale.id, order.id])
   const putBack = { at: sale.at, gone: [], behind: {}, again: [order.id] }
   expect([...heldBack({ ...till, putBack })]).toEqual([sale.id])
+})
+
+test('a till that took the tables of the hub asks the server for all again, unless they stood so here', () => {
+  const order = (id: string) => command('ticket.save', { id, lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }] })
+  const state = applyCommand(shop(), order('t1'))
+  const { tickets } = applyCommand(state, order('t2'))
+  const tagAfter = (told: typeof tickets) =>
+    withTables({ state, pullTag: 'now' } as Envelope, { storeId: 'main', tickets: told, kitchenOrders: [] }).pullTag
+  expect([state.tickets, tickets, []].map(tagAfter)).toEqual(['now', null, null])
 })

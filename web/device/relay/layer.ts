@@ -1,4 +1,5 @@
 import type { EngineError } from '../../../shared/core/errors.ts'
+import { sameJson } from '../../../shared/core/json.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { calculateSale } from '../../../shared/sale/basket.ts'
@@ -134,21 +135,25 @@ export function withEntries(
   )
 }
 
-/** The tables as the hub has them; slips that are done with stay, for it doesn't tell them all. */
+const byId = (rows: Rows): Rows => [...rows].sort((one, other) => (one.id < other.id ? -1 : 1))
+
+/**
+ * The tables as the hub has them; slips that are done with stay, for it doesn't tell them all. Where they stood otherwise here,
+ * the next pull brings the whole state: the hub may lack what the server told this till before.
+ */
 export function withTables(envelope: Envelope, { storeId, tickets, kitchenOrders }: RelaySnapshot): Envelope {
   if (!storeId) return envelope
   const isThere = (row: { storeId?: string | null }) => (row.storeId ?? MAIN_STORE) === storeId
   const { state } = envelope
   const told = new Set(kitchenOrders.map(({ id }) => id))
   const slips = state.kitchenOrders.filter((slip) => !told.has(slip.id) && (!isThere(slip) || slip.closedAt))
-  return {
-    ...envelope,
-    state: {
-      ...state,
-      tickets: [...state.tickets.filter((ticket) => !isThere(ticket)), ...tickets],
-      kitchenOrders: [...slips, ...kitchenOrders],
-    },
+  const now = {
+    tickets: [...state.tickets.filter((ticket) => !isThere(ticket)), ...tickets],
+    kitchenOrders: [...slips, ...kitchenOrders],
   }
+  const isSame =
+    sameJson(byId(now.tickets), byId(state.tickets)) && sameJson(byId(now.kitchenOrders), byId(state.kitchenOrders))
+  return { ...envelope, ...(!isSame && { pullTag: null }), state: { ...state, ...now } }
 }
 
 /** The first own command that the hub has not heard of, of those that the server may have and of the queue. */
