@@ -11,6 +11,11 @@ if (measure === 'start') {
   await start.module.benchStart(path)
   process.exit()
 }
+if (measure === 'reports') {
+  const reports = await runnerImport('./dev/bench/reports.ts')
+  reports.module.timeReports()
+  process.exit()
+}
 const figures = await runnerImport('./dev/bench/figures.ts')
 figures.module.figureOfWork()
 const engine = await runnerImport('./dev/bench/engine.ts')

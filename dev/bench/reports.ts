@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { fiscalRecap } from '../../shared/plugins/l10n_id/recap.ts'
 import { salesBreakdown } from '../../shared/reports/breakdown.ts'
 import { report } from '../../shared/reports/summary.ts'
@@ -5,7 +6,7 @@ import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { busyShop, dice, nextCommand } from '../../shared/testing/random-day.ts'
 import { run } from '../../shared/testing/shop.ts'
-import { figure } from './figures.ts'
+import { figure, median } from './figures.ts'
 
 /** What a report costs on the receipts of a month and of a year, and whether older receipts make it slower. */
 
@@ -32,41 +33,46 @@ function shopWith(sales: number, days: number): State {
 }
 
 /** Once, as an owner who opens the page feels it. */
-function timeOf(read: () => unknown): string {
+function timeOf(read: () => unknown): number {
   const start = performance.now()
   read()
-  return `${Math.round(performance.now() - start)} ms`
+  return performance.now() - start
 }
 
-export function benchReports(): void {
+const LIMITS: ReadonlyArray<readonly [name: string, limit: string]> = [
+  ['the summary of a month of 10,000 receipts', 'at most 150 ms'],
+  ['the same after 110,000 others', 'the same'],
+  ['the summary of a year of 120,000 receipts', 'at most 2000 ms'],
+  ['the tax of the month', 'at most 1000 ms'],
+  ['the breakdown of the month', 'at most 500 ms'],
+]
+
+/** Prints the times of one process, in the order of their limits. */
+export function timeReports(): void {
   const month = (number: string) => ({ from: `2026-${number}-01`, to: `2026-${number}-31` })
   const device = shopWith(10_000, 31)
-  // Before the year is made: its leftovers would be cleared away at the cost of the first report.
-  figure(
-    'the summary of a month of 10,000 receipts',
-    timeOf(() => report(device, month('01'))),
-    'at most 150 ms',
-  )
+  // No owner's device has just made a month of receipts: what that left is not cleared away at the cost of the report.
+  globalThis.gc?.()
+  const first = timeOf(() => report(device, month('01')))
   const shop = shopWith(120_000, 365)
-  const year = { from: '2026-01-01', to: '2026-12-31' }
-  figure(
-    'the same after 110,000 others',
+  const times = [
+    first,
     timeOf(() => report(shop, month('12'))),
-    'the same',
-  )
-  figure(
-    'the summary of a year of 120,000 receipts',
-    timeOf(() => report(shop, year)),
-    'at most 2000 ms',
-  )
-  figure(
-    'the tax of the month',
+    timeOf(() => report(shop, { from: '2026-01-01', to: '2026-12-31' })),
     timeOf(() => fiscalRecap(shop, { storeId: 'main', month: '2026-12' })),
-    'at most 1000 ms',
-  )
-  figure(
-    'the breakdown of the month',
     timeOf(() => salesBreakdown(shop, month('12'))),
-    'at most 500 ms',
+  ]
+  console.log(JSON.stringify(times))
+}
+
+/** Each process reads its first report once only, so several do. */
+const PROCESSES = 5
+
+export function benchReports(): void {
+  const runs = Array.from({ length: PROCESSES }, (): number[] =>
+    JSON.parse(execFileSync(process.execPath, ['--expose-gc', 'scripts/bench.mjs', 'reports'], { encoding: 'utf8' })),
   )
+  for (const [at, [name, limit]] of LIMITS.entries()) {
+    figure(name, `${median(runs.map((times) => times[at] ?? Number.NaN)).toFixed(0)} ms`, limit)
+  }
 }
