@@ -4,6 +4,7 @@ import { findById } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { ApprovalAction, ApprovedNeed } from '../state/command.ts'
 import type { AuditRow, State } from '../state/model.ts'
+import { rowOf } from './amounts.ts'
 import { staffNameOf } from './control.ts'
 import { groupBy, type Selection } from './groups.ts'
 import { labelOrder } from './order-types.ts'
@@ -35,12 +36,21 @@ export interface ApprovalSummary {
 }
 
 type Approved = AuditRow & Required<Pick<AuditRow, 'approval'>>
-/** The shift of the till at that time; where members share a till and have shifts of their own, the actor's. */
-function shiftAt(state: State, { deviceId, actor, at }: AuditRow): Shift | undefined {
-  const covering = state.shifts.filter(
-    (shift) => shift.deviceId === deviceId && shift.openedAt <= at && (!shift.closedAt || shift.closedAt >= at),
-  )
-  return covering.find((shift) => shift.staffId === actor) ?? covering[0]
+
+/** Finds the shift of a till at a time; where members share a till and have shifts of their own, the actor's. */
+function shiftFinder({ shifts }: Pick<State, 'shifts'>) {
+  // Each day is asked for many times, and a shop has the shifts of years.
+  const days = new Map<string, Shift[]>()
+  const onDay = (day: string) =>
+    rowOf(days, day, () =>
+      shifts.filter(({ openedAt, closedAt }) => openedAt <= `${day}~` && (!closedAt || closedAt >= day)),
+    )
+  return ({ deviceId, actor, at }: AuditRow): Shift | undefined => {
+    const covering = onDay(at.slice(0, 10)).filter(
+      (shift) => shift.deviceId === deviceId && shift.openedAt <= at && (!shift.closedAt || shift.closedAt >= at),
+    )
+    return covering.find((shift) => shift.staffId === actor) ?? covering[0]
+  }
 }
 
 function receiptReason(state: State, row: AuditRow, receipt: ReceiptRow): string {
@@ -49,17 +59,19 @@ function receiptReason(state: State, row: AuditRow, receipt: ReceiptRow): string
   return details.find((detail) => detail?.name)?.name ?? findById(state.voids, `${row.id}:void`)?.reason ?? ''
 }
 
-function approvalRow(state: State, row: Approved): ApprovalRow {
+function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)): ApprovalRow {
   const { approval, refId, actor } = row
   // A refund may name only the sale it gives back; what it wrote has the command's own id.
   const receipt = rowById(state.sales, row.id) ?? rowById(state.sales, refId)
   const closed = row.type === 'shift.close' ? findById(state.shifts, refId) : undefined
   const ticket = findById(state.tickets, refId)
-  const shiftId = receipt?.shiftId ?? closed?.id ?? ticket?.shiftId ?? shiftAt(state, row)?.id ?? null
+  const named = receipt?.shiftId ?? closed?.id ?? ticket?.shiftId
+  const covering = named ? undefined : shiftAt(row)
+  const shiftId = named ?? covering?.id ?? null
   return {
     id: row.id,
     at: row.at,
-    storeId: receipt?.storeId ?? ticket?.storeId ?? findById(state.shifts, shiftId)?.storeId ?? 'main',
+    storeId: receipt?.storeId ?? ticket?.storeId ?? (covering ?? findById(state.shifts, shiftId))?.storeId ?? 'main',
     shiftId,
     type: row.type,
     refId: refId ?? null,
@@ -82,8 +94,9 @@ export const approvalShop = (state: State, row: AuditRow): string | null =>
   row.approval ? approvalRow(state, row as Approved).storeId : null
 
 export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection, 'receipts'>): ApprovalSummary {
+  const shiftAt = shiftFinder(state)
   const rows = rowsWhere(state.audit, approvalDay, (day) => day === '' || nearDay(day))
-    .map((row) => approvalRow(state, row as Approved))
+    .map((row) => approvalRow(state, row as Approved, shiftAt))
     .filter((row) => keep(row.at, row.storeId, row.shiftId))
   const selfOf = (group: readonly ApprovalRow[]) => group.filter((row) => row.self).length
   const approvers = groupBy(rows, (row) => row.approverId).map((group) => {
