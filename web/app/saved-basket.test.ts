@@ -60,7 +60,13 @@ test('a till whose guest chose nothing shows the new prices, also where it opens
   const { page, saver, envelope } = device()
   const old = { basketCatalog: { items: [] } as never, basketCatalogVersion: 'old' }
   Object.assign(page, old)
-  saver.follow({ ...envelope(), catalogVersion: 'old' }, { ...envelope(), catalogVersion: 'new' })
+  // The prices changed while a dish was in the basket, which is taken out again.
+  const now = { ...envelope(), catalogVersion: 'new' }
+  page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })
+  saver.follow({ ...now, catalogVersion: 'old' }, now)
+  expect(page).toMatchObject(old)
+  page.basket.pop()
+  saver.follow(now, now)
   expect(page.basketCatalog).toBeNull()
   const reopened = createPageMemory('2026-03-02')
   restoreCart(reopened, { ...envelope(), cart: { basket: [], ...old } as never })

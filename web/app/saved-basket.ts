@@ -103,7 +103,7 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
 
   /** Lets go of old prices, of a deleted customer, and of what another window with the same basket has sold or saved as a ticket. */
   function follow(before: Envelope, next: Envelope): void {
-    if (before.catalogVersion !== next.catalogVersion) letGoOfPrices(page)
+    if (page.basketCatalogVersion !== next.catalogVersion) letGoOfPrices(page)
     const [known, customers] = [before.state.customers, next.state.customers]
     const isDeleted = known !== customers && findById(known, page.customerId) && !findById(customers, page.customerId)
     if (isDeleted) {

@@ -44,13 +44,21 @@ async function room() {
   const sync = async (...tills: Array<typeof one>) => {
     for (const { engine } of tills) await engine.sync(false)
   }
+  function putBack(rows: JournalRow[]) {
+    clock.now += 5 * MINUTE
+    now = start(memoryJournal(rows.slice()))
+  }
   return {
-    ...{ one, two, clock, sync },
+    ...{ one, two, clock, sync, putBack },
     state: () => now.server.shop.state,
     copy: () => now.journal.rows.slice(),
-    putBack(rows: JournalRow[]) {
-      clock.now += 5 * MINUTE
-      now = start(memoryJournal(rows.slice()))
+    /** One till is switched off for longer than the other waits for it. */
+    async putBackWithout({ till }: typeof one, other: typeof one, rows: JournalRow[]) {
+      putBack(rows)
+      till.offline = true
+      await sync(other)
+      clock.now += 60 * MINUTE
+      await sync(other, other)
     },
     async work({ id, engine }: typeof one, type: string, data: PlainObject) {
       clock.now += MINUTE / 2
@@ -216,17 +224,13 @@ test('a round for a bill that was divided off waits for the split', async () => 
 
 test('a dish stays off its table, though a later round came before the order that it was on', async () => {
   const all = await room()
-  const { one, two, clock, sync, state, work } = all
+  const { one, two, sync, state, work } = all
   const copy = all.copy()
   await work(one, 'ticket.lines.add', { id: 't', name: 'M1', lines: [coffee, cake] })
   const { revision: expectedRevision } = two.till.envelope?.state.tickets[0] ?? {}
   await work(two, 'ticket.save', { id: 't', name: 'M1', lines: [coffee], expectedRevision })
   await work(two, 'ticket.lines.add', { id: 't', lines: [{ ...coffee, id: 'late' }] })
-  all.putBack(copy)
-  one.till.offline = true
-  await sync(two)
-  clock.now += 60 * MINUTE
-  await sync(two, two)
+  await all.putBackWithout(one, two, copy)
   one.till.offline = false
   await sync(one, one, two, two, one)
   expect(dishes(state())).toEqual([[2], []])
@@ -239,17 +243,13 @@ test('a dish stays off its table, though a later round came before the order tha
 
 test('a dish stays off the bill that it was divided off to, though the table comes back a day late', async () => {
   const all = await room()
-  const { one, two, clock, sync, state, work } = all
+  const { one, two, sync, state, work } = all
   const copy = all.copy()
   await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee, { ...cake, quantity: 2 }] })
   await work(two, 'ticket.split', { id: 't', newId: 'u', lineIds: ['k'] })
   const { revision: expectedRevision } = two.till.envelope?.state.tickets[1] ?? {}
   await work(two, 'ticket.save', { id: 'u', name: 'M1', lines: [cake], expectedRevision })
-  all.putBack(copy)
-  one.till.offline = true
-  await sync(two)
-  clock.now += 60 * MINUTE
-  await sync(two, two)
+  await all.putBackWithout(one, two, copy)
   one.till.offline = false
   await sync(one, one, two, two)
   expect(state().tickets.flatMap(({ lines }) => lines.map(({ quantity }) => quantity))).toEqual([1, 1])
@@ -428,15 +428,11 @@ async function sendBack({ one, two, work, sync }: Awaited<ReturnType<typeof room
 
 test('a table that was sent back stays gone, however late its till brings it again', async () => {
   const all = await room()
-  const { one, two, clock, sync, state, left } = all
+  const { one, two, sync, state, left } = all
   const copy = all.copy()
   await sendBack(all)
   expect(dishes(state())).toEqual([[], []])
-  all.putBack(copy)
-  two.till.offline = true
-  await sync(one)
-  clock.now += 60 * MINUTE
-  await sync(one, one)
+  await all.putBackWithout(two, one, copy)
   expect(one.till.envelope?.rejected).toMatchObject([{ code: 'UNKNOWN_TICKET' }])
   two.till.offline = false
   await sync(two, one, one, two)
