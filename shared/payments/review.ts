@@ -56,7 +56,7 @@ function rowsOfReceipt(
   const { customerId } = saleCustomerOf(state, receipt)
   const { id, storeId } = receipt
   const at = timeOf(receipt)
-  const number = ('number' in receipt && receipt.number) || id
+  const number = ('number' in receipt && receipt.number) || id.slice(-8)
   return (receipt.payments ?? []).map(({ methodId, name, type, amount }, index): ReviewRow => {
     const { photos, label, tags, required, missing } = proofs[index] as EffectiveProof
     // Written out: copying parts together takes longer than all the rest.

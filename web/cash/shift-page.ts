@@ -45,7 +45,6 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
       trailing: closed ? tag(t('shifts.closed')) : tag(t('shifts.openStatus'), 'green'),
       action: 'shift-detail',
       id: shift.id,
-      attrs: { 'aria-label': `${t(closed ? 'shifts.zReport' : 'common.details')} · ${time}` },
     })
   }
 

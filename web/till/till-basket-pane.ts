@@ -167,7 +167,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       html`<button type="button" class="summary-toggle" ${dataAttr('toggle-summary')} aria-expanded="${String(open)}">${t('pos.summaryDetails')} ${open ? '▴' : '▾'}</button>`
     return live(
       'div',
-      { class: classes('basket-summary', open && 'open') },
+      { class: classes('basket-summary', open && 'open'), role: 'status' },
       between && summaryRow(t('common.subtotal'), money(sale.subtotal)),
       sale.discount !== 0 && less,
       charges.map((row) => summaryRow(row.label, money(row.amount), `is-${row.kind}`)),

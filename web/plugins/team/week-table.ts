@@ -39,7 +39,7 @@ function dayCell({ sheet, now, corrects, state }: WeekView, { staffId }: SheetRo
   const inside = html`<b class="amount">${worked}</b><small><span class="day-in">${timeText(first.clockIn)}</span><span class="day-out">–${out}</span></small>`
   if (!corrects) return html`<td class="${look}" ${label}><span>${inside}</span></td>`
   const name = `${t('timeclock.correct')} · ${nameOfStaff(state, staffId, first.staffName)} · ${weekday(day)}`
-  return html`<td class="${look}" ${label}><button type="button" ${clockAction('correct', { 'data-id': last.id })} aria-label="${name}">${inside}</button></td>`
+  return html`<td class="${look}" ${label}><button type="button" ${clockAction('correct', { 'data-id': last.id })} ><span class="visually-hidden">${name} </span>${inside}</button></td>`
 }
 
 function memberRow(view: WeekView, row: SheetRow, days: readonly string[]): Markup {
