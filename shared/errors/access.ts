@@ -9,12 +9,12 @@ export const access = {
   },
   'error.FORBIDDEN': {
     en: 'This operation is reserved for the owner or not allowed for your role.',
-    id: 'Operasi ini khusus pemilik atau tidak diizinkan untuk peran Anda.',
+    id: 'Tindakan ini khusus pemilik atau tidak diizinkan untuk peran Anda.',
     fr: 'Cette opération est réservée au propriétaire ou n’est pas permise à votre rôle.',
   },
   'error.STAFF_PERMISSION_DENIED': {
     en: 'Your role does not allow this operation.',
-    id: 'Peran Anda tidak mengizinkan operasi ini.',
+    id: 'Peran Anda tidak mengizinkan tindakan ini.',
     fr: 'Votre rôle ne permet pas cette opération.',
   },
   'error.DEVICE_PROFILE_FORBIDDEN': {
@@ -170,8 +170,8 @@ export const access = {
   },
   'error.ACCOUNT_ROLE_DENIED': {
     en: 'Only an owner or a manager sets up a till with their account. Ask them for a device code.',
-    id: 'Hanya pemilik atau manajer yang menyiapkan kasir dengan akunnya. Minta kode perangkat kepada mereka.',
-    fr: 'Seul un propriétaire ou un responsable installe une caisse avec son compte. Demandez-lui un code d’appareil.',
+    id: 'Hanya pemilik atau manajer yang menyiapkan kasir dengan akunnya. Minta kode penyiapan kepada mereka.',
+    fr: 'Seul un propriétaire ou un responsable installe une caisse avec son compte. Demandez-lui un code de configuration.',
   },
   'error.ACCESS_KEY_INVALID': { en: 'Wrong access key.', id: 'Kunci akses salah.', fr: 'Clé d’accès incorrecte.' },
   'error.TOKEN_INVALID': {
@@ -347,8 +347,8 @@ export const access = {
   },
   'error.PIN_HASH_REQUIRED': {
     en: 'The PIN must be hashed before saving. Update the app.',
-    id: 'PIN harus di-hash sebelum disimpan. Perbarui aplikasi.',
-    fr: 'Le code PIN doit être haché avant l’enregistrement. Mettez l’application à jour.',
+    id: 'PIN belum terlindungi, jadi tidak disimpan. Perbarui aplikasi, lalu isi lagi PIN-nya.',
+    fr: 'Le code PIN n’était pas protégé : il n’est pas enregistré. Mettez l’application à jour, puis ressaisissez-le.',
   },
   'error.INVALID_PIN_HASH': {
     en: 'The PIN could not be protected. Update the app, then set it again.',
@@ -362,12 +362,12 @@ export const access = {
   },
   'error.STAFF_GRANT_EXPIRED': {
     en: 'Your authorisation expired. Sign in online with your PIN.',
-    id: 'Otorisasi Anda sudah kedaluwarsa. Masuk secara online dengan PIN Anda.',
+    id: 'Akses Anda sudah berakhir. Sambungkan ke internet, lalu masuk dengan PIN Anda.',
     fr: 'Votre autorisation a expiré. Connectez-vous en ligne avec votre code PIN.',
   },
   'error.STAFF_GRANT_INVALID': {
     en: 'Your authorisation is not valid. Sign in online with your PIN.',
-    id: 'Otorisasi Anda tidak valid. Masuk secara online dengan PIN Anda.',
+    id: 'Akses Anda tidak berlaku. Sambungkan ke internet, lalu masuk dengan PIN Anda.',
     fr: 'Votre autorisation est invalide. Connectez-vous en ligne avec votre code PIN.',
   },
   'error.STAFF_GRANT_REQUIRED': {
@@ -381,9 +381,9 @@ export const access = {
     fr: 'Votre accès a changé. Connectez-vous en ligne avec votre code PIN.',
   },
   'error.STAFF_ACTOR_MISMATCH': {
-    en: 'This operation was signed by another staff member. Sign in again with your PIN.',
-    id: 'Operasi ini ditandatangani karyawan lain. Masuk lagi dengan PIN Anda.',
-    fr: 'Cette opération est signée par un autre membre de l’équipe. Reconnectez-vous avec votre code PIN.',
+    en: 'This was recorded under another staff member. Sign in again with your PIN.',
+    id: 'Ini tercatat atas nama karyawan lain. Masuk lagi dengan PIN Anda.',
+    fr: 'Ceci est enregistré au nom d’un autre membre de l’équipe. Reconnectez-vous avec votre code PIN.',
   },
   'error.CARRIED_GRANT_INVALID': {
     en: 'The authorisation of this operation is not valid. Send it from its own till.',

@@ -74,7 +74,7 @@ export const accounts = {
   },
   'error.DEPOSIT_REQUIRED': {
     en: 'The policy of this order requires a deposit.',
-    id: 'Aturan pesanan ini mewajibkan uang muka.',
+    id: 'Ketentuan pesanan ini mewajibkan uang muka.',
     fr: 'La règle de cette commande exige un acompte.',
   },
   'error.DEPOSIT_EXCEEDS_TOTAL': {
@@ -104,12 +104,12 @@ export const accounts = {
   },
   'error.POLICY_FORBIDS_REFUND': {
     en: 'The policy of this order keeps the deposit: a manager can override it.',
-    id: 'Menurut aturan pesanan ini uang muka hangus: manajer dapat mengecualikannya.',
+    id: 'Menurut ketentuan pesanan ini uang muka hangus: manajer dapat mengecualikannya.',
     fr: 'La règle de cette commande conserve l’acompte : un responsable peut y déroger.',
   },
   'error.POLICY_FORBIDS_KEEP': {
     en: 'The policy of this order refunds the deposit: a manager can override it.',
-    id: 'Menurut aturan pesanan ini uang muka dikembalikan: manajer dapat mengecualikannya.',
+    id: 'Menurut ketentuan pesanan ini uang muka dikembalikan: manajer dapat mengecualikannya.',
     fr: 'La règle de cette commande rembourse l’acompte : un responsable peut y déroger.',
   },
   'error.VALUE_RECEIPT_EXISTS': {
@@ -149,8 +149,8 @@ export const accounts = {
   },
   'error.NO_SHOW_TOO_EARLY': {
     en: 'A no-show can only be marked after the pickup time.',
-    id: 'Tidak datang hanya dapat ditandai setelah waktu pengambilan.',
-    fr: 'Une absence ne se note qu’après l’heure de retrait.',
+    id: 'Pesanan baru bisa ditandai tidak diambil setelah waktu pengambilannya.',
+    fr: 'Une commande ne se marque « non retirée » qu’après l’heure de retrait.',
   },
   'error.SPECIAL_ORDER_DOCUMENT': {
     en: 'This document cannot take this line: a purchase or transfer request of the same shop, still open, with this item.',
@@ -215,7 +215,7 @@ export const accounts = {
   'error.UNKNOWN_LOT': {
     en: 'Balance lot not found.',
     id: 'Saldo yang dicari tidak ditemukan.',
-    fr: 'Lot de solde introuvable.',
+    fr: 'Solde introuvable.',
   },
   'error.UNKNOWN_CARD': { en: 'Unknown card.', id: 'Kartu tidak dikenal.', fr: 'Carte inconnue.' },
   'error.INVALID_CODE': {
@@ -230,8 +230,8 @@ export const accounts = {
   },
   'error.CARD_CODE_CLEAR': {
     en: 'This card code must be sent as its fingerprint: update the till.',
-    id: 'Kode kartu ini harus dikirim sebagai sidik kode: perbarui kasir.',
-    fr: 'Ce code de carte doit être envoyé sous forme d’empreinte : mettez la caisse à jour.',
+    id: 'Aplikasi di kasir ini sudah terlalu lama untuk memakai kode kartu. Perbarui aplikasinya.',
+    fr: 'L’application de cette caisse est trop ancienne pour les codes de carte. Mettez-la à jour.',
   },
   'error.VALUE_AMOUNT_OUT_OF_RANGE': {
     en: 'The amount of this card is outside its limits.',
@@ -240,7 +240,7 @@ export const accounts = {
   },
   'error.UNKNOWN_POLICY': {
     en: 'Deposit policy not found.',
-    id: 'Aturan uang muka tidak ditemukan.',
+    id: 'Ketentuan pembatalan tidak ditemukan.',
     fr: 'Règle d’acompte introuvable.',
   },
   'error.OFFLINE_LIMIT_EXCEEDED': {

@@ -15,12 +15,12 @@ export const device = {
   'error.OTHER_SHOP': {
     en: 'This server belongs to another shop. Nothing was sent to it: reconnect this device to its own server. If that is gone for good, export a backup here, then disconnect.',
     id: 'Server ini milik toko lain. Tidak ada yang dikirim ke sana: hubungkan kembali perangkat ini ke servernya sendiri. Jika server itu hilang untuk selamanya, ekspor cadangan di sini, lalu keluar.',
-    fr: 'Ce serveur est celui d’un autre magasin. Rien ne lui a été envoyé : reconnectez cet appareil à son propre serveur. Si celui-ci est perdu pour de bon, exportez une sauvegarde ici, puis déconnectez l’appareil.',
+    fr: 'Ce serveur est celui d’une autre boutique. Rien ne lui a été envoyé : reconnectez cet appareil à son propre serveur. Si celui-ci est perdu pour de bon, exportez une sauvegarde ici, puis déconnectez l’appareil.',
   },
   'error.OFFLINE_FORBIDDEN': {
     en: 'This ticket is shared: paying, splitting, merging or deleting it needs the relay till or the server. Try again when one of them is reachable.',
-    id: 'Pesanan ini dipakai bersama: membayar, memisah, menggabung atau menghapusnya butuh kasir relay atau server. Coba lagi saat salah satunya terhubung.',
-    fr: 'Ce ticket est partagé : le payer, le partager, le fusionner ou le supprimer demande la caisse relais ou le serveur. Réessayez quand l’un des deux est joignable.',
+    id: 'Pesanan ini dipakai bersama: membayar, memisah, menggabung atau menghapusnya butuh kasir penghubung atau server. Coba lagi saat salah satunya terhubung.',
+    fr: 'Ce ticket est partagé entre plusieurs appareils : le payer, le diviser, le fusionner ou le supprimer demande la caisse relais ou le serveur. Réessayez quand l’un des deux est joignable.',
   },
   'error.UNAUTHORIZED': {
     en: 'You are not signed in. Sign in again.',
@@ -29,17 +29,17 @@ export const device = {
   },
   'error.RELAY_UNREACHABLE': {
     en: 'The relay till does not answer. Nothing was saved; try again.',
-    id: 'Kasir relay tidak merespons. Tidak ada yang disimpan; coba lagi.',
+    id: 'Kasir penghubung tidak merespons. Tidak ada yang disimpan; coba lagi.',
     fr: 'La caisse relais ne répond pas. Rien n’a été enregistré ; réessayez.',
   },
   'error.RELAY_UNAUTHORIZED': {
     en: 'This till is not registered with the relay till. Connect it to the server once.',
-    id: 'Kasir ini belum terdaftar di kasir relay. Hubungkan sekali ke server.',
+    id: 'Kasir ini belum terdaftar di kasir penghubung. Hubungkan sekali ke server.',
     fr: 'Cette caisse n’est pas inscrite auprès de la caisse relais. Connectez-la une fois au serveur.',
   },
   'error.RELAY_UNSUPPORTED': {
     en: 'This device cannot join the local relay. Update the app.',
-    id: 'Perangkat ini tidak dapat ikut relay lokal. Perbarui aplikasi.',
+    id: 'Perangkat ini tidak dapat memakai kasir penghubung. Perbarui aplikasi.',
     fr: 'Cet appareil ne peut pas rejoindre le relais local. Mettez l’application à jour.',
   },
   'error.RELAY_GAP': {
@@ -49,22 +49,22 @@ export const device = {
   },
   'error.RELAY_TYPE_FORBIDDEN': {
     en: 'This operation does not go through the relay till. Try again when the server is reachable.',
-    id: 'Operasi ini tidak lewat kasir relay. Coba lagi saat server terhubung.',
+    id: 'Ini tidak bisa lewat kasir penghubung. Coba lagi saat server terhubung.',
     fr: 'Cette opération ne passe pas par la caisse relais. Réessayez quand le serveur est joignable.',
   },
   'error.RELAY_STORAGE_FAILED': {
     en: 'The relay till could not save this operation. Nothing was saved; try again.',
-    id: 'Kasir relay gagal menyimpan operasi ini. Tidak ada yang disimpan; coba lagi.',
+    id: 'Kasir penghubung gagal menyimpan data. Tidak ada yang disimpan; coba lagi.',
     fr: 'La caisse relais n’a pas pu enregistrer cette opération. Rien n’a été enregistré ; réessayez.',
   },
   'error.RELAY_DEVICE_INVALID': {
     en: 'This device is not an active till of the shop. Choose another one as relay.',
-    id: 'Perangkat ini bukan kasir aktif toko ini. Pilih yang lain sebagai relay.',
+    id: 'Perangkat ini bukan kasir aktif toko ini. Pilih yang lain sebagai kasir penghubung.',
     fr: 'Cet appareil n’est pas une caisse active de la boutique. Choisissez-en un autre comme relais.',
   },
   'error.RELAY_KEY_INVALID': {
     en: 'The relay key of this till is not valid. Update the app, then connect it to the server again.',
-    id: 'Kunci relay kasir ini tidak valid. Perbarui aplikasi, lalu hubungkan lagi ke server.',
+    id: 'Kasir ini belum bisa memakai kasir penghubung. Perbarui aplikasi, lalu hubungkan lagi ke server.',
     fr: 'La clé relais de cette caisse est invalide. Mettez l’application à jour, puis reconnectez-la au serveur.',
   },
   'error.COMMAND_CONFLICT': {

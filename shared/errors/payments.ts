@@ -74,7 +74,7 @@ export const payments = {
   },
   'error.PROOF_TAG_UNKNOWN': {
     en: 'Unknown proof tag in this shop.',
-    id: 'Label bukti tidak dikenal di toko ini.',
+    id: 'Tag bukti tidak dikenal di toko ini.',
     fr: 'Étiquette de preuve inconnue dans cette boutique.',
   },
   'error.PROOF_PHOTO_LIMIT': {
@@ -149,8 +149,8 @@ export const payments = {
   },
   'error.PSP_KEY_MISSING': {
     en: 'This server cannot store payment secrets (instance key missing).',
-    id: 'Server ini tidak dapat menyimpan rahasia pembayaran (kunci instans tidak ada).',
-    fr: 'Ce serveur ne peut pas conserver les secrets de paiement (clé de l’instance absente).',
+    id: 'Server ini belum bisa menyimpan kunci penyedia pembayaran. Hubungi pengelola server.',
+    fr: 'Ce serveur ne peut pas encore garder les clés du prestataire de paiement. Contactez la personne qui gère le serveur.',
   },
   'error.PSP_SIGNATURE_INVALID': {
     en: 'Invalid provider signature.',

@@ -246,7 +246,7 @@ export const plugins = {
   },
   'error.TEAM_POOL_EMPTY': {
     en: 'Nothing to share in this period (no service charge or nobody clocked in).',
-    id: 'Tidak ada yang dibagi di periode ini (tidak ada biaya layanan atau tidak ada yang absen).',
+    id: 'Tidak ada yang dibagi di periode ini (tidak ada biaya layanan atau belum ada absensi).',
     fr: 'Rien à partager sur cette période (aucun service facturé ou personne n’a pointé).',
   },
   'error.TEAM_POOL_RETENTION_INVALID': {

@@ -9,18 +9,18 @@ export const server = {
   },
   'error.network': {
     en: 'The server cannot be reached. Your operations stay saved on this device.',
-    id: 'Server tidak dapat dihubungi. Operasi Anda tetap tersimpan di perangkat ini.',
+    id: 'Server tidak dapat dihubungi. Data Anda tetap tersimpan di perangkat ini.',
     fr: 'Serveur injoignable. Vos opérations restent enregistrées sur cet appareil.',
   },
   'error.INTERNAL_ERROR': {
     en: 'Internal server error. Your operations stay saved on this device; try again later.',
-    id: 'Kesalahan internal server. Operasi Anda tetap tersimpan di perangkat ini; coba lagi nanti.',
+    id: 'Ada gangguan di server. Data Anda tetap tersimpan di perangkat ini; coba lagi nanti.',
     fr: 'Erreur interne du serveur. Vos opérations restent enregistrées sur cet appareil ; réessayez plus tard.',
   },
   'error.DISK_FULL': {
     en: 'The disk of the shop server is full. Your operations stay saved on this device, and are sent once there is room.',
     id: 'Disk server toko penuh. Operasi Anda tetap tersimpan di perangkat ini, dan dikirim setelah ada ruang.',
-    fr: 'Le disque du serveur du magasin est plein. Vos opérations restent enregistrées sur cet appareil, et partiront dès qu’il y aura de la place.',
+    fr: 'Le disque du serveur de la boutique est plein. Vos opérations restent enregistrées sur cet appareil, et partiront dès qu’il y aura de la place.',
   },
   'error.SHOP_FILE_DAMAGED': {
     en: 'The disk of the shop server damaged the shop’s file. Your operations stay saved on this device, and are sent once it is repaired: stop the server, and start it with npm start -- --leave-out-damaged',

@@ -9,8 +9,8 @@ export const setup = {
   },
   'error.IMPORT_AI_UNAVAILABLE': {
     en: 'Menu import is not enabled on this instance.',
-    id: 'Impor menu tidak aktif di instans ini.',
-    fr: 'L’import de menu n’est pas activé sur cette instance.',
+    id: 'Impor menu tidak aktif di server ini.',
+    fr: 'L’import de menu n’est pas activé sur ce serveur.',
   },
   'error.IMPORT_QUOTA_REACHED': {
     en: 'This month’s import quota is used up.',

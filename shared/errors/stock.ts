@@ -34,7 +34,7 @@ export const stock = {
   },
   'error.STOCK_NOT_TRACKED': {
     en: 'This item does not track stock.',
-    id: 'Stok produk ini tidak dicatat.',
+    id: 'Stok produk ini tidak dipantau.',
     fr: 'Le stock de cet article n’est pas suivi.',
   },
   'error.INVALID_UNIT_COST': {

@@ -65,7 +65,7 @@ export const tickets = {
   'error.TICKET_BILLED': {
     en: 'A bill was given: release the bill first to merge or split the ticket.',
     id: 'Tagihan sudah diberikan: buka lagi tagihannya dulu untuk menggabung atau memisah pesanan.',
-    fr: 'Une addition a été remise : rouvrez-la d’abord pour fusionner ou partager le ticket.',
+    fr: 'Une addition a été remise : rouvrez-la d’abord pour fusionner ou diviser le ticket.',
   },
   'error.TICKET_OVERPAID': {
     en: 'This amount is more than the ticket still owes (another till may have taken it). The money taken stays to be resolved.',
@@ -110,7 +110,7 @@ export const tickets = {
   'error.FIXED_DISCOUNT_SPLIT': {
     en: 'Remove the fixed discount before splitting.',
     id: 'Hapus diskon nominal tetap sebelum memisah.',
-    fr: 'Retirez la remise à montant fixe avant de partager.',
+    fr: 'Retirez la remise à montant fixe avant de diviser le ticket.',
   },
   'error.UNKNOWN_KITCHEN_COMMAND': {
     en: 'Unknown kitchen operation.',

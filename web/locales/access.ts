@@ -72,7 +72,7 @@ export const access = {
   },
   'permission.shift.viewExpected.help': {
     en: 'Otherwise, as the cash close setting says.',
-    id: 'Jika tidak, mengikuti pengaturan tutup kas.',
+    id: 'Jika tidak, mengikuti pengaturan tutup shift.',
     fr: 'Sinon, selon le réglage de clôture de caisse.',
   },
   'permission.drawer.noSale': {
@@ -91,7 +91,7 @@ export const access = {
     fr: 'Ouvrir et modifier des tickets',
   },
   'permission.ticket.save.help': { en: 'Take an order.', id: 'Mencatat pesanan.', fr: 'Prendre une commande.' },
-  'permission.ticket.split': { en: 'Split a ticket', id: 'Pisah tiket', fr: 'Partager un ticket' },
+  'permission.ticket.split': { en: 'Split a ticket', id: 'Pisah tiket', fr: 'Diviser un ticket' },
   'permission.ticket.merge': { en: 'Merge tickets', id: 'Gabung tiket', fr: 'Fusionner des tickets' },
   'permission.ticket.delete': { en: 'Delete a ticket', id: 'Hapus tiket', fr: 'Supprimer un ticket' },
   'permission.kitchen.send': { en: 'Send to the kitchen', id: 'Kirim ke dapur', fr: 'Envoyer en cuisine' },
@@ -329,7 +329,7 @@ export const access = {
   'approval.cancelled': { en: 'Approval cancelled.', id: 'Persetujuan dibatalkan.', fr: 'Approbation annulée.' },
   'approval.firstOnline': {
     en: 'The manager must sign in once online on this till.',
-    id: 'Manajer harus masuk sekali secara online di kasir ini.',
+    id: 'Manajer harus pernah masuk di kasir ini saat online. Sambungkan, lalu minta manajer masuk sekali.',
     fr: 'Le responsable doit se connecter une fois en ligne sur cette caisse.',
   },
   'approval.noApprover': {
@@ -371,7 +371,7 @@ export const access = {
   'approval.blindDifference': {
     en: 'Cash difference above what the shop allows',
     id: 'Selisih kas melebihi batas toko',
-    fr: 'Écart de caisse supérieur à ce que le magasin tolère',
+    fr: 'Écart de caisse supérieur à ce que la boutique tolère',
   },
   'approval.action.refund': { en: 'Refund', id: 'Pengembalian dana', fr: 'Remboursement' },
   'approval.action.permission': {

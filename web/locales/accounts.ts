@@ -23,7 +23,7 @@ export const accounts = {
   'accounts.noneHelp': {
     en: 'Whoever pays later has one: a regular with a tab, a guest, an agent or a company.',
     id: 'Untuk yang membayar nanti: pelanggan dengan kasbon, tamu, agen, atau perusahaan.',
-    fr: 'Pour qui paie plus tard : un habitué avec une ardoise, un client de passage, une agence ou une société.',
+    fr: 'Pour qui paie plus tard : un habitué avec une ardoise, un client logé, une agence ou une société.',
   },
   'accounts.noneOwes': {
     en: 'What is charged to an account stands here until it is paid.',
@@ -111,7 +111,7 @@ export const accounts = {
     fr: 'Vide = délai de la boutique',
   },
   'accounts.saved': { en: 'Saved', id: 'Disimpan', fr: 'Enregistré' },
-  'accounts.transfer': { en: 'Transfer an amount', id: 'Pindahkan jumlah', fr: 'Transférer un montant' },
+  'accounts.transfer': { en: 'Transfer an amount', id: 'Pindahkan tagihan', fr: 'Transférer un montant' },
   'accounts.transferHelp': {
     en: 'Moves a receivable to another account',
     id: 'Memindahkan piutang ke akun lain',
@@ -119,7 +119,7 @@ export const accounts = {
   },
   'accounts.transferTo': { en: 'To account', id: 'Ke akun', fr: 'Vers le compte' },
   'accounts.targetRequired': { en: 'Choose an account.', id: 'Pilih akun.', fr: 'Choisissez un compte.' },
-  'accounts.amount': { en: 'Amount', id: 'Jumlah', fr: 'Montant' },
+  'accounts.amount': { en: 'Amount', id: 'Nominal', fr: 'Montant' },
   'accounts.amountHelp': {
     en: 'Empty = the whole balance due',
     id: 'Kosong = seluruh sisa tagihan',
@@ -131,7 +131,7 @@ export const accounts = {
     id: 'Alasan wajib diisi.',
     fr: 'Le motif est obligatoire.',
   },
-  'accounts.transferred': { en: 'Amount transferred', id: 'Jumlah dipindahkan', fr: 'Montant transféré' },
+  'accounts.transferred': { en: 'Amount transferred', id: 'Tagihan dipindahkan', fr: 'Montant transféré' },
   'accounts.carry': { en: 'Carry forward and close', id: 'Pindahkan saldo dan tutup', fr: 'Reporter et fermer' },
   'accounts.carryHelp': {
     en: 'Carries the balance to another account, then closes this one.',
@@ -363,7 +363,7 @@ export const accounts = {
     id: 'Lunasi akun pelanggan',
     fr: 'Régler le compte client',
   },
-  'account.settleAmount': { en: 'Amount to settle', id: 'Jumlah yang dilunasi', fr: 'Montant à régler' },
+  'account.settleAmount': { en: 'Amount to settle', id: 'Nominal yang dilunasi', fr: 'Montant à régler' },
   'account.settleSubmit': { en: 'Record settlement', id: 'Catat pelunasan', fr: 'Enregistrer le règlement' },
   'account.receivedHelp': {
     en: 'For cash, the amount received may exceed the amount: change is given back.',
@@ -377,7 +377,7 @@ export const accounts = {
   },
   'account.amountInvalid': {
     en: 'The amount to settle must be between 1 and {due}.',
-    id: 'Jumlah yang dilunasi harus antara 1 dan {due}.',
+    id: 'Nominal yang dilunasi harus antara 1 dan {due}.',
     fr: 'Le montant à régler doit être compris entre 1 et {due}.',
   },
   'account.paidElsewhere': {
@@ -452,16 +452,16 @@ export const accounts = {
   },
   'folios.departure.credit': {
     en: 'The guest has a credit of {amount}: use it in a sale, or have a manager pay it out, before the check-out.',
-    id: 'Tamu punya kredit {amount}: pakai untuk penjualan, atau minta manajer membayarkannya, sebelum check-out.',
-    fr: 'Le client a un avoir de {amount} : utilisez-le dans une vente, ou faites-le verser par un manager, avant le départ.',
+    id: 'Tamu masih punya saldo {amount}: pakai untuk penjualan, atau minta manajer membayarkannya, sebelum check-out.',
+    fr: 'Le client a un avoir de {amount} : utilisez-le dans une vente, ou faites-le verser par un responsable, avant le départ.',
   },
   'folios.credit.payOut': {
     en: 'Pay the credit out in cash',
-    id: 'Bayarkan kredit secara tunai',
+    id: 'Bayarkan saldo secara tunai',
     fr: 'Verser l’avoir en espèces',
   },
-  'folios.credit.paidOut': { en: 'Credit of {label}', id: 'Kredit {label}', fr: 'Avoir de {label}' },
-  'folios.credit.strike': { en: 'Strike the credit off', id: 'Hapus kredit', fr: 'Annuler l’avoir' },
+  'folios.credit.paidOut': { en: 'Credit of {label}', id: 'Saldo {label}', fr: 'Avoir de {label}' },
+  'folios.credit.strike': { en: 'Strike the credit off', id: 'Hapus saldo', fr: 'Annuler l’avoir' },
   'folios.credit.strikeHelp': {
     en: 'No cash leaves the drawer: nobody had paid it, or it went back by bank transfer.',
     id: 'Tidak ada uang keluar dari laci: belum pernah dibayar, atau sudah dikembalikan lewat transfer.',
@@ -469,12 +469,12 @@ export const accounts = {
   },
   'folios.credit.struck': {
     en: 'Credit of {amount} struck off',
-    id: 'Kredit {amount} dihapus',
+    id: 'Saldo {amount} dihapus',
     fr: 'Avoir de {amount} annulé',
   },
   'folios.credit.gone': {
     en: 'Another till used this credit in the meantime. Hand nothing out, and open the check-out again.',
-    id: 'Kredit ini baru saja dipakai di kasir lain. Jangan serahkan uang, lalu buka lagi check-out.',
+    id: 'Saldo ini baru saja dipakai di kasir lain. Jangan serahkan uang, lalu buka lagi check-out.',
     fr: 'Une autre caisse a utilisé cet avoir entre-temps. Ne rendez rien et rouvrez le départ.',
   },
   'folios.credit.moved': {

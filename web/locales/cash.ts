@@ -37,7 +37,7 @@ export const cash = {
   'shift.tillBusyManager': {
     en: '{name} can no longer close it: a manager counts the drawer and closes it, then you open your session.',
     id: '{name} tidak bisa menutupnya lagi: manajer menghitung laci dan menutupnya, lalu Anda membuka shift Anda.',
-    fr: '{name} ne peut plus la clôturer : un responsable compte le tiroir et la clôture, puis tu ouvres la tienne.',
+    fr: '{name} ne peut plus la clôturer : un responsable compte le tiroir et la clôture, puis vous ouvrez la vôtre.',
   },
   'shift.tillBusySwitch': { en: 'Switch user', id: 'Ganti pengguna', fr: 'Changer d’utilisateur' },
   'shift.openTitle': { en: 'Open a shift', id: 'Buka shift', fr: 'Ouvrir une session' },
@@ -148,7 +148,7 @@ export const cash = {
   'shift.closeNoticeShown': {
     en: 'Count the drawer and the slips: what each method should hold is shown.',
     id: 'Hitung laci dan slip: jumlah seharusnya tiap metode ditampilkan.',
-    fr: 'Comptez le tiroir et les tickets : ce que chaque mode doit contenir est affiché.',
+    fr: 'Comptez le tiroir et les bordereaux : ce que chaque mode doit contenir est affiché.',
   },
   'shift.partial': {
     en: 'This device lacks the first sales of this shift. Its totals and any difference show once it is connected.',
@@ -255,13 +255,13 @@ export const cash = {
   'shift.agrees': { en: 'The drawer agrees', id: 'Isi laci cocok', fr: 'Le tiroir est juste' },
   'shift.missing': { en: '{amount} missing', id: 'Kurang {amount}', fr: 'Il manque {amount}' },
   'shift.tooMuch': { en: '{amount} too much', id: 'Lebih {amount}', fr: '{amount} en trop' },
-  'shift.slips': { en: 'Slips of the other methods', id: 'Slip metode lain', fr: 'Tickets des autres modes' },
+  'shift.slips': { en: 'Slips of the other methods', id: 'Slip metode lain', fr: 'Bordereaux des autres modes' },
   'shift.slipsHelp': {
     en: "Total on the EDC terminal slip (or the method's report), fees included. Leave empty if not counted.",
     id: 'Total di slip mesin EDC (atau laporan metodenya), termasuk biaya. Kosongkan jika tidak dihitung.',
-    fr: 'Total du ticket du TPE (ou du relevé du mode), frais inclus. Laissez vide si non compté.',
+    fr: 'Total du bordereau du TPE (ou du relevé du mode), frais inclus. Laissez vide si non compté.',
   },
-  'shift.slipLabel': { en: '{name} slip', id: 'Slip {name}', fr: 'Ticket {name}' },
+  'shift.slipLabel': { en: '{name} slip', id: 'Slip {name}', fr: 'Bordereau {name}' },
   'shift.slipNotCounted': { en: 'Not counted', id: 'Tidak dihitung', fr: 'Non compté' },
   'shift.differenceReason': { en: 'Reason for the difference', id: 'Alasan selisih', fr: 'Motif de l’écart' },
   'shift.differenceReasonHelp': {

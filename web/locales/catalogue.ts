@@ -15,8 +15,8 @@ export const catalogue = {
     id: 'Tambahkan produk pertama, atau masukkan seluruh daftar harga dari spreadsheet.',
     fr: 'Ajoutez votre premier article, ou toute une liste de prix depuis un tableur.',
   },
-  'catalog.addFirst': { en: 'Write the first one', id: 'Tulis produk pertama', fr: 'Saisir le premier article' },
-  'catalog.bringList': { en: 'Bring a price list', id: 'Masukkan daftar harga', fr: 'Apporter une liste de prix' },
+  'catalog.addFirst': { en: 'Add the first item', id: 'Tambah produk pertama', fr: 'Saisir le premier article' },
+  'catalog.bringList': { en: 'Import a price list', id: 'Impor daftar harga', fr: 'Importer une liste de prix' },
   'catalog.price': { en: 'Price', id: 'Harga', fr: 'Prix' },
   'catalog.stock': { en: 'Stock', id: 'Stok', fr: 'Stock' },
   'catalog.variants': {
@@ -122,7 +122,7 @@ export const catalogue = {
   'item.scanHint': { en: 'Scan a barcode', id: 'Pindai barcode', fr: 'Scanner un code-barres' },
   'item.section.stock': { en: 'Stock', id: 'Stok', fr: 'Stock' },
   'item.trackStock': { en: 'Track stock', id: 'Pantau stok', fr: 'Suivre le stock' },
-  'item.lowStock': { en: 'Low-stock alert', id: 'Peringatan stok rendah', fr: 'Alerte de stock bas' },
+  'item.lowStock': { en: 'Low-stock alert', id: 'Peringatan stok menipis', fr: 'Alerte de stock bas' },
   'item.initialStock': { en: 'Opening stock', id: 'Stok awal', fr: 'Stock initial' },
   'item.stockReason': {
     en: 'Changed in the item editor',
@@ -583,7 +583,7 @@ export const catalogue = {
     id: 'Angka di kolom “{column}” menjadi stok awal {store}. Produk tanpa angka di kolom “{column}” tidak dipantau stoknya.',
     fr: 'Les chiffres sous « {column} » deviennent le stock initial de {store}. Un article sans chiffre sous « {column} » n’est pas compté.',
   },
-  'import.readSo': { en: 'Read it so', id: 'Baca seperti itu', fr: 'Lire ainsi' },
+  'import.readSo': { en: 'Use these columns', id: 'Pakai kolom ini', fr: 'Utiliser ces colonnes' },
   'import.writeAs': {
     en: '“{typed}”: write {write}',
     id: '“{typed}”: tulis {write}',

@@ -95,7 +95,7 @@ export const checkout = {
   'qris.alt': { en: "Store's QRIS code", id: 'Kode QRIS toko', fr: 'Code QRIS de la boutique' },
   'qris.hint': {
     en: 'The customer scans the QR and pays the exact amount. Check the payment notification (bank app or the customer’s success screen) before confirming.',
-    id: 'Pelanggan memindai QR dan membayar nominal yang tepat. Periksa notifikasi pembayaran (aplikasi bank atau layar sukses pelanggan) sebelum konfirmasi.',
+    id: 'Pelanggan memindai QR dan membayar nominal yang tepat. Sebelum konfirmasi, periksa notifikasi pembayaran (di aplikasi bank Anda, atau tanda berhasil di HP pelanggan).',
     fr: 'Le client scanne le QR et paie le montant exact. Vérifiez la notification de paiement (application bancaire ou écran de succès du client) avant de confirmer.',
   },
   'qris.verifiedLabel': { en: 'Payment verified', id: 'Pembayaran sudah dicek', fr: 'Paiement vérifié' },
@@ -153,7 +153,7 @@ export const checkout = {
   'checkout.shiftElsewhere': {
     en: 'The shift of {name} was opened on another till: what is taken here is counted there.',
     id: 'Shift {name} dibuka di kasir lain: uang yang diterima di sini dihitung di sana.',
-    fr: 'Le service de {name} est ouvert sur une autre caisse : l’argent encaissé ici est compté là-bas.',
+    fr: 'La session de {name} est ouverte sur une autre caisse : l’argent encaissé ici est compté là-bas.',
   },
 
   // Dishes that the kitchen was never told to make
@@ -331,15 +331,15 @@ export const checkout = {
     fr: 'QRIS ne peut pas rendre d’argent. Remboursez en espèces ou par un autre mode.',
   },
   'refund.providerHelp': {
-    en: 'What a terminal confirmed does not go back by it. Refund in cash or by another method.',
+    en: 'A payment confirmed by a terminal can’t be refunded through it. Refund in cash or by another method.',
     id: 'Pembayaran yang dikonfirmasi mesin tidak dikembalikan lewat mesin itu. Kembalikan dengan tunai atau metode lain.',
-    fr: 'Ce qu’un terminal a confirmé ne repart pas par lui. Remboursez en espèces ou par un autre mode.',
+    fr: 'Un paiement confirmé par un terminal ne se rembourse pas par ce terminal. Remboursez en espèces ou par un autre mode.',
   },
   'refund.back': { en: 'To give back', id: 'Yang dikembalikan', fr: 'À rendre' },
   'refund.paidMeanwhile': {
     en: 'This bill was paid in the meantime. Close this and open it again: the money goes back now.',
     id: 'Tagihan ini baru saja dibayar. Tutup lalu buka lagi: sekarang uangnya yang dikembalikan.',
-    fr: 'Cette note a été payée entre-temps. Fermez puis rouvrez : c’est maintenant l’argent qui est rendu.',
+    fr: 'Cette addition a été payée entre-temps. Fermez puis rouvrez : c’est maintenant l’argent qui est rendu.',
   },
   'refund.nothing': {
     en: 'No money goes back.',

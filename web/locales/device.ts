@@ -5,7 +5,7 @@ export const device = {
   // Storage on this device
   'storage.timeout': {
     en: 'The server is not responding. Your operations stay saved on this device.',
-    id: 'Server tidak merespons. Operasi Anda tetap tersimpan di perangkat ini.',
+    id: 'Server tidak merespons. Data Anda tetap tersimpan di perangkat ini.',
     fr: 'Le serveur ne répond pas. Vos opérations restent enregistrées sur cet appareil.',
   },
   'storage.saveFailed': {
@@ -15,7 +15,7 @@ export const device = {
   },
   'storage.saveAborted': { en: 'Save cancelled', id: 'Penyimpanan dibatalkan', fr: 'Enregistrement annulé' },
   'storage.unreadable': {
-    en: 'Part of what only this device holds can’t be read. Export a backup, which keeps all of it as it is, then try again: the device opens with the rest.',
+    en: 'Some data that only this device has can’t be read. Export a backup, which keeps everything as it is, then try again: the device opens with the rest.',
     id: 'Sebagian data yang hanya ada di perangkat ini tidak dapat dibaca. Ekspor cadangan, yang menyimpan semuanya apa adanya, lalu coba lagi: perangkat terbuka dengan sisanya.',
     fr: 'Une partie de ce que cet appareil est seul à détenir est illisible. Exportez une sauvegarde, qui garde tout tel quel, puis réessayez : l’appareil s’ouvre avec le reste.',
   },
@@ -34,7 +34,7 @@ export const device = {
   },
   'sync.noneAccepted': {
     en: 'The server confirmed no operation; they stay pending.',
-    id: 'Server belum mengonfirmasi satu operasi pun; semuanya tetap tertunda.',
+    id: 'Server belum menerima data apa pun; semuanya tetap menunggu.',
     fr: 'Le serveur n’a confirmé aucune opération ; elles restent en attente.',
   },
   'sync.invalidCatalog': {
@@ -47,7 +47,7 @@ export const device = {
       one: '{count} operation needs to be resolved. Local data is kept.',
       other: '{count} operations need to be resolved. Local data is kept.',
     },
-    id: '{count} operasi perlu diselesaikan. Data di perangkat ini tetap disimpan.',
+    id: '{count} data perlu diselesaikan. Semuanya tetap tersimpan di perangkat ini.',
     fr: {
       one: '{count} opération est à résoudre. Les données locales sont gardées.',
       other: '{count} opérations sont à résoudre. Les données locales sont gardées.',
@@ -55,12 +55,12 @@ export const device = {
   },
   'sync.rejectedCount': {
     en: { one: '{count} operation refused by the server', other: '{count} operations refused by the server' },
-    id: '{count} operasi ditolak server',
+    id: '{count} data ditolak server',
     fr: { one: '{count} opération refusée par le serveur', other: '{count} opérations refusées par le serveur' },
   },
   'sync.missingCount': {
     en: { one: '{count} operation is missing on the server', other: '{count} operations are missing on the server' },
-    id: '{count} operasi tidak ada di server',
+    id: '{count} data tidak ada di server',
     fr: { one: '{count} opération manque au serveur', other: '{count} opérations manquent au serveur' },
   },
   'sync.nextOrder': {
@@ -123,7 +123,7 @@ export const device = {
   'money.refused': {
     en: '{what}: refused by the shop. {amount} is still to be settled.',
     id: '{what}: ditolak toko. {amount} belum diselesaikan.',
-    fr: '{what} : refusé par le magasin. {amount} restent à régler.',
+    fr: '{what} : refusé par la boutique. {amount} restent à régler.',
   },
   'money.given': {
     en: 'Money given back: {amount} · {method}',
@@ -327,15 +327,15 @@ export const device = {
   'hw.action.reprint': { en: 'Reprint (copy)', id: 'Cetak ulang (salinan)', fr: 'Réimprimer (copie)' },
   'hw.toast.queued': {
     en: 'Sent to the print queue. State: Prints to check.',
-    id: 'Masuk antrean cetak. Status: Cetakan perlu dicek.',
-    fr: 'Envoyé à la file d’impression. État : Impressions à vérifier.',
+    id: 'Masuk antrean cetak. Lihat hasilnya di “Cetakan perlu dicek”.',
+    fr: 'Envoyé à la file d’impression. À suivre dans « Impressions à vérifier ».',
   },
   'hw.toast.resolved': { en: 'Decision saved.', id: 'Keputusan disimpan.', fr: 'Décision enregistrée.' },
 
   // Why a print failed
   'hw.cause.CONNECT_FAILED': {
     en: 'Printer unreachable: check the address, cable or network. Nothing was printed.',
-    id: 'Printer tidak terjangkau: periksa alamat, kabel, atau jaringan. Tidak ada yang tercetak.',
+    id: 'Printer tidak dapat dihubungi: periksa alamat, kabel, atau jaringan. Tidak ada yang tercetak.',
     fr: 'Imprimante injoignable : vérifiez l’adresse, le câble ou le réseau. Rien n’a été imprimé.',
   },
   'hw.cause.NOT_CONFIGURED': {
@@ -435,8 +435,8 @@ export const device = {
   },
 
   // Local relay between the tills of a shop
-  'relay.title': { en: 'Local relay', id: 'Relay lokal', fr: 'Relais local' },
-  'relay.mode.relay': { en: 'Local relay', id: 'Relay lokal', fr: 'Relais local' },
+  'relay.title': { en: 'Local relay', id: 'Kasir penghubung', fr: 'Relais local' },
+  'relay.mode.relay': { en: 'Local relay', id: 'Kasir penghubung', fr: 'Relais local' },
   'relay.mode.cloud': { en: 'Cloud', id: 'Cloud', fr: 'Cloud' },
   'relay.mode.alone': { en: 'Alone', id: 'Sendiri', fr: 'Seule' },
   'relay.mode.off': { en: 'Off', id: 'Nonaktif', fr: 'Désactivé' },
@@ -447,31 +447,31 @@ export const device = {
   },
   'relay.help.cloud': {
     en: 'Server reachable, local relay unreachable: the server is the authority.',
-    id: 'Server terjangkau, relay lokal tidak: server yang menentukan.',
+    id: 'Server dapat dihubungi, kasir penghubung tidak: data di server yang berlaku.',
     fr: 'Serveur joignable, relais local injoignable : c’est le serveur qui décide.',
   },
   'relay.help.alone': {
     en: 'Neither server nor local relay: your tables only; changes to a shared table stay drafts.',
-    id: 'Tanpa server dan relay lokal: hanya meja Anda; perubahan pada meja bersama tetap menjadi draf.',
+    id: 'Tanpa server dan kasir penghubung: hanya meja Anda; perubahan pada meja bersama tetap menjadi draf.',
     fr: 'Ni serveur ni relais local : vos tables seulement ; les changements d’une table partagée restent des brouillons.',
   },
   'relay.help.off': {
     en: 'No till of this shop is designated as local relay.',
-    id: 'Belum ada kasir di toko ini yang ditunjuk sebagai relay lokal.',
+    id: 'Belum ada kasir di toko ini yang ditunjuk sebagai kasir penghubung.',
     fr: 'Aucune caisse de cette boutique n’est désignée comme relais local.',
   },
-  'relay.hub': { en: 'Designated relay till', id: 'Kasir relay', fr: 'Caisse relais désignée' },
+  'relay.hub': { en: 'Designated relay till', id: 'Kasir penghubung', fr: 'Caisse relais désignée' },
   'relay.hubThis': { en: 'This till', id: 'Kasir ini', fr: 'Cette caisse' },
   'relay.hubNone': { en: 'None', id: 'Tidak ada', fr: 'Aucune' },
   'relay.sequence': {
     en: 'Last relayed command',
-    id: 'Perintah terakhir lewat relay',
+    id: 'Data terakhir lewat kasir penghubung',
     fr: 'Dernière commande relayée',
   },
   'relay.devices': { en: 'Connected devices', id: 'Perangkat terhubung', fr: 'Appareils connectés' },
   'relay.designate': {
     en: 'Designate this till as local relay',
-    id: 'Jadikan kasir ini relay lokal',
+    id: 'Jadikan kasir ini kasir penghubung',
     fr: 'Désigner cette caisse comme relais local',
   },
   'relay.designateHelp': {
@@ -481,7 +481,7 @@ export const device = {
   },
   'relay.undesignate': {
     en: 'Remove the local relay designation',
-    id: 'Berhenti jadikan relay lokal',
+    id: 'Berhenti jadikan kasir penghubung',
     fr: 'Retirer la désignation de relais local',
   },
 
@@ -596,18 +596,18 @@ export const device = {
   'fleet.title': {
     en: 'Device fleet and incidents',
     id: 'Semua perangkat dan masalahnya',
-    fr: 'Parc d’appareils et incidents',
+    fr: 'Appareils et incidents',
   },
   'fleet.help': {
     en: 'Each till reports what its own hardware bridge states. An unknown capability stays unknown. A revoked till keeps what is still to recover.',
-    id: 'Setiap kasir melaporkan apa yang dinyatakan perangkat kerasnya sendiri. Kemampuan yang tidak diketahui tetap tidak diketahui. Kasir yang dicabut tetap menyimpan yang masih harus dipulihkan.',
-    fr: 'Chaque caisse rapporte ce que déclare son propre matériel. Une capacité inconnue reste inconnue. Une caisse révoquée garde ce qui reste à récupérer.',
+    id: 'Setiap kasir melaporkan sendiri cara mencetak yang tersedia; tanda “?” berarti belum diketahui. Kasir yang dicabut tetap menyimpan data yang masih harus dipulihkan.',
+    fr: 'Chaque caisse indique elle-même comment elle peut imprimer ; « ? » veut dire inconnu. Une caisse révoquée garde ce qui reste à récupérer.',
   },
-  'fleet.loading': { en: 'Loading the fleet…', id: 'Memuat daftar perangkat…', fr: 'Chargement du parc…' },
+  'fleet.loading': { en: 'Loading the fleet…', id: 'Memuat daftar perangkat…', fr: 'Chargement des appareils…' },
   'fleet.failed': {
     en: 'Fleet unavailable: {error}',
     id: 'Daftar perangkat tidak tersedia: {error}',
-    fr: 'Parc indisponible : {error}',
+    fr: 'Liste des appareils indisponible : {error}',
   },
   'fleet.attention': { en: 'Needs a look', id: 'Perlu dicek', fr: 'À vérifier' },
   'fleet.counter.print': {
@@ -622,8 +622,8 @@ export const device = {
   },
   'fleet.counter.rejected': {
     en: 'Refused sales in quarantine: {count}',
-    id: 'Penjualan ditolak di karantina: {count}',
-    fr: 'Ventes refusées en quarantaine : {count}',
+    id: 'Penjualan ditolak belum diurus: {count}',
+    fr: 'Ventes refusées à traiter : {count}',
   },
 
   // Open incidents
@@ -689,7 +689,7 @@ export const device = {
   'fleet.modelUnknown': { en: 'model unknown', id: 'model tidak diketahui', fr: 'modèle inconnu' },
   'fleet.seen': { en: 'last activity {time}', id: 'aktivitas terakhir {time}', fr: 'dernière activité {time}' },
   'fleet.neverSeen': { en: 'never seen', id: 'belum pernah aktif', fr: 'jamais vu' },
-  'fleet.capsTitle': { en: 'Declared capabilities', id: 'Kemampuan yang dinyatakan', fr: 'Capacités déclarées' },
+  'fleet.capsTitle': { en: 'Declared capabilities', id: 'Cara mencetak', fr: 'Modes d’impression' },
   'fleet.cap.tcp': { en: 'TCP', id: 'TCP', fr: 'TCP' },
   'fleet.cap.usb': { en: 'USB', id: 'USB', fr: 'USB' },
   'fleet.cap.bluetooth': { en: 'Bluetooth', id: 'Bluetooth', fr: 'Bluetooth' },
@@ -711,8 +711,8 @@ export const device = {
   },
   'fleet.quarantined': {
     en: { one: '{count} refused sale in quarantine', other: '{count} refused sales in quarantine' },
-    id: '{count} penjualan ditolak di karantina',
-    fr: { one: '{count} vente refusée en quarantaine', other: '{count} ventes refusées en quarantaine' },
+    id: '{count} penjualan ditolak belum diurus',
+    fr: { one: '{count} vente refusée à traiter', other: '{count} ventes refusées à traiter' },
   },
   'fleet.printCheck': {
     en: { one: '{count} print to check', other: '{count} prints to check' },
@@ -836,7 +836,7 @@ export const device = {
   'update.panel.upToDate': { en: 'Up to date', id: 'Sudah terbaru', fr: 'À jour' },
   'update.panel.unknown': {
     en: 'Latest version unknown (server unreachable)',
-    id: 'Versi terbaru tidak diketahui (server tidak terjangkau)',
+    id: 'Versi terbaru tidak diketahui (server tidak dapat dihubungi)',
     fr: 'Dernière version inconnue (serveur injoignable)',
   },
   'update.panel.check': { en: 'Check for updates', id: 'Cek pembaruan', fr: 'Rechercher des mises à jour' },

@@ -17,7 +17,7 @@ export const documents = {
   },
   'receipt.discounts': { en: 'Discounts', id: 'Diskon', fr: 'Remises' },
   'receipt.comp': { en: 'Comp', id: 'Komplimen', fr: 'Offert' },
-  'receipt.compTicket': { en: 'Ticket comped', id: 'Pesanan dikomplimen', fr: 'Ticket offert' },
+  'receipt.compTicket': { en: 'Ticket comped', id: 'Pesanan komplimen', fr: 'Ticket offert' },
   'receipt.totalCaps': { en: 'TOTAL', id: 'TOTAL', fr: 'TOTAL' },
   'receipt.totalLine': { en: 'Total: {total}', id: 'Total: {total}', fr: 'Total : {total}' },
   'receipt.surcharge': { en: '{name} fee ({rate}%)', id: 'Biaya {name} ({rate}%)', fr: 'Frais {name} ({rate} %)' },
@@ -57,7 +57,7 @@ export const documents = {
   'receipt.value.units': {
     en: '{count} uses · {amount}',
     id: '{count} kali pakai · {amount}',
-    fr: '{count} utilisations · {amount}',
+    fr: 'one: {count} utilisation · {amount} / other: {count} utilisations · {amount}',
   },
   'receipt.value.code': { en: 'Code: {code}', id: 'Kode: {code}', fr: 'Code : {code}' },
   'receipt.value.card': { en: 'Card ****{last4}', id: 'Kartu ****{last4}', fr: 'Carte ****{last4}' },
@@ -182,7 +182,7 @@ export const documents = {
   },
   'whatsapp.notice': {
     en: 'The till opens WhatsApp with the receipt already written: press Send in WhatsApp. Offline, the message goes out as soon as the phone is back online.',
-    id: 'Kasir membuka WhatsApp dengan struk yang sudah tertulis: tekan Kirim di WhatsApp. Saat offline, pesan terkirim begitu ponsel online lagi.',
+    id: 'Kasir membuka WhatsApp dengan struk yang sudah tertulis: tekan Kirim di WhatsApp. Saat offline, pesan terkirim begitu HP online lagi.',
     fr: 'La caisse ouvre WhatsApp avec le reçu déjà écrit : appuyez sur Envoyer dans WhatsApp. Hors ligne, le message part dès que le téléphone retrouve le réseau.',
   },
   'whatsapp.phone': { en: 'Customer WhatsApp number', id: 'Nomor WhatsApp pelanggan', fr: 'Numéro WhatsApp du client' },

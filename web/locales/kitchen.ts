@@ -22,7 +22,7 @@ export const kitchen = {
   'kitchen.refresh': { en: 'Refresh', id: 'Muat ulang', fr: 'Actualiser' },
   'kitchen.allStations': { en: 'All stations', id: 'Semua stasiun', fr: 'Tous les postes' },
   'kitchen.toStart': { en: 'To start', id: 'Belum mulai', fr: 'À commencer' },
-  'kitchen.toServe': { en: 'To serve', id: 'Siap saji', fr: 'À servir' },
+  'kitchen.toServe': { en: 'To serve', id: 'Siap disajikan', fr: 'À servir' },
   'kitchen.emptyTitle': { en: 'All caught up', id: 'Semua beres', fr: 'Tout est à jour' },
   'kitchen.emptyHint': {
     en: 'Tickets sent to the kitchen will appear here.',
@@ -55,7 +55,7 @@ export const kitchen = {
 
   // Banners and marks of a slip
   'kitchen.slip.message': { en: 'MESSAGE', id: 'PESAN', fr: 'MESSAGE' },
-  'kitchen.slip.expo': { en: 'PASS · ALL STATIONS', id: 'PASS · SEMUA STASIUN', fr: 'PASSE · TOUS LES POSTES' },
+  'kitchen.slip.expo': { en: 'PASS · ALL STATIONS', id: 'CHECKER · SEMUA STASIUN', fr: 'PASSE · TOUS LES POSTES' },
   'kitchen.slip.cancelled': { en: 'CANCELLED', id: 'DIBATALKAN', fr: 'ANNULÉ' },
   'kitchen.slip.reason': { en: 'Reason: {reason}', id: 'Alasan: {reason}', fr: 'Motif : {reason}' },
   'kitchen.slip.moved': { en: 'MOVED: {from} → {to}', id: 'PINDAH: {from} → {to}', fr: 'DÉPLACÉ : {from} → {to}' },

@@ -155,7 +155,7 @@ export const members = {
     fr: { one: '{count} code de secours restant', other: '{count} codes de secours restants' },
   },
   'security.on': { en: 'On', id: 'Aktif', fr: 'Activée' },
-  'security.off': { en: 'Off', id: 'Mati', fr: 'Désactivée' },
+  'security.off': { en: 'Off', id: 'Nonaktif', fr: 'Désactivée' },
   'security.turnOn': { en: 'Turn on 2FA', id: 'Aktifkan 2FA', fr: 'Activer la 2FA' },
   'security.turnOnSub': {
     en: 'Password, then the QR to scan and a code.',
@@ -254,7 +254,7 @@ export const members = {
     fr: 'Aucun autre compte du tableau de bord.',
   },
   'security.memberOn': { en: '2FA on', id: '2FA aktif', fr: '2FA activée' },
-  'security.memberOff': { en: '2FA off', id: '2FA mati', fr: '2FA désactivée' },
+  'security.memberOff': { en: '2FA off', id: '2FA nonaktif', fr: '2FA désactivée' },
   'security.memberMissing': {
     en: '2FA required, not set up yet',
     id: '2FA wajib, belum disiapkan',

@@ -35,7 +35,7 @@ export const orders = {
   'orders.export': { en: 'Export (CSV)', id: 'Ekspor (CSV)', fr: 'Exporter (CSV)' },
   'orders.exportFailed': {
     en: 'Export failed (server unreachable or access denied).',
-    id: 'Ekspor gagal (server tidak terjangkau atau akses ditolak).',
+    id: 'Ekspor gagal (server tidak dapat dihubungi atau akses ditolak).',
     fr: 'Échec de l’export (serveur injoignable ou accès refusé).',
   },
   'orders.fileSlug': { en: 'orders', id: 'pesanan', fr: 'commandes' },
@@ -92,7 +92,7 @@ export const orders = {
   'orders.depositAmount': { en: 'Deposit (Rp)', id: 'Uang muka (Rp)', fr: 'Acompte (Rp)' },
   'orders.depositAmount2': {
     en: 'Second method: amount (Rp)',
-    id: 'Metode kedua: jumlah (Rp)',
+    id: 'Metode kedua: nominal (Rp)',
     fr: 'Second mode : montant (Rp)',
   },
   'orders.needShift': {
@@ -214,8 +214,8 @@ export const orders = {
   'orders.cancelled': { en: 'Order cancelled', id: 'Pesanan dibatalkan', fr: 'Commande annulée' },
   'orders.outcome': { en: 'What happens to the deposit', id: 'Uang muka akan', fr: 'Que devient l’acompte' },
   'orders.outcome.refund': { en: 'Refund', id: 'Refund', fr: 'Remboursement' },
-  'orders.outcome.credit': { en: 'Store credit', id: 'Kredit toko', fr: 'Avoir' },
-  'orders.outcome.keep': { en: 'Keep', id: 'Ditahan', fr: 'Conservé' },
+  'orders.outcome.credit': { en: 'Store credit', id: 'Saldo refund', fr: 'Avoir' },
+  'orders.outcome.keep': { en: 'Keep', id: 'Hangus', fr: 'Conservé' },
   'orders.phase.before': {
     en: 'before the refund window',
     id: 'sebelum batas refund',
@@ -234,12 +234,12 @@ export const orders = {
   },
   'orders.policySays.credit': {
     en: 'The policy proposes a store credit.',
-    id: 'Menurut ketentuan: kredit toko.',
+    id: 'Menurut ketentuan: menjadi saldo refund.',
     fr: 'Les conditions proposent un avoir.',
   },
   'orders.policySays.keep': {
     en: 'The policy keeps {percent} % of the deposit.',
-    id: 'Menurut ketentuan, {percent} % uang muka ditahan.',
+    id: 'Menurut ketentuan, {percent}% uang muka hangus.',
     fr: 'Les conditions conservent {percent} % de l’acompte.',
   },
   'orders.heldNow': {
@@ -249,12 +249,12 @@ export const orders = {
   },
   'orders.kept': {
     en: '{kept} stays with the shop, {back} becomes store credit.',
-    id: '{kept} ditahan toko, {back} menjadi kredit toko.',
+    id: '{kept} hangus, {back} menjadi saldo refund.',
     fr: '{kept} restent à la boutique, {back} deviennent un avoir.',
   },
   'orders.keepNeedsManager': {
     en: 'The policy keeps the deposit: only a manager or the owner can cancel this order.',
-    id: 'Menurut ketentuan, uang muka ditahan: hanya manajer atau pemilik yang dapat membatalkan pesanan ini.',
+    id: 'Menurut ketentuan, uang muka hangus: hanya manajer atau pemilik yang dapat membatalkan pesanan ini.',
     fr: 'Les conditions conservent l’acompte : seul un responsable ou le propriétaire peut annuler cette commande.',
   },
   // Settings: orders
@@ -271,7 +271,7 @@ export const orders = {
   'orders.settings.layaway': { en: 'Layaway', id: 'Layaway (cicilan)', fr: 'Mise de côté (layaway)' },
   'orders.settings.layawayHelp': {
     en: 'The customer pays in instalments; the stock is reserved.',
-    id: 'Pelanggan membayar dengan cicilan; stok dipesankan.',
+    id: 'Pelanggan membayar dengan cicilan; stoknya disisihkan.',
     fr: 'Le client paie en plusieurs fois ; le stock est réservé.',
   },
   'orders.settings.layawayDays': {
@@ -281,7 +281,7 @@ export const orders = {
   },
   'orders.settings.reserveStock': {
     en: 'Reserve stock for orders',
-    id: 'Pesankan stok untuk pesanan',
+    id: 'Sisihkan stok untuk pesanan',
     fr: 'Réserver le stock des commandes',
   },
   'orders.settings.reserveStockHelp': {
@@ -315,7 +315,7 @@ export const orders = {
   },
   'orders.policy.depositType': { en: 'Deposit asked', id: 'Uang muka diminta', fr: 'Acompte demandé' },
   'orders.policy.percent': { en: 'Percent of the total', id: 'Persen dari total', fr: 'Pourcentage du total' },
-  'orders.policy.fixed': { en: 'Fixed amount', id: 'Jumlah tetap', fr: 'Montant fixe' },
+  'orders.policy.fixed': { en: 'Fixed amount', id: 'Nominal tetap', fr: 'Montant fixe' },
   'orders.policy.depositValue': { en: 'Value (% or Rp)', id: 'Nilai (% atau Rp)', fr: 'Valeur (% ou Rp)' },
   'orders.policy.depositMin': { en: 'Minimum deposit (Rp)', id: 'Uang muka minimum (Rp)', fr: 'Acompte minimum (Rp)' },
   'orders.policy.required': { en: 'Deposit required', id: 'Uang muka wajib', fr: 'Acompte obligatoire' },
@@ -328,7 +328,7 @@ export const orders = {
   },
   'orders.policy.windowHelp': {
     en: 'Before it: refund or credit. After it: the rule below.',
-    id: 'Sebelumnya: refund atau kredit. Setelahnya: aturan di bawah.',
+    id: 'Sebelumnya: refund atau saldo refund. Setelahnya: aturan di bawah.',
     fr: 'Avant : remboursement ou avoir. Après : la règle ci-dessous.',
   },
   'orders.policy.windowShort': {
@@ -340,13 +340,13 @@ export const orders = {
   'orders.policy.after': { en: 'After the window', id: 'Setelah batas', fr: 'Après la limite' },
   'orders.policy.afterPercent': {
     en: 'Share kept after the window (%)',
-    id: 'Bagian ditahan setelah batas (%)',
+    id: 'Bagian yang hangus setelah batas (%)',
     fr: 'Part conservée après la limite (%)',
   },
   'orders.policy.noShow': { en: 'No-show', id: 'Tidak diambil', fr: 'Non retirée' },
   'orders.policy.noShowPercent': {
     en: 'Share kept on a no-show (%)',
-    id: 'Bagian ditahan jika tidak diambil (%)',
+    id: 'Bagian yang hangus jika tidak diambil (%)',
     fr: 'Part conservée si non retirée (%)',
   },
 

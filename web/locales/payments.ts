@@ -146,12 +146,12 @@ export const payments = {
   },
   'payStatus.code.ORPHAN_EVENT': {
     en: 'event without a payment',
-    id: 'kejadian tanpa pembayaran',
-    fr: 'événement sans paiement',
+    id: 'pemberitahuan tanpa pembayaran',
+    fr: 'notification sans paiement',
   },
   'payStatus.code.SETTLEMENT_MISMATCH': {
     en: 'settlement does not match',
-    id: 'penyelesaian dana tidak cocok',
+    id: 'pencairan dana tidak cocok',
     fr: 'versement qui ne correspond pas',
   },
   'payStatus.code.COMMAND_REFUSED_AFTER_PAYMENT': {
@@ -181,7 +181,7 @@ export const payments = {
     id: 'Dikembalikan ke pelanggan',
     fr: 'Rendu au client',
   },
-  'payStatus.resolution.written_off': { en: 'Written off', id: 'Dihapusbukukan', fr: 'Passé en perte' },
+  'payStatus.resolution.written_off': { en: 'Written off', id: 'Dicatat sebagai kerugian', fr: 'Passé en perte' },
   'payStatus.resolution.dismissed': { en: 'Not real money', id: 'Bukan uang sungguhan', fr: 'Pas de l’argent réel' },
   'payStatus.note': { en: 'Note (required)', id: 'Catatan (wajib)', fr: 'Note (obligatoire)' },
   'payStatus.resolveSubmit': { en: 'Save resolution', id: 'Simpan penyelesaian', fr: 'Enregistrer la résolution' },
@@ -374,6 +374,6 @@ export const payments = {
   'payrev.example.verified': { en: 'verified', id: 'sudah dicek', fr: 'vérifié' },
 
   // In the list of what waits for the server
-  'syncStatus.type.sale.paymentProof': { en: 'Payment proof', id: 'Bukti pembayaran', fr: 'Justificatif de paiement' },
+  'syncStatus.type.sale.paymentProof': { en: 'Payment proof', id: 'Bukti pembayaran', fr: 'Preuve de paiement' },
   'syncStatus.type.sale.setCustomer': { en: 'Customer of a sale', id: 'Pelanggan penjualan', fr: 'Client d’une vente' },
 } satisfies TextRows

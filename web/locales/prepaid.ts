@@ -6,21 +6,25 @@ export const prepaid = {
   'prepaid.type.stored': { en: 'Balance', id: 'Saldo', fr: 'Solde' },
   'prepaid.type.units': { en: 'Punch card', id: 'Kartu paket', fr: 'Carnet' },
   'prepaid.type.giftcard': { en: 'Gift card', id: 'Kartu hadiah', fr: 'Carte cadeau' },
-  'prepaid.type.credit': { en: 'Store credit', id: 'Kredit toko', fr: 'Avoir' },
+  'prepaid.type.credit': { en: 'Store credit', id: 'Saldo refund', fr: 'Avoir' },
   'prepaid.type.voucher': { en: 'Service voucher', id: 'Voucher layanan', fr: 'Bon de prestation' },
-  'prepaid.unitsOf': { en: '{count} uses', id: '{count} kali pakai', fr: '{count} utilisations' },
+  'prepaid.unitsOf': {
+    en: '{count} uses',
+    id: '{count} kali pakai',
+    fr: 'one: {count} utilisation / other: {count} utilisations',
+  },
   'prepaid.unitsLeft': { en: '{count} left', id: 'sisa {count}', fr: 'reste {count}' },
   'prepaid.left': { en: 'Left', id: 'Sisa', fr: 'Reste' },
   'prepaid.members': { en: 'Shared with', id: 'Dipakai bersama', fr: 'Partagé avec' },
   'prepaid.method.card': { en: 'Card', id: 'Kartu', fr: 'Carte' },
-  'prepaid.refund.credit': { en: 'Store credit', id: 'Kredit toko', fr: 'Avoir' },
+  'prepaid.refund.credit': { en: 'Store credit', id: 'Saldo refund', fr: 'Avoir' },
   // Selling value at the till
-  'prepaid.amount': { en: 'Amount', id: 'Jumlah', fr: 'Montant' },
+  'prepaid.amount': { en: 'Amount', id: 'Nominal', fr: 'Montant' },
   'prepaid.amountRange': { en: 'Between {min} and {max}', id: 'Antara {min} dan {max}', fr: 'Entre {min} et {max}' },
   'prepaid.codeNew': { en: 'Code of the new card', id: 'Kode kartu baru', fr: 'Code de la nouvelle carte' },
   'prepaid.codeScan': {
     en: 'Pre-printed card (scan or type)',
-    id: 'Kartu siap cetak (pindai atau ketik)',
+    id: 'Kartu yang sudah dicetak (pindai atau ketik)',
     fr: 'Carte préimprimée (scanner ou saisir)',
   },
   'prepaid.codeScanHelp': {
@@ -31,7 +35,7 @@ export const prepaid = {
   'prepaid.addToBasket': { en: 'Add to basket', id: 'Tambah ke keranjang', fr: 'Ajouter au panier' },
   'prepaid.oneAtATime': {
     en: 'Sell one card or balance at a time: pay this one first.',
-    id: 'Jual satu kartu atau saldo sekaligus: bayar yang ini dulu.',
+    id: 'Jual kartu atau saldo satu per satu: bayar yang ini dulu.',
     fr: 'Une seule carte ou un seul solde à la fois : encaissez d’abord celui-ci.',
   },
   'prepaid.moneyOnly': {
@@ -211,15 +215,15 @@ export const prepaid = {
   'prepaid.move.residual': { en: 'Residual', id: 'Sisa', fr: 'Reliquat' },
   'prepaid.page.items': { en: 'Value items', id: 'Produk prabayar', fr: 'Articles prépayés' },
   'prepaid.page.noItems': { en: 'No value item yet.', id: 'Belum ada produk prabayar.', fr: 'Aucun article prépayé.' },
-  'prepaid.page.csvLots': { en: 'Export the lots (CSV)', id: 'Ekspor lot (CSV)', fr: 'Exporter les lots (CSV)' },
+  'prepaid.page.csvLots': { en: 'Export the lots (CSV)', id: 'Ekspor saldo (CSV)', fr: 'Exporter les soldes (CSV)' },
   'prepaid.page.csvMoves': {
     en: 'Export the movements (CSV)',
     id: 'Ekspor mutasi (CSV)',
     fr: 'Exporter les mouvements (CSV)',
   },
   // Adjusting a lot
-  'prepaid.adjust.title': { en: 'Adjust a lot', id: 'Sesuaikan lot', fr: 'Ajuster un lot' },
-  'prepaid.adjust.amount': { en: 'Amount (+ or −)', id: 'Jumlah (+ atau −)', fr: 'Montant (+ ou −)' },
+  'prepaid.adjust.title': { en: 'Adjust a lot', id: 'Sesuaikan saldo', fr: 'Ajuster un solde' },
+  'prepaid.adjust.amount': { en: 'Amount (+ or −)', id: 'Nominal (+ atau −)', fr: 'Montant (+ ou −)' },
   'prepaid.adjust.amountHelp': {
     en: 'Positive adds value, negative removes it.',
     id: 'Positif menambah nilai, negatif mengurangi.',
@@ -236,10 +240,10 @@ export const prepaid = {
   'prepaid.adjust.submit': { en: 'Adjust', id: 'Sesuaikan', fr: 'Ajuster' },
   'prepaid.adjust.nothing': {
     en: 'Change the amount, the uses or the date.',
-    id: 'Ubah jumlah, pemakaian, atau tanggal.',
+    id: 'Ubah nominal, pemakaian, atau tanggal.',
     fr: 'Modifiez le montant, les utilisations ou la date.',
   },
-  'prepaid.adjust.done': { en: 'Lot adjusted.', id: 'Lot disesuaikan.', fr: 'Lot ajusté.' },
+  'prepaid.adjust.done': { en: 'Lot adjusted.', id: 'Saldo disesuaikan.', fr: 'Solde ajusté.' },
   // An item sold as value
   'prepaid.item.new': { en: 'New value item', id: 'Produk prabayar baru', fr: 'Nouvel article prépayé' },
   'prepaid.item.title': { en: 'Prepaid value', id: 'Nilai prabayar', fr: 'Valeur prépayée' },
@@ -254,16 +258,20 @@ export const prepaid = {
     fr: 'Un solde, un carnet ou une carte cadeau : sans stock, sans taxe à la vente.',
   },
   'prepaid.item.type': { en: 'Type', id: 'Jenis', fr: 'Type' },
-  'prepaid.item.free': { en: 'Amount typed at the till', id: 'Jumlah diisi di kasir', fr: 'Montant saisi à la caisse' },
+  'prepaid.item.free': {
+    en: 'Amount typed at the till',
+    id: 'Nominal diisi di kasir',
+    fr: 'Montant saisi à la caisse',
+  },
   'prepaid.item.freeHelp': {
     en: 'Off: fixed amount, the item’s price.',
-    id: 'Nonaktif: jumlah tetap, sesuai harga produk.',
+    id: 'Nonaktif: nominal tetap, sesuai harga produk.',
     fr: 'Désactivé : montant fixe, le prix de l’article.',
   },
-  'prepaid.item.freeShort': { en: 'Free amount', id: 'Jumlah bebas', fr: 'Montant libre' },
+  'prepaid.item.freeShort': { en: 'Free amount', id: 'Nominal bebas', fr: 'Montant libre' },
   'prepaid.item.min': { en: 'Minimum', id: 'Minimum', fr: 'Minimum' },
   'prepaid.item.max': { en: 'Maximum', id: 'Maksimum', fr: 'Maximum' },
-  'prepaid.item.amount': { en: 'Amount', id: 'Jumlah', fr: 'Montant' },
+  'prepaid.item.amount': { en: 'Amount', id: 'Nominal', fr: 'Montant' },
   'prepaid.item.units': { en: 'Number of uses', id: 'Jumlah pemakaian', fr: 'Nombre d’utilisations' },
   'prepaid.item.target': { en: 'Valid for', id: 'Berlaku untuk', fr: 'Valable pour' },
   'prepaid.item.targetAny': { en: 'Everything', id: 'Semua', fr: 'Tout' },
@@ -346,7 +354,7 @@ export const prepaid = {
   },
   'value.deposit': { en: 'Deposit', id: 'Uang muka (DP)', fr: 'Acompte' },
   'value.prepaid': { en: 'Prepaid balance', id: 'Saldo prabayar', fr: 'Solde prépayé' },
-  'value.credit': { en: 'Store credit', id: 'Kredit toko', fr: 'Avoir' },
+  'value.credit': { en: 'Store credit', id: 'Saldo refund', fr: 'Avoir' },
   'value.topUp': { en: 'Top-up', id: 'Isi saldo', fr: 'Recharge' },
   'value.receivable': { en: 'Receivable', id: 'Piutang', fr: 'Créance' },
   'value.depositOf': {
@@ -364,7 +372,7 @@ export const prepaid = {
   'value.expired': { en: 'Expired on {date}', id: 'Kedaluwarsa {date}', fr: 'Expiré le {date}' },
   'value.noExpiry': { en: 'No expiry', id: 'Tanpa kedaluwarsa', fr: 'Sans expiration' },
   // Taking a deposit, topping up a balance
-  'value.amount': { en: 'Amount', id: 'Jumlah', fr: 'Montant' },
+  'value.amount': { en: 'Amount', id: 'Nominal', fr: 'Montant' },
   'value.takeDeposit': { en: 'Take a deposit', id: 'Terima uang muka', fr: 'Prendre un acompte' },
   'value.takeSubmit': { en: 'Take', id: 'Terima', fr: 'Prendre' },
   'value.reference': { en: 'Reference', id: 'Referensi', fr: 'Référence' },
@@ -392,7 +400,7 @@ export const prepaid = {
   'value.refundTo': { en: 'Give back by', id: 'Kembalikan melalui', fr: 'Rendre par' },
   'value.toCredit': {
     en: 'As store credit (customer balance)',
-    id: 'Sebagai kredit toko (saldo pelanggan)',
+    id: 'Sebagai saldo refund pelanggan',
     fr: 'En avoir (solde du client)',
   },
   'value.reason': { en: 'Reason', id: 'Alasan', fr: 'Motif' },

@@ -213,7 +213,7 @@ export const reports = {
   },
   'reports.tab.stockPayables': {
     en: 'Supplier invoices to pay',
-    id: 'Tagihan pemasok belum dibayar',
+    id: 'Faktur pemasok belum dibayar',
     fr: 'Factures fournisseurs à payer',
   },
   'reports.tab.stockProduction': { en: 'Production orders', id: 'Perintah produksi', fr: 'Ordres de production' },
@@ -388,8 +388,8 @@ export const reports = {
     },
     id: 'Perangkat ini menyimpan {count} hari terakhir; yang sebelumnya ada di server toko.',
     fr: {
-      one: 'Cet appareil n’a que la journée ; les jours précédents sont sur le serveur du commerce.',
-      other: 'Cet appareil garde les {count} derniers jours ; les précédents sont sur le serveur du commerce.',
+      one: 'Cet appareil n’a que la journée ; les jours précédents sont sur le serveur de la boutique.',
+      other: 'Cet appareil garde les {count} derniers jours ; les précédents sont sur le serveur de la boutique.',
     },
   },
   'history.fileSince': {
@@ -482,7 +482,7 @@ export const reports = {
   'voids.tipStays': {
     en: 'This bill is on an account, and its tip was paid in money. Refund it instead: the tip stays with the staff.',
     id: 'Tagihan ini ada di akun, dan tipnya dibayar dengan uang. Pakai refund: tipnya tetap untuk staf.',
-    fr: 'Cette note est sur un compte, et son pourboire a été payé en argent. Remboursez-la : le pourboire reste au personnel.',
+    fr: 'Cette addition est sur un compte, et son pourboire a été payé en argent. Remboursez-la : le pourboire reste au personnel.',
   },
   'voids.saleDone': { en: 'Sale voided', id: 'Penjualan dibatalkan', fr: 'Vente annulée' },
 
@@ -585,7 +585,7 @@ export const reports = {
   'stock.report.orderStatus.draft': { en: 'Draft', id: 'Draf', fr: 'Brouillon' },
   'stock.report.orderStatus.ordered': { en: 'Ordered', id: 'Dipesan', fr: 'Commandé' },
   'stock.report.orderStatus.partial': { en: 'Partly received', id: 'Diterima sebagian', fr: 'Reçu en partie' },
-  'stock.report.invoice': { en: 'Invoice no.', id: 'No. tagihan', fr: 'N° de facture' },
+  'stock.report.invoice': { en: 'Invoice no.', id: 'No. faktur', fr: 'N° de facture' },
   'stock.report.due': { en: 'Due', id: 'Jatuh tempo', fr: 'Échéance' },
   'stock.report.paid': { en: 'Paid', id: 'Dibayar', fr: 'Payé' },
   'stock.report.balance': { en: 'Balance', id: 'Sisa tagihan', fr: 'Solde' },
@@ -618,7 +618,7 @@ export const reports = {
   },
   'digest.sendOff': {
     en: 'Daily e-mail off. Set it per shop: Settings › Stores.',
-    id: 'Email harian mati. Atur per toko: Pengaturan › Toko.',
+    id: 'Email harian nonaktif. Atur per toko: Pengaturan › Toko.',
     fr: 'E-mail quotidien désactivé. Réglez-le par boutique : Réglages › Boutiques.',
   },
   'digest.sendNoRecipient': {

@@ -160,7 +160,7 @@ export const settings = {
   'settings.requireShiftHelp': {
     en: 'The till stays closed until somebody has counted the opening cash, so that one person answers for the drawer.',
     id: 'Kasir tetap tertutup sampai ada yang menghitung kas awal, sehingga satu orang bertanggung jawab atas laci kas.',
-    fr: 'La caisse reste fermée tant que personne n’a compté le fond de caisse : une personne répond du tiroir.',
+    fr: 'La caisse reste fermée tant que personne n’a compté le fonds de caisse : une personne répond du tiroir.',
   },
   'settings.personalShifts': {
     en: 'One session per person on a shared phone',
@@ -260,7 +260,7 @@ export const settings = {
 
   // Data, sync and log.
   'settings.sync.title': { en: 'Sync status', id: 'Status sinkronisasi', fr: 'État de la synchronisation' },
-  'settings.sync.pending': { en: 'Pending operations', id: 'Operasi tertunda', fr: 'Opérations en attente' },
+  'settings.sync.pending': { en: 'Pending operations', id: 'Data belum terkirim', fr: 'Opérations en attente' },
   'settings.sync.last': { en: 'Last sync', id: 'Sinkronisasi terakhir', fr: 'Dernière synchronisation' },
   'settings.sync.demo': {
     en: 'This workspace is a local demo. It sends no data to the server.',
@@ -391,7 +391,7 @@ export const settings = {
     id: 'Peringatan di bawah {count}',
     fr: 'Alerte en dessous de {count}',
   },
-  'cus.stock.off': { en: 'No low-stock alert', id: 'Tanpa peringatan stok rendah', fr: 'Pas d’alerte de stock bas' },
+  'cus.stock.off': { en: 'No low-stock alert', id: 'Tanpa peringatan stok menipis', fr: 'Pas d’alerte de stock bas' },
   'cus.paymentMethods.title': { en: 'Payment methods', id: 'Metode pembayaran', fr: 'Modes de paiement' },
   'cus.paymentMethods.keywords': {
     en: 'payment methods cash card qris transfer pay',
@@ -410,7 +410,7 @@ export const settings = {
     fr: { one: '{count} mode demande une photo', other: '{count} modes demandent une photo' },
   },
   'cus.proof.none': { en: 'No photo required', id: 'Foto tidak wajib', fr: 'Aucune photo obligatoire' },
-  'cus.proofTags.title': { en: 'Proof labels', id: 'Label bukti', fr: 'Étiquettes de preuve' },
+  'cus.proofTags.title': { en: 'Proof labels', id: 'Tag bukti', fr: 'Étiquettes de preuve' },
   'cus.proofTags.keywords': {
     en: 'proof label labels tag note payment',
     id: 'label bukti tag catatan pembayaran',
@@ -418,10 +418,10 @@ export const settings = {
   },
   'cus.tags.count': {
     en: { one: '{count} label', other: '{count} labels' },
-    id: '{count} label',
+    id: '{count} tag',
     fr: { one: '{count} étiquette', other: '{count} étiquettes' },
   },
-  'cus.tags.none': { en: 'No label yet', id: 'Belum ada label', fr: 'Aucune étiquette' },
+  'cus.tags.none': { en: 'No label yet', id: 'Belum ada tag', fr: 'Aucune étiquette' },
   'cus.orderTypes.title': { en: 'Order types', id: 'Jenis pesanan', fr: 'Types de commande' },
   'cus.orderTypes.keywords': {
     en: 'order types dine in takeaway delivery service charge price list',
@@ -881,7 +881,7 @@ export const settings = {
   'charges.otherTaxes': { en: 'Other taxes', id: 'Pajak lain', fr: 'Autres taxes' },
 
   // Regional taxes and what the receipt must show of them.
-  'fiscal.title': { en: 'Taxes and fiscal receipt', id: 'Pajak dan struk fiskal', fr: 'Taxes et reçu fiscal' },
+  'fiscal.title': { en: 'Taxes and fiscal receipt', id: 'Pajak dan struk', fr: 'Taxes et reçu fiscal' },
   'fiscal.sub.included': { en: 'Prices include tax', id: 'Harga termasuk pajak', fr: 'Prix TTC' },
   'fiscal.sub.added': { en: 'Prices before tax', id: 'Harga belum termasuk pajak', fr: 'Prix hors taxes' },
   'fiscal.noRegionalTax': {
@@ -931,7 +931,7 @@ export const settings = {
   'fiscal.taxesGroup': { en: 'Regional taxes', id: 'Pajak daerah', fr: 'Taxes régionales' },
   'fiscal.taxesHelp': {
     en: 'A tax targets a fiscal class (and some stores): it applies to the items of that class without ticking them one by one.',
-    id: 'Pajak menyasar satu kelas fiskal (dan beberapa toko): berlaku untuk produk kelas itu tanpa mencentangnya satu per satu.',
+    id: 'Pajak berlaku untuk satu kelas pajak (dan toko tertentu): semua produk di kelas itu kena tanpa dicentang satu per satu.',
     fr: 'Une taxe vise une classe fiscale (et certaines boutiques) : elle s’applique aux articles de cette classe sans les cocher un par un.',
   },
   'fiscal.noTaxes': {
@@ -940,7 +940,7 @@ export const settings = {
     fr: 'Aucune taxe régionale. Le préréglage café en crée une (PB1).',
   },
   'fiscal.allStores': { en: 'All stores', id: 'Semua toko', fr: 'Toutes les boutiques' },
-  'fiscal.taxClass': { en: 'Targeted fiscal class', id: 'Kelas fiskal sasaran', fr: 'Classe fiscale visée' },
+  'fiscal.taxClass': { en: 'Targeted fiscal class', id: 'Kelas pajak sasaran', fr: 'Classe fiscale visée' },
   'fiscal.taxClassHelp': {
     en: 'Items of this class (inherited from the category) carry the tax.',
     id: 'Produk di kelas ini (diwarisi dari kategori) dikenai pajak ini.',
@@ -965,7 +965,7 @@ export const settings = {
   },
   'fiscal.categoriesGroup': {
     en: 'Fiscal class of categories',
-    id: 'Kelas fiskal kategori',
+    id: 'Kelas pajak kategori',
     fr: 'Classe fiscale des catégories',
   },
   'fiscal.categoriesHelp': {

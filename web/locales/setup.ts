@@ -403,7 +403,7 @@ export const setup = {
   'profiles.line.config': { en: '{name}: {value}', id: '{name}: {value}', fr: '{name} : {value}' },
   'profiles.line.proofTag': {
     en: 'Proof labels: {tags}',
-    id: 'Label bukti: {tags}',
+    id: 'Tag bukti: {tags}',
     fr: 'Étiquettes de preuve : {tags}',
   },
   'profiles.line.paymentNew': {

@@ -39,7 +39,7 @@ export const shell = {
   },
   'app.grantExpired': {
     en: 'Your access has expired. Sign in online with your PIN.',
-    id: 'Akses Anda sudah kedaluwarsa. Masuk secara online dengan PIN Anda.',
+    id: 'Akses Anda sudah berakhir. Sambungkan ke internet, lalu masuk dengan PIN Anda.',
     fr: 'Votre accès a expiré. Connectez-vous en ligne avec votre code PIN.',
   },
   'app.pinRequired': {
@@ -70,7 +70,7 @@ export const shell = {
   'nav.group.operations': { en: 'OPERATIONS', id: 'OPERASIONAL', fr: 'OPÉRATIONS' },
   'nav.group.mine': { en: 'MY SPACE', id: 'RUANG SAYA', fr: 'MON ESPACE' },
   'nav.group.management': { en: 'MANAGEMENT', id: 'MANAJEMEN', fr: 'GESTION' },
-  'nav.family.tickets': { en: 'Tickets & tables', id: 'Tiket & meja', fr: 'Tickets et tables' },
+  'nav.family.tickets': { en: 'Tickets & tables', id: 'Pesanan & meja', fr: 'Tickets et tables' },
   'nav.family.stock': { en: 'Stock', id: 'Stok', fr: 'Stock' },
   'nav.family.team': { en: 'Team', id: 'Tim', fr: 'Équipe' },
   'nav.family.accounts': { en: 'Accounts & balances', id: 'Akun & saldo', fr: 'Comptes et soldes' },
@@ -321,7 +321,7 @@ export const shell = {
   'action.deleteTicketBody': {
     en: 'This saved order will be deleted.',
     id: 'Pesanan tersimpan ini akan dihapus.',
-    fr: 'Cette commande en attente sera supprimée.',
+    fr: 'Ce ticket en attente sera supprimé.',
   },
   'action.kitchenCancelTitle': {
     en: 'Cancel this order?',
@@ -468,24 +468,24 @@ export const shell = {
     id: 'Pekerjaan Anda tersimpan di perangkat ini.',
     fr: 'Votre travail est enregistré sur cet appareil.',
   },
-  'syncStatus.pending': { en: 'Pending operations', id: 'Operasi tertunda', fr: 'Opérations en attente' },
+  'syncStatus.pending': { en: 'Pending operations', id: 'Data belum terkirim', fr: 'Opérations en attente' },
   'syncStatus.now': { en: 'Sync now', id: 'Sinkronkan sekarang', fr: 'Synchroniser maintenant' },
   'syncStatus.rejectedTitle': {
     en: { one: '{count} operation refused by the server', other: '{count} operations refused by the server' },
-    id: '{count} operasi ditolak server',
+    id: '{count} data ditolak server',
     fr: { one: '{count} opération refusée par le serveur', other: '{count} opérations refusées par le serveur' },
   },
   'syncStatus.rejectedHelp': {
     en: 'Nothing is lost: refused operations stay on this device and in its backups. Send them again, or keep them for the manager.',
-    id: 'Tidak ada yang hilang: operasi yang ditolak tetap di perangkat ini dan di cadangannya. Kirim lagi, atau simpan untuk manajer.',
+    id: 'Tidak ada yang hilang: data yang ditolak tetap di perangkat ini dan di cadangannya. Kirim lagi, atau simpan untuk manajer.',
     fr: 'Rien n’est perdu : les opérations refusées restent sur cet appareil et dans ses sauvegardes. Renvoyez-les, ou gardez-les pour le responsable.',
   },
   'syncStatus.missingHelp': {
-    en: 'The server was put back from an older copy. What stands here, from {date} on and with sales of {amount}, is lost there, and this device can’t send it again. A till that was switched off brings its own work back; enter the rest again.',
+    en: 'The server was restored from an older copy. What is listed here, from {date} on and with sales of {amount}, is lost there, and this device can’t send it again. A till that was switched off sends its own work again; enter the rest again.',
     id: 'Server dipulihkan dari salinan lama. Yang tercantum di sini, sejak {date} dan termasuk penjualan {amount}, hilang dari server, dan perangkat ini tidak bisa mengirimnya lagi. Kasir yang tadi mati akan mengirim kembali pekerjaannya; sisanya masukkan lagi.',
     fr: 'Le serveur a été rétabli à partir d’une copie plus ancienne. Ce qui figure ici, depuis le {date} et avec {amount} de ventes, y est perdu, et cet appareil ne peut pas le renvoyer. Une caisse qui était éteinte renvoie son propre travail ; ressaisissez le reste.',
   },
-  'syncStatus.missingSeen': { en: 'Take off this list', id: 'Hapus dari daftar ini', fr: 'Retirer de cette liste' },
+  'syncStatus.missingSeen': { en: 'Remove from this list', id: 'Hapus dari daftar ini', fr: 'Retirer de cette liste' },
   'syncStatus.keep': { en: 'Keep', id: 'Simpan', fr: 'Garder' },
   'syncStatus.kept': { en: 'Kept for the manager', id: 'Disimpan untuk manajer', fr: 'Gardée pour le responsable' },
   'syncStatus.retry': { en: 'Send again', id: 'Kirim lagi', fr: 'Renvoyer' },
@@ -512,7 +512,7 @@ export const shell = {
   },
   'syncStatus.hasNoDrawer': {
     en: 'The shift of {name} was closed meanwhile. Once they open another, this can be sent again; or a manager books it in an open one.',
-    id: 'Shift {name} sudah ditutup sementara itu. Setelah membuka shift baru, ini bisa dikirim lagi; atau manajer mencatatnya di shift yang terbuka.',
+    id: 'Shift {name} sudah lebih dulu ditutup. Setelah {name} membuka shift baru, kirim lagi; atau manajer mencatatnya di shift yang terbuka.',
     fr: 'La session de {name} a été clôturée entre-temps. Quand une autre sera ouverte, renvoyez ; ou un responsable comptabilise dans une session ouverte.',
   },
   'syncStatus.ordered': { en: 'Ordered: {dishes}', id: 'Dipesan: {dishes}', fr: 'Commandé : {dishes}' },
@@ -529,11 +529,11 @@ export const shell = {
   },
   'syncStatus.nextOrder': {
     en: 'This table was paid meanwhile. Send it again: the dishes become a new order there.',
-    id: 'Meja ini sudah dibayar sementara itu. Kirim lagi: pesanannya menjadi pesanan baru di sana.',
+    id: 'Meja ini sudah lebih dulu dibayar. Kirim lagi: pesanannya menjadi pesanan baru di sana.',
     fr: 'Cette table a été payée entre-temps. Renvoyez : les plats y deviennent une nouvelle commande.',
   },
   'syncStatus.givenTwice': {
-    en: 'Another till has given back the same. If the guest got the money twice, ask for it back.',
+    en: 'Another till has already given this money back. If the guest got it twice, ask for it back.',
     id: 'Kasir lain sudah mengembalikan uang untuk barang yang sama. Jika tamu menerimanya dua kali, minta kembali.',
     fr: 'Une autre caisse a déjà remboursé la même chose. Si le client a reçu l’argent deux fois, redemandez-le.',
   },
@@ -563,18 +563,18 @@ export const shell = {
     fr: '{name} est déjà parti. Rouvrez le compte, puis renvoyez.',
   },
   'syncStatus.twoBills': {
-    en: 'Others sit at this table by now. Send it again: the table then has two bills.',
+    en: 'Other guests are at this table now. Send it again: the table then has two bills.',
     id: 'Tamu lain sudah duduk di meja ini. Kirim lagi: meja itu lalu punya dua tagihan.',
     fr: 'D’autres clients sont maintenant à cette table. Renvoyez : la table aura deux additions.',
   },
   'syncStatus.switchedOff': {
     en: 'This dish was switched off meanwhile. If the guests had it, switch it on again and send this once more.',
-    id: 'Menu ini dinonaktifkan sementara itu. Jika tamu sudah menerimanya, aktifkan lagi lalu kirim ulang.',
+    id: 'Hidangan ini sudah dinonaktifkan. Jika tamu sudah menerimanya, aktifkan lagi lalu kirim ulang.',
     fr: 'Ce plat a été désactivé entre-temps. Si les clients l’ont eu, réactivez-le, puis renvoyez.',
   },
   'syncStatus.tableChanged': {
     en: 'Others changed this table meanwhile. Send it again, or do it at the table.',
-    id: 'Meja ini diubah di kasir lain sementara itu. Kirim lagi, atau lakukan langsung di mejanya.',
+    id: 'Meja ini sudah diubah di kasir lain. Kirim lagi, atau lakukan langsung di mejanya.',
     fr: 'Cette table a été modifiée ailleurs entre-temps. Renvoyez, ou refaites-le à la table.',
   },
   'syncStatus.giveBackFirst': {
@@ -614,7 +614,7 @@ export const shell = {
     fr: '{dishes} : retiré à une autre caisse avant ce paiement. Si les clients ne l’ont pas eu, rendez {amount}.',
   },
   'syncStatus.changeAt': {
-    en: 'These dishes stand on {tables} by now. Send it again, or change them there.',
+    en: 'These dishes are on {tables} now. Send it again, or change them there.',
     id: 'Pesanan ini sekarang ada di {tables}. Kirim lagi, atau ubah di sana.',
     fr: 'Ces plats se trouvent maintenant sur {tables}. Renvoyez, ou modifiez-les là.',
   },
@@ -635,7 +635,7 @@ export const shell = {
   'syncStatus.type.ticket.lines.add': { en: 'Added to a ticket', id: 'Tambahan pesanan', fr: 'Ajout à un ticket' },
   'syncStatus.type.ticket.claim': { en: 'Ticket held', id: 'Pesanan dipegang', fr: 'Ticket réservé' },
   'syncStatus.type.ticket.delete': { en: 'Ticket deleted', id: 'Pesanan dihapus', fr: 'Ticket supprimé' },
-  'syncStatus.type.ticket.split': { en: 'Ticket split', id: 'Pesanan dipisah', fr: 'Ticket partagé' },
+  'syncStatus.type.ticket.split': { en: 'Ticket split', id: 'Pesanan dipisah', fr: 'Ticket divisé' },
   'syncStatus.type.ticket.merge': { en: 'Tickets merged', id: 'Pesanan digabung', fr: 'Tickets fusionnés' },
   'syncStatus.type.kitchen.send': { en: 'Kitchen ticket', id: 'Bon dapur', fr: 'Bon de cuisine' },
   'syncStatus.type.kitchen.status': { en: 'Kitchen progress', id: 'Status dapur', fr: 'Suivi en cuisine' },
@@ -656,13 +656,13 @@ export const shell = {
     id: 'Biaya layanan dan pajak',
     fr: 'Service et taxes',
   },
-  'syncStatus.type.plugins.enable': { en: 'Plugin switched on', id: 'Plugin diaktifkan', fr: 'Extension activée' },
+  'syncStatus.type.plugins.enable': { en: 'Plugin switched on', id: 'Plugin diaktifkan', fr: 'Plugin activé' },
   'syncStatus.type.plugins.disable': {
     en: 'Plugin switched off',
     id: 'Plugin dinonaktifkan',
-    fr: 'Extension désactivée',
+    fr: 'Plugin désactivé',
   },
-  'syncStatus.type.plugins.configure': { en: 'Plugin settings', id: 'Pengaturan plugin', fr: 'Réglages d’extension' },
+  'syncStatus.type.plugins.configure': { en: 'Plugin settings', id: 'Pengaturan plugin', fr: 'Réglages de plugin' },
   'syncStatus.type.catalog.reorder': { en: 'Order of the items', id: 'Urutan produk', fr: 'Ordre des articles' },
   'syncStatus.type.items.barcodes': { en: 'Barcodes', id: 'Barcode', fr: 'Codes-barres' },
   'syncStatus.type.availability.pause': { en: 'Item paused', id: 'Produk dijeda', fr: 'Article en pause' },
@@ -684,7 +684,11 @@ export const shell = {
     fr: 'Reçu par WhatsApp',
   },
   'syncStatus.type.receipt.email': { en: 'Receipt by e-mail', id: 'Struk lewat email', fr: 'Reçu par e-mail' },
-  'syncStatus.type.statement.email': { en: 'Statement by e-mail', id: 'Tagihan lewat email', fr: 'Relevé par e-mail' },
+  'syncStatus.type.statement.email': {
+    en: 'Statement by e-mail',
+    id: 'Rekening koran lewat email',
+    fr: 'Relevé par e-mail',
+  },
   'syncStatus.type.ticket.unbill': { en: 'Bill taken back', id: 'Tagihan ditarik', fr: 'Addition reprise' },
   'syncStatus.type.stock.transfer': { en: 'Stock transfer', id: 'Transfer stok', fr: 'Transfert de stock' },
   'syncStatus.type.stock.rules.set': { en: 'Restocking rule', id: 'Aturan restok', fr: 'Règle de réassort' },
@@ -700,7 +704,7 @@ export const shell = {
   'syncStatus.type.training.stop': { en: 'Training ended', id: 'Latihan selesai', fr: 'Formation terminée' },
 
   // Refusals of every till, in the settings
-  'syncStatus.consoleTitle': { en: 'Refused operations', id: 'Operasi ditolak', fr: 'Opérations refusées' },
+  'syncStatus.consoleTitle': { en: 'Refused operations', id: 'Data yang ditolak', fr: 'Opérations refusées' },
   'syncStatus.consoleHelp': {
     en: 'What the server refused from the tills of this store. Each till keeps its own until they are accepted.',
     id: 'Operasi dari kasir toko ini yang ditolak server. Setiap kasir menyimpannya sampai diterima.',
@@ -809,7 +813,7 @@ export const shell = {
   },
   'logout.pending': {
     en: 'Some operations have not reached the server yet: sync them first.',
-    id: 'Ada operasi yang belum sampai ke server: sinkronkan dulu.',
+    id: 'Ada data yang belum sampai ke server: sinkronkan dulu.',
     fr: 'Des opérations ne sont pas encore arrivées au serveur : synchronisez-les d’abord.',
   },
   'logout.drafts': {
@@ -826,7 +830,7 @@ export const shell = {
   'logout.submit': { en: 'Disconnect', id: 'Keluar', fr: 'Déconnecter' },
   'logout.syncFirst': {
     en: 'Sync pending operations before disconnecting.',
-    id: 'Sinkronkan operasi tertunda sebelum keluar.',
+    id: 'Sinkronkan data yang belum terkirim sebelum keluar.',
     fr: 'Synchronisez les opérations en attente avant de déconnecter l’appareil.',
   },
   'logout.rejectedFirst': {
@@ -834,7 +838,7 @@ export const shell = {
       one: '{count} operation refused by the server would be erased: export a backup first (Sync).',
       other: '{count} operations refused by the server would be erased: export a backup first (Sync).',
     },
-    id: '{count} operasi yang ditolak server akan terhapus: ekspor cadangan dulu (Sinkronkan).',
+    id: '{count} data yang ditolak server akan terhapus: ekspor cadangan dulu (Sinkronkan).',
     fr: {
       one: '{count} opération refusée par le serveur serait effacée : exportez d’abord une sauvegarde (Synchroniser).',
       other:

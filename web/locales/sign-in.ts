@@ -54,7 +54,7 @@ export const signIn = {
   },
   'pin.firstOnline': {
     en: 'This staff member must sign in online the first time.',
-    id: 'Karyawan ini harus masuk secara online untuk pertama kali.',
+    id: 'Untuk pertama kali, karyawan ini harus masuk saat perangkat online.',
     fr: 'Ce membre de l’équipe doit se connecter en ligne la première fois.',
   },
   'pin.renewOnline': {
@@ -332,7 +332,11 @@ export const signIn = {
   'signin.submit': { en: 'Sign in', id: 'Masuk', fr: 'Se connecter' },
   'signin.next': { en: 'Next', id: 'Lanjut', fr: 'Suivant' },
   'signin.create': { en: 'Create an account', id: 'Buat akun', fr: 'Créer un compte' },
-  'signin.deviceCode': { en: 'I have a device code', id: 'Saya punya kode perangkat', fr: 'J’ai un code d’appareil' },
+  'signin.deviceCode': {
+    en: 'I have a device code',
+    id: 'Saya punya kode penyiapan',
+    fr: 'J’ai un code de configuration',
+  },
   'signin.advanced': { en: 'Advanced', id: 'Lanjutan', fr: 'Avancé' },
   'signin.advancedHelp': {
     en: 'Connect to your own server with its owner key.',

@@ -144,7 +144,7 @@ export const staff = {
   'staff.doc.stock_op': { en: 'Stock movement', id: 'Mutasi stok', fr: 'Mouvement de stock' },
   'staff.doc.task_done': { en: 'Task done', id: 'Tugas selesai', fr: 'Tâche terminée' },
   'staff.doc.transfer_request': { en: 'Transfer request', id: 'Permintaan transfer', fr: 'Demande de transfert' },
-  'staff.doc.transfer_shipment': { en: 'Shipment', id: 'Pengiriman', fr: 'Envoi' },
+  'staff.doc.transfer_shipment': { en: 'Shipment', id: 'Pengiriman', fr: 'Expédition' },
   'staff.status.submitted': { en: 'To review', id: 'Perlu diperiksa', fr: 'À vérifier' },
   'staff.status.applied': { en: 'Validated', id: 'Tervalidasi', fr: 'Validé' },
   'staff.status.rejected': { en: 'Rejected', id: 'Ditolak', fr: 'Refusé' },
@@ -381,7 +381,7 @@ export const staff = {
   'staff.approveTransfer': { en: 'Approve the transfer', id: 'Setujui transfer', fr: 'Approuver le transfert' },
   'staff.approveDefault': {
     en: 'Requested quantities are approved by default. Reduce them if needed.',
-    id: 'Jumlah yang diminta disetujui secara default. Kurangi jika perlu.',
+    id: 'Jumlah yang diminta langsung disetujui. Kurangi jika perlu.',
     fr: 'Les quantités demandées sont approuvées par défaut. Réduisez-les si besoin.',
   },
   'staff.approveHidden': {

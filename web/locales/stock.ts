@@ -123,8 +123,8 @@ export const stock = {
   'stockcard.refresh': { en: 'Retry', id: 'Coba lagi', fr: 'Réessayer' },
   'stockcard.ownerOnly': {
     en: 'Full stock history requires an owner session.',
-    id: 'Riwayat stok lengkap hanya untuk sesi pemilik.',
-    fr: 'L’historique complet du stock demande une session propriétaire.',
+    id: 'Riwayat stok lengkap hanya dapat dibuka pemilik.',
+    fr: 'L’historique complet du stock est réservé au propriétaire.',
   },
   'stockcard.online': {
     en: 'Connect to load the complete stock history.',
@@ -148,7 +148,7 @@ export const stock = {
   'stockcard.confirmReceipt': { en: 'Confirm receipt', id: 'Konfirmasi penerimaan', fr: 'Valider la réception' },
   'stockcard.landed': { en: 'Landed costs', id: 'Biaya tambahan', fr: 'Frais d’approche' },
   'stockcard.chargeLabel': { en: 'Charge description', id: 'Keterangan biaya', fr: 'Libellé des frais' },
-  'stockcard.chargeAmount': { en: 'Charge amount', id: 'Jumlah biaya', fr: 'Montant des frais' },
+  'stockcard.chargeAmount': { en: 'Charge amount', id: 'Nominal biaya', fr: 'Montant des frais' },
   'stockcard.allocation': { en: 'Allocate charges by', id: 'Bagi biaya menurut', fr: 'Répartir les frais selon' },
   'stockcard.allocation.value': { en: 'Line value', id: 'Nilai baris', fr: 'Valeur de la ligne' },
   'stockcard.allocation.quantity': { en: 'Quantity', id: 'Jumlah', fr: 'Quantité' },
@@ -416,8 +416,8 @@ export const stock = {
     id: 'Dipesan {ordered} · diterima {received} · rusak {damaged} · sisa {remaining} {unit}',
     fr: 'Commandé {ordered} · reçu {received} · abîmé {damaged} · reste {remaining} {unit}',
   },
-  'rp.deliveries': { en: 'Deliveries', id: 'Pengiriman', fr: 'Livraisons' },
-  'rp.delivery': { en: 'Delivery of {date}', id: 'Pengiriman {date}', fr: 'Livraison du {date}' },
+  'rp.deliveries': { en: 'Deliveries', id: 'Kiriman', fr: 'Livraisons' },
+  'rp.delivery': { en: 'Delivery of {date}', id: 'Kiriman {date}', fr: 'Livraison du {date}' },
   'rp.whatsapp': { en: 'Send by WhatsApp', id: 'Kirim lewat WhatsApp', fr: 'Envoyer par WhatsApp' },
   'rp.whatsappTo': { en: 'To {phone}', id: 'Ke {phone}', fr: 'Au {phone}' },
   'rp.whatsappPick': {
@@ -436,7 +436,7 @@ export const stock = {
   'rp.closePo': { en: 'Close PO', id: 'Tutup PO', fr: 'Clore le bon de commande' },
   'rp.closeHelp': {
     en: 'What is not delivered stays marked as not delivered. This cannot be undone.',
-    id: 'Barang yang belum dikirim tetap ditandai belum dikirim. Tindakan ini tidak dapat dibatalkan.',
+    id: 'Barang yang belum datang tetap tercatat belum diterima. Tindakan ini tidak dapat dibatalkan.',
     fr: 'Ce qui n’est pas livré reste marqué non livré. C’est définitif.',
   },
   'rp.closeReason': { en: 'Reason', id: 'Alasan', fr: 'Motif' },
@@ -473,7 +473,7 @@ export const stock = {
   },
   'rp.noTracked': {
     en: 'No tracked item found.',
-    id: 'Tidak ada produk dengan stok yang dilacak.',
+    id: 'Tidak ada produk yang stoknya dipantau.',
     fr: 'Aucun article suivi en stock.',
   },
   'rp.rulesSave': { en: 'Save rules', id: 'Simpan aturan', fr: 'Enregistrer les règles' },
@@ -635,7 +635,7 @@ export const stock = {
   'labels.showStore': { en: 'Show the shop name', id: 'Tampilkan nama toko', fr: 'Afficher le nom de la boutique' },
   'labels.labelStock': {
     en: 'Pre-cut label roll (no feed, no cut)',
-    id: 'Rol label siap potong (tanpa umpan dan potong)',
+    id: 'Rol label yang sudah terpotong (kertas tidak digeser atau dipotong)',
     fr: 'Rouleau prédécoupé (sans avance ni coupe)',
   },
   'labels.code': { en: 'Barcode', id: 'Barcode', fr: 'Code-barres' },

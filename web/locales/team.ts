@@ -35,7 +35,7 @@ export const team = {
   'timeclock.entries': { en: 'Entries', id: 'Catatan absen', fr: 'Pointages' },
   'timeclock.noEntries': {
     en: 'No entries this week.',
-    id: 'Tidak ada absen minggu ini.',
+    id: 'Belum ada absensi minggu ini.',
     fr: 'Aucun pointage cette semaine.',
   },
   'timeclock.in': { en: 'Clock in', id: 'Masuk', fr: 'Arrivée' },
@@ -171,12 +171,12 @@ export const team = {
   // Who was there during a shift
   'timeclock.shiftStaff': {
     en: 'Staff clocked in during the shift',
-    id: 'Karyawan yang absen selama shift',
+    id: 'Karyawan yang bekerja selama shift',
     fr: 'Équipe présente pendant la session',
   },
   'timeclock.shiftNobody': {
     en: 'Nobody was clocked in during this shift.',
-    id: 'Tidak ada yang absen selama shift ini.',
+    id: 'Tidak ada karyawan yang absen masuk selama shift ini.',
     fr: 'Personne n’a pointé pendant cette session.',
   },
   'timeclock.stillIn': { en: 'still in', id: 'masih bekerja', fr: 'toujours présent' },
@@ -193,6 +193,6 @@ export const team = {
   'timeclock.csv.lateMinutes': { en: 'Late minutes', id: 'Menit telat', fr: 'Minutes de retard' },
   'timeclock.csv.status': { en: 'Status', id: 'Status', fr: 'Statut' },
   'timeclock.csv.corrections': { en: 'Corrections', id: 'Koreksi', fr: 'Corrections' },
-  'timeclock.csv.entry': { en: 'entry', id: 'absen', fr: 'pointage' },
+  'timeclock.csv.entry': { en: 'entry', id: 'absensi', fr: 'pointage' },
   'timeclock.csv.total': { en: 'total', id: 'total', fr: 'total' },
 } satisfies TextRows

@@ -195,7 +195,7 @@ export const tickets = {
   'tickets.emptyHint': {
     en: 'Saved orders will appear here.',
     id: 'Pesanan yang disimpan muncul di sini.',
-    fr: 'Les commandes en attente apparaîtront ici.',
+    fr: 'Les tickets en attente apparaîtront ici.',
   },
   'tickets.places': { en: 'Tables and places', id: 'Meja dan tempat', fr: 'Tables et places' },
   'tickets.placesFree': {

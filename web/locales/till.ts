@@ -232,7 +232,7 @@ export const till = {
   'customer.movesSince': {
     en: 'Since {date}; earlier ones are on the shop server.',
     id: 'Sejak {date}; yang lebih lama ada di server toko.',
-    fr: 'Depuis le {date} ; les précédents sont sur le serveur du commerce.',
+    fr: 'Depuis le {date} ; les précédents sont sur le serveur de la boutique.',
   },
   'customer.purchases': { en: 'Purchases', id: 'Pembelian', fr: 'Achats' },
   'customer.totalSpent': { en: 'Total spent', id: 'Total belanja', fr: 'Total dépensé' },

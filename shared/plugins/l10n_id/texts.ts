@@ -168,7 +168,7 @@ export const texts = {
   },
 
   // History chain
-  'plugin.l10n_id.verify': { en: 'Integrity', id: 'Integritas', fr: 'Intégrité' },
+  'plugin.l10n_id.verify': { en: 'Integrity', id: 'Keutuhan data', fr: 'Intégrité' },
   'plugin.l10n_id.verify.ok': {
     en: 'Integrity verified from {from} to {to}',
     id: 'Integritas diperiksa dari {from} sampai {to}',
@@ -176,8 +176,8 @@ export const texts = {
   },
   'plugin.l10n_id.verify.broken': {
     en: 'Chain broken at #{seq}',
-    id: 'Rantai terputus di #{seq}',
-    fr: 'Chaîne rompue à #{seq}',
+    id: 'Riwayat tidak utuh sejak #{seq}',
+    fr: 'Historique altéré à partir de #{seq}',
   },
   'plugin.l10n_id.verify.help': {
     en: '{checked} entries checked',
@@ -185,7 +185,7 @@ export const texts = {
     fr: '{checked} entrées vérifiées',
   },
   'plugin.l10n_id.verify.intact': { en: 'Intact', id: 'Utuh', fr: 'Intacte' },
-  'plugin.l10n_id.verify.alert': { en: 'Broken', id: 'Terputus', fr: 'Rompue' },
+  'plugin.l10n_id.verify.alert': { en: 'Broken', id: 'Tidak utuh', fr: 'Rompue' },
   'plugin.l10n_id.verify.again': { en: 'Verify again', id: 'Periksa lagi', fr: 'Vérifier à nouveau' },
   'plugin.l10n_id.verify.run': {
     en: 'Verify the integrity of {month}',
@@ -194,7 +194,7 @@ export const texts = {
   },
   'plugin.l10n_id.verify.runHelp': {
     en: "Checks the month's history chain (a few seconds).",
-    id: 'Memeriksa rantai riwayat bulan ini (beberapa detik).',
+    id: 'Memeriksa apakah riwayat bulan ini utuh (beberapa detik).',
     fr: 'Vérifie la chaîne d’historique du mois (quelques secondes).',
   },
 
@@ -390,10 +390,10 @@ export const texts = {
   'plugin.l10n_id.access.expired': { en: 'Expired', id: 'Kedaluwarsa', fr: 'Expiré' },
   'plugin.l10n_id.access.lastUsed': {
     en: 'last call {when}',
-    id: 'panggilan terakhir {when}',
-    fr: 'dernier appel {when}',
+    id: 'akses terakhir {when}',
+    fr: 'dernier accès {when}',
   },
-  'plugin.l10n_id.access.lastUsedLabel': { en: 'Last call', id: 'Panggilan terakhir', fr: 'Dernier appel' },
+  'plugin.l10n_id.access.lastUsedLabel': { en: 'Last call', id: 'Akses terakhir', fr: 'Dernier accès' },
   'plugin.l10n_id.access.never': { en: 'Never', id: 'Belum pernah', fr: 'Jamais' },
   'plugin.l10n_id.access.prefix': { en: 'Token start', id: 'Awal token', fr: 'Début du jeton' },
   'plugin.l10n_id.access.createdAt': { en: 'Created on', id: 'Dibuat pada', fr: 'Créé le' },
@@ -403,13 +403,13 @@ export const texts = {
     id: 'Akses {name} dicabut.',
     fr: 'Accès {name} révoqué.',
   },
-  'plugin.l10n_id.log': { en: 'Call journal', id: 'Jurnal panggilan', fr: 'Journal des appels' },
+  'plugin.l10n_id.log': { en: 'Call journal', id: 'Riwayat akses', fr: 'Journal des accès' },
   'plugin.l10n_id.log.help': {
     en: 'Every call of the inspector, refused or not.',
-    id: 'Semua panggilan petugas, ditolak atau tidak.',
-    fr: 'Tous les appels de l’inspecteur, refusés ou non.',
+    id: 'Setiap kali petugas membuka data, ditolak atau tidak.',
+    fr: 'Chaque accès de l’inspecteur, refusé ou non.',
   },
-  'plugin.l10n_id.log.empty': { en: 'No call yet.', id: 'Belum ada panggilan.', fr: 'Aucun appel pour l’instant.' },
+  'plugin.l10n_id.log.empty': { en: 'No call yet.', id: 'Belum pernah diakses.', fr: 'Aucun accès pour l’instant.' },
   'plugin.l10n_id.log.rows': { en: '{count} rows', id: '{count} baris', fr: '{count} lignes' },
   'plugin.l10n_id.log.refresh': { en: 'Refresh', id: 'Muat ulang', fr: 'Actualiser' },
 
@@ -480,7 +480,7 @@ export const texts = {
     id: 'Belum berlaku pada hari ini',
     fr: 'Pas encore en vigueur ce jour',
   },
-  'plugin.l10n_id.scale.rate': { en: '{rate}%', id: '{rate}%', fr: '{rate}%' },
+  'plugin.l10n_id.scale.rate': { en: '{rate}%', id: '{rate}%', fr: '{rate} %' },
   'plugin.l10n_id.scale.unknownRate': { en: 'Rate unknown', id: 'Tarif tidak diketahui', fr: 'Taux inconnu' },
   'plugin.l10n_id.scale.threshold': {
     en: 'Exemption threshold / month',
@@ -504,7 +504,7 @@ export const texts = {
   'plugin.l10n_id.proposal.update': {
     en: 'Change {from}% → {to}%',
     id: 'Ubah {from}% → {to}%',
-    fr: 'Changer {from}% → {to}%',
+    fr: 'Changer {from} % → {to} %',
   },
   'plugin.l10n_id.proposal.label': { en: 'Change label', id: 'Ubah label', fr: 'Changer le libellé' },
   'plugin.l10n_id.proposal.unknown': {
@@ -548,7 +548,7 @@ export const texts = {
     fr: 'L’exemple s’affiche dès que la boutique a un service et une taxe régionale.',
   },
   'plugin.l10n_id.state.on': { en: 'On', id: 'Aktif', fr: 'Activé' },
-  'plugin.l10n_id.state.off': { en: 'Off', id: 'Mati', fr: 'Désactivé' },
+  'plugin.l10n_id.state.off': { en: 'Off', id: 'Nonaktif', fr: 'Désactivé' },
   'plugin.l10n_id.pkp.npwp': { en: 'NPWP {npwp}', id: 'NPWP {npwp}', fr: 'NPWP {npwp}' },
 
   // Outages to report

@@ -137,7 +137,7 @@ export const texts = {
     fr: 'Catégories : {count}',
   },
   'plugin.production.stations.active': { en: 'Active', id: 'Aktif', fr: 'Actif' },
-  'plugin.production.stations.inactive': { en: 'Off', id: 'Mati', fr: 'Désactivé' },
+  'plugin.production.stations.inactive': { en: 'Off', id: 'Nonaktif', fr: 'Désactivé' },
   'plugin.production.stations.add': { en: 'Add a station', id: 'Tambah stasiun', fr: 'Ajouter un poste' },
   'plugin.production.stations.newTitle': { en: 'New station', id: 'Stasiun baru', fr: 'Nouveau poste' },
   'plugin.production.stations.editTitle': { en: 'Edit station', id: 'Ubah stasiun', fr: 'Modifier le poste' },
@@ -174,8 +174,8 @@ export const texts = {
   },
   'plugin.production.stations.printerBrowser': {
     en: 'No hardware bridge on this device: slips print from the kitchen screen through the system dialog.',
-    id: 'Perangkat ini tidak punya jembatan perangkat keras: bon dicetak dari layar dapur lewat dialog sistem.',
-    fr: 'Pas de pont matériel sur cet appareil : les bons s’impriment depuis l’écran de cuisine par la fenêtre du système.',
+    id: 'Perangkat ini tidak bisa mencetak langsung: bon dicetak dari layar dapur lewat dialog cetak.',
+    fr: 'Cet appareil n’imprime pas directement : les bons s’impriment depuis l’écran de cuisine par la fenêtre d’impression.',
   },
   'plugin.production.stations.profileDefault': { en: 'Main printer', id: 'Printer utama', fr: 'Imprimante principale' },
   'plugin.production.stations.network': {
@@ -196,7 +196,7 @@ export const texts = {
   },
   'plugin.production.stations.expo': {
     en: 'Pass: receives a recap of every station',
-    id: 'Pass: menerima rekap semua stasiun',
+    id: 'Checker: menerima rekap semua stasiun',
     fr: 'Passe : reçoit un récapitulatif de tous les postes',
   },
   'plugin.production.stations.default': { en: 'Default station', id: 'Stasiun bawaan', fr: 'Poste par défaut' },

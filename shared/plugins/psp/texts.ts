@@ -42,7 +42,7 @@ export const texts = {
   'plugin.psp.static': { en: 'Use the static QR', id: 'Pakai QR statis', fr: 'Utiliser le QR statique' },
   'plugin.psp.staticNotice': {
     en: 'Automatic QRIS unavailable: use the static QR. This payment will be reconciled later.',
-    id: 'QRIS otomatis tidak tersedia: pakai QR statis. Pembayaran ini akan direkonsiliasi nanti.',
+    id: 'QRIS otomatis tidak tersedia: pakai QR statis. Pembayaran ini akan dicocokkan nanti.',
     fr: 'QRIS automatique indisponible : utilisez le QR statique. Ce paiement sera rapproché plus tard.',
   },
   'plugin.psp.announce': {
@@ -96,10 +96,10 @@ export const texts = {
   },
 
   // Payments to reconcile
-  'plugin.psp.toReconcile': { en: 'To reconcile', id: 'Perlu direkonsiliasi', fr: 'À rapprocher' },
+  'plugin.psp.toReconcile': { en: 'To reconcile', id: 'Perlu dicocokkan', fr: 'À rapprocher' },
   'plugin.psp.reconcileCount': {
     en: '{count} to reconcile',
-    id: '{count} perlu direkonsiliasi',
+    id: '{count} perlu dicocokkan',
     fr: '{count} à rapprocher',
   },
   'plugin.psp.staticPending': {

@@ -42,11 +42,15 @@ export const texts = {
   'plugin.team.commission.basis.net': { en: 'Net before tax', id: 'Bersih sebelum pajak', fr: 'Net hors taxes' },
   'plugin.team.commission.basis.margin': { en: 'Margin', id: 'Margin', fr: 'Marge' },
   'plugin.team.commission.scope.all': { en: 'Everything', id: 'Semua', fr: 'Tout' },
-  'plugin.team.commission.scope.items': { en: '{count} items', id: '{count} produk', fr: '{count} articles' },
+  'plugin.team.commission.scope.items': {
+    en: '{count} items',
+    id: '{count} produk',
+    fr: 'one: {count} article / other: {count} articles',
+  },
   'plugin.team.commission.scope.categories': {
     en: '{count} categories',
     id: '{count} kategori',
-    fr: '{count} catégories',
+    fr: 'one: {count} catégorie / other: {count} catégories',
   },
   'plugin.team.commission.since': { en: 'from {day}', id: 'mulai {day}', fr: 'dès le {day}' },
   'plugin.team.commission.effectiveFrom': { en: 'Applies from', id: 'Berlaku mulai', fr: 'S’applique dès le' },
@@ -273,9 +277,9 @@ export const texts = {
   },
   'plugin.team.pool.tips': { en: 'Tips', id: 'Tip', fr: 'Pourboires' },
   'plugin.team.pool.late': {
-    en: 'Late arrivals ({from} → {to})',
-    id: 'Susulan ({from} → {to})',
-    fr: 'Arrivées tardives ({from} → {to})',
+    en: 'Collected after sharing ({from} → {to})',
+    id: 'Biaya layanan susulan ({from} → {to})',
+    fr: 'Service encaissé après le partage ({from} → {to})',
   },
   'plugin.team.pool.carriedIn': {
     en: 'Carried over from the previous pool',
@@ -308,7 +312,7 @@ export const texts = {
   'plugin.team.pool.open': { en: 'still clocked in', id: 'belum absen pulang', fr: 'sortie non pointée' },
   'plugin.team.pool.none': {
     en: 'Nobody clocked in during this period.',
-    id: 'Tidak ada yang absen di periode ini.',
+    id: 'Belum ada absensi di periode ini.',
     fr: 'Personne n’a pointé sur cette période.',
   },
   'plugin.team.pool.edit': { en: 'Adjust', id: 'Sesuaikan', fr: 'Ajuster' },

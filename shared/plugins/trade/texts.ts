@@ -118,7 +118,7 @@ export const texts = {
   'plugin.trade.customerHistory': { en: 'Customer history', id: 'Riwayat pelanggan', fr: 'Historique du client' },
 
   // Collecting what a customer owes
-  'plugin.trade.amount': { en: 'Amount received', id: 'Jumlah diterima', fr: 'Montant reçu' },
+  'plugin.trade.amount': { en: 'Amount received', id: 'Uang diterima', fr: 'Montant reçu' },
   'plugin.trade.method': { en: 'Payment method', id: 'Metode pembayaran', fr: 'Mode de paiement' },
   'plugin.trade.notes': { en: 'Note / reference', id: 'Catatan / referensi', fr: 'Note / référence' },
   'plugin.trade.proof': { en: 'Photo / screenshot', id: 'Foto / tangkapan layar', fr: 'Photo / capture d’écran' },
