@@ -60,13 +60,11 @@ export async function openOrders(client: Client): Promise<void> {
       shiftId: client.currentShift()?.id ?? null,
     }
     await command('engagement.save', {
-      ...{
-        id,
-        kind: 'order',
-        customerId,
-        storeId,
-        note: 'Tulisan: Selamat ulang tahun Kakak Bima ke-7. Tanpa kacang!',
-      },
+      id,
+      kind: 'order',
+      customerId,
+      storeId,
+      note: 'Tulisan: Selamat ulang tahun Kakak Bima ke-7. Tanpa kacang!',
       dueAt: new Date(Date.parse(client.now()) + hours * HOUR).toISOString(),
       lines: [{ itemId: 'cake', quantity }],
       ...(amount > 0 && client.currentShift() && { deposit }),

@@ -17,7 +17,12 @@ export async function refuseWork(client: Client): Promise<void> {
   const storeId = page.activeStore
   const at = now()
   const refused = (id: string, code: string, command: Partial<ClientCommand>, more: Partial<RejectedRow> = {}) => ({
-    ...{ id, code, message: '', status: 409, at, ...more },
+    id,
+    code,
+    message: '',
+    status: 409,
+    at,
+    ...more,
     command: { id, type: '', data: {}, actor: actor(), deviceId: 'till', at, ...command } as ClientCommand,
   })
   const before = { lines: [line('bowl', 3), line('juice', 2)] }
@@ -54,7 +59,7 @@ export async function refuseWork(client: Client): Promise<void> {
       { type: 'ticket.pay', data: { ticketId: 'gone', methodId: 'cash', amount: 25_000 } },
       {
         table: 'Table 6',
-        part: { ...{ ticketId: 'gone', amount: 25_000, cash: 25_000, methodId: 'cash', type: 'cash' }, ...PARTLY },
+        part: { ticketId: 'gone', amount: 25_000, cash: 25_000, methodId: 'cash', type: 'cash', ...PARTLY },
       },
     ),
     refused(

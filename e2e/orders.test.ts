@@ -109,7 +109,10 @@ const promise = (id: string, more: object = {}, at = new Date()) =>
   shop.order(
     'engagement.save',
     {
-      ...{ id, kind: 'order', customerId: 'wayan', lines: [{ itemId: 'cake', quantity: 1 }] },
+      id,
+      kind: 'order',
+      customerId: 'wayan',
+      lines: [{ itemId: 'cake', quantity: 1 }],
       dueAt: new Date(+at + HOUR).toISOString(),
       ...more,
     },

@@ -195,7 +195,9 @@ export function formatNumber(value: Amount, language: string = active): string {
 export function shortNumber(value: number): string {
   const make = () =>
     new Intl.NumberFormat(localeOf(), {
-      ...{ notation: 'compact', maximumFractionDigits: 1, maximumSignificantDigits: 3 },
+      notation: 'compact',
+      maximumFractionDigits: 1,
+      maximumSignificantDigits: 3,
       roundingPriority: 'lessPrecision',
     })
   return kept(numberFormats, `${active} short`, make).format(value)

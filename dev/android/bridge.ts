@@ -158,7 +158,12 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
   )
 
   return {
-    ...{ Tobrena, calls, refusals, tell, memory, ...counter },
+    Tobrena,
+    calls,
+    refusals,
+    tell,
+    memory,
+    ...counter,
     network: relay?.network ?? { off: false },
     shelf: updates?.shelf ?? { client: null },
     work() {

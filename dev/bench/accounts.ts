@@ -33,7 +33,9 @@ function shopOfYears(): State {
   const start = {
     ...empty,
     settings: { ...empty.settings, requireShift: false },
-    ...{ items: [item('tea', 10_000)], customers, paymentMethods: methods },
+    items: [item('tea', 10_000)],
+    customers,
+    paymentMethods: methods,
   } as unknown as State
   const [cash, charge] = ['cash', 'tab'].map((method) => applyCommand(start, sale('c1', method)).sales.at(-1))
   const sales = Array.from({ length: SALES }, (_, at) => {

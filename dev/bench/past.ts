@@ -29,7 +29,11 @@ function customer(index: number) {
 export function opening(day: string, items = ITEMS, customers = 0): ClientCommand[] {
   const sent = { actor: 'owner', deviceId: 'office', at: dayWindow(day).from }
   const upsert = (id: string, entity: string, data: ClientCommand['data']) => ({
-    ...{ ...sent, id, type: 'entity.upsert', entity, data },
+    ...sent,
+    id,
+    type: 'entity.upsert',
+    entity,
+    data,
   })
   const stations = ['kitchen', 'bar'].map((id) => ({ id, name: id }))
   return [
@@ -71,7 +75,9 @@ export function pastDay(day: string, receipts = RECEIPTS_A_DAY): ClientCommand[]
     const id = `${day}-${index}`
     const ticketId = `${id}-t`
     const lines = many(1 + draw.below(5), (line) => ({
-      ...{ id: `${id}-${line}`, itemId: `i${draw.below(ITEMS / 10) * 10 + (line % 10)}`, quantity: 1 + draw.below(2) },
+      id: `${id}-${line}`,
+      itemId: `i${draw.below(ITEMS / 10) * 10 + (line % 10)}`,
+      quantity: 1 + draw.below(2),
     }))
     const atTable = draw.below(10) < AT_TABLES
     if (atTable) {

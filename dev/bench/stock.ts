@@ -33,15 +33,24 @@ function busyStock(): State {
     const quantity = before > 0 ? -1 : 20
     held.set(itemId + storeId, before + quantity)
     return {
-      ...{
-        id: `m${index}`,
-        type: quantity < 0 ? 'sale' : 'purchase_receipt',
-        itemId,
-        itemName: itemId,
-        variantId: null,
-      },
-      ...{ storeId, quantity, before, after: before + quantity, reason: '', refType: 'sale', refId: `s${index}` },
-      ...{ actor: 'ana', deviceId: 'till', at, unitCost: 1000, costAfter: 1000, value: quantity * 1000 },
+      id: `m${index}`,
+      type: quantity < 0 ? 'sale' : 'purchase_receipt',
+      itemId,
+      itemName: itemId,
+      variantId: null,
+      storeId,
+      quantity,
+      before,
+      after: before + quantity,
+      reason: '',
+      refType: 'sale',
+      refId: `s${index}`,
+      actor: 'ana',
+      deviceId: 'till',
+      at,
+      unitCost: 1000,
+      costAfter: 1000,
+      value: quantity * 1000,
     }
   })
   const items = Array.from({ length: ITEMS }, (_, index) => {

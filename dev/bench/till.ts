@@ -299,7 +299,8 @@ async function dayTimes(browser: Browser, shop: ServedShop): Promise<Figures> {
   while (news.length < TURNS) news.push(await newsWait(page, office))
   await context.close()
   return {
-    ...{ tap, ...pages },
+    tap,
+    ...pages,
     payment: median(sales.map(([time]) => time)),
     receipt: median(sales.map(([, time]) => time)),
     key: median(news.map(([wait]) => wait)),

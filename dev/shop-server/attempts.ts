@@ -102,7 +102,10 @@ export function createAttempts(shop: Shop) {
     for (const reference of others) raise('ORPHAN_EVENT', attempt, { reference, amount: attempt.amount })
     if (outcome === 'ignored') return attempt
     const next: KeptAttempt = {
-      ...{ ...attempt, state, ...(code && { code }), ...(providerRef && { providerRef }) },
+      ...attempt,
+      state,
+      ...(code && { code }),
+      ...(providerRef && { providerRef }),
       ...(isTerminal(state) && { endedAt: shop.now() }),
     }
     attempts.put(next.id, next)
@@ -179,7 +182,11 @@ export function createAttempts(shop: Shop) {
     else assertNonePending(body)
     const { currency = 'IDR' } = shop.state.settings
     const attempt: KeptAttempt = {
-      ...{ ...body, state: 'created', currency, provider: paymentProvider(method), startedAt: shop.now() },
+      ...body,
+      state: 'created',
+      currency,
+      provider: paymentProvider(method),
+      startedAt: shop.now(),
     }
     // Written down first: what the provider was asked for is never forgotten.
     attempts.put(attempt.id, attempt)

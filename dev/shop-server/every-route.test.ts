@@ -10,10 +10,30 @@ import { coffee, office } from './testing.ts'
 /** Every route that there is, also one that comes later, asked for what no page asks for. */
 
 const RIGHT = {
-  ...{ storeId: 'main', from: '2026-03-01', to: '2026-03-02', at: '2026-03-02T04:00:00.000Z', day: '2026-03-01' },
-  ...{ week: '2026-03-01', month: '2026-02', days: '30', limit: '5', timeZone: 'Asia/Makassar', dayStartsAt: '04:00' },
-  ...{ id: 'x', staffId: 'mia', itemId: 'coffee', shiftId: 's1', entity: 'engagements', format: 'csv', q: 'x' },
-  ...{ deviceId: 'desk', tillId: 'desk', code: 'ABCDEF', sourceId: 'beach', since: '0', before: '~' },
+  storeId: 'main',
+  from: '2026-03-01',
+  to: '2026-03-02',
+  at: '2026-03-02T04:00:00.000Z',
+  day: '2026-03-01',
+  week: '2026-03-01',
+  month: '2026-02',
+  days: '30',
+  limit: '5',
+  timeZone: 'Asia/Makassar',
+  dayStartsAt: '04:00',
+  id: 'x',
+  staffId: 'mia',
+  itemId: 'coffee',
+  shiftId: 's1',
+  entity: 'engagements',
+  format: 'csv',
+  q: 'x',
+  deviceId: 'desk',
+  tillId: 'desk',
+  code: 'ABCDEF',
+  sourceId: 'beach',
+  since: '0',
+  before: '~',
 }
 const ODD = ['', '-1', '2026-02-31', '+275760-09-13', '-271821-04-20', '__proto__']
 const ODDER = [null, 1e308, [null], { id: {} }]

@@ -20,7 +20,10 @@ function reportOf({ apkVersion, model, capabilities, hardware }: PlainObject) {
     model: word(model) || null,
     capabilities: { transports: Object.fromEntries(stated) },
     prints: prints.map(({ requestId, state, code, label, at }) => ({
-      ...{ source: word(requestId), state: word(state), code: word(code) || word(state), label: word(label) },
+      source: word(requestId),
+      state: word(state),
+      code: word(code) || word(state),
+      label: word(label),
       at: typeof at === 'number' ? at : word(at),
     })),
   }
@@ -44,7 +47,10 @@ export function createIncidents(shop: Shop) {
     )
     const waiting = createAttempts(shop).waiting()
     const payment = waiting.filter(ofShops(shop.state, storeId === null ? null : [storeId])).map((row) => ({
-      ...{ kind: 'payment', code: row.code, source: row.detail?.reference ?? row.attemptId, at: row.at },
+      kind: 'payment',
+      code: row.code,
+      source: row.detail?.reference ?? row.attemptId,
+      at: row.at,
       label: findById(shop.state.paymentMethods, row.attempt?.methodId)?.name ?? '',
       action: 'payment.resolve',
     }))

@@ -17,8 +17,12 @@ test('an order that nobody paid in time is cancelled by the server, once, and st
   await owner('GET /api/rejections')
   clock.now -= 30 * DAY
   const order = command('engagement.save', {
-    ...{ id: 'o-4f21c8', kind: 'order', customerId: 'rina', policyId: 'half' },
-    ...{ dueAt: '2026-03-07T09:30:00.000Z', lines: [{ itemId: 'coffee', quantity: 2 }] },
+    id: 'o-4f21c8',
+    kind: 'order',
+    customerId: 'rina',
+    policyId: 'half',
+    dueAt: '2026-03-07T09:30:00.000Z',
+    lines: [{ itemId: 'coffee', quantity: 2 }],
   })
   expect(await owner('POST /api/commands', { commands: [order] })).toMatchObject([200, {}])
 

@@ -53,7 +53,11 @@ export function createProvider(shop: Shop) {
     if (find(id)) return
     const isDone = kind === 'refund'
     transactions.put(id, {
-      ...{ id, kind, amount, startedAt: shop.now(), ...(expiresAt && { expiresAt }) },
+      id,
+      kind,
+      amount,
+      startedAt: shop.now(),
+      ...(expiresAt && { expiresAt }),
       state: isDone ? 'succeeded' : 'awaiting_customer',
       taken: isDone ? [newRef()] : [],
     })

@@ -293,7 +293,13 @@ export function openShop(options: ShopOptions): Shop {
   const store = options.open?.()
   const journal = store ?? options.journal ?? memoryJournal()
   const shop: Shop = {
-    ...{ journal, mail, now, report, id: '', state: firstState(), takeBack: () => undefined },
+    journal,
+    mail,
+    now,
+    report,
+    id: '',
+    state: firstState(),
+    takeBack: () => undefined,
     ...(store && { store }),
     accepted: {
       get: (id) => rowById(shop.state.audit, id)?.deviceId,

@@ -78,7 +78,12 @@ export function taxOffice(shop: Shop, figures: Readonly<Record<string, Figure>>)
     const token = `${MARKER}${randomBytes(24).toString('base64url')}`
     const id = randomUUID()
     accesses.put(id, {
-      ...{ id, label, prefix: token.slice(0, SHOWN), hash: hashOf(token), storeIds, createdAt: now() },
+      id,
+      label,
+      prefix: token.slice(0, SHOWN),
+      hash: hashOf(token),
+      storeIds,
+      createdAt: now(),
       expiresAt: new Date(expiresAt).toISOString(),
     })
     return { id, label, token }

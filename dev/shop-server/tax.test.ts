@@ -61,7 +61,8 @@ test('a closed month stays as declared, and what comes late counts in the next o
   expect(await monthly('2026-04')).toMatchObject({
     status: 'open',
     recap: {
-      ...{ documents: 1, declared: { pbjt: 7_500 } },
+      documents: 1,
+      declared: { pbjt: 7_500 },
       regularisation: { documents: 2, months: ['2026-02', '2026-03'] },
     },
   })
@@ -70,7 +71,10 @@ test('a closed month stays as declared, and what comes late counts in the next o
 
   const archive = (id: string, at: string) =>
     command('sale.archive', {
-      ...{ id, storeId: 'main', at, lines: [{ name: 'Kopi', quantity: 1, unitPrice: 5_000, subtotal: 5_000 }] },
+      id,
+      storeId: 'main',
+      at,
+      lines: [{ name: 'Kopi', quantity: 1, unitPrice: 5_000, subtotal: 5_000 }],
       payments: [{ methodId: 'cash', amount: 5_000 }],
     })
   const commands = [archive('old-1', '2026-03-31T15:59:00.000Z'), archive('old-2', '2026-03-31T16:30:00.000Z')]

@@ -31,7 +31,11 @@ test.each(['approve', 'cancel'])('a request is the matter of both shops: %s', as
   const { stores, items } = stockRoom()
   const members = { main: 'mia', ubud: 'noa', canggu: 'eka' }
   const staff = Object.entries(members).map(([storeId, id]) => ({
-    ...{ id, name: id, role: 'manager', active: true, storeIds: [storeId] },
+    id,
+    name: id,
+    role: 'manager',
+    active: true,
+    storeIds: [storeId],
   }))
   const { owner, browser } = await openTill({ stores: [...stores, { id: 'canggu', name: 'Canggu' }], staff, items })
   const as = async (id: string) => {

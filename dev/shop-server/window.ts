@@ -89,8 +89,14 @@ interface PastReceipts {
 }
 
 const noReceipts = (): PastReceipts => ({
-  ...{ count: 0, accountCarry: {}, bought: {}, valueCarry: {}, prepaidCarry: {} },
-  ...{ ingredients: {}, units: {}, receiptNumbers: {} },
+  count: 0,
+  accountCarry: {},
+  bought: {},
+  valueCarry: {},
+  prepaidCarry: {},
+  ingredients: {},
+  units: {},
+  receiptNumbers: {},
 })
 
 /** What receipts moved on accounts and lots, and whose they are, or with a sign what they no longer do. */
@@ -279,7 +285,10 @@ export function createWindow(shop: WindowShop) {
     const { state } = shop
     const atWork = state.shifts.filter((shift) => shift.openedAt < from && (shift.closedAt ?? from) >= from)
     const window: Window = {
-      ...{ start, days, tickets: state.tickets.map(({ id }) => id), shifts: atWork.map(({ id }) => id) },
+      start,
+      days,
+      tickets: state.tickets.map(({ id }) => id),
+      shifts: atWork.map(({ id }) => id),
     }
     // The shop's own lists grow, and this copy is compared with the next one.
     const recent = { ...state } as State & Record<string, unknown>
@@ -310,8 +319,15 @@ export function createWindow(shop: WindowShop) {
     }
     const { count, ...carried } = receipts
     recent.history = {
-      ...{ from, days, cut, partial: count > 0, ...carried, ...(begins && { begins }) },
-      ...{ stockFrom, stock: Object.fromEntries(stock), serials: goneSerials(state, recent) },
+      from,
+      days,
+      cut,
+      partial: count > 0,
+      ...carried,
+      ...(begins && { begins }),
+      stockFrom,
+      stock: Object.fromEntries(stock),
+      serials: goneSerials(state, recent),
       ...goodsWithoutReceipt(state, stockFrom, from),
     }
     return recent

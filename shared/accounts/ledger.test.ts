@@ -8,17 +8,36 @@ import { accountPockets, deviceAccounts, pocketsSettled } from './pockets.ts'
 const day = (number: number) => `2026-03-${String(number).padStart(2, '0')}T04:00:00.000Z`
 const tab = (amount: number, more: object = {}) => ({ methodId: 'tab', name: 'Tab', type: 'account', amount, ...more })
 const receipt = (id: string, at: string, payments: object[], more: object = {}) => ({
-  ...{ id, type: 'SALE', number: `A-${id}`, storeId: 'main', customerId: 'sari', lines: [], at, payments },
+  id,
+  type: 'SALE',
+  number: `A-${id}`,
+  storeId: 'main',
+  customerId: 'sari',
+  lines: [],
+  at,
+  payments,
   ...more,
 })
 const refund = (id: string, originalSaleId: string, at: string, payments: object[]) =>
   receipt(id, at, payments, { type: 'REFUND', originalSaleId, number: undefined })
 const settled = (id: string, amount: number, at: string, more: object = {}) => ({
-  ...{ id, type: 'SETTLEMENT', accountId: 'cust:sari', customerId: 'sari', storeId: 'main', amount, at },
+  id,
+  type: 'SETTLEMENT',
+  accountId: 'cust:sari',
+  customerId: 'sari',
+  storeId: 'main',
+  amount,
+  at,
   ...more,
 })
 const entry = (id: string, accountId: string, amount: number, more: object = {}) => ({
-  ...{ id, accountId, amount, bucket: 'receivable', kind: 'transfer', storeId: 'main', at: day(9) },
+  id,
+  accountId,
+  amount,
+  bucket: 'receivable',
+  kind: 'transfer',
+  storeId: 'main',
+  at: day(9),
   ...more,
 })
 const books = (more: object) =>

@@ -49,13 +49,21 @@ function transferPair(state: State, transfer: Transfer, command: Command): [Acco
   const common = { storeId, actor, deviceId, at, ...why, kind, commandId: baseId }
   const pair: [AccountMove, AccountMove] = [
     {
-      ...{ id: out, accountId: from.id, bucket: 'receivable', amount: -amount },
+      id: out,
+      accountId: from.id,
+      bucket: 'receivable',
+      amount: -amount,
       ...(saleId && { saleId }),
       linkedId: into,
       ...common,
     },
     {
-      ...{ id: into, accountId: to.id, bucket: 'receivable', amount, dueAt, linkedId: out },
+      id: into,
+      accountId: to.id,
+      bucket: 'receivable',
+      amount,
+      dueAt,
+      linkedId: out,
       ...(saleId && { fromSaleId: saleId }),
       ...common,
     },
@@ -191,9 +199,16 @@ export function writeOffBalance(state: State, command: Command<BalanceWriteOff>)
   const owed = Math.max(0, receivableBalance(state, account.id))
   const amount = upTo(owed, data.amount, `by account "${account.label}"`)
   const entry: WriteOff = {
-    ...{ id, accountId: account.id, bucket: 'receivable', amount: -amount, kind: 'writeoff' },
+    id,
+    accountId: account.id,
+    bucket: 'receivable',
+    amount: -amount,
+    kind: 'writeoff',
     ...why,
-    ...{ storeId: store.id, actor: command.actor, deviceId: command.deviceId, at: command.at },
+    storeId: store.id,
+    actor: command.actor,
+    deviceId: command.deviceId,
+    at: command.at,
   }
   state.valueEntries.push(entry)
   return entry

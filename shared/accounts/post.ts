@@ -143,6 +143,9 @@ export function postAccountCharge(
       after > limit && {
         overLimit: { limit, balance: after, policy: limitPolicyOf(state, account, store.id), external: true as const },
       }),
-    ...{ shiftId: shift?.id ?? null, actor, deviceId, at },
+    shiftId: shift?.id ?? null,
+    actor,
+    deviceId,
+    at,
   })
 }

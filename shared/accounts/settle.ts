@@ -78,9 +78,13 @@ function paidBy(state: State, account: Payable, amount: number, store: Store, da
 /** What a settlement says of its money, in the order in which it is stored. */
 function moneyOf(amount: number, before: number, { payments, tendered, change, surcharge }: TakenMoney) {
   return {
-    ...{ amount, payments, tendered, change },
+    amount,
+    payments,
+    tendered,
+    change,
     ...(surcharge && { surcharge }),
-    ...{ balanceBefore: before, balanceAfter: before - amount },
+    balanceBefore: before,
+    balanceAfter: before - amount,
   }
 }
 
@@ -111,9 +115,16 @@ function settleCustomer(state: State, command: Command<CustomerSettling>): Custo
   const before = assertOwed(state, account, amount)
   const { money, trail } = paidBy(state, account, amount, store, data, command)
   const row: CustomerSettlement = {
-    ...{ id, type: 'SETTLEMENT', customerId, customerName: customer.name, storeId: store.id, storeName: store.name },
+    id,
+    type: 'SETTLEMENT',
+    customerId,
+    customerName: customer.name,
+    storeId: store.id,
+    storeName: store.name,
     ...moneyOf(amount, before, money),
-    ...{ note: noteOf(data), shiftId: money.shiftId, staffId: money.staffId },
+    note: noteOf(data),
+    shiftId: money.shiftId,
+    staffId: money.staffId,
     ...trail,
   }
   state.accountPayments ??= []
@@ -240,15 +251,23 @@ function settleGroup(
     const surcharge = sum(payments, (row) => row.surcharge)
     const part = { ...money, payments, tendered, change: tendered - share, surcharge }
     return {
-      ...{ id: ids[index] ?? id, type: 'SETTLEMENT', accountId: account.id, accountName: account.label },
-      ...{ groupAccountId: master.id, groupId: id },
+      id: ids[index] ?? id,
+      type: 'SETTLEMENT',
+      accountId: account.id,
+      accountName: account.label,
+      groupAccountId: master.id,
+      groupId: id,
       ...ofAccount(state, account),
-      ...{ storeId: store.id, storeName: store.name },
+      storeId: store.id,
+      storeName: store.name,
       ...moneyOf(share, balance, part),
       note,
       ...reference,
-      ...{ shiftId: money.shiftId, staffId: money.staffId },
-      ...{ actor: command.actor, deviceId: command.deviceId, at: command.at },
+      shiftId: money.shiftId,
+      staffId: money.staffId,
+      actor: command.actor,
+      deviceId: command.deviceId,
+      at: command.at,
       ...(allocations.length && { allocations }),
     }
   })
@@ -275,13 +294,18 @@ export function settleAccount(
   }
   const { money, trail } = paidBy(state, account, amount, store, data, command)
   return addPiece<AccountSettlement>(state, {
-    ...{ id, type: 'SETTLEMENT', accountId: account.id, accountName: account.label },
+    id,
+    type: 'SETTLEMENT',
+    accountId: account.id,
+    accountName: account.label,
     ...ofAccount(state, account),
-    ...{ storeId: store.id, storeName: store.name },
+    storeId: store.id,
+    storeName: store.name,
     ...moneyOf(amount, before, money),
     note: noteOf(data),
     ...reference,
-    ...{ shiftId: money.shiftId, staffId: money.staffId },
+    shiftId: money.shiftId,
+    staffId: money.staffId,
     ...trail,
   })
 }

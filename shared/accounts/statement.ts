@@ -74,7 +74,12 @@ export function accountStatement(
   const dues = duesOf(moves, instant)
   const group = state.accounts ? groupBalance(state, accountId) : null
   return {
-    ...{ account, from, to, opening, closing: balance, lines },
+    account,
+    from,
+    to,
+    opening,
+    closing: balance,
+    lines,
     dues: dues.rows.filter((row) => row.remaining > 0),
     credit: dues.credit,
     aged: agedDues(dues, instant),
@@ -184,8 +189,12 @@ export function receivablesReport(state: State, filters: ReportFilters = {}): Re
     if (balance < 0) totals.credit -= balance
     const group = account && state.accounts ? groupBalance(state, accountId, balances) : null
     rows.push({
-      ...{ accountId, kind, label: account?.label || accountId, customerId: account?.customerId ?? null },
-      ...{ status: account?.status ?? 'open', balance },
+      accountId,
+      kind,
+      label: account?.label || accountId,
+      customerId: account?.customerId ?? null,
+      status: account?.status ?? 'open',
+      balance,
       ...aged,
       termsDays: account ? termsOf(state, account, storeId) : 0,
       ...(group && { groupBalance: group.total }),

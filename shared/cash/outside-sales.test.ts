@@ -27,7 +27,11 @@ describe('money taken outside a sale', () => {
         { amount: 25_000, surcharge: 500 },
         { amount: 50_000, tendered: 100_000 },
       ],
-      ...{ tendered: 125_000, change: 50_000, surcharge: 500, shiftId: 'ana', staffId: 'ana' },
+      tendered: 125_000,
+      change: 50_000,
+      surcharge: 500,
+      shiftId: 'ana',
+      staffId: 'ana',
     })
   })
 

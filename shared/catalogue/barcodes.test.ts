@@ -5,7 +5,12 @@ import { type BarcodeTarget, missingBarcodeTargets, planBarcodes, resolveCode } 
 import { ean13CheckDigit, ean13Modules, isEan13 } from './ean13.ts'
 
 const carton = (more: object = {}) => ({
-  ...{ id: 'carton', name: 'Carton', factor: 12, sellable: true, purchasable: true, active: true },
+  id: 'carton',
+  name: 'Carton',
+  factor: 12,
+  sellable: true,
+  purchasable: true,
+  active: true,
   ...more,
 })
 const variant = (id: string, more: object = {}) => ({ id, name: id, price: 1, ...more })

@@ -59,8 +59,13 @@ export function localDay(instant: number, timeZone: string = DEFAULT_TIME_ZONE):
 }
 
 const reading = formatters('en-US', {
-  ...{ year: 'numeric', month: 'numeric', day: 'numeric' },
-  ...{ hour: 'numeric', minute: 'numeric', second: 'numeric', hourCycle: 'h23' },
+  year: 'numeric',
+  month: 'numeric',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: 'numeric',
+  second: 'numeric',
+  hourCycle: 'h23',
 })
 
 /** How far a zone's clock is ahead of UTC at an instant, in milliseconds. */

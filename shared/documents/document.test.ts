@@ -84,7 +84,7 @@ test('opener, tip and plugin lines print in this order, right before the footer'
   const before = (sections: object[]) => [...sections.slice(0, -1), stamp, ...sections.slice(-1)]
   const previous = installPlugins([{ id: 'l10n_id', hooks: { 'receipt.sections': before }, enabledByDefault: true }])
   const [sale] = sold.sales
-  const tipped = { ...sold, sales: [{ ...(sale as SaleRow), ...{ openedBy: 'ana' }, tip: 15_000 }] }
+  const tipped = { ...sold, sales: [{ ...(sale as SaleRow), openedBy: 'ana', tip: 15_000 }] }
   expect(kinds(tipped).slice(-4)).toEqual(['ticket.openedBy', 'tip.line', 'l10n_id.meterai', 'footer'])
   const { sections } = documentModel('receipt', saleOf(tipped), { state: tipped, language: 'fr' })
   expect(pluginSectionText(sections)).toEqual([

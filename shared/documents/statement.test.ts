@@ -10,7 +10,14 @@ const words = {
   date: day,
 }
 const post = (id: string, amount: number, at: string) => ({
-  ...{ id, type: 'ACCOUNT_POST', accountId: 'room', amount, storeId: 'main', payments: [], at, dueAt: null },
+  id,
+  type: 'ACCOUNT_POST',
+  accountId: 'room',
+  amount,
+  storeId: 'main',
+  payments: [],
+  at,
+  dueAt: null,
 })
 const state = {
   ...shop({ stores: [{ id: 'main', name: 'Beach' }] as State['stores'] }),

@@ -118,7 +118,10 @@ function giveBack(state: State, command: Command, data: CancelData, given: Retur
     depositId: shares[0]?.depositId ?? '',
     deposits: shares,
     engagementId: engagement.id,
-    ...{ customerId, customerName, storeId: store.id, storeName: store.name },
+    customerId,
+    customerName,
+    storeId: store.id,
+    storeName: store.name,
     amount: rest,
     payments,
     ...(credit > 0 && { credit, lotId: id }),
@@ -170,7 +173,13 @@ export function endEngagement(
   const returned =
     rest > 0 &&
     giveBack(state, command, data, {
-      ...{ engagement, store, shares, rest, outcome, reason: why.reason, isKept: kept > 0 },
+      engagement,
+      store,
+      shares,
+      rest,
+      outcome,
+      reason: why.reason,
+      isKept: kept > 0,
     })
   const cancellation: Cancellation = {
     outcome,

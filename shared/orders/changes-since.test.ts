@@ -35,7 +35,10 @@ const changedFrom = toldOf(order(opened))
 const change = (lines: object[], more: object = {}) =>
   save({ lines, pickupBy: { name: 'Bima', phone: '' }, changedFrom, ...more })
 const PAID = command('deposit.take', {
-  ...{ customerId: 'rina', engagementId: 'o1', amount: 20_000, payments: [{ methodId: 'cash', amount: 20_000 }] },
+  customerId: 'rina',
+  engagementId: 'o1',
+  amount: 20_000,
+  payments: [{ methodId: 'cash', amount: 20_000 }],
 })
 
 test.each<[string, Parameters<typeof run>[1], object[], string]>([

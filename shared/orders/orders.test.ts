@@ -35,15 +35,28 @@ function bakery(orders: Partial<OrderSettings> = {}): State {
 const CAKE = { itemId: 'cake', quantity: 1 }
 const save = (more: object = {}) =>
   command('engagement.save', {
-    ...{ id: 'o1', kind: 'order', customerId: 'rina', dueAt: DUE, lines: [CAKE] },
+    id: 'o1',
+    kind: 'order',
+    customerId: 'rina',
+    dueAt: DUE,
+    lines: [CAKE],
     ...more,
   })
 const send = (type: string, more: object = {}, at = NOON) =>
   command(`engagement.${type}`, { id: 'o1', ...more }, { at })
 const order = (state: State) => findEngagement(state, 'o1') as Engagement
 const deposit = (id: string, amount: number) => ({
-  ...{ id, type: 'DEPOSIT', customerId: 'rina', customerName: 'Rina', storeId: 'main', storeName: 'Main', amount },
-  ...{ payments: [], shiftId: 'one', at: NOON, engagementId: 'o1' },
+  id,
+  type: 'DEPOSIT',
+  customerId: 'rina',
+  customerName: 'Rina',
+  storeId: 'main',
+  storeName: 'Main',
+  amount,
+  payments: [],
+  shiftId: 'one',
+  at: NOON,
+  engagementId: 'o1',
 })
 /** The same shop, where these amounts were paid ahead. */
 const holding = (state: State, ...amounts: number[]): State => ({
@@ -59,8 +72,11 @@ const priced = (state: State, price: number): State => ({
 })
 const pickup = (more: object = {}) =>
   command('sale.complete', {
-    ...{ id: 's1', customerId: 'rina', engagementId: 'o1', lines: [{ ...CAKE, engagementLineId: 1 }] },
-    ...{ payments: [{ methodId: 'cash', amount: 100_000 }] },
+    id: 's1',
+    customerId: 'rina',
+    engagementId: 'o1',
+    lines: [{ ...CAKE, engagementLineId: 1 }],
+    payments: [{ methodId: 'cash', amount: 100_000 }],
     ...more,
   })
 
@@ -210,7 +226,9 @@ test('money held is told by order, the oldest first, with what is late', () => {
       { engagementId: null, held: 10_000, ageDays: 31, overdue: false },
       { engagementId: 'o1', held: 50_000, ageDays: 30, overdue: true },
     ],
-    ...{ total: 60_000, overdue: 1, over30: 1 },
+    total: 60_000,
+    overdue: 1,
+    over30: 1,
   })
 })
 
@@ -259,8 +277,13 @@ test('nobody failed to come before the time', () => {
 describe('goods ordered in', () => {
   const buy = (id: string, quantity: number, more: object = {}) =>
     command('document.save', {
-      ...{ id, type: 'purchase_order', storeId: 'main', supplierId: 'wax', status: 'ordered' },
-      ...{ lines: [{ itemId: 'candle', quantity, cost: 1 }], ...more },
+      id,
+      type: 'purchase_order',
+      storeId: 'main',
+      supplierId: 'wax',
+      status: 'ordered',
+      lines: [{ itemId: 'candle', quantity, cost: 1 }],
+      ...more,
     })
   const receive = (id: string, quantity: number) =>
     buy(id, quantity, { type: 'purchase_receipt', purchaseId: 'po', status: 'received' })

@@ -38,10 +38,14 @@ function heldRow(state: State, [first, ...others]: [HeldDeposit, ...HeldDeposit[
   return {
     engagementId: first.engagementId ?? null,
     depositIds: all.map(({ id }) => id),
-    ...{ customerId: first.customerId, customerName: first.customerName, storeId: first.storeId },
+    customerId: first.customerId,
+    customerName: first.customerName,
+    storeId: first.storeId,
     held: sum(all, ({ remaining }) => remaining),
     since,
-    ...{ kind, status, dueAt },
+    kind,
+    status,
+    dueAt,
     ageDays: Math.floor((Date.parse(at) - Date.parse(since)) / DAY_MS),
     overdue: engagement !== null && !isClosed(engagement) && Date.parse(engagement.dueAt) < Date.parse(at),
   }

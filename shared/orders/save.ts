@@ -150,8 +150,22 @@ function frozenOf(line: SaleLine, id: number): EngagementLine {
   const { itemId, variantId, name, variantName, modifierIds, modifiers, quantity, basePrice, unitPrice, note } = line
   const { discountDetail, promotion, promotions, priceList, total } = line
   return engagementLine({
-    ...{ id, itemId, variantId, name, variantName, modifierIds, modifiers, quantity, basePrice, unitPrice },
-    ...{ discountDetail, promotion, promotions, priceList, note, total },
+    id,
+    itemId,
+    variantId,
+    name,
+    variantName,
+    modifierIds,
+    modifiers,
+    quantity,
+    basePrice,
+    unitPrice,
+    discountDetail,
+    promotion,
+    promotions,
+    priceList,
+    note,
+    total,
   })
 }
 

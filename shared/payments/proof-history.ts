@@ -56,8 +56,12 @@ const expectsProof = ({ proofRequired, type, amount }: PaymentRow): boolean =>
 
 /** Nearly every payment of years. */
 const withoutProof = (row: PaymentRow): EffectiveProof => ({
-  ...{ photos: [], refs: [], label: null, tags: [] },
-  ...{ required: row.proofRequired === true, missing: expectsProof(row) },
+  photos: [],
+  refs: [],
+  label: null,
+  tags: [],
+  required: row.proofRequired === true,
+  missing: expectsProof(row),
 })
 
 /** Tills that were offline may tell in any order: what counts is when they did it. */
@@ -186,9 +190,14 @@ export function paymentProofCommand(state: State, command: Command<ProofChange>)
   const { storeId } = receipt
   const change = action === 'remove' ? removal(data, proof) : addition(state, data, action, storeId)
   const row: PaymentProofRow = {
-    ...{ id, saleId: receipt.id, ...(storeId && { storeId }), payment, action },
+    id,
+    saleId: receipt.id,
+    ...(storeId && { storeId }),
+    payment,
+    action,
     ...change,
-    ...{ at: command.at, by: command.actor },
+    at: command.at,
+    by: command.actor,
   }
   const known = rowById(state.paymentProofs, id)
   if (known) return isSame(known, row) ? known : fail('PROOF_EXISTS', `data.id: proof "${id}" already exists`)

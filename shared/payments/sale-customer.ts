@@ -121,10 +121,15 @@ export function saleCustomerCommand(state: State, command: Command<SaleCustomerC
   const removed = previous ? takeBack(state, previous, current.points, sale.total) : 0
   if (to) reward(state, to, earned, sale)
   const row: SaleCustomerRow = {
-    ...{ id, saleId, ...(sale.storeId && { storeId: sale.storeId }) },
-    ...{ from: current.customerId, to: to?.id ?? null, ...(to && { toName: to.name ?? null }) },
+    id,
+    saleId,
+    ...(sale.storeId && { storeId: sale.storeId }),
+    from: current.customerId,
+    to: to?.id ?? null,
+    ...(to && { toName: to.name ?? null }),
     points: { earned, removed, short: previous ? current.points - removed : 0 },
-    ...{ at: command.at, by: command.actor },
+    at: command.at,
+    by: command.actor,
   }
   state.saleCustomers ??= []
   state.saleCustomers.push(row)

@@ -82,11 +82,15 @@ export function adjustLot(state: State, command: Command<LotChange>): PrepaidAdj
   return addPiece(state, {
     id,
     type: 'PREPAID_ADJUST',
-    ...{ account, lotId: lot.lotId, amount },
+    account,
+    lotId: lot.lotId,
+    amount,
     ...(units && { units }),
     ...(data.expiresAt !== undefined && { expiresAt }),
     reason: assertString(data.reason, 'data.reason', { min: 1, max: 300 }),
     note: data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 }),
-    ...{ actor: command.actor, deviceId: command.deviceId, at: command.at },
+    actor: command.actor,
+    deviceId: command.deviceId,
+    at: command.at,
   })
 }

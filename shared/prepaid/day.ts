@@ -29,7 +29,10 @@ export function prepaidShiftSummary(
 ): PrepaidShiftSummary | null {
   const summary: PrepaidShiftSummary = {
     sold: { count: 0, amount: 0, cash: 0, methods: {} },
-    ...{ refunded: 0, used: 0, units: 0, credit: 0 },
+    refunded: 0,
+    used: 0,
+    units: 0,
+    credit: 0,
   }
   const { sold } = summary
   let any = false
@@ -85,7 +88,9 @@ export function prepaidDigest(
   }
   const lots = prepaidLots(state, { at: new Date(end).toISOString() }).filter((lot) => lot.storeId === storeId)
   const expiring = endingLots(lots, new Date(end + SOON).toISOString()).map((lot) => ({
-    ...{ type: lotKind(lot), account: accountLabel(state, lot.account), remaining: lot.remaining },
+    type: lotKind(lot),
+    account: accountLabel(state, lot.account),
+    remaining: lot.remaining,
     ...(lot.remainingUnits !== undefined && { units: lot.remainingUnits }),
     expiresAt: lot.expiresAt,
   }))

@@ -21,7 +21,9 @@ const giveBack = (data: Command['data']) =>
 /** Coffee at 25,000 a cup, paid from deposits. */
 const sale = (quantity: number, payments: Array<[depositId: string, amount: number]>, customerId = 'sari') =>
   command('sale.complete', {
-    ...{ id: 's', customerId, lines: [{ itemId: 'coffee', quantity }] },
+    id: 's',
+    customerId,
+    lines: [{ itemId: 'coffee', quantity }],
     payments: payments.map(([depositId, amount]) => ({ methodId: 'value:deposit', amount, depositId })),
   })
 const refund = (quantity: number, more: Command['data'] = {}) =>

@@ -43,7 +43,9 @@ export function expireLots(state: State, command: Command<LotExpiry>): PrepaidEx
     type: 'PREPAID_EXPIRE',
     lots,
     amount: sum(lots, (lot) => lot.amount),
-    ...{ actor: command.actor, deviceId: command.deviceId, at: command.at },
+    actor: command.actor,
+    deviceId: command.deviceId,
+    at: command.at,
   })
 }
 
@@ -52,5 +54,7 @@ export const valueExpireCommand = (day: string, at: string): Command => ({
   id: `server:value-expire:${day}`,
   type: 'value.expire',
   data: {},
-  ...{ actor: VALUE_SERVER_ACTOR, deviceId: 'server', at },
+  actor: VALUE_SERVER_ACTOR,
+  deviceId: 'server',
+  at,
 })

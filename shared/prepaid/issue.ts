@@ -92,9 +92,14 @@ export function issuePrepaid(state: State, command: Command<PrepaidIssuing>): Pr
     id,
     type: 'PREPAID_ISSUE',
     ...holder,
-    ...{ storeId: store.id, storeName: store.name, amount, expiresAt },
+    storeId: store.id,
+    storeName: store.name,
+    amount,
+    expiresAt,
     ...money,
     note: data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 }),
-    ...{ actor: command.actor, deviceId: command.deviceId, at: command.at },
+    actor: command.actor,
+    deviceId: command.deviceId,
+    at: command.at,
   })
 }

@@ -27,8 +27,14 @@ export interface LotMove {
 type Move = Omit<LotMove, 'account' | 'type'>
 
 const issued = (lot: PrepaidLot): Move => ({
-  ...{ lotId: lot.lotId, kind: 'issue', amount: lot.amount, paid: lot.paid ?? lot.amount, units: lot.units ?? null },
-  ...{ storeId: lot.storeId ?? null, at: lot.at, ref: lot.saleId ?? lot.lotId },
+  lotId: lot.lotId,
+  kind: 'issue',
+  amount: lot.amount,
+  paid: lot.paid ?? lot.amount,
+  units: lot.units ?? null,
+  storeId: lot.storeId ?? null,
+  at: lot.at,
+  ref: lot.saleId ?? lot.lotId,
 })
 
 const minus = (units: number | undefined) => (units === undefined ? null : -units)

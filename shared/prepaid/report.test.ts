@@ -41,7 +41,10 @@ test('the owner sees what is owed by kind, without the bonus, and what runs out'
 
 test('a shift and a day tell what they sold ahead, but for what was voided', () => {
   expect(shiftReport(state, 'one').prepaid).toMatchObject({
-    ...{ sold: { count: 3, amount: 385_000, cash: 385_000 }, used: 39_500, units: 1, credit: 50_000 },
+    sold: { count: 3, amount: 385_000, cash: 385_000 },
+    used: 39_500,
+    units: 1,
+    credit: 50_000,
   })
   const empty = studio({ shifts: [openShift('one')] })
   const voided = run(empty, sell(['pass'], 95_000, { id: 's' }), giveBack('s', [[1, 1]], { void: true }))

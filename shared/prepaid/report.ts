@@ -16,8 +16,18 @@ const FLOWS = ['issued', 'paid', 'consumed', 'returned', 'refunded', 'adjusted',
 type Figures = Record<(typeof FLOWS)[number] | 'outstanding' | 'liability' | 'lots' | 'open', number>
 
 const noFigures = (): Figures => ({
-  ...{ issued: 0, paid: 0, consumed: 0, returned: 0, refunded: 0, adjusted: 0, expired: 0, residual: 0 },
-  ...{ outstanding: 0, liability: 0, lots: 0, open: 0 },
+  issued: 0,
+  paid: 0,
+  consumed: 0,
+  returned: 0,
+  refunded: 0,
+  adjusted: 0,
+  expired: 0,
+  residual: 0,
+  outstanding: 0,
+  liability: 0,
+  lots: 0,
+  open: 0,
 })
 
 export interface LotRow {
@@ -71,8 +81,18 @@ export function lotRow(lot: PrepaidLot): LotRow {
   const liability = lotLiability(lot)
   const { lotId, storeId = null, at, expiresAt, amount, paid = amount, units = null, remaining } = lot
   return {
-    ...{ lotId, type: lotKind(lot), account: maskAccount(lot.account), storeId, at, expiresAt, paid, facial: amount },
-    ...{ units, remaining, remainingUnits: lot.remainingUnits ?? null, liability },
+    lotId,
+    type: lotKind(lot),
+    account: maskAccount(lot.account),
+    storeId,
+    at,
+    expiresAt,
+    paid,
+    facial: amount,
+    units,
+    remaining,
+    remainingUnits: lot.remainingUnits ?? null,
+    liability,
     status: lot.expired ? 'expired' : liability > 0 ? 'open' : 'closed',
   }
 }
@@ -135,10 +155,18 @@ export function prepaidReport(state: State, filters: PrepaidFilters = {}): Prepa
   const totals = noFigures()
   for (const name of Object.keys(totals) as Array<keyof Figures>) totals[name] = sum(byType, (row) => row[name])
   return {
-    ...{ kind: 'prepaid', at, storeId: storeId || null, from: from || null, to: to || null, totals },
+    kind: 'prepaid',
+    at,
+    storeId: storeId || null,
+    from: from || null,
+    to: to || null,
+    totals,
     byType: byType.filter((row) => row.lots || row.issued),
     upcoming: endingLots(lots, addDays(at, UPCOMING_DAYS)).map((lot) => ({
-      ...{ lotId: lot.lotId, type: lotKind(lot), account: maskAccount(lot.account), remaining: lot.remaining },
+      lotId: lot.lotId,
+      type: lotKind(lot),
+      account: maskAccount(lot.account),
+      remaining: lot.remaining,
       ...(lot.remainingUnits !== undefined && { units: lot.remainingUnits }),
       expiresAt: lot.expiresAt,
     })),

@@ -60,7 +60,10 @@ export function fiscalReminder(
 export function integrationsOf(given: Partial<DigestIntegrations> | null | undefined): DigestIntegrations | null {
   const webhooksDisabled = (given?.webhooksDisabled ?? []).map(({ id, url, disabledAt }) => ({ id, url, disabledAt }))
   const keysExpired = (given?.keysExpired ?? []).map(({ id, name, prefix, expiresAt }) => ({
-    ...{ id, name, prefix, expiresAt },
+    id,
+    name,
+    prefix,
+    expiresAt,
   }))
   return webhooksDisabled.length || keysExpired.length ? { webhooksDisabled, keysExpired } : null
 }

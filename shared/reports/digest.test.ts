@@ -58,7 +58,14 @@ describe('a quiet day', () => {
 it('says what is picked up tomorrow, what nobody came for, and whose money has been here for long', () => {
   const order = (id: string, dueAt: string, more: object = {}) =>
     ({
-      ...{ id, kind: 'order', status: 'to_make', storeId: 'main', customerName: id, dueAt, total: 90_000, lines: [] },
+      id,
+      kind: 'order',
+      status: 'to_make',
+      storeId: 'main',
+      customerName: id,
+      dueAt,
+      total: 90_000,
+      lines: [],
       ...more,
     }) as never
   const deposit = {
@@ -104,7 +111,13 @@ it('compares with the same weekdays since the shop opened', () => {
 describe('unpaid tabs', () => {
   const tab = (id: string, at: string, storeId = 'main') =>
     ({
-      ...{ id, type: 'SALE', storeId, at, customerId: 'budi', total: 50_000, lines: [] },
+      id,
+      type: 'SALE',
+      storeId,
+      at,
+      customerId: 'budi',
+      total: 50_000,
+      lines: [],
       payments: [{ methodId: 'tab', name: 'Tab', type: 'account', amount: 50_000 }],
     }) as unknown as ReceiptRow
   const owing = (sales: ReceiptRow[], more: object = {}) =>
@@ -197,8 +210,17 @@ it('a void by a manager is told of who held the shift', () => {
 
 it('cash that left the drawer needs a note and a photo', () => {
   const move = (id: string, note: string) => ({
-    ...{ id, shiftId: 's', storeId: 'main', type: 'out' as const, amount: 5_000, note, actor: 'ana', deviceId: 't' },
-    ...{ at: `${DAY}T04:00:00.000Z`, reasonId: 'cash_out-ice', photos: id === 'bare' ? [] : ['photo'] },
+    id,
+    shiftId: 's',
+    storeId: 'main',
+    type: 'out' as const,
+    amount: 5_000,
+    note,
+    actor: 'ana',
+    deviceId: 't',
+    at: `${DAY}T04:00:00.000Z`,
+    reasonId: 'cash_out-ice',
+    photos: id === 'bare' ? [] : ['photo'],
   })
   const cashMovements = [move('fine', 'For the bar'), move('blank', '  '), move('bare', 'Ice')]
   const rows = digestOf(shop({ cashMovements })).cashOuts
@@ -212,13 +234,12 @@ it('cash that left the drawer needs a note and a photo', () => {
 it('long lists are cut, and say what is left', () => {
   const digest = digestOf(shop())
   const controls = Array.from({ length: 12 }, (_, index) => ({
-    ...{
-      type: 'void' as const,
-      reason: `Reason ${index}`,
-      staff: { id: 'ana', name: 'Ana', ownerKey: false },
-      by: null,
-    },
-    ...{ count: 1, amount: 1_000 },
+    type: 'void' as const,
+    reason: `Reason ${index}`,
+    staff: { id: 'ana', name: 'Ana', ownerKey: false },
+    by: null,
+    count: 1,
+    amount: 1_000,
   }))
   const lowStock = Array.from({ length: 8 }, (_, index) => ({
     itemId: `i${index}`,

@@ -62,7 +62,15 @@ export function createMenuFigures() {
   function addPart(part: MenuPartShare, sign: number): void {
     const { menuItemId, menuName, stepId, stepName, itemId, name, variantId, variantName, categoryId } = part
     const row = rowOf(parts, `${menuItemId}|${stepId}|${itemId}|${variantId}`, () => ({
-      ...{ menuItemId, menuName, stepId, stepName, itemId, name, variantId, variantName, categoryId },
+      menuItemId,
+      menuName,
+      stepId,
+      stepName,
+      itemId,
+      name,
+      variantId,
+      variantName,
+      categoryId,
       quantity: 0,
       net: 0,
     }))

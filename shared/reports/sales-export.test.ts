@@ -23,8 +23,13 @@ describe('the receipts file', () => {
     expect(rows[0]).toEqual([...SALES_EXPORT_HEADER])
     expect(cellsOf(rows, 0)).toMatchObject({ Type: 'SALE', Store: 'Shop main', Total: 40_000, Refunded: 40_000 })
     expect(cellsOf(rows, 1)).toMatchObject({
-      ...{ Type: 'REFUND', 'Original receipt': 'one', Subtotal: -50_000, Discount: 10_000, Total: -40_000 },
-      ...{ Refunded: 0, Payments: 'Cash -40000' },
+      Type: 'REFUND',
+      'Original receipt': 'one',
+      Subtotal: -50_000,
+      Discount: 10_000,
+      Total: -40_000,
+      Refunded: 0,
+      Payments: 'Cash -40000',
     })
   })
 

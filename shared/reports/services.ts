@@ -37,7 +37,10 @@ export function serviceRows(state: State, scope: ReportScope): ServiceRow[] {
     const service = services.get(storeId)?.find((other) => holds(other, minute))
     const { id: serviceId = '', name = '' } = service ?? {}
     const row = rowOf(rows, [storeId, day, serviceId].join('|'), () => ({
-      ...{ storeId, day, serviceId, name },
+      storeId,
+      day,
+      serviceId,
+      name,
       transactions: 0,
       sales: 0,
       refunds: 0,

@@ -48,8 +48,14 @@ export function billSummary(state: State, shift: Shift): BillSummary | null {
     count: bills.length - copies.length,
     copies: copies.length,
     rows: copies.map(({ id, ticketId, version = 1, copyIndex = 1, total = null, actor = null, at }) => ({
-      ...{ id, ticketId, ticketName: findById(state.tickets, ticketId)?.name ?? '', version, copyIndex },
-      ...{ total, actor, at },
+      id,
+      ticketId,
+      ticketName: findById(state.tickets, ticketId)?.name ?? '',
+      version,
+      copyIndex,
+      total,
+      actor,
+      at,
     })),
   }
 }

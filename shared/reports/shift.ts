@@ -225,8 +225,15 @@ function correctionsOf(state: State, shift: Shift): ShiftCorrection[] {
   return (state.paymentCorrections ?? [])
     .filter((row) => row.shiftId === shift.id)
     .map(({ id, saleId, number = null, total, from, to, reason, actor, at }) => ({
-      ...{ id, saleId, number, total, from: methods(from), to: methods(to) },
-      ...{ reason: reason ?? '', actor, at },
+      id,
+      saleId,
+      number,
+      total,
+      from: methods(from),
+      to: methods(to),
+      reason: reason ?? '',
+      actor,
+      at,
     }))
 }
 
@@ -270,7 +277,9 @@ export function shiftReport(state: State, shiftId: string): ShiftReport {
   const prepaid = prepaidShiftSummary(state, { id, voided: voidedSales(state) })
 
   const built: ShiftReport = {
-    ...{ id, storeId, staffId },
+    id,
+    storeId,
+    staffId,
     deviceId: shift.deviceId ?? null,
     closed,
     openedAt: shift.openedAt ?? null,

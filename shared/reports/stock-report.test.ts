@@ -12,7 +12,8 @@ const save = (id: string, type: string, data: object) =>
   command('document.save', { id, type, supplierId: 'agung', ...data })
 const order = (id: string, more: object = {}) =>
   save(id, 'purchase_order', {
-    ...{ status: 'ordered', lines: [{ itemId: 'rice', quantity: 10, cost: 10_000, unitName: 'karung' }] },
+    status: 'ordered',
+    lines: [{ itemId: 'rice', quantity: 10, cost: 10_000, unitName: 'karung' }],
     ...more,
   })
 const bill = (id: string, amount: number, more: object = {}) =>
@@ -25,7 +26,9 @@ test('what is still to come and to pay, in one shop or in all', () => {
     order('elsewhere', { storeId: 'annex' }),
     order('given-up', { status: 'cancelled' }),
     save('r', 'purchase_receipt', {
-      ...{ status: 'received', purchaseId: 'late', lines: [{ itemId: 'rice', quantity: 6, damaged: 1 }] },
+      status: 'received',
+      purchaseId: 'late',
+      lines: [{ itemId: 'rice', quantity: 6, damaged: 1 }],
     }),
     bill('any-day', 40_000),
     bill('soon', 60_000, { dueDate: '2026-04-01' }),

@@ -82,7 +82,10 @@ export function stockReport(
       return {
         ...line,
         ...named(line),
-        ...{ id: order.id, reference: order.reference ?? '', status: order.status, storeId: order.storeId },
+        id: order.id,
+        reference: order.reference ?? '',
+        status: order.status,
+        storeId: order.storeId,
         supplier: supplier(order.supplierId),
         unitName: written?.unitName ?? '',
       }
@@ -91,8 +94,14 @@ export function stockReport(
   const payable = (invoice: SupplierInvoice): PayableRow => {
     const { id, invoiceNumber, amount, paid, balance } = invoice
     return {
-      ...{ id, supplier: supplier(invoice.supplierId), invoiceNumber, dueDate: invoice.dueDate ?? '' },
-      ...{ amount, paid, balance, storeId: invoice.storeId },
+      id,
+      supplier: supplier(invoice.supplierId),
+      invoiceNumber,
+      dueDate: invoice.dueDate ?? '',
+      amount,
+      paid,
+      balance,
+      storeId: invoice.storeId,
     }
   }
 

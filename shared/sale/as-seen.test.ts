@@ -13,7 +13,9 @@ const sold = run(
     stores: [{ id: 'main', name: 'Main', tipsEnabled: true, cashRounding: 500 }],
   }),
   command('sale.complete', {
-    ...{ id: 's1', shiftId: 's', payments: cash(24_500) },
+    id: 's1',
+    shiftId: 's',
+    payments: cash(24_500),
     lines: ['soto', 'pecel'].map((itemId) => ({ itemId, quantity: 1 })),
   }),
 )

@@ -45,7 +45,9 @@ const sell = (paid: Paid, id = 's', more = {}) => {
 const settle = (amount: number) =>
   command('account.settle', { accountId: 'villa', amount, payments: payments({ cash: amount }) })
 const recharge = command('sale.complete', {
-  ...{ id: 'top', customerId: 'budi', lines: [{ itemId: 'credit', quantity: 1 }] },
+  id: 'top',
+  customerId: 'budi',
+  lines: [{ itemId: 'credit', quantity: 1 }],
   payments: payments({ cash: 100_000 }),
 })
 const carry = command('account.transfer', { fromAccountId: 'villa', toAccountId: 'cust:budi', reason: 'Agency' })
@@ -107,7 +109,10 @@ describe('what goes back', () => {
     const cake = { itemId: 'cake', quantity: 1 }
     const deposit = { id: 'd', amount: 40_000, payments: payments({ card: 40_000 }) }
     const order = {
-      ...{ id: 'o', kind: 'order', customerId: 'budi', dueAt: '2026-03-03T04:00:00.000Z' },
+      id: 'o',
+      kind: 'order',
+      customerId: 'budi',
+      dueAt: '2026-03-03T04:00:00.000Z',
       lines: [cake],
       deposit,
     }

@@ -202,7 +202,9 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
   timeEntries: {
     // As long as receipts at least: reports set one beside the other.
     tills: {
-      ...{ since: 'clockIn', days: TIMESHEET_DAYS, longer: () => true },
+      since: 'clockIn',
+      days: TIMESHEET_DAYS,
+      longer: () => true,
       open: (row) => !row.clockOut && !row.voided,
     },
     phones: 'kept',

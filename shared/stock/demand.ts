@@ -179,7 +179,15 @@ export function demandWindow(state: State, store: Store, at: number, days: numbe
     const velocity = usableDays > 0 ? sold / usableDays : 0
     const missed = roundQuantity(velocity * stockoutDays)
     return {
-      ...{ storeId: store.id, itemId: item.id, variantId, sold, days, stockoutDays, usableDays, velocity, missed },
+      storeId: store.id,
+      itemId: item.id,
+      variantId,
+      sold,
+      days,
+      stockoutDays,
+      usableDays,
+      velocity,
+      missed,
       missedValue: stockValue(missed, slotPrice(item, variantId)),
       coverage: velocity > 0 ? Math.max(0, stock) / velocity : null,
       stock,

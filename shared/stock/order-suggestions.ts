@@ -153,8 +153,15 @@ export function orderSuggestions(state: State, options: SuggestionOptions): Orde
     group.total += amount
     group.lines.push({
       ...names,
-      ...{ quantity, need: roundQuantity(need), pack: packOf(item), stock, incoming },
-      ...{ target: roundQuantity(wanted.target), velocity: wanted.velocity, unitCost, amount },
+      quantity,
+      need: roundQuantity(need),
+      pack: packOf(item),
+      stock,
+      incoming,
+      target: roundQuantity(wanted.target),
+      velocity: wanted.velocity,
+      unitCost,
+      amount,
       basis: wanted.velocity === null ? 'max' : 'velocity',
     })
   }

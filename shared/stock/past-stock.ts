@@ -70,7 +70,9 @@ export function compedGoods(sale: ReceiptRow): CompedGoods[] {
   return sale.lines.flatMap((line) => {
     if (!whole && !line.discountDetail?.comp) return []
     const parts = [...(line.stockComponents ?? []), ...(line.optionComponents ?? [])].map((part) => ({
-      ...{ itemId: part.itemId, variantId: part.variantId ?? null, quantity: part.totalQuantity },
+      itemId: part.itemId,
+      variantId: part.variantId ?? null,
+      quantity: part.totalQuantity,
     }))
     const { itemId, variantId = null, baseQuantity, quantity } = line
     return line.stockComponents?.length ? parts : [{ itemId, variantId, quantity: baseQuantity ?? quantity }, ...parts]

@@ -91,15 +91,22 @@ export function productionOrderCommand(
   const reason = movementReason(draft, 'production')
   const changes: StockChange[] = [
     ...inputs.map(({ itemId, variantId, quantity }) => ({
-      ...{ itemId, variantId, storeId, reason },
+      itemId,
+      variantId,
+      storeId,
+      reason,
       delta: -quantity,
       type: 'production_consumed',
     })),
     ...outputs.map(({ itemId, variantId, quantity }) => ({
-      ...{ itemId, variantId, storeId, reason },
+      itemId,
+      variantId,
+      storeId,
+      reason,
       delta: quantity,
       type: 'production_output',
-      ...{ unitCost, valued: unitCost > 0 },
+      unitCost,
+      valued: unitCost > 0,
     })),
   ]
   applyStockChanges(state, changes, command, { refId: id, refType: 'document' })

@@ -30,17 +30,22 @@ function moved(
     after += quantity
     const type = quantity < 0 ? 'sale' : 'purchase_receipt'
     return {
-      ...{ id: `m${index}`, type, itemId: 'tea', itemName: 'tea', variantId: null, storeId: 'main', quantity, before },
-      ...{
-        after,
-        reason: '',
-        refType: 'sale',
-        refId: `s${index}`,
-        actor: 'ana',
-        deviceId: 'd',
-        at: ago(days),
-        ...more,
-      },
+      id: `m${index}`,
+      type,
+      itemId: 'tea',
+      itemName: 'tea',
+      variantId: null,
+      storeId: 'main',
+      quantity,
+      before,
+      after,
+      reason: '',
+      refType: 'sale',
+      refId: `s${index}`,
+      actor: 'ana',
+      deviceId: 'd',
+      at: ago(days),
+      ...more,
     }
   })
 }
@@ -75,8 +80,17 @@ test('demand leaves out days without stock, voided sales and what was given away
   })
   // Two of the four were on the house; out of stock from the tenth morning before to the second.
   expect(demandOf(state, { storeId: 'main', itemId: 'tea', at: AT })).toMatchObject({
-    ...{ sold: 18, days: 42, stockoutDays: 8, usableDays: 34, velocity: 18 / 34, missed: 4.235, missedValue: 12_705 },
-    ...{ stock: 28, coverage: 28 / (18 / 34), insufficient: false, from: '2026-04-19T16:00:00.000Z' },
+    sold: 18,
+    days: 42,
+    stockoutDays: 8,
+    usableDays: 34,
+    velocity: 18 / 34,
+    missed: 4.235,
+    missedValue: 12_705,
+    stock: 28,
+    coverage: 28 / (18 / 34),
+    insufficient: false,
+    from: '2026-04-19T16:00:00.000Z',
   })
   expect(demandReport(state, { storeId: 'depot', at: AT })).toMatchObject({ warehouse: true, rows: [{ sold: 0 }] })
 })
@@ -95,8 +109,14 @@ test('a slot that is new, or never moved, says nothing of its demand', () => {
 
 const order = (more: object) =>
   ({
-    ...{ id: 'po', type: 'purchase_order', status: 'ordered', storeId: 'main', supplierId: 'agung', progress: {} },
-    ...{ lines: [{ itemId: 'tea', quantity: 3, unitFactor: 12 }], ...more },
+    id: 'po',
+    type: 'purchase_order',
+    status: 'ordered',
+    storeId: 'main',
+    supplierId: 'agung',
+    progress: {},
+    lines: [{ itemId: 'tea', quantity: 3, unitFactor: 12 }],
+    ...more,
   }) as unknown as StockDocument
 const transfer = (
   id: string,
@@ -107,8 +127,15 @@ const transfer = (
 ): Transfer => {
   const lines = [{ itemId: 'tea', quantity }]
   return {
-    ...{ id, status, storeId: 'main', sourceStoreId: 'depot', createdAt: ago(days), ...(origin && { origin }) },
-    ...{ requestedLines: lines, approvedLines: lines, shippedLines: status === 'shipped' ? lines : [] },
+    id,
+    status,
+    storeId: 'main',
+    sourceStoreId: 'depot',
+    createdAt: ago(days),
+    ...(origin && { origin }),
+    requestedLines: lines,
+    approvedLines: lines,
+    shippedLines: status === 'shipped' ? lines : [],
   }
 }
 const transfers = (...rows: Transfer[]) => ({ staffTransfers: rows as unknown as State['staffTransfers'] })
@@ -197,7 +224,9 @@ test('suggests whole packs for the lead time and the days after it, at what they
   // Two a day over 3 + 14 days are 34, of which 16 are there.
   expect(suggest({ packSize: 12 }).suppliers).toMatchObject([
     {
-      ...{ supplierName: 'Agung', leadTimeDays: 3, total: 29_628 },
+      supplierName: 'Agung',
+      leadTimeDays: 3,
+      total: 29_628,
       lines: [{ need: 18, quantity: 24, pack: 12, velocity: 2, unitCost: 1234.5, basis: 'velocity' }],
     },
   ])
@@ -211,7 +240,10 @@ test('suggests whole packs for the lead time and the days after it, at what they
 test('an order is proposed at the price of the supplier, freight left out, from the shops whose prices one may see', () => {
   const receive = (storeId: string, cost: number) =>
     command('document.save', {
-      ...{ type: 'purchase_receipt', status: 'received', storeId, charges: [{ label: 'Boat', amount: 4000 }] },
+      type: 'purchase_receipt',
+      status: 'received',
+      storeId,
+      charges: [{ label: 'Boat', amount: 4000 }],
       lines: [{ itemId: 'tea', quantity: 2, unitFactor: 10, cost }],
     })
   const tins = tea({ stockByStore: {}, reorder: { main: { max: 90 } } })
@@ -279,7 +311,10 @@ test('an order is late once its lead time is over; the day’s summary tells wha
   const state = stocked(moved([50, 34], [20, -34]), { documents: [late, order({ id: 'due', orderedAt: ago(3) })] })
   expect(latePurchases(state, { storeId: 'main', at: AT })).toMatchObject([{ id: 'po', daysLate: 2, dueAt: ago(2.5) }])
   expect(replenishDigest(state, { storeId: 'main', day: '2026-05-31' })).toMatchObject({
-    ...{ stockouts: 1, latePurchases: 1, missedUnits: 1.417, missedValue: 4251 },
+    stockouts: 1,
+    latePurchases: 1,
+    missedUnits: 1.417,
+    missedValue: 4251,
     items: [{ name: 'tea', missed: 1.417 }],
   })
   expect(replenishActive(shop(), 'main')).toBe(false)

@@ -95,8 +95,17 @@ function sellUnit(state: State, serial: string, line: LinkedLine, link: Link, tr
   const event: SerialEvent = { kind: 'sold', ref: link.id, storeId, at: link.at }
   state.serials ??= []
   state.serials.push({
-    ...{ id: `${line.itemId}:${serial}`, itemId: line.itemId, variantId: line.variantId, serial, storeId },
-    ...{ status: 'sold', receivedBy: null, saleId, lineId, refundId: null, events: [event] },
+    id: `${line.itemId}:${serial}`,
+    itemId: line.itemId,
+    variantId: line.variantId,
+    serial,
+    storeId,
+    status: 'sold',
+    receivedBy: null,
+    saleId,
+    lineId,
+    refundId: null,
+    events: [event],
   })
 }
 

@@ -46,7 +46,10 @@ const link = (saleId: string, serials: string[], variantId: string | null = null
   command('document.save', { type: 'serial_link', saleId, lines: [{ itemId: 'phone', variantId, serials }] })
 const shipment = (status: string) =>
   command('document.save', {
-    ...{ type: 'transfer_shipment', status, storeId: 'main', toStoreId: 'annex' },
+    type: 'transfer_shipment',
+    status,
+    storeId: 'main',
+    toStoreId: 'annex',
     lines: [{ itemId: 'phone', quantity: 1 }],
   })
 const unit = (state: State, serial: string) => findSerial(state, 'phone', serial)

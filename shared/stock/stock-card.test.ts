@@ -8,8 +8,22 @@ import { stockValuation, valuationAt } from './valuation.ts'
 const variants = ['red', 'blue'].map((id) => ({ id, name: id, price: 3000 }))
 
 const moved = (at: string, quantity: number, more: Partial<StockMovement> = {}): StockMovement => ({
-  ...{ id: at, type: 'sale', itemId: 'tea', itemName: 'tea', variantId: null, storeId: 'main', quantity },
-  ...{ before: 0, after: 0, reason: '', refType: 'x', refId: 'x', actor: 'ana', deviceId: 'd', at, ...more },
+  id: at,
+  type: 'sale',
+  itemId: 'tea',
+  itemName: 'tea',
+  variantId: null,
+  storeId: 'main',
+  quantity,
+  before: 0,
+  after: 0,
+  reason: '',
+  refType: 'x',
+  refId: 'x',
+  actor: 'ana',
+  deviceId: 'd',
+  at,
+  ...more,
 })
 
 const start: State = {

@@ -73,6 +73,8 @@ export const giveBack = (
   more: Command['data'] = {},
 ) =>
   command('sale.refund', {
-    ...{ saleId, reason: 'Changed plans', lines: lines.map(([lineId, quantity]) => ({ lineId, quantity })) },
+    saleId,
+    reason: 'Changed plans',
+    lines: lines.map(([lineId, quantity]) => ({ lineId, quantity })),
     ...more,
   })

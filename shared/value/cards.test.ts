@@ -43,6 +43,10 @@ test('a card is found by its code, one from before fingerprints too, whose code 
 test('what is shown or exported tells the end of a card', () => {
   const record = { code: CODE, codes: [GIFT], note: `moved from card:${CODE}`, account: `card:${GIFT}`, amount: 5 }
   expect(maskCards(record)).toEqual({
-    ...{ code: '****CDEF', codes: ['****CDEF'], note: 'moved from card:****CDEF', account: 'card:****CDEF', amount: 5 },
+    code: '****CDEF',
+    codes: ['****CDEF'],
+    note: 'moved from card:****CDEF',
+    account: 'card:****CDEF',
+    amount: 5,
   })
 })

@@ -38,7 +38,16 @@ function pieceLot(row: ValueReceipt): Opened | null {
   const { id: lotId, account, amount, expiresAt, at, storeId, valueType, paid, saleId } = row
   const { units, unitValue, eligible } = row
   return {
-    ...{ lotId, account, amount, expiresAt, at, source: 'sale', storeId, valueType, paid, saleId },
+    lotId,
+    account,
+    amount,
+    expiresAt,
+    at,
+    source: 'sale',
+    storeId,
+    valueType,
+    paid,
+    saleId,
     ...(units !== undefined && { units, unitValue: unitValue ?? 0 }),
     ...(eligible && { eligible }),
   }
@@ -62,7 +71,8 @@ function compactLot(row: CompactLot, index: number): Opened {
     account,
     amount: Number(left),
     expiresAt: expiry === '0' ? null : new Date(Number.parseInt(expiry, EXPIRY_RADIX)).toISOString(),
-    ...{ at: '', source: 'compact' },
+    at: '',
+    source: 'compact',
     ...(units !== undefined && { units, unitValue }),
     ...(eligible && { eligible }),
   }

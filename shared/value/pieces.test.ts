@@ -6,7 +6,13 @@ import { outsideRevenue, pieceCash, pieceMethodAmount } from './pieces.ts'
 const cash = (amount: number) => ({ methodId: 'cash', name: 'Cash', type: 'cash', amount })
 const card = (amount: number, surcharge = 0) => ({ methodId: 'card', name: 'Card', type: 'card', amount, surcharge })
 const piece = (id: string, type: string, amount: number, payments: object[], shiftId: string | null = 'one') => ({
-  ...{ id, type, amount, payments, shiftId, at: NOON, accountId: 'room' },
+  id,
+  type,
+  amount,
+  payments,
+  shiftId,
+  at: NOON,
+  accountId: 'room',
 })
 
 test('money taken and given outside the sales counts in the drawer of its shift, a copied settlement once', () => {

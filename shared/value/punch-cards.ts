@@ -107,7 +107,11 @@ export function redeemRows(basket: Pick<PricedBasket, 'lines'>): PaymentRow[] {
     const shares = allocate(held, weights)
     return [
       {
-        ...{ methodId: PREPAID_METHOD_ID, name: 'Prepaid balance', type: 'prepaid', amount, account },
+        methodId: PREPAID_METHOD_ID,
+        name: 'Prepaid balance',
+        type: 'prepaid',
+        amount,
+        account,
         lots: lots.map(({ lotId, units }, index) => ({ lotId, amount: shares[index] ?? 0, units: units ?? 0 })),
         redeem: line.id,
         ...(amount > held && { overdraft: amount - held }),

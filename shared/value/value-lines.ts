@@ -104,13 +104,18 @@ export function valueSalePiece(sale: SaleRow, line: ValueLine, customerId: strin
   return {
     id: line.lotId ?? `${sale.id}:${line.id}`,
     type: 'VALUE_SALE',
-    ...{ saleId: sale.id, lineId: line.id, valueType, account },
+    saleId: sale.id,
+    lineId: line.id,
+    valueType,
+    account,
     ...(customerId !== null && account === customerAccountId(customerId) && { customerId }),
-    ...{ amount: facial, paid },
+    amount: facial,
+    paid,
     ...(units !== undefined && { units, unitValue: unitValue ?? 0 }),
     expiresAt,
     ...(eligible && { eligible: clone(eligible) }),
-    ...{ storeId: sale.storeId, at: sale.at },
+    storeId: sale.storeId,
+    at: sale.at,
   }
 }
 
@@ -159,7 +164,13 @@ export function valueRefundLines(
     if (amount < 1) fail('PREPAID_ALREADY_USED', `${path}: this value was used already`)
     const { lotId, account, remaining, remainingUnits } = lot
     return {
-      ...{ lineId: line.id, itemId: line.itemId, name: line.name, valueType: line.valueType, lotId, account, amount },
+      lineId: line.id,
+      itemId: line.itemId,
+      name: line.name,
+      valueType: line.valueType,
+      lotId,
+      account,
+      amount,
       lotAmount: Math.max(0, remaining),
       ...(remainingUnits !== undefined && { units: Math.max(0, remainingUnits) }),
     }

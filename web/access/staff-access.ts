@@ -145,7 +145,10 @@ export function createStaffAccess(client: AccessClient) {
       : statusLine(t('staff.password.unset'), 'warn')
     const row = listGroup(listRow({ leading: uiIcon('lock'), title: name, subtitle: state }))
     const email = field('email', t('common.email'), member.email, 'email', {
-      ...{ required: true, full: true, autocomplete: 'off', help: t('staff.password.emailHelp') },
+      required: true,
+      full: true,
+      autocomplete: 'off',
+      help: t('staff.password.emailHelp'),
     })
     const body = [
       fieldGroup('', row, { help: t('staff.password.intro') }),

@@ -29,8 +29,13 @@ function owing(): State {
 
 test('a credit that was paid out closes its account, and is never paid twice', async () => {
   const client = {
-    ...{ state: owing(), page: { activeStore: 'main' }, money: String, uid: () => 'sheet' },
-    ...{ role: () => 'manager', can: () => true, networkDown: () => true },
+    state: owing(),
+    page: { activeStore: 'main' },
+    money: String,
+    uid: () => 'sheet',
+    role: () => 'manager',
+    can: () => true,
+    networkDown: () => true,
     async command(type: string, data: object) {
       client.state = run(client.state, command(type, { ...data }))
     },

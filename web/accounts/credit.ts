@@ -35,8 +35,11 @@ export function createCredit(client: CreditClient, { payOut, goOn }: CreditDeps)
   function rows(id: string): Markup[] {
     if (!['owner', 'manager'].includes(client.role()) || !creditOf(id)) return []
     const strike = listRow({
-      ...{ title: t('folios.credit.strike'), subtitle: t('folios.credit.strikeHelp') },
-      ...{ leading: uiIcon('edit'), action: 'tf-credit-strike', id },
+      title: t('folios.credit.strike'),
+      subtitle: t('folios.credit.strikeHelp'),
+      leading: uiIcon('edit'),
+      action: 'tf-credit-strike',
+      id,
     })
     const pay = listRow({ title: t('folios.credit.payOut'), leading: uiIcon('cash'), action: 'tf-credit-pay', id })
     return client.can('cash.move') ? [pay, strike] : [strike]
@@ -62,7 +65,10 @@ export function createCredit(client: CreditClient, { payOut, goOn }: CreditDeps)
   function strike(id: string): void {
     const [amount, charge] = [creditOf(id), charging(id)]
     const reason = field('reason', t('accounts.reason'), '', 'text', {
-      ...{ required: true, full: true, autocomplete: 'off', attrs: { maxlength: MAX_REASON } },
+      required: true,
+      full: true,
+      autocomplete: 'off',
+      attrs: { maxlength: MAX_REASON },
     })
     async function submit(form: HTMLFormElement): Promise<void> {
       const why = formText(form, 'reason')
@@ -74,7 +80,10 @@ export function createCredit(client: CreditClient, { payOut, goOn }: CreditDeps)
     }
     const title = t('folios.credit.strike')
     client.showModal(title, html`${notice(t('folios.credit.strikeHelp'))}${reason}`, submit, {
-      ...{ cta: true, submit: title, amount: money(amount), name: 'folio-credit' },
+      cta: true,
+      submit: title,
+      amount: money(amount),
+      name: 'folio-credit',
     })
   }
 

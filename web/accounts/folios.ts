@@ -63,7 +63,10 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
   const signatures = createSignatures(deps.store)
   const credit = createCredit(client, { payOut: deps.payOut, goOn: (id) => checkOut.departureSheet(id) })
   const checkOut = createCheckOut(client, {
-    ...{ statements, latest, settleAccount: settling.settleAccount, creditRows: credit.rows },
+    statements,
+    latest,
+    settleAccount: settling.settleAccount,
+    creditRows: credit.rows,
   })
   const signing = createSignatureScreen(client, { document, statements, signatures })
   const page = createFoliosPage(client, openSheet, document)

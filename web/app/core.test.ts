@@ -32,8 +32,13 @@ async function twoWindows({ otherAsks = offline, deaf = false }: { otherAsks?: A
   } as unknown as WindowChannel
   const open = async (request: Ask) => {
     const late = {
-      ...{ bringShop: async () => undefined, apply: applyHere },
-      ...{ synced: vi.fn(), syncEnded: vi.fn(), queued: vi.fn(), render: vi.fn(), sessionEnded: () => false },
+      bringShop: async () => undefined,
+      apply: applyHere,
+      synced: vi.fn(),
+      syncEnded: vi.fn(),
+      queued: vi.fn(),
+      render: vi.fn(),
+      sessionEnded: () => false,
     }
     const platform = {
       page: { getElementById: () => null, documentElement: { dataset: {} } },

@@ -29,7 +29,8 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
   const { page } = platform
   const till = createTill(core, {
     act,
-    ...{ askApproval: access.askApproval, verifyStaffPin: access.verifyStaffPin },
+    askApproval: access.askApproval,
+    verifyStaffPin: access.verifyStaffPin,
     showStock: (id) => void itemPanel(core).then(({ showItem }) => showItem(id), client.showError),
   })
   const { askReason } = till.reasons

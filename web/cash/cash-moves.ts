@@ -96,7 +96,11 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     if (!shift) return
     const limit = threshold(shift.storeId)
     const amountField = field('amount', t('common.amount'), amount, 'number', {
-      ...{ money: true, min: 1, max: amount, required: true, full: true },
+      money: true,
+      min: 1,
+      max: amount,
+      required: true,
+      full: true,
     })
     const submit: SubmitHandler = async (form) => {
       const values = formValues(form)
@@ -110,7 +114,9 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       after()
     }
     client.showModal(reason, html`${amountField}${limit > 0 && photoField(limit)}`, submit, {
-      ...{ cta: true, submit: t('shift.cashOut'), name: 'cash-pay-out' },
+      cta: true,
+      submit: t('shift.cashOut'),
+      name: 'cash-pay-out',
     })
   }
 

@@ -20,7 +20,9 @@ export function createRefusedNotice(client: Pick<Client, 'envelope' | 'money'>) 
     const refunds = pendingRefunds(envelope.rejected, where)
     const moves = pendingMoves(envelope.rejected, where)
     const params = ({ count, amount, cash }: typeof sales) => ({
-      ...{ count, amount: client.money(Math.abs(amount)), cash: client.money(Math.abs(cash)) },
+      count,
+      amount: client.money(Math.abs(amount)),
+      cash: client.money(Math.abs(cash)),
     })
     return html`${sales.count > 0 && notice(t('shift.rejectedPending', params(sales)), 'warn')}${
       refunds.count > 0 && notice(t('shift.rejectedRefunds', params(refunds)), 'warn')

@@ -155,7 +155,9 @@ export function createItemsCSV(client: CsvClient) {
       stock !== undefined && html`<p>${t('import.opening', { column: stock, store })}</p>`,
     ]
     client.showModal(t('import.title'), html`${body}`, submit, {
-      ...{ kind: 'dialog', name: 'import-headings', submit: t('import.readSo') },
+      kind: 'dialog',
+      name: 'import-headings',
+      submit: t('import.readSo'),
     })
   }
 

@@ -39,7 +39,9 @@ export function createStoreForm({ money }: Pick<Client, 'money'>) {
       time('digestTime', digestTime || DIGEST_DEFAULTS.time),
       field('digestEnabled', t('store.digestEnabled'), digestEnabled === true, 'checkbox'),
       field('digestRecipients', t('store.digestRecipients'), digestRecipients.join('\n'), 'textarea', {
-        ...{ full: true, inputmode: 'email', help: t('store.digestRecipientsHelp') },
+        full: true,
+        inputmode: 'email',
+        help: t('store.digestRecipientsHelp'),
       }),
     ])
   }
@@ -118,7 +120,10 @@ export function createStoreForm({ money }: Pick<Client, 'money'>) {
         ...record,
         cashRounding: Number(record.cashRounding),
         ticketNames: parseTicketNames(String(ticketNames)),
-        ...{ dayStartsAt, digestTime, digestEnabled, digestRecipients },
+        dayStartsAt,
+        digestTime,
+        digestEnabled,
+        digestRecipients,
       }
     },
   })

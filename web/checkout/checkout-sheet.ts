@@ -146,8 +146,10 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     if (!paid.length) return null
     const amount = client.money(sum(paid, (row) => row.amount))
     return {
-      ...{ title: t('checkout.leavePaid'), text: t('checkout.leavePaidBody', { amount }) },
-      ...{ leave: t('back.paymentLeave'), stay: t('back.paymentStay') },
+      title: t('checkout.leavePaid'),
+      text: t('checkout.leavePaidBody', { amount }),
+      leave: t('back.paymentLeave'),
+      stay: t('back.paymentStay'),
     }
   }
 
@@ -286,7 +288,9 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     end() {
       session = null
     },
-    ...{ setPayRow, keepToDue, nextNumber },
+    setPayRow,
+    keepToDue,
+    nextNumber,
     showQris: qris.show,
     openDrawer: (saleId) => autoDrawer('sale', saleId),
   })

@@ -6,11 +6,16 @@ test('the drawer here opens for its own refunds, and not for what another one gi
   const shifts = [openShift('bar', { deviceId: 'till-1' }), openShift('here', { deviceId: 'till-2', staffId: 'owner' })]
   const sell = (id: string, shiftId: string) => [
     command('sale.complete', {
-      ...{ id, shiftId, lines: [{ itemId: 'coffee', quantity: 1 }] },
+      id,
+      shiftId,
+      lines: [{ itemId: 'coffee', quantity: 1 }],
       payments: [{ methodId: 'cash', amount: 25_000 }],
     }),
     command('sale.refund', {
-      ...{ id: `back-${id}`, saleId: id, void: true, reason: 'Twice' },
+      id: `back-${id}`,
+      saleId: id,
+      void: true,
+      reason: 'Twice',
       lines: [{ lineId: 1, quantity: 1 }],
     }),
   ]

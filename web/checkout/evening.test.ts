@@ -96,12 +96,18 @@ function evening(seed: number) {
     get state() {
       return state
     },
-    ...{ page, t, money: String, uid, now: () => at, networkDown: () => false },
+    page,
+    t,
+    money: String,
+    uid,
+    now: () => at,
+    networkDown: () => false,
     currentShift: () => findById(state.shifts, shiftId),
     command: async (type: string, data: object) => send(type, data),
   } as unknown as Client
   const value = createValueMethods(client, {
-    ...{ sheet: {} as never, cards: { open() {} } },
+    sheet: {} as never,
+    cards: { open() {} },
     sale: () => computeBasket(state, payload, { at, value: true }),
   })
 

@@ -14,15 +14,16 @@ const sold = run(
 /** What the till's state is once a sale was voided on it, while another till did something. */
 async function voided(news = sold, opened = sold) {
   const client = {
-    ...{
-      state: opened,
-      page: { activeStore: 'main' },
-      t,
-      money: String,
-      now: () => NOON,
-      currentShift: () => undefined,
-    },
-    ...{ networkDown: () => false, closeModal() {}, render() {}, toast() {} },
+    state: opened,
+    page: { activeStore: 'main' },
+    t,
+    money: String,
+    now: () => NOON,
+    currentShift: () => undefined,
+    networkDown: () => false,
+    closeModal() {},
+    render() {},
+    toast() {},
     sync: async () => void Object.assign(client, { state: news }),
     async command(type: string, data: object) {
       const made = command(type, { ...data })

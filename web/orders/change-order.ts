@@ -37,7 +37,13 @@ export function createChangeOrder(client: ChangeClient, deps: ChangeOrderDeps) {
       const when = readWhen(form, order.dueAt)
       if (!when.dueAt && kind !== 'layaway') throw new Error(t('orders.dueRequired'))
       await client.command('engagement.save', {
-        ...{ id, kind, storeId, customerId, mode, changedFrom, ...when },
+        id,
+        kind,
+        storeId,
+        customerId,
+        mode,
+        changedFrom,
+        ...when,
         lines: isSpecial ? readOrderedIn(form, lines) : lines,
       })
       done()

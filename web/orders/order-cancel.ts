@@ -96,7 +96,10 @@ export function createCancelSheet(client: CancelClient, document: Document) {
         throw new Error(t('orders.heldNow', { held: money(now) }))
       }
       await client.command('engagement.cancel', {
-        ...{ id, outcome, reason: why, storeId: client.page.activeStore },
+        id,
+        outcome,
+        reason: why,
+        storeId: client.page.activeStore,
         ...(shift && { shiftId: shift.id }),
         ...(refunds(outcome) && { payments: [{ methodId: formText(form, 'methodId'), amount: held }] }),
       })

@@ -44,7 +44,12 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
         throw new Error(t('account.paidElsewhere', { due: client.money(now) }))
       }
       await client.command('deposit.take', {
-        ...{ id: client.uid(), customerId, amount, storeId, engagementId: id, reference: numbered(order) },
+        id: client.uid(),
+        customerId,
+        amount,
+        storeId,
+        engagementId: id,
+        reference: numbered(order),
         payments: [{ methodId: formText(form, 'methodId'), amount }],
         ...(shift && { shiftId: shift.id }),
       })

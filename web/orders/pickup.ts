@@ -32,7 +32,10 @@ export function createPickup(
     const order = openEngagement(client.state, id, 'order')
     const goods = order.lines.map(
       ({ id: engagementLineId, itemId, quantity, modifierIds = [], variantId, note }): BasketLine => ({
-        ...{ id: client.uid(), itemId, quantity, modifierIds: [...modifierIds] },
+        id: client.uid(),
+        itemId,
+        quantity,
+        modifierIds: [...modifierIds],
         ...(variantId && { variantId }),
         ...(note && { note }),
         engagementLineId,

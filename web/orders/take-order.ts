@@ -54,7 +54,8 @@ export function orderedLine({ items }: State, line: BasketLine): SentLine {
   const { factor = 1 } = findById(rowById(items, itemId)?.units, unitId) ?? {}
   return {
     ...(id && { id }),
-    ...{ itemId, quantity: roundQuantity(quantity * factor) },
+    itemId,
+    quantity: roundQuantity(quantity * factor),
     ...(variantId && { variantId }),
     ...(modifierIds?.length && { modifierIds: [...modifierIds] }),
     ...(discount && { discount }),
@@ -101,7 +102,10 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
       if (amount > 0 && !shift && client.state.settings.requireShift !== false) throw new Error(t('orders.needShift'))
       const id = client.uid()
       await client.command('engagement.save', {
-        ...{ id, kind, customerId: page.customerId, storeId: page.activeStore },
+        id,
+        kind,
+        customerId: page.customerId,
+        storeId: page.activeStore,
         lines: kind === 'special_order' ? readOrderedIn(form, lines) : lines,
         policyId: formText(form, 'policyId') || orderSettings(client.state).defaultPolicyId,
         ...when,

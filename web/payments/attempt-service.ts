@@ -54,7 +54,10 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
 
   return {
     ...requests,
-    ...{ recover, resolve, refreshExceptions, unclear },
+    recover,
+    resolve,
+    refreshExceptions,
+    unclear,
     pending: () => store.all().map(({ attempt }) => attempt),
     forget: store.forget,
     exceptions: () => exceptions,

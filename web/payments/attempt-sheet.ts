@@ -58,13 +58,14 @@ export function createAttemptSheet({ status, document, money, methodName, storeN
     const providerRef = attempt && 'providerRef' in attempt ? attempt.providerRef : undefined
     const reason = exception && !paid ? t('payStatus.exception', { code: codeText(exception) }) : ''
     return {
-      ...{
-        id: 'pay-attempt-sheet',
-        title: methodName(body.methodId),
-        subtitle: storeName(),
-        back: t('payStatus.back'),
-      },
-      ...{ amount: money(body.amount), state: t(shown.title), tone: kind, moving: polling },
+      id: 'pay-attempt-sheet',
+      title: methodName(body.methodId),
+      subtitle: storeName(),
+      back: t('payStatus.back'),
+      amount: money(body.amount),
+      state: t(shown.title),
+      tone: kind,
+      moving: polling,
       help: reason || t(`payStatus.help.${state}` as TextKey),
       icon: state === 'outcome_unknown' ? 'alert' : ICONS[kind],
       facts: [

@@ -106,7 +106,9 @@ export function createLeftOver(client: Pick<Client, 'money' | 'can' | 'showError
   function openResolution(exception: PaymentException): void {
     let chosen: string = RESOLUTIONS[0]
     const layer = openFormLayer(document, {
-      ...{ id: 'pay-resolve-sheet', title: t('payStatus.resolve'), subtitle: reasonOf(exception) },
+      id: 'pay-resolve-sheet',
+      title: t('payStatus.resolve'),
+      subtitle: reasonOf(exception),
       body: html`<p class="qris-amount amount">${money(amountOf(exception))}</p><p class="muted">${nameOf(exception.attempt?.methodId)}</p>
         <div><b class="choice-title">${t('payStatus.resolution')}</b><div class="choice-row" role="group" aria-label="${t('payStatus.resolution')}">${choices(chosen)}</div></div>
         ${field('note', t('payStatus.note'), '', 'textarea', { required: true, attrs: { maxlength: MAX_NOTE } })}`,

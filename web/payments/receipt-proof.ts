@@ -142,7 +142,9 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
     const photoRef = about?.proof.refs[at]
     if (!about || !photoRef) return
     openFormLayer(document, {
-      ...{ id: 'proof-sheet', title: t('proof.remove', { n: at + 1 }), errorText: client.errorText },
+      id: 'proof-sheet',
+      title: t('proof.remove', { n: at + 1 }),
+      errorText: client.errorText,
       body: notice(t('proof.removeConfirm')),
       submit: t('proof.removeAction'),
       danger: true,
@@ -158,7 +160,9 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
     let chosen = proof.tags.filter((name) => known.includes(name))
     const chips = () => proofTagChips(known, chosen, 'proof-pick-tag')
     const layer = openFormLayer(document, {
-      ...{ id: 'proof-sheet', title: t('proof.editTitle'), errorText: client.errorText },
+      id: 'proof-sheet',
+      title: t('proof.editTitle'),
+      errorText: client.errorText,
       body: html`${field('label', t('proof.label'), proof.label ?? '', 'text', {
         help: t('proof.labelHint'),
         autocomplete: 'off',
@@ -234,7 +238,9 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
   /** A photo as large as the screen. */
   function view(photo: string, n: number): void {
     openFormLayer(document, {
-      ...{ id: 'proof-viewer', title: t('proof.photoAlt', { n }), errorText: client.errorText },
+      id: 'proof-viewer',
+      title: t('proof.photoAlt', { n }),
+      errorText: client.errorText,
       body: html`<img class="proof-large" src="${photo}" alt="${t('proof.photoAlt', { n })}">`,
     })
   }

@@ -35,7 +35,13 @@ export const REVIEW_CSV_HEADER = [
 ] as const
 
 const NO_FILTER: Required<Omit<ReviewFilter, 'query'>> & { page: number } = {
-  ...{ missing: false, missingTransfers: false, methodId: '', from: '', to: '', tag: '', page: 0 },
+  missing: false,
+  missingTransfers: false,
+  methodId: '',
+  from: '',
+  to: '',
+  tag: '',
+  page: 0,
 }
 
 /** As it was left, also after a look at another page. */
@@ -126,7 +132,9 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     const list = rows.slice(start, start + REVIEW_PAGE_SIZE)
     const totals = paymentTotalsByMethod(rows)
     const save = ghost(r('export'), 'payrev-export', {
-      ...{ icon: 'download', small: true, disabled: !rows.length || loading.pending },
+      icon: 'download',
+      small: true,
+      disabled: !rows.length || loading.pending,
     })
     const asks = html`<div class="payment-asks">${toggle('missingTransfers', r('transfersMissing', asked), {
       asks: transfers.length > 0,

@@ -50,7 +50,10 @@ export function createTipLater(
       .filter(({ active }) => active !== false)
       .map((row) => ({ id: row.id, name: row.name || row.id }))
     openFormLayer(document, {
-      ...{ id: 'tip-sheet', title: t('tip.later'), errorText: client.errorText, submit: t('tip.add') },
+      id: 'tip-sheet',
+      title: t('tip.later'),
+      errorText: client.errorText,
+      submit: t('tip.add'),
       subtitle: `${t('tip.sale', { number: receiptNumber(sale as ReceiptRecord) })} · ${money(sale.total)}`,
       body: html`${field('amount', t('tip.amount'), '', 'number', { money: true, min: 1, required: true, className: 'tf-large' })}${field(
         'methodId',
@@ -71,7 +74,9 @@ export function createTipLater(
         if (!(amount > 0)) throw new Error(t('error.TIP_INVALID'))
         const note = formText(form, 'note')
         await client.command('sale.tip', {
-          ...{ saleId: id, methodId, amount },
+          saleId: id,
+          methodId,
+          amount,
           ...(staffId && { staff: [{ staffId }] }),
           ...(note && { note }),
         })

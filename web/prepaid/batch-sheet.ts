@@ -100,9 +100,13 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
     const refs = drawn.map((code) => cardCodeFor(client.state, code))
     const shift = client.currentShift()
     await client.command('prepaid.batch', {
-      ...{ id: client.uid(), itemId: item.id, accountId: charged, codes: refs },
+      id: client.uid(),
+      itemId: item.id,
+      accountId: charged,
+      codes: refs,
       ...(isFree(item) && { price }),
-      ...{ methodId: method()?.id ?? null, storeId: page.activeStore },
+      methodId: method()?.id ?? null,
+      storeId: page.activeStore,
       ...(shift && { shiftId: shift.id }),
     })
     for (const [index, ref] of refs.entries()) codes.set(ref, drawn[index] ?? '')

@@ -158,7 +158,10 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
       if (!Number.isInteger(amount) || amount < 1) throw new Error(t('checkout.positive'))
       const note = formText(form, 'note')
       await client.command(taking.command, {
-        ...{ id, customerId, amount, payments: [{ methodId: formText(form, 'methodId'), amount }] },
+        id,
+        customerId,
+        amount,
+        payments: [{ methodId: formText(form, 'methodId'), amount }],
         ...drawer(),
         ...(note && { note }),
         ...taking.read(form),
@@ -241,7 +244,11 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
       // Used at another till meanwhile, it would be given back twice.
       await news(client)
       await client.command('deposit.refund', {
-        ...{ id, depositId, amount, payments: [{ methodId: formText(form, 'methodId'), amount }], reason },
+        id,
+        depositId,
+        amount,
+        payments: [{ methodId: formText(form, 'methodId'), amount }],
+        reason,
         ...drawer(),
       })
       client.closeModal()

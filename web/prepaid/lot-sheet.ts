@@ -61,7 +61,9 @@ export function createLotSheet(client: LotClient) {
       const [amount, units, day] = ['amount', 'units', 'expiresAt'].map((name) => formText(form, name))
       if (!amount && !units && !day) throw new Error(t('prepaid.adjust.nothing'))
       await client.command('value.adjust', {
-        ...{ id: client.uid(), lotId, reason },
+        id: client.uid(),
+        lotId,
+        reason,
         ...holderOf(lot?.account ?? ''),
         ...(amount && { amount: Number(amount) }),
         ...(units && { units: Number(units) }),

@@ -10,7 +10,10 @@ import { createValueMethods } from './value-methods.ts'
 const take = (id: string, amount: number, more: object = {}) =>
   command('deposit.take', { id, customerId: 'sari', amount, payments: [{ methodId: 'cash', amount }], ...more })
 const order = {
-  ...{ id: 'o', kind: 'order', customerId: 'sari', dueAt: '2026-03-07T09:30:00.000Z' },
+  id: 'o',
+  kind: 'order',
+  customerId: 'sari',
+  dueAt: '2026-03-07T09:30:00.000Z',
   lines: [{ itemId: 'class', quantity: 1 }],
   deposit: { id: 'of-order', amount: 50_000, payments: [{ methodId: 'cash', amount: 50_000 }] },
 }
@@ -27,7 +30,8 @@ test('deposits pay the oldest first, each row with its own; what an order holds 
     networkDown: () => false,
   }
   const methods = createValueMethods(client as unknown as Client, {
-    ...{ sheet: {} as never, cards: { open() {} } },
+    sheet: {} as never,
+    cards: { open() {} },
     sale: () => ({ lines: [], valueTotal: 0 }),
   })
   expect(methods.methods?.({ lines: [] }).map(({ name }) => name)).toEqual(['Deposit · 150000', 'Card'])

@@ -12,7 +12,11 @@ function openPanel(answer: () => Promise<unknown>, more: Partial<Client> = {}) {
   const clock = { now: Date.parse('2026-03-04T04:00:00.000Z') }
   const asked: string[] = []
   const client = {
-    ...{ state, page: createPageMemory('2026-03-04'), envelope: {}, networkDown: () => false, render: () => {} },
+    state,
+    page: createPageMemory('2026-03-04'),
+    envelope: {},
+    networkDown: () => false,
+    render: () => {},
     now: () => new Date(clock.now).toISOString(),
     errorText: (error: Error) => error.message,
     request: (_: string, path: string) => {
@@ -22,7 +26,8 @@ function openPanel(answer: () => Promise<unknown>, more: Partial<Client> = {}) {
     ...more,
   } as unknown as Client
   const { panel } = createDigestPanel(client, {
-    ...{ document: {} as Document, bridge: { native: () => false } },
+    document: {} as Document,
+    bridge: { native: () => false },
     storeAllowed: () => true,
   })
   const shown = async () => {

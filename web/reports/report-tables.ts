@@ -88,12 +88,16 @@ type More = Omit<Column<unknown>, 'label' | 'value' | 'type'>
 type Value<Row> = Column<Row>['value']
 
 const text = <Row>(label: TextKey, value: Value<Row>, more: More = {}): Column<Row> => ({
-  ...{ label: t(label), value, type: 'text' },
+  label: t(label),
+  value,
+  type: 'text',
   ...more,
 })
 const count = <Row>(label: TextKey, value: Value<Row>): Column<Row> => ({ label: t(label), value, type: 'number' })
 const money = <Row>(label: TextKey, value: Value<Row>, more: More = {}): Column<Row> => ({
-  ...{ label: t(label), value, type: 'money' },
+  label: t(label),
+  value,
+  type: 'money',
   ...more,
 })
 const main = { main: true } as const

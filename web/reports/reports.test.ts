@@ -18,7 +18,13 @@ const breakdown = salesBreakdown(state, {})
 const data = { breakdown, stock: stockReport(state) }
 const name = (id: unknown) => String(id)
 const labels: Labels = {
-  ...{ allStores: true, service: true, viaMenu: true, staff: name, store: name, receipt: name, reason: name },
+  allStores: true,
+  service: true,
+  viaMenu: true,
+  staff: name,
+  store: name,
+  receipt: name,
+  reason: name,
   category: ({ categoryId }) => name(categoryId),
   orderType: ({ id }) => id,
 }
@@ -36,7 +42,13 @@ test.each([
 function openPage(storeAllowed = (_id: string) => true) {
   const page = { ...createPageMemory(FIRST_DAY), view: 'reports' as const, activeStore: 'main' }
   const client = {
-    ...{ state, page, envelope: { demo: true }, money: String, can: () => true, errorText: String, render: () => {} },
+    state,
+    page,
+    envelope: { demo: true },
+    money: String,
+    can: () => true,
+    errorText: String,
+    render: () => {},
     now: () => '2026-03-04T04:00:00.000Z',
     hidden: () => false,
   } as unknown as Client
@@ -74,9 +86,15 @@ test('who runs one of two shops reads its figures, and is offered no other', () 
 
 test('the overview names what was paid with a method that the shop deleted since', () => {
   const client = {
-    ...{ state: { ...state, paymentMethods: [] }, page: createPageMemory(FIRST_DAY), envelope: { demo: true } },
-    ...{ money: String, now: () => '2026-03-04T04:00:00.000Z', can: () => true, canView: () => true },
-    ...{ roleId: () => 'owner', actor: () => 'owner' },
+    state: { ...state, paymentMethods: [] },
+    page: createPageMemory(FIRST_DAY),
+    envelope: { demo: true },
+    money: String,
+    now: () => '2026-03-04T04:00:00.000Z',
+    can: () => true,
+    canView: () => true,
+    roleId: () => 'owner',
+    actor: () => 'owner',
   } as unknown as Client
   const reports = createServedReports(client, { partial: () => false, windowFrom: () => '' })
   const { pages } = createDashboardUI(client, { document: {} as Document, reports, saleTable: () => html`` })

@@ -94,7 +94,8 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   function dataOf(breakdown: SalesBreakdown): TabData {
     let stock: StockReport | undefined
     return {
-      ...{ breakdown, money },
+      breakdown,
+      money,
       get stock() {
         stock ??= stockReport(client.state, filters.storeId || null, formatNumber)
         return stock

@@ -100,7 +100,10 @@ export function createMenuImportUI(client: Client, { document }: { document: Doc
   function showStart(): void {
     const ready = settings.configured && files.length > 0 && accepted && settings.remaining > 0
     client.showModal(t('mi.title'), startBody(), send, {
-      ...{ wide: true, name: SHEET, submit: t('mi.send'), disabled: !ready },
+      wide: true,
+      name: SHEET,
+      submit: t('mi.send'),
+      disabled: !ready,
       change: [{ on: '[data-mi-accept]', run: accept }],
     })
   }

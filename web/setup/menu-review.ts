@@ -175,7 +175,10 @@ export function createMenuReview(client: ReviewClient, { sheet, confirm, applied
       <p data-mi-summary><b>${summaryText(open)}</b></p>${bulkGroup(open)}${groups}`
     const { label, disabled } = submitState(open)
     client.showModal(t('mi.reviewTitle'), body, create, {
-      ...{ wide: true, name: sheet, submit: label, disabled },
+      wide: true,
+      name: sheet,
+      submit: label,
+      disabled,
       input: [
         { on: '[data-mi-name]', run: typeName },
         { on: '[data-mi-price]', run: typePrice },

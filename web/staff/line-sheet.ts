@@ -233,7 +233,12 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     const types = document.defaultView?.matchMedia('(pointer: fine)').matches
     const submit = { 'transfer-approve': t('staff.approve'), 'transfer-ship': t('staff.confirmShipment') } as const
     client.showModal(title, drawn, submitForm, {
-      ...{ name: 'staff-editor', wide: true, cta: true, keeps: true, scan: lines.scan, ...listeners },
+      name: 'staff-editor',
+      wide: true,
+      cta: true,
+      keeps: true,
+      scan: lines.scan,
+      ...listeners,
       submit: submit[kind as keyof typeof submit] ?? t('staff.sendReport'),
       beside: html`${hasLines && html`<p class="sheet-totals" aria-live="polite"><b class="amount"></b><span class="amount"></span></p>`}${asks && camera}`,
       ...(hasLines && types && { autofocus: '.count-bar input' }),
@@ -292,7 +297,11 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     const typed = lines.readLines(form)
     const fields = Object.fromEntries(Object.entries(fieldsOf(form)).map(([name, value]) => [name, value.trim()]))
     const filled = {
-      ...{ kind, meta, photos, fields, storeId: client.page.activeStore },
+      kind,
+      meta,
+      photos,
+      fields,
+      storeId: client.page.activeStore,
       lines: actualLines(kind, typed),
       problems: proofs.currentAnomalies(form, photos),
     }

@@ -65,11 +65,9 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
       const categoryId = formText(form, 'categoryId')
       if (formText(form, 'excludeStaffId') && !recount) refuse('staff.err.excludeOnlyRecount')
       await client.command('staff.count.session', {
-        ...{
-          storeId: client.page.activeStore,
-          title: formText(form, 'title'),
-          mode: formChoice(form, 'mode', COUNT_MODES) ?? 'partial',
-        },
+        storeId: client.page.activeStore,
+        title: formText(form, 'title'),
+        mode: formChoice(form, 'mode', COUNT_MODES) ?? 'partial',
         recount: recount === true,
         scope: categoryId ? { categoryIds: [categoryId] } : {},
         ...given(form, 'assigneeId', 'excludeStaffId', 'note'),
@@ -116,7 +114,8 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
     async function save(form: HTMLFormElement): Promise<void> {
       const day = formText(form, 'dueAt')
       const about = {
-        ...{ storeId: client.page.activeStore, ...given(form, 'reference', 'note') },
+        storeId: client.page.activeStore,
+        ...given(form, 'reference', 'note'),
         ...(day && { dueAt: new Date(day + NOON).toISOString() }),
       }
       const purchaseId = formText(form, 'purchaseId')
@@ -131,16 +130,21 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
       if (!typed.length) refuse('staff.err.expectedAtLeastOne')
       if (new Set(typed.map(keyOf)).size < typed.length) refuse('staff.err.duplicateItem')
       await client.command('staff.delivery.expect', {
-        ...{ ...about, ...given(form, 'supplierName') },
+        ...about,
+        ...given(form, 'supplierName'),
         lines: typed.map(({ itemId, variantId, actual }) => ({
-          ...{ itemId, ...(variantId && { variantId }) },
+          itemId,
+          ...(variantId && { variantId }),
           ...(actual !== '' && { quantity: Number(actual) }),
         })),
       })
       done('staff.toast.deliveryAnnounced')
     }
     client.showModal(t('staff.announceDelivery'), body, save, {
-      ...{ name: 'staff-expect', wide: true, input: lines.input, enter: lines.enter },
+      name: 'staff-expect',
+      wide: true,
+      input: lines.input,
+      enter: lines.enter,
       change: [{ on: '[name="purchaseId"]', run: orderChosen }],
     })
   }
@@ -176,8 +180,11 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
         settings: {
           ...Object.fromEntries(FLAGS.map((flag) => [flag, values[flag] === true])),
           stockOpsTypes: stockOpsTypes.map(({ code, label }) => ({
-            ...{ code, label: label || code, photo: policy(`photo:${code}`) },
-            ...{ reason: policy(`reason:${code}`), note: policy(`note:${code}`) },
+            code,
+            label: label || code,
+            photo: policy(`photo:${code}`),
+            reason: policy(`reason:${code}`),
+            note: policy(`note:${code}`),
           })),
           stockOpsReasons: Object.fromEntries(stockOpsTypes.map(({ code }) => [code, reasonsOf(code)])),
         },

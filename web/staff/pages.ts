@@ -213,19 +213,31 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const say = (count: number, some: TextKey, none: TextKey) => (count ? t(some, { count }) : t(none))
     const doors: readonly Door[] = [
       {
-        ...{ page: 'staff-counts', icon: 'count', flag: 'inventoryEnabled', waiting: sessions },
+        page: 'staff-counts',
+        icon: 'count',
+        flag: 'inventoryEnabled',
+        waiting: sessions,
         text: say(sessions, 'staff.hub.sessions', 'staff.hub.countsNone'),
       },
       {
-        ...{ page: 'staff-deliveries', icon: 'delivery', flag: 'receptionEnabled', waiting: deliveries },
+        page: 'staff-deliveries',
+        icon: 'delivery',
+        flag: 'receptionEnabled',
+        waiting: deliveries,
         text: say(deliveries, 'staff.hub.deliveries', 'staff.hub.deliveriesNone'),
       },
       {
-        ...{ page: 'staff-transfers', icon: 'transfer', flag: 'transfersEnabled', waiting: moves },
+        page: 'staff-transfers',
+        icon: 'transfer',
+        flag: 'transfersEnabled',
+        waiting: moves,
         text: say(moves, 'staff.hub.transfers', 'staff.hub.transfersNone'),
       },
       {
-        ...{ page: 'staff-stockops', icon: 'stockop', flag: 'stockOpsEnabled', waiting: 0 },
+        page: 'staff-stockops',
+        icon: 'stockop',
+        flag: 'stockOpsEnabled',
+        waiting: 0,
         text: t('staff.hub.stockops'),
       },
     ]

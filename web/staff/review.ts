@@ -152,7 +152,9 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     ]}</div>`
     const foot = html`<div class="decide">${staffButton('ghost danger', t('staff.reject'), 'review-reject', { id })}${staffButton('primary', t('staff.applyReview'), 'review-apply', { id })}</div>`
     client.showModal(documentName(document.type), html`${body}${decides && foot}`, null, {
-      ...{ name: 'staff-document', wide: true, footer: false },
+      name: 'staff-document',
+      wide: true,
+      footer: false,
     })
   }
 
@@ -203,7 +205,9 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
       client.toast(missing.length ? t('doc.countOthers', { names: missing.join(', ') }) : done)
     }
     client.showModal(t(applies ? 'staff.reviewApplyTitle' : 'staff.reviewRejectTitle'), html`${body}`, decide, {
-      ...{ kind: 'dialog', name: 'staff-review', danger: !applies },
+      kind: 'dialog',
+      name: 'staff-review',
+      danger: !applies,
       submit: t(applies ? 'staff.applyReview' : 'staff.reject'),
     })
   }
@@ -222,7 +226,10 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
         lines.find((other) => keyOf(other) === keyOf(line))?.quantity
       const [approved, shipped] = [quantityIn(approvedLines), quantityIn(shippedLines)]
       return {
-        ...{ itemId: line.itemId, variantId: line.variantId, name: line.name, variantName: line.variantName },
+        itemId: line.itemId,
+        variantId: line.variantId,
+        name: line.name,
+        variantName: line.variantName,
         requested: line.quantity,
         ...(approved !== undefined && { approved }),
         ...(shipped !== undefined && { shipped }),
@@ -267,7 +274,10 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     }
     const body = html`<p>${t('staff.cancelTransferNotice')}</p>${field('note', t('common.reason'), '', 'textarea', { full: true })}`
     client.showModal(t('staff.cancelTransferTitle'), body, cancel, {
-      ...{ kind: 'dialog', danger: true, submit: t('staff.cancelTransfer'), cancel: t('common.close') },
+      kind: 'dialog',
+      danger: true,
+      submit: t('staff.cancelTransfer'),
+      cancel: t('common.close'),
     })
   }
 

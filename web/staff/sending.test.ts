@@ -8,7 +8,12 @@ import { actualLines, type FilledSheet, inParts, sheetCommand } from './sending.
 const state = stockRoom()
 const proofs = createProofs({ state } as never, {} as never)
 const sheet = (kind: FilledSheet['kind'], more: Partial<FilledSheet> = {}): FilledSheet => ({
-  ...{ kind, meta: {}, storeId: 'main', fields: {}, photos: {}, problems: [] },
+  kind,
+  meta: {},
+  storeId: 'main',
+  fields: {},
+  photos: {},
+  problems: [],
   lines: [{ itemId: 'beer', quantity: 2 }],
   ...more,
 })
@@ -52,7 +57,9 @@ test('what a kind of loss hides is not sent, and what it asks for is', () => {
   expect(refusal(() => sent(sheet('stockop', { fields })))).toContain('Add a photo')
   state.staffConfig.stockOpsTypes = [{ ...breakage!, photo: 'hidden', note: 'hidden' }]
   expect(sent(sheet('stockop', { fields, photos: { main: ['photo'] } }))).toEqual({
-    ...{ storeId: 'main', opType: 'breakage', reason: 'Fell' },
+    storeId: 'main',
+    opType: 'breakage',
+    reason: 'Fell',
     lines: [{ itemId: 'beer', quantity: 2 }],
   })
 })

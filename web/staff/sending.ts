@@ -137,7 +137,9 @@ function checkReceiving({ photos, problems }: FilledSheet, state: State, proofs:
 }
 
 const cleaned = ({ id, type, note, quantity, photos }: TypedProblem) => ({
-  ...{ id, type, photos },
+  id,
+  type,
+  photos,
   ...(note.trim() && { note: note.trim() }),
   ...(quantity.trim() && { quantity: Number(quantity) }),
 })

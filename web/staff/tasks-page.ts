@@ -119,9 +119,14 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
       const assigneeId = formText(form, 'assigneeId') || null
       const [dueDate, photo] = [formText(form, 'dueDate'), formText(form, 'photo')]
       await client.command('task.save', {
-        ...{ id: task?.id ?? client.uid(), title: formText(form, 'title'), description: formText(form, 'description') },
+        id: task?.id ?? client.uid(),
+        title: formText(form, 'title'),
+        description: formText(form, 'description'),
         // Both, or the stored one would keep the task assigned.
-        ...{ assigneeId, assignedTo: assigneeId, dueDate, photo },
+        assigneeId,
+        assignedTo: assigneeId,
+        dueDate,
+        photo,
         storeId: task ? (task.storeId ?? null) : client.page.activeStore,
       })
       await saved('task.saved')

@@ -14,7 +14,9 @@ function chargeRow(at: number): Markup {
     attrs: { 'data-charge-label': true, maxlength: 80 },
   })
   const amount = field(`charge-amount-${at}`, t('stockcard.chargeAmount'), 0, 'number', {
-    ...{ min: 0, step: 1, money: true },
+    min: 0,
+    step: 1,
+    money: true,
     attrs: { 'data-charge-amount': true },
   })
   return html`<div class="charge-row">${label}${amount}</div>`

@@ -57,7 +57,9 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
       attrs: { 'data-line-variant': true },
     })
     const cost = field(`cost-${at}`, t('doc.unitCost'), line.cost ?? line.unitCost ?? 0, 'number', {
-      ...{ min: 0, step: 1, money: true },
+      min: 0,
+      step: 1,
+      money: true,
       attrs: { 'data-line-cost': true },
     })
     return html`<div class="document-line" data-item="${line.itemId}">
@@ -65,7 +67,9 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
       <b class="document-line-name">${name}</b>
       ${variants.length > 0 && variant}
       ${field(`quantity-${at}`, t('common.quantity'), line.quantity ?? 1, 'number', {
-        ...{ min: signed ? undefined : 0, step: countStep(item?.soldByWeight), required: true },
+        min: signed ? undefined : 0,
+        step: countStep(item?.soldByWeight),
+        required: true,
         attrs: { 'data-line-quantity': true },
       })}
       ${costs && cost}

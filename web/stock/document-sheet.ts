@@ -100,8 +100,12 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       const storeId = text('storeId')
       const data = {
         ...ownFields(document),
-        ...{ ...(type && { type }), ...(status && { status }) },
-        ...{ reference: text('reference'), storeId, note: text('note'), photo: text('photo') },
+        ...(type && { type }),
+        ...(status && { status }),
+        reference: text('reference'),
+        storeId,
+        note: text('note'),
+        photo: text('photo'),
         ...given('supplierId', text('supplierId')),
         ...given('toStoreId', text('toStoreId')),
         lines: lines.readLines(form),
@@ -118,7 +122,9 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
     const body = html`${applied && notice(t('doc.appliedNotice'), 'ok')}${details(document, type)}
       ${fieldGroup(t('doc.lines'), html`${lines.lineList(stored, { costs: true, signed: true })}${labels}`)}${proof(document?.photo)}`
     client.showModal(t(document ? 'doc.title' : 'doc.newTitle'), body, submit, {
-      ...{ name: 'stock-document', wide: true, scan: lines.scanDocument },
+      name: 'stock-document',
+      wide: true,
+      scan: lines.scanDocument,
       submit: t(document && isFinal(document) ? 'common.save' : 'doc.saveSubmit'),
     })
   }

@@ -31,8 +31,15 @@ test.each(['2000000000015', '5901234123457', '8997035600010', '0012345678905', '
 )
 
 const label = (more: Partial<Label> = {}): Label => ({
-  ...{ itemId: 'tea', variantId: null, name: 'Tea', variantName: '', priceText: 'Rp 10' },
-  ...{ barcode: '2000000000015', sku: '', store: '', ...more },
+  itemId: 'tea',
+  variantId: null,
+  name: 'Tea',
+  variantName: '',
+  priceText: 'Rp 10',
+  barcode: '2000000000015',
+  sku: '',
+  store: '',
+  ...more,
 })
 
 test('a long run is cut where a printer’s memory ends, and stays in line with the labels', () => {

@@ -9,8 +9,14 @@ import { t } from '../i18n.ts'
 import { createLabelPrinting } from './label-printing.ts'
 
 const label: Label = {
-  ...{ itemId: 'tea', variantId: null, name: 'Tea', variantName: '', priceText: 'Rp 10' },
-  ...{ barcode: '2000000000015', sku: '', store: '' },
+  itemId: 'tea',
+  variantId: null,
+  name: 'Tea',
+  variantName: '',
+  priceText: 'Rp 10',
+  barcode: '2000000000015',
+  sku: '',
+  store: '',
 }
 
 test('a long run on a till goes to its label roll job by job, and is never cut or fed in between', async () => {

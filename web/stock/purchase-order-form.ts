@@ -32,7 +32,12 @@ export function createPurchaseOrderForm(
     const [reference, note] = [formText(form, 'reference'), formText(form, 'note')]
     const wanted = lines.readLines(form).map(ordered)
     await client.command('document.save', {
-      ...{ id: client.uid(), type: 'purchase_order', status: 'ordered', storeId, supplierId, lines: wanted },
+      id: client.uid(),
+      type: 'purchase_order',
+      status: 'ordered',
+      storeId,
+      supplierId,
+      lines: wanted,
       ...(reference && { reference }),
       ...(note && { note }),
     })
@@ -50,7 +55,8 @@ export function createPurchaseOrderForm(
       const action =
         client.can('catalog.write') && primary(t('documents.newSupplier'), 'new-entity', 'suppliers', { icon: 'plus' })
       client.showModal(t('rp.poTitle'), empty(t('rp.noSuppliersYet'), t('rp.noSuppliersHint'), { action }), null, {
-        ...{ footer: false, name: 'purchase-order' },
+        footer: false,
+        name: 'purchase-order',
       })
       return
     }
@@ -58,7 +64,8 @@ export function createPurchaseOrderForm(
     const [only] = suppliers.length === 1 ? suppliers : []
     const details = fieldGroup(t('doc.section.details'), [
       field('supplierId', t('common.supplier'), only?.id ?? '', 'select', {
-        ...{ options: [...(only ? [] : [{ id: '', name: t('rp.chooseSupplier') }]), ...suppliers], required: true },
+        options: [...(only ? [] : [{ id: '', name: t('rp.chooseSupplier') }]), ...suppliers],
+        required: true,
       }),
       stores.length > 1 && field('storeId', t('common.store'), page.activeStore, 'select', { options: stores }),
       field('reference', t('doc.reference'), nextOrderNumber(state), 'text', { attrs: { maxlength: 120 } }),
@@ -67,7 +74,10 @@ export function createPurchaseOrderForm(
     const body = html`${details}
       ${fieldGroup(t('doc.lines'), lines.lineList([], { costs: true }), { className: 'lines-group' })}`
     client.showModal(t('rp.poTitle'), body, submit, {
-      ...{ name: 'purchase-order', wide: true, scan: lines.scanDocument, submit: t('rp.makePo') },
+      name: 'purchase-order',
+      wide: true,
+      scan: lines.scanDocument,
+      submit: t('rp.makePo'),
     })
   }
 

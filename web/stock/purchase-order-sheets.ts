@@ -75,8 +75,13 @@ export function createPurchaseOrderSheets(
       const note = String(values.note ?? '').trim()
       const { charges, allocation } = readCharges(form)
       await client.command('document.save', {
-        ...{ id: client.uid(), type: 'purchase_receipt', status: 'received', purchaseId: order.id },
-        ...{ storeId: order.storeId, supplierId: order.supplierId ?? null, lines },
+        id: client.uid(),
+        type: 'purchase_receipt',
+        status: 'received',
+        purchaseId: order.id,
+        storeId: order.storeId,
+        supplierId: order.supplierId ?? null,
+        lines,
         reference: `${number}/${(purchaseOrder(client, id)?.deliveries.length ?? 0) + 1}`,
         ...(note && { note }),
         ...(charges.length > 0 && { charges, allocation }),
@@ -108,7 +113,10 @@ export function createPurchaseOrderSheets(
     if (!purchaseOrder(client, id)) return
     const reason = field('reason', t('rp.closeReason'), '', 'text', { required: true, full: true })
     client.showModal(t('rp.closePo'), html`<p>${t('rp.closeHelp')}</p>${reason}`, submit, {
-      ...{ kind: 'dialog', name: 'replenish-close', danger: true, submit: t('rp.closePo') },
+      kind: 'dialog',
+      name: 'replenish-close',
+      danger: true,
+      submit: t('rp.closePo'),
     })
   }
 

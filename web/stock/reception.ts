@@ -47,7 +47,9 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
     const supplierId = text('supplierId')
     return {
       ...({ id: documentId, type: 'purchase_receipt', status: 'received' } as const),
-      ...{ storeId: text('storeId'), reference: text('reference'), note: text('note') },
+      storeId: text('storeId'),
+      reference: text('reference'),
+      note: text('note'),
       ...(supplierId && { supplierId }),
       lines: lines.readLines(form),
       ...readCharges(form),
@@ -62,8 +64,12 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
     const { state, money } = client
     const data = read(form)
     const next = applyCommand(state, {
-      ...{ id: documentId, type: 'document.save', data, actor: client.actor() },
-      ...{ deviceId: client.envelope?.deviceId, at: client.now() },
+      id: documentId,
+      type: 'document.save',
+      data,
+      actor: client.actor(),
+      deviceId: client.envelope?.deviceId,
+      at: client.now(),
     })
     const receipt = findById(next.documents, documentId)
     if (receipt?.type !== 'purchase_receipt') return data
@@ -111,7 +117,10 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
     const body = html`${details()}${fieldGroup(t('doc.lines'), lines.lineList([], { costs: true }), { className: 'lines-group' })}
       ${chargeRows()}${fieldGroup(t('stockcard.preview'), html`${check}<div class="cost-preview" data-cost-preview aria-live="polite"></div>`)}`
     client.showModal(t('stockcard.receive'), body, submit, {
-      ...{ name: 'reception', wide: true, scan: lines.scanDocument, submit: t('stockcard.confirmReceipt') },
+      name: 'reception',
+      wide: true,
+      scan: lines.scanDocument,
+      submit: t('stockcard.confirmReceipt'),
       autofocus: '[data-line-search]',
     })
   }

@@ -173,7 +173,10 @@ type Recap = Pick<FiscalRecap, 'classes' | 'totals' | 'refunds' | 'voids' | 'reg
 export function sptpdRows(recap: Recap): SptpdRow[] {
   const { classes, totals, refunds, voids, regularisation, declared, previous } = recap
   const row = (key: SptpdRow['key'], label: string, value: number, params: SptpdRow['params'] = {}): SptpdRow => ({
-    ...{ key, label, value, params },
+    key,
+    label,
+    value,
+    params,
   })
   return [
     ...classes.flatMap(({ taxClass, base, pbjt }) => [
@@ -229,7 +232,12 @@ export interface PpnTableRow {
 
 export function ppnTable({ rates }: Pick<PpnRecap, 'rates'>): PpnTableRow[] {
   return rates.map(({ rate, documents, dpp, dppNilaiLain, ppn, refunds }) => ({
-    ...{ key: 'rate', rate, documents, dpp, dppNilaiLain, ppn },
+    key: 'rate',
+    rate,
+    documents,
+    dpp,
+    dppNilaiLain,
+    ppn,
     refundsDpp: refunds.dpp,
     refundsPpn: refunds.ppn,
     refundDocuments: refunds.documents,

@@ -118,7 +118,10 @@ export function receiptGaps({ sales, rejections, storeId, inRange = () => true }
         const at = refusal?.at || below?.[2]
         if (at && !inRange(at)) continue
         gaps.push({
-          ...{ number: `${prefix}-${n}`, prefix, n, justified: refusal !== undefined },
+          number: `${prefix}-${n}`,
+          prefix,
+          n,
+          justified: refusal !== undefined,
           code: refusal?.code ?? null,
           message: refusal?.message ?? null,
           at: refusal?.at ?? null,

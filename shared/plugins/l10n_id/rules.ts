@@ -122,7 +122,12 @@ export function baseExample(state: State, storeId: string, amount = 100_000): Ba
   const rate = store ? storeServiceRate(store) : 0
   if (!store || !tax || rate <= 0) return null
   const sample: Item = {
-    ...{ id: 'l10n-example', name: 'example', price: amount, cost: 0, categoryId: null, trackStock: false },
+    id: 'l10n-example',
+    name: 'example',
+    price: amount,
+    cost: 0,
+    categoryId: null,
+    trackStock: false,
     ...(tax.taxClass ? { taxClass: tax.taxClass } : { taxIds: [tax.id] }),
   }
   const priced = (choice: 'yes' | 'no') => {

@@ -176,8 +176,23 @@ export function saveRule(state: State, { data: sent, actor, at }: Command<RuleSa
   if (latest?.effectiveFrom === effectiveFrom) assertUnpaid(state, effectiveFrom, [latest, { storeIds }])
   const id = `${ruleId}@${effectiveFrom}`
   const rule: CommissionRule = {
-    ...{ id, ruleId, name, effectiveFrom, active, staffIds, roles, storeIds, itemIds, categoryIds },
-    ...{ basis, type, value, tiers, tierMode, by: actor, at },
+    id,
+    ruleId,
+    name,
+    effectiveFrom,
+    active,
+    staffIds,
+    roles,
+    storeIds,
+    itemIds,
+    categoryIds,
+    basis,
+    type,
+    value,
+    tiers,
+    tierMode,
+    by: actor,
+    at,
   }
   state.commissionRules = [...rows.filter((row) => row.id !== id), rule]
 }

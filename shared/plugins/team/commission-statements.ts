@@ -113,8 +113,17 @@ function validate(state: State, command: Command<StatementValidation>): void {
   const rows = rowsWith(preview.rows, adjustmentsOf(state, data.adjustments, preview.rows, actor))
   const note = data.note === undefined ? '' : assertString(data.note, 'data.note', { max: 500 })
   const statement: CommissionStatement = {
-    ...{ id, storeId, ...period, rows, commission: preview.total, total: sum(rows, ({ total }) => total) },
-    ...{ fingerprint: preview.fingerprint, note, status: 'validated', validatedBy: actor, at },
+    id,
+    storeId,
+    ...period,
+    rows,
+    commission: preview.total,
+    total: sum(rows, ({ total }) => total),
+    fingerprint: preview.fingerprint,
+    note,
+    status: 'validated',
+    validatedBy: actor,
+    at,
   }
   state.commissionStatements = [...statements, statement]
 }
@@ -163,7 +172,9 @@ export interface Void {
 function takeBack(state: State, { data: sent, actor, at }: Command<Void>): void {
   const data = allowKeys(sent, ['id', 'storeId', 'reason'], 'data')
   endStatement(state, data, () => ({
-    ...{ status: 'voided', voidedBy: actor, voidedAt: at },
+    status: 'voided',
+    voidedBy: actor,
+    voidedAt: at,
     voidReason: voidReason(data.reason),
   }))
 }

@@ -100,7 +100,11 @@ test('rules that make no sense are refused', () => {
 
 const validate = (state: State, data: object = {}) =>
   command('team.commission.validate', {
-    ...{ id: 's', storeId: 'main', from: '2026-03-01', to: '2026-03-31', fingerprint: march(state).fingerprint },
+    id: 's',
+    storeId: 'main',
+    from: '2026-03-01',
+    to: '2026-03-31',
+    fingerprint: march(state).fingerprint,
     ...data,
   })
 

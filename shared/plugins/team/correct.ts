@@ -45,7 +45,8 @@ function breakOf(value: unknown): Break {
   const end = row.end === undefined || row.end === null ? null : assertISODate(row.end, 'break.end')
   const { storeId, deviceId } = row
   return {
-    ...{ start, end },
+    start,
+    end,
     ...(storeId ? { storeId: assertString(storeId, 'break.storeId') } : {}),
     ...(deviceId ? { deviceId: assertString(deviceId, 'break.deviceId') } : {}),
   }
@@ -145,9 +146,19 @@ function newEntry(state: State, { at, deviceId }: Command, data: Correction, id:
   const member = findById(state.staff, assertId(data.staffId, 'data.staffId'))
   if (!member) return fail('UNKNOWN_STAFF', 'Unknown employee')
   return {
-    ...{ id, staffId: member.id, staffName: member.name, storeId: '', deviceId },
-    ...{ clockIn: at, clockOut: null, breaks: [], photos: [], source: 'manual', corrections: [] },
-    ...{ createdAt: at, updatedAt: at },
+    id,
+    staffId: member.id,
+    staffName: member.name,
+    storeId: '',
+    deviceId,
+    clockIn: at,
+    clockOut: null,
+    breaks: [],
+    photos: [],
+    source: 'manual',
+    corrections: [],
+    createdAt: at,
+    updatedAt: at,
   }
 }
 

@@ -55,7 +55,15 @@ function validate(state: State, { data: sent, actor, at }: Command<PoolValidatio
   if (empty) fail('TEAM_POOL_EMPTY', 'Nothing to share in this period')
   const note = noted === undefined ? '' : assertString(noted, 'data.note', { max: 500 })
   const pool: ServicePool = {
-    ...{ id, ...preview, from, to, fingerprint, note, status: 'validated', validatedBy: actor, at },
+    id,
+    ...preview,
+    from,
+    to,
+    fingerprint,
+    note,
+    status: 'validated',
+    validatedBy: actor,
+    at,
   }
   state.servicePools = [...pools, pool]
 }

@@ -10,13 +10,32 @@ const day = (date: number, hour = 4) =>
   `2026-03-${String(date).padStart(2, '0')}T${String(hour).padStart(2, '0')}:00:00.000Z`
 const served = (id: string, date: number, serviceCharge: number, more: object = {}) =>
   ({
-    ...{ id, type: 'SALE', storeId: 'main', staffId: 'ana', at: day(date), serviceCharge, total: serviceCharge * 10 },
-    ...{ lines: [], payments: [], customerId: null, ...more },
+    id,
+    type: 'SALE',
+    storeId: 'main',
+    staffId: 'ana',
+    at: day(date),
+    serviceCharge,
+    total: serviceCharge * 10,
+    lines: [],
+    payments: [],
+    customerId: null,
+    ...more,
   }) as unknown as ReceiptRow
 const worked = (staffId: string, date: number, hours = 8): TimeEntry => ({
-  ...{ id: `${staffId}${date}`, staffId, staffName: staffId, storeId: 'main', deviceId: 'till-1' },
-  ...{ clockIn: day(date, 0), clockOut: hours ? day(date, hours) : null, breaks: [], photos: [], source: 'pin' },
-  ...{ corrections: [], createdAt: '', updatedAt: '' },
+  id: `${staffId}${date}`,
+  staffId,
+  staffName: staffId,
+  storeId: 'main',
+  deviceId: 'till-1',
+  clockIn: day(date, 0),
+  clockOut: hours ? day(date, hours) : null,
+  breaks: [],
+  photos: [],
+  source: 'pin',
+  corrections: [],
+  createdAt: '',
+  updatedAt: '',
 })
 const crew = (...ids: string[]) => ids.map((id) => ({ id, name: id, role: 'waiter', active: true }))
 const team = (sales: ReceiptRow[], timeEntries: TimeEntry[], more: object = {}) =>
@@ -41,7 +60,10 @@ test('what was collected is shared by hours, and what rounding leaves goes to th
   expect(preview).toMatchObject({
     late: [{ poolId: 'p1', amount: -20_000 }],
     retentions: [{ amount: 4_050 }],
-    ...{ carriedIn: 1_000, distributable: 37_450, shared: 36_000, carriedOut: 1_450 },
+    carriedIn: 1_000,
+    distributable: 37_450,
+    shared: 36_000,
+    carriedOut: 1_450,
   })
   expect(balances(preview)).toBe(true)
   expect(pool.servicePools).toEqual(next.servicePools)

@@ -205,7 +205,9 @@ function sharers(state: State, storeId: string, options: PoolOptions): PoolShare
       coefficient: coefficient ?? weights.coefficient ?? 1,
       ...((days !== undefined || hours !== undefined) && { manual: true }),
       ...(there?.open && { open: true }),
-      ...{ equal: 0, weighted: 0, total: 0 },
+      equal: 0,
+      weighted: 0,
+      total: 0,
     }
   })
 }
@@ -245,7 +247,9 @@ export function computeServicePool(state: State, input: PoolInput): PoolPreview 
 
   const pot = base.collected + sum(late, ({ amount }) => amount)
   const retentions = options.retentions.map(({ key, percent }) => ({
-    ...{ key, percent, amount: pot > 0 ? wholePercentOf(pot, percent) : 0 },
+    key,
+    percent,
+    amount: pot > 0 ? wholePercentOf(pot, percent) : 0,
   }))
   const distributable = pot - sum(retentions, ({ amount }) => amount) + carriedIn
   const participants = sharers(state, storeId, options)
@@ -253,9 +257,18 @@ export function computeServicePool(state: State, input: PoolInput): PoolPreview 
   if (distributable > 0 && present.length) share(present, distributable, options)
   const shared = sum(participants, ({ total }) => total)
   const preview = {
-    ...{ storeId, period: { from, to }, preset, presetPending: !POOL_PRESETS[preset].enabled },
+    storeId,
+    period: { from, to },
+    preset,
+    presetPending: !POOL_PRESETS[preset].enabled,
     options: { basis, rounding, includeUnsettled, equalShare, participants: overrides },
-    ...{ base, late, carriedIn, retentions, distributable, participants, shared },
+    base,
+    late,
+    carriedIn,
+    retentions,
+    distributable,
+    participants,
+    shared,
     carriedOut: distributable - shared,
     empty: distributable <= 0 || !present.length,
   }
@@ -272,10 +285,15 @@ const filled = (value: unknown) => (value === '' ? undefined : value)
 function inputOf(filters: Filters): PoolInput {
   const { participants, includeUnsettled } = filters
   return {
-    ...{ storeId: filters.storeId, from: filters.from, to: filters.to },
-    ...{ preset: filled(filters.preset), basis: filled(filters.basis) },
-    ...{ retention: numberOf(filters.retention), rounding: numberOf(filters.rounding) },
-    ...{ breakage: numberOf(filters.breakage), training: numberOf(filters.training) },
+    storeId: filters.storeId,
+    from: filters.from,
+    to: filters.to,
+    preset: filled(filters.preset),
+    basis: filled(filters.basis),
+    retention: numberOf(filters.retention),
+    rounding: numberOf(filters.rounding),
+    breakage: numberOf(filters.breakage),
+    training: numberOf(filters.training),
     equalShare: numberOf(filters.equalShare),
     includeUnsettled: filled(includeUnsettled) && (includeUnsettled === '1' || includeUnsettled === 'true'),
     participants: filled(participants) && JSON.parse(String(participants)),

@@ -10,9 +10,19 @@ import { fromWitaInput, weekStartOf } from './wita.ts'
 function entry(id: string, clockIn: string, clockOut: string | null, more: Partial<TimeEntry> = {}): TimeEntry {
   const instant = (text: string) => new Date(`${text}+08:00`).toISOString()
   return {
-    ...{ id, staffId: 'ana', staffName: 'Ana', storeId: 'main', deviceId: 'till-1', clockIn: instant(clockIn) },
-    ...{ clockOut: clockOut && instant(clockOut), breaks: [], photos: [], source: 'pin' },
-    ...{ corrections: [], createdAt: '', updatedAt: '' },
+    id,
+    staffId: 'ana',
+    staffName: 'Ana',
+    storeId: 'main',
+    deviceId: 'till-1',
+    clockIn: instant(clockIn),
+    clockOut: clockOut && instant(clockOut),
+    breaks: [],
+    photos: [],
+    source: 'pin',
+    corrections: [],
+    createdAt: '',
+    updatedAt: '',
     ...more,
   }
 }
@@ -39,8 +49,15 @@ test('an entry belongs to the day and week in which it began', () => {
   expect(sheet.entries.map(({ id }) => id)).toEqual(['b', 'c', 'd'])
   expect(sheet.rows).toEqual([
     {
-      ...{ staffId: 'ana', name: 'Ana', days: 1, workedMinutes: 519, breakMinutes: 31 },
-      ...{ lateCount: 1, lateMinutes: 20, open: false, entries: 2 },
+      staffId: 'ana',
+      name: 'Ana',
+      days: 1,
+      workedMinutes: 519,
+      breakMinutes: 31,
+      lateCount: 1,
+      lateMinutes: 20,
+      open: false,
+      entries: 2,
     },
   ])
   expect(timesheet(state, { now }).rows[0]).toMatchObject({ days: 2, workedMinutes: 639, open: true })
@@ -84,7 +101,11 @@ test('the labour estimate counts paid hours inside the window, and its rate stay
   const state = { ...shop({ settings: { plugins } as unknown as State['settings'] }), timeEntries }
   const window = { from: '2026-03-02', to: '2026-03-02' }
   expect(laborReport(state, { ...window, revenue: 700_000 })).toEqual({
-    ...{ hours: 3.5, cost: 70_000, revenue: 700_000, percent: 10, openEntries: 1 },
+    hours: 3.5,
+    cost: 70_000,
+    revenue: 700_000,
+    percent: 10,
+    openEntries: 1,
   })
   expect(laborReport(state, window)?.percent).toBeNull()
   const hidden = hideLaborCosts(state)

@@ -164,7 +164,11 @@ export function clockedDuringShift(state: People, shift: ShiftTimes, now = Date.
       (entry.clockOut ? Date.parse(entry.clockOut) : now) > from,
   )
   return there.sort(byArrival).map(({ id, staffId, staffName, clockIn, clockOut }) => ({
-    ...{ entryId: id, staffId, name: nameOfStaff(state, staffId, staffName), clockIn, clockOut },
+    entryId: id,
+    staffId,
+    name: nameOfStaff(state, staffId, staffName),
+    clockIn,
+    clockOut,
   }))
 }
 

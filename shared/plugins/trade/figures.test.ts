@@ -11,12 +11,24 @@ const SATURDAY = '2026-05-02'
 
 const paid = (type: string, amount: number) => ({ methodId: type, name: type, type, amount })
 const cement = (quantity: number, total: number, more: object = {}) => ({
-  ...{ itemId: 'cement', name: 'Semen', unit: 'sak', quantity, total, costTotal: total / 2, variantId: null },
+  itemId: 'cement',
+  name: 'Semen',
+  unit: 'sak',
+  quantity,
+  total,
+  costTotal: total / 2,
+  variantId: null,
   ...more,
 })
 const sale = (id: string, total: number, payments: object[], more: object = {}) => ({
-  ...{ id, type: 'SALE', storeId: 'main', at: `${FRIDAY}T03:00:00.000Z`, total, customerId: null, payments },
-  ...{ lines: [cement(1, total)] },
+  id,
+  type: 'SALE',
+  storeId: 'main',
+  at: `${FRIDAY}T03:00:00.000Z`,
+  total,
+  customerId: null,
+  payments,
+  lines: [cement(1, total)],
   ...more,
 })
 
@@ -47,9 +59,16 @@ const friday = { from: FRIDAY, to: FRIDAY }
 it('tells money that came in from what was only sold', () => {
   const figures = tradeSummary(hardware(), friday)
   expect(figures).toMatchObject({
-    ...{ revenue: 640_000, cost: 320_000, margin: 320_000, transactions: 3, due: 500_000 },
-    ...{ received: { cash: 40_000, transfer: 100_000, other: 0 }, totalReceived: 140_000 },
-    ...{ missingCount: 1, missingAmount: 100_000, customers: [{ id: 'dewi', name: 'Toko Dewi', due: 500_000 }] },
+    revenue: 640_000,
+    cost: 320_000,
+    margin: 320_000,
+    transactions: 3,
+    due: 500_000,
+    received: { cash: 40_000, transfer: 100_000, other: 0 },
+    totalReceived: 140_000,
+    missingCount: 1,
+    missingAmount: 100_000,
+    customers: [{ id: 'dewi', name: 'Toko Dewi', due: 500_000 }],
     byDay: [{ date: FRIDAY, sales: 640_000, collected: 140_000, notas: 3 }],
     stock: [{ id: 'cement', quantity: 12, threshold: 5 }],
   })

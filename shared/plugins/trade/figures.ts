@@ -262,17 +262,25 @@ export function tradeSummary(state: State, options: TradeOptions = {}): TradeSum
   const missing = missingTransfers(state, here)
   const shopThreshold = Number(state.settings.lowStockThreshold) || 0
   return {
-    ...{ revenue, received, totalReceived: received.cash + received.transfer + received.other },
-    ...{ expenses, cost, margin: revenue - cost, netEstimate: revenue - cost - expenses },
+    revenue,
+    received,
+    totalReceived: received.cash + received.transfer + received.other,
+    expenses,
+    cost,
+    margin: revenue - cost,
+    netEstimate: revenue - cost - expenses,
     due: sum(customers, ({ due }) => due),
     customers,
     missingCount: missing.length,
     missingAmount: sum(missing, ({ amount }) => amount),
     stock: countedItems(state).map((item) => ({
-      ...{ id: item.id, name: item.name, quantity: stockOf(item, here) },
+      id: item.id,
+      name: item.name,
+      quantity: stockOf(item, here),
       threshold: item.lowStockThreshold ?? shopThreshold,
     })),
-    ...{ transactions, byDay },
+    transactions,
+    byDay,
     ...tradeSales(state, sales, balances),
   }
 }

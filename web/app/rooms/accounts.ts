@@ -14,7 +14,10 @@ async function folios({ client, platform }: Core, { dispatch, chatSheet, receipt
   const { createFolioUI } = await import('../../accounts/folios.ts')
   const { page: document, preferences: store } = platform
   return createFolioUI(client, {
-    ...{ document, store, dispatch, chatSheet },
+    document,
+    store,
+    dispatch,
+    chatSheet,
     showReceipt: (id) => receipts.showReceipt(id),
     payOut,
   })

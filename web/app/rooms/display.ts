@@ -35,13 +35,19 @@ async function openLink(core: Core, { basket, payment }: Till, billShown: () => 
   }
 
   const { displaySnapshot } = createDisplayFeed(client, {
-    ...{ basket, billShown, ...pictures },
+    basket,
+    billShown,
+    ...pictures,
     payment: openPayment,
     paidInfo: () => link.paidInfo(),
     update: () => link.update(),
   })
   const link: DisplayLink = createDisplayLink({
-    ...{ request, store, page, render, showError },
+    request,
+    store,
+    page,
+    render,
+    showError,
     snapshot: () => adds.to('customerSees').reduce((shown, change) => change(shown), displaySnapshot()),
     tillId: () => client.envelope?.deviceId ?? '',
     storeId: () => client.page.activeStore,

@@ -16,7 +16,11 @@ async function pages(
   ])
   const { page: document, bridge, apiUrl } = platform
   return createOrdersUI(client, {
-    ...{ document, resetBasket, chooseCustomer, openExternal, askApproval },
+    document,
+    resetBasket,
+    chooseCustomer,
+    openExternal,
+    askApproval,
     ...createOrderPapers(client, dispatch),
     catalog: basket.catalogState,
     total: () => basket.safeSale().total,

@@ -40,7 +40,11 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     for (const watcher of adds.to('paymentWatcher')) watcher.update()
   }
   const own: Omit<PspDeps, 'chime' | 'speak'> = {
-    ...{ store, auth, document, online, storeName },
+    store,
+    auth,
+    document,
+    online,
+    storeName,
     onChange: shown,
     now: Date.now,
   }
@@ -65,7 +69,10 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   }
 
   const row = createProviderRow(client, {
-    ...{ sheet, status, store, terminal },
+    sheet,
+    status,
+    store,
+    terminal,
     psp: {
       warm: () => void psp().catch(() => undefined),
       pay: async (...asked) => (await psp()).pay(...asked),
@@ -95,7 +102,8 @@ export const payments: Room = {
     const { page: document } = core.platform
     const { takePhoto } = till.photos
     const proofs = createReceiptProof(client, {
-      ...{ document, takePhoto },
+      document,
+      takePhoto,
       findCustomers: (query) => searchCustomers(client.state.customers, query, { limit: MOST_CUSTOMERS }).rows,
     })
     const proof = createRowProof(client, { sheet: till.payment, takePhoto, view: proofs.view })

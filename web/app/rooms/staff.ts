@@ -27,7 +27,8 @@ async function staffApp({ client, platform, adds }: Core, { photos, scan }: Till
   const { page: document } = platform
   const app = createApp(client, {
     document,
-    ...{ cameraScan: scan.cameraScan, takePhoto: photos.takePhoto },
+    cameraScan: scan.cameraScan,
+    takePhoto: photos.takePhoto,
     async reviewTransfer(id) {
       const { envelope, page } = client
       if (!envelope || envelope.demo || client.networkDown()) return null

@@ -9,7 +9,8 @@ import type { Till } from './till.ts'
 async function timeclock({ client, platform }: Core, { photos, verifyStaffPin }: Till) {
   const { createTimeclockUI } = await import('../../plugins/team/timeclock.ts')
   return createTimeclockUI(client, {
-    ...{ document: platform.page, verifyStaffPin },
+    document: platform.page,
+    verifyStaffPin,
     takeSelfie: photos.takeSelfie,
   })
 }

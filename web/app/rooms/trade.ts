@@ -20,7 +20,10 @@ async function loadOffice({ client, identity, platform, motion }: Core, { older,
     ])
   const { page: document, bridge } = platform
   const overview = createTradeOverview(client, {
-    ...{ document, identity, reports: createServedReports(client, older), savesFiles: !bridge.native() },
+    document,
+    identity,
+    reports: createServedReports(client, older),
+    savesFiles: !bridge.native(),
     enter: motion.enter,
   })
   const collect = createCollect(client, { document, takePhoto: photos.takePhoto, showReceipt: receipts.showReceipt })

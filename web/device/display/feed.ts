@@ -85,7 +85,9 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
     const value = { kind: 'value', label: words().t('prepaid.basketValue'), amount: valueTotal ?? 0 }
     return {
       lines: displayLines(lines, sale, promotions),
-      ...{ subtotal, discount, total },
+      subtotal,
+      discount,
+      total,
       charges: [...basket.chargeList(sale, true), ...(valueTotal ? [value] : [])],
       ...(paid > 0 && { due: Math.max(0, total - paid) }),
     }

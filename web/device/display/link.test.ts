@@ -26,13 +26,15 @@ function till({ paired = true, store = new Map<string, string>() } = {}) {
       setItem: (key: string, value: string) => void store.set(key, value),
       removeItem: (key: string) => void store.delete(key),
     },
-    ...{ page, sells: true, enabled: () => true, tillId: () => 'till-1', storeId: () => 'main' },
-    ...{
-      snapshot: () => shown,
-      render: () => undefined,
-      showError: () => undefined,
-      displayUrl: (code: string) => code,
-    },
+    page,
+    sells: true,
+    enabled: () => true,
+    tillId: () => 'till-1',
+    storeId: () => 'main',
+    snapshot: () => shown,
+    render: () => undefined,
+    showError: () => undefined,
+    displayUrl: (code: string) => code,
   } as unknown as DisplayLinkDeps)
   async function show(next: DisplaySnapshot) {
     shown = next

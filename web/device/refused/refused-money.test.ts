@@ -99,7 +99,9 @@ test('a refused pay-in, pay-out or correction of a payment leaves its cash in th
   const bill = { id: 's1', shiftId: 'mine', lines: [{ itemId: 'coffee', quantity: 1 }] }
   const byCash = command('sale.complete', { ...bill, payments: [{ methodId: 'cash', amount: 50_000 }] })
   const byCard = row('c', 'sale.repay', {
-    ...{ id: 'r1', saleId: 's1', reason: 'Wrong button' },
+    id: 'r1',
+    saleId: 's1',
+    reason: 'Wrong button',
     payments: [{ methodId: 'qris', amount: 25_000, verified: true }],
   })
   const state = run(shop({ shifts: [openShift('mine')] }), byCash, byCard.command)

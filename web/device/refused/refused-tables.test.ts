@@ -29,7 +29,9 @@ test('who paid half of a divided bill, and must find it elsewhere, leaves the ot
   const half = open.tickets.find(({ id }) => id === 't2')
   const pay = () =>
     command('sale.complete', {
-      ...{ ticketId: 't2', lines: half?.lines, expectedVersion: half?.version },
+      ticketId: 't2',
+      lines: half?.lines,
+      expectedVersion: half?.version,
       changedFrom: { lines: half?.lines.map(({ id, quantity }) => ({ id, quantity })) },
       payments: [{ methodId: 'cash', amount: 100_000 }],
     }) as ClientCommand

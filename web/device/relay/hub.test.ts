@@ -12,7 +12,10 @@ async function openHub(log: LoggedEntry[], lseq: number) {
   const pruned: number[] = []
   const { publicKey, sign } = await createIdentity()
   const hub = createRelayHub({
-    ...{ deviceId: 'bar', storeId: 'main', now: () => NOW, validate: () => undefined },
+    deviceId: 'bar',
+    storeId: 'main',
+    now: () => NOW,
+    validate: () => undefined,
     roster: () => ({ storeId: 'main', key: { id: 1, value: '' }, devices: [{ deviceId: 'floor', publicKey }] }),
     store: {
       load: async () => ({ epoch: 'e1', lseq, log }),

@@ -109,8 +109,12 @@ const rowOf = ({ screen }: Till, id: string) => screen.envelope.state.tickets.fi
 const change = (till: Till, id: string, lines: object[]) => {
   const { revision, version } = rowOf(till, id) ?? {}
   return till.does('ticket.save', {
-    ...{ id, name: 'Table 1', storeId: 'main', lines },
-    ...{ expectedRevision: revision, expectedVersion: version },
+    id,
+    name: 'Table 1',
+    storeId: 'main',
+    lines,
+    expectedRevision: revision,
+    expectedVersion: version,
   })
 }
 

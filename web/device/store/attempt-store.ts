@@ -22,7 +22,11 @@ export function newAttemptId(now = Date.now(), random = Math.random()): string {
 }
 
 export const placeholder = ({ id, amount, methodId }: AttemptStart): KnownAttempt => ({
-  ...{ id, state: 'created', amount, methodId, local: true },
+  id,
+  state: 'created',
+  amount,
+  methodId,
+  local: true,
 })
 
 export function createAttemptStore(storage: Pick<Storage, 'getItem' | 'setItem'> | undefined) {

@@ -66,7 +66,8 @@ export async function openTill(id: string, fetch: typeof globalThis.fetch, token
   till.envelope = await storage.load()
   const engine = createSync({
     ...UNSEEN,
-    ...{ storage, now },
+    storage,
+    now,
     request: (method, path, body, options) => request(method, path, body, 'http://shop', options),
     getEnvelope: () => till.envelope,
     setEnvelope: (next) => {

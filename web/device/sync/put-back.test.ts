@@ -49,7 +49,11 @@ async function room() {
     now = start(memoryJournal(rows.slice()))
   }
   return {
-    ...{ one, two, clock, sync, putBack },
+    one,
+    two,
+    clock,
+    sync,
+    putBack,
     state: () => now.server.shop.state,
     copy: () => now.journal.rows.slice(),
     /** One till is switched off for longer than the other waits for it. */

@@ -157,7 +157,8 @@ function diskOf(page: Page, storage: EnvelopeStorage, world: World): EnvelopeSto
       }
       return storage.update(writeId, change, options)
     },
-    ...{ readable: storage.readable, leaveOut: storage.leaveOut },
+    readable: storage.readable,
+    leaveOut: storage.leaveOut,
     stamp: () => whileOpen(storage.stamp()),
   }
 }

@@ -378,7 +378,15 @@ export function createSync(deps: SyncDeps) {
   }
 
   return {
-    ...{ persist, refresh, enqueue, sync, status, requeue, keep, adoptPrefix, envelope: getEnvelope },
+    persist,
+    refresh,
+    enqueue,
+    sync,
+    status,
+    requeue,
+    keep,
+    adoptPrefix,
+    envelope: getEnvelope,
     ...relay.hooks,
   }
 }

@@ -3,8 +3,14 @@ import { updateState } from './update-state.ts'
 
 test('an app is offered for its native code alone; what is newer in its web part comes by itself', () => {
   const facts = {
-    ...{ versionCode: 1440, versionName: '1.1440', canInstall: true, silent: false, updater: true },
-    ...{ bundles: true, nativeHash: 'aa', pendingBundle: 0 },
+    versionCode: 1440,
+    versionName: '1.1440',
+    canInstall: true,
+    silent: false,
+    updater: true,
+    bundles: true,
+    nativeHash: 'aa',
+    pendingBundle: 0,
   }
   const latest = { versionCode: 1500, versionName: '1.1500', nativeHash: 'aa' }
   const cases = [

@@ -177,7 +177,8 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
     }
     const words = { submit: t('update.install'), cancel: t('update.later') }
     client.showModal(t('update.title', { version: latest.versionName }), body, submit, {
-      ...{ kind: 'dialog', name: 'app-update' },
+      kind: 'dialog',
+      name: 'app-update',
       ...words,
     })
   }
@@ -189,7 +190,9 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
     const list = releaseList(between.length ? between : [{ versionCode, versionName }])
     updatedFrom = 0
     client.showModal(t('update.updatedTitle', { version: versionName }), list, () => client.closeModal(), {
-      ...{ kind: 'dialog', name: 'app-updated', submit: t('update.ok') },
+      kind: 'dialog',
+      name: 'app-updated',
+      submit: t('update.ok'),
     })
     client.render()
   }

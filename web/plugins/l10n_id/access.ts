@@ -161,7 +161,10 @@ export function createAccesses(client: AccessClient, { document, known, reload }
       await reload()
     }
     client.showModal(label, html`${stateOf(access)}<div class="tax-facts">${rows}</div>`, revokedAt ? null : revoke, {
-      ...{ kind: 'sheet', name: 'fiscal-access', danger: true, submit: x('access.revoke') },
+      kind: 'sheet',
+      name: 'fiscal-access',
+      danger: true,
+      submit: x('access.revoke'),
     })
   }
 

@@ -129,7 +129,9 @@ export function createExports(client: ExportsClient, { document, bridge, shown }
 
   const preview = (title: string, made: PrintedDocument) =>
     client.showModal(title, made.html, () => print(made), {
-      ...{ wide: true, submit: x('print.action'), name: 'fiscal-preview' },
+      wide: true,
+      submit: x('print.action'),
+      name: 'fiscal-preview',
     })
 
   // ---------- in files ----------

@@ -213,7 +213,9 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
     }
     const chosen = record?.month ?? month
     client.showModal(x('month'), field('month', x('month'), chosen, 'select', { options, full: true }), show, {
-      ...{ kind: 'sheet', name: 'fiscal-month', submit: x('month.apply') },
+      kind: 'sheet',
+      name: 'fiscal-month',
+      submit: x('month.apply'),
     })
   }
 
@@ -244,7 +246,10 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
       await reload()
     }
     client.showModal(x('closeMonth'), html`<p>${x('close.confirm', { month: name })}</p>`, close, {
-      ...{ kind: 'dialog', danger: true, submit: x('closeMonth'), name: 'fiscal-close' },
+      kind: 'dialog',
+      danger: true,
+      submit: x('closeMonth'),
+      name: 'fiscal-close',
     })
   }
 
@@ -258,7 +263,9 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
     ...deps,
     shown: () =>
       record && {
-        ...{ storeId: record.storeId, month: record.month, monthly: answerOf(record.monthly) },
+        storeId: record.storeId,
+        month: record.month,
+        monthly: answerOf(record.monthly),
         ppn: answerOf(record.ppn)?.recap ?? null,
       },
   })

@@ -226,7 +226,9 @@ export function createScale(client: ScaleClient, fold: Fold) {
       client.render()
     }
     client.showModal(x('proposal.apply'), html`<p>${x('proposal.applyBody')}</p>${rows}`, apply, {
-      ...{ kind: 'sheet', name: 'l10n-apply', submit: x('proposal.apply') },
+      kind: 'sheet',
+      name: 'l10n-apply',
+      submit: x('proposal.apply'),
     })
   }
 

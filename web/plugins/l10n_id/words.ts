@@ -18,8 +18,11 @@ const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'long', year: '
 export const dayName = (day: string): string => formatDate(`${day}T04:00:00Z`, DAY)
 
 const MOMENT: Intl.DateTimeFormatOptions = {
-  ...{ day: 'numeric', month: 'short', year: 'numeric' },
-  ...{ hour: '2-digit', minute: '2-digit' },
+  day: 'numeric',
+  month: 'short',
+  year: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
 }
 export const moment = (at: string | null | undefined): string => formatDate(at, MOMENT)
 

@@ -80,8 +80,12 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
       [t('payStatus.providerRef'), intent.providerRef],
     ] as const
     return {
-      ...{ id: PSP_SHEET, title, subtitle: deps.storeName(), back: t('qris.back') },
-      ...{ amount: client.money(body.amount), state: q(`phase.${phase}`) },
+      id: PSP_SHEET,
+      title,
+      subtitle: deps.storeName(),
+      back: t('qris.back'),
+      amount: client.money(body.amount),
+      state: q(`phase.${phase}`),
       help: qrContent ? q('scanHint') : paid ? '' : q(`phase.${phase}.help`),
       tone: isPreparing || phase === 'offline' ? 'off' : phaseKind(phase),
       icon: ICONS[phase] ?? 'clock',
@@ -94,7 +98,12 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
   }
 
   const way: PayWay = {
-    ...{ ...requests, mark: 'data-psp', interval: INTERVAL, online: deps.online, forget: deps.store.forget, view },
+    ...requests,
+    mark: 'data-psp',
+    interval: INTERVAL,
+    online: deps.online,
+    forget: deps.store.forget,
+    view,
     polls: (payment) => screenOf(payment).polling,
     holds: (payment) => payment.shown && screenOf(payment).polling,
     // Nobody has seen its code, so nobody can pay it.
@@ -137,7 +146,9 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
   }
 
   return {
-    ...{ pay, close: sheet.close, current },
+    pay,
+    close: sheet.close,
+    current,
     display: <Snapshot extends ShownPayment>(snapshot: Snapshot) => pspDisplay(snapshot, current()),
   }
 }

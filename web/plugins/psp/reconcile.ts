@@ -78,7 +78,9 @@ export function createPspReconcile(
     if (!exception) return
     const options = RESOLUTIONS.map((name) => ({ id: name, name: q(`resolve.${name}`) }))
     openFormLayer(document, {
-      ...{ id: 'psp-resolve-sheet', title: t('payStatus.resolve'), errorText: client.errorText },
+      id: 'psp-resolve-sheet',
+      title: t('payStatus.resolve'),
+      errorText: client.errorText,
       body: html`${field('resolution', t('payStatus.resolution'), 'refunded', 'select', { options })}${field(
         'note',
         t('payStatus.note'),

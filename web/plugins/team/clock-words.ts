@@ -18,7 +18,10 @@ export const PUNCHES = ['in', 'breakStart', 'breakEnd', 'out'] as const
 export type Punch = (typeof PUNCHES)[number]
 
 export const PUNCH_ICONS: Record<Punch, IconName> = {
-  ...{ in: 'clock-in', breakStart: 'pause', breakEnd: 'resume', out: 'clock-out' },
+  in: 'clock-in',
+  breakStart: 'pause',
+  breakEnd: 'resume',
+  out: 'clock-out',
 }
 
 const OFFERS = { out: ['in'], in: ['breakStart', 'out'], break: ['breakEnd', 'out'] } as const

@@ -22,8 +22,18 @@ type RuleClient = Pick<Client, 'state' | 'role' | 'now' | 'uid' | 'command' | 's
 
 type Draft = Omit<CommissionRule, 'id' | 'ruleId' | 'by' | 'at' | 'effectiveFrom'>
 const NEW_RULE: Draft = {
-  ...{ name: '', active: true, type: 'percent', basis: 'net', value: 5, tiers: [], tierMode: 'progressive' },
-  ...{ staffIds: [], roles: [], storeIds: [], itemIds: [], categoryIds: [] },
+  name: '',
+  active: true,
+  type: 'percent',
+  basis: 'net',
+  value: 5,
+  tiers: [],
+  tierMode: 'progressive',
+  staffIds: [],
+  roles: [],
+  storeIds: [],
+  itemIds: [],
+  categoryIds: [],
 }
 
 const numberOf = (text: string): number => Number(text.replace(/[^\d.-]/g, '')) || 0
@@ -56,13 +66,16 @@ export function openRule(client: RuleClient, ruleId: string, saved: () => unknow
     const value = numberOf(text('value'))
     const from = Math.round(numberOf(text('tierFrom')))
     await client.command('team.commission.rule', {
-      ...{ id: ruleId || client.uid(), name: text('name'), effectiveFrom: text('effectiveFrom') || today, type },
-      ...{
-        basis: formChoice(form, 'basis', COMMISSION_BASES) ?? 'net',
-        value: type === 'fixed' ? Math.round(value) : value,
-      },
+      id: ruleId || client.uid(),
+      name: text('name'),
+      effectiveFrom: text('effectiveFrom') || today,
+      type,
+      basis: formChoice(form, 'basis', COMMISSION_BASES) ?? 'net',
+      value: type === 'fixed' ? Math.round(value) : value,
       active: formValues(form).active === true,
-      ...{ categoryIds: one(text('categoryId')), itemIds: one(text('itemId')), staffIds: one(text('staffId')) },
+      categoryIds: one(text('categoryId')),
+      itemIds: one(text('itemId')),
+      staffIds: one(text('staffId')),
       tiers: from > 0 ? [{ from, value: numberOf(text('tierValue')) }] : [],
       tierMode: formChoice(form, 'tierMode', TIER_MODES) ?? 'progressive',
     })

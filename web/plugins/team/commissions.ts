@@ -83,7 +83,9 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
       return listRow({
         title: name,
         subtitle: t('plugin.team.commission.rowSub', {
-          ...{ base: client.money(sold), returns: signed(client, returns), rules: names },
+          base: client.money(sold),
+          returns: signed(client, returns),
+          rules: names,
         }),
         leading: avatar(name),
         trailing: html`<b class="amount">${client.money(commission)}</b>`,
@@ -192,7 +194,8 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
 
   function pay(id: string): void {
     const reference = field('reference', t('plugin.team.commission.reference'), '', 'text', {
-      ...{ full: true, help: t('plugin.team.commission.payHelp') },
+      full: true,
+      help: t('plugin.team.commission.payHelp'),
     })
     ask(t('plugin.team.commission.pay'), reference, async (form) => {
       const data = { id, storeId: storeId(), reference: formText(form, 'reference') }

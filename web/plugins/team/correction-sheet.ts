@@ -85,7 +85,9 @@ export function createCorrectionSheet(client: CorrectionClient, { document, entr
 
   function newEntry(form: HTMLFormElement): object {
     return {
-      ...{ id: client.uid(), staffId: formText(form, 'staffId'), storeId: formText(form, 'storeId') },
+      id: client.uid(),
+      staffId: formText(form, 'staffId'),
+      storeId: formText(form, 'storeId'),
       clockIn: instantOf(formText(form, 'clockIn'), null) ?? invalid(),
       clockOut: instantOf(formText(form, 'clockOut'), null),
       breaks: breaksOf(form, []),

@@ -34,14 +34,21 @@ export function usualTerms(last: ServicePool | undefined, today: string): Terms 
     Object.keys(weights).length > 1 ? [weights] : [],
   )
   return {
-    ...{ from, to, preset: 'restaurant', basis, rounding, includeUnsettled },
-    ...{ retention: last?.retentions.find(({ key }) => key === 'retention')?.percent ?? 0, participants },
+    from,
+    to,
+    preset: 'restaurant',
+    basis,
+    rounding,
+    includeUnsettled,
+    retention: last?.retentions.find(({ key }) => key === 'retention')?.percent ?? 0,
+    participants,
   }
 }
 
 /** The command and the report are asked for the same. */
 export const inputOf = ({ retention, preset, ...terms }: Terms) => ({
-  ...{ preset, ...terms },
+  preset,
+  ...terms,
   ...(preset === 'restaurant' && { retention }),
 })
 
@@ -60,7 +67,10 @@ export function termsForm(terms: Terms, { editing, more: unfolded }: { editing: 
   const ofPreset =
     preset === 'restaurant' &&
     field('retention', t('plugin.team.pool.retention'), retention, 'number', {
-      ...{ min: 0, max: 10, step: 0.01, help: t('plugin.team.pool.retentionHelp') },
+      min: 0,
+      max: 10,
+      step: 0.01,
+      help: t('plugin.team.pool.retentionHelp'),
     })
   const more = html`<div class="form-grid">${field('preset', t('plugin.team.pool.preset'), preset, 'select', { options: choices(['restaurant', 'hotel'], (id) => t(`plugin.team.pool.preset.${id}`)) })}
     ${field('rounding', t('plugin.team.pool.rounding'), rounding, 'select', { options: steps })}${ofPreset}

@@ -38,7 +38,9 @@ export function createPoolTold(client: Client, { document, print, openExternal }
 
   const intro = (pool: ServicePool) =>
     t('plugin.team.pool.announceIntro', {
-      ...{ store: storeName(client.state, pool.storeId), from: dayMonth(pool.from), to: dayMonth(pool.to) },
+      store: storeName(client.state, pool.storeId),
+      from: dayMonth(pool.from),
+      to: dayMonth(pool.to),
     })
   /** Only who shares it: who was left out reads it in the office. */
   const sharing = ({ participants }: ServicePool) => participants.filter(({ total }) => total > 0)

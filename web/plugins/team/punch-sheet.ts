@@ -184,13 +184,19 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
     const shown = standing(selected)
     const chosen = shown.offers.find((kind) => kind === wanted) ?? shown.offers[0]
     const pad = pinPadHtml({
-      ...{ staff, selected, submitLabel: t('timeclock.punchSubmit') },
+      staff,
+      selected,
+      submitLabel: t('timeclock.punchSubmit'),
       roleName: (role) => roleName(client.state, role),
       between: html`<div class="punch">${selected && choices(shown, chosen)}</div>`,
     })
     const body = html`<div class="punch-sheet">${notice(t('timeclock.punchNotice'))}${pad}${opensWithDemoPin(client.envelope) && notice(t('pin.demoCode', { pin: DEMO_PIN }))}</div>`
     client.showModal(t('timeclock.punchTitle'), body, submit, {
-      ...{ wide: true, footer: false, keeps: true, name: 'timeclock-punch', autofocus: '[data-pin-input]' },
+      wide: true,
+      footer: false,
+      keeps: true,
+      name: 'timeclock-punch',
+      autofocus: '[data-pin-input]',
       change: [
         {
           on: '[data-pin-staff]',

@@ -144,7 +144,8 @@ export function createServicePoolUI(
         subtitle: t('plugin.team.pool.validatedOn', { date: formatDate(at), name }),
         trailing: html`${status === 'voided' && tag(t('plugin.team.pool.status.voided'))}<span class="amount">${client.money(shared)}</span>`,
         className: status === 'voided' ? 'is-voided' : '',
-        ...{ action: 'pool-open', id },
+        action: 'pool-open',
+        id,
       })
     })
     return html`<section class="panel pool-history"><header class="panel-head"><h3>${t('plugin.team.pool.history')}</h3>${deps.commissions()}</header>${
@@ -197,7 +198,9 @@ export function createServicePoolUI(
     }
     const text = html`${dayOpen && html`<p>${t('plugin.team.pool.dayOpen')}</p>`}${names.length > 0 && html`<p>${t('plugin.team.pool.openFirst', { names: names.join(', ') })}</p>`}`
     client.showModal(t('plugin.team.pool.title'), text, () => send(view, figures), {
-      ...{ kind: 'dialog', submit: t('plugin.team.pool.validate'), name: 'pool-open-first' },
+      kind: 'dialog',
+      submit: t('plugin.team.pool.validate'),
+      name: 'pool-open-first',
     })
   }
 

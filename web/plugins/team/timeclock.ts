@@ -126,8 +126,11 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
   function renderPage(): Markup {
     const { entries, error, loading } = older(monday())
     const view: WeekView = {
-      ...{ state: client.state, sheet: sheetOf([...entries]), now: now() },
-      ...{ manages: manages(), corrects: manages() && isOn() },
+      state: client.state,
+      sheet: sheetOf([...entries]),
+      now: now(),
+      manages: manages(),
+      corrects: manages() && isOn(),
       photoSrc: client.mediaSrc,
     }
     const waits = loading && !entries.length

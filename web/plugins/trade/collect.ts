@@ -132,7 +132,10 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       if (chosen.length && rest > 0) throw invalid(sum(chosen, ({ remaining }) => remaining))
       const note = formText(form, 'note')
       return {
-        ...{ id, customerId, storeId: page.activeStore, amount },
+        id,
+        customerId,
+        storeId: page.activeStore,
+        amount,
         payments: [{ methodId: method.id, amount, ...(note && { reference: note }) }],
         ...(shift && { shiftId: shift.id }),
         ...(note && { note }),

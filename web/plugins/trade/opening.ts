@@ -81,7 +81,10 @@ export function createOpeningSheets(client: OpeningClient) {
     if (lacksGoods(t('plugin.trade.costs'), items)) return
     const rows = items.map(({ name, unit, cost }, at) =>
       field(`item${at}`, unit ? `${name} · ${unit}` : name, cost || '', 'number', {
-        ...{ required: true, min: 1, step: 1, money: true },
+        required: true,
+        min: 1,
+        step: 1,
+        money: true,
       }),
     )
     const submit = async (form: HTMLFormElement) => {
