@@ -9,7 +9,7 @@ export default defineConfig({
       {
         test: {
           name: 'rules',
-          include: ['{shared,web,dev}/**/*.test.ts'],
+          include: ['{shared,web,server,dev}/**/*.test.ts'],
           environment: 'node',
           // Loading the program anew for each file takes longer than all tests.
           isolate: false,

@@ -2,9 +2,9 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build, preview } from 'vite'
-import { mailsOf } from './mail.ts'
+import { mailsOf } from '../server/mail.ts'
+import { openedShop } from '../server/opened-shop.ts'
 import { served } from './served.ts'
-import { openedShop } from './shop-server/opened-shop.ts'
 
 export interface ServedShop {
   url: string

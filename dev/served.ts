@@ -1,6 +1,6 @@
+import { shopServer } from '../server/http.ts'
 import { compressedFiles } from './compressed-files.ts'
 import { customerDisplay } from './customer-display.ts'
-import { shopServer } from './shop-server/http.ts'
 
 /** How a built client is served, with the shop that a file holds. */
 export const served = (shop?: string) => ({

@@ -14,7 +14,7 @@ async function start() {
   const { values: asked } = parseArgs({ options: OPTIONS })
   ensureInstalled()
   const { build, preview, runnerImport } = await import('vite')
-  const load = async (name) => (await runnerImport(`./dev/shop-server/${name}.ts`)).module
+  const load = async (name) => (await runnerImport(`./server/${name}.ts`)).module
 
   if (asked.backup !== undefined) return (await load('backup')).backUp(asked.backup)
   if (asked.revoke !== undefined) return (await load('revoke')).revoke(asked.revoke)

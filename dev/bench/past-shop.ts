@@ -1,12 +1,12 @@
 import { cpSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { makeFile } from '../../server/made-file.ts'
+import type { JournalRow } from '../../server/records.ts'
+import { programVersion } from '../../server/versions.ts'
 import { shiftDay } from '../../shared/core/business-day.ts'
 import { localDay } from '../../shared/core/time.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { makeFile } from '../shop-server/made-file.ts'
-import type { JournalRow } from '../shop-server/records.ts'
-import { programVersion } from '../shop-server/versions.ts'
 import { ITEMS, opening, pastDay } from './past.ts'
 
 /** A shop that has sold 200 receipts a day for so many days, as its server keeps it. */

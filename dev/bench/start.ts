@@ -1,4 +1,4 @@
-import { openedShop } from '../shop-server/opened-shop.ts'
+import { openedShop } from '../../server/opened-shop.ts'
 import { sale } from './till.ts'
 
 /** Prints the time that the processor takes to start a shop's server and to take a sale: how busy the machine is changes little. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createAndroid } from '../../dev/android/bridge.ts'
-import { opened } from '../../dev/shop-server/testing.ts'
+import { opened } from '../../server/testing.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import { createBridge } from '../device/hardware/bridge.ts'

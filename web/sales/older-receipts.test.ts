@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { opened } from '../../dev/shop-server/testing.ts'
+import { opened } from '../../server/testing.ts'
 import { accountBalance } from '../../shared/accounts/ledger.ts'
 import { holdsShift } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'

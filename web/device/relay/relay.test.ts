@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createRelayApp, newRelayMemory } from '../../../dev/android/relay.ts'
-import { opened, PIN } from '../../../dev/shop-server/testing.ts'
+import { opened, PIN } from '../../../server/testing.ts'
 import type { PlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'

@@ -1,0 +1,231 @@
+import { expect, test } from 'vitest'
+import { rightsVersion } from '../shared/access/roles.ts'
+import type { State } from '../shared/state/model.ts'
+import { command } from '../shared/testing/shop.ts'
+import { approvalFor, verifyPin, withProof } from '../web/device/pin-crypto.ts'
+import { coffee, office, openTill, PASSWORD, PIN } from './testing.ts'
+
+/** Who gets in, tried as a manager of one shop would who wants more. Mia runs the beach, and is a cashier in the main one. */
+
+const stateOf = ([, { state }]: [number, { state?: unknown }]) => state as State
+
+test('an account holds the books of its own shops, and nobody’s PIN', async () => {
+  const { mia, owner, till, grant, browser } = await office()
+  const sold = coffee({ grant })
+  expect(await till('POST /api/commands', { commands: [sold] })).toMatchObject([200, { rejected: [] }])
+  const held = stateOf(await mia('GET /api/bootstrap'))
+  expect([held.sales, held.history?.partial]).toEqual([[], true])
+  for (const query of [`id=${sold.id}`, 'storeId=main']) {
+    expect(await mia(`GET /api/sales?${query}`)).toMatchObject([200, { sales: [] }])
+  }
+  expect(await mia('GET /api/reports?kind=constructor&storeId=beach')).toMatchObject([501, {}])
+
+  const ownerIn = (state: State) => state.staff.find(({ id }) => id === 'owner')!
+  const opens = async (state: State, staffId = 'owner') =>
+    verifyPin(PIN, state.staff.find(({ id }) => id === staffId) ?? {})
+  expect([await opens(held), await opens(stateOf(await till('GET /api/bootstrap')))]).toEqual([false, true])
+  // What it is told of a manager's rights fits what it sees of them, until the PIN changes.
+  const approver = { staffId: 'owner', pin: PIN, deviceId: 'desk' }
+  const [, { rightsVersion: version }] = await mia('POST /api/staff/grant', approver)
+  expect(rightsVersion(held, ownerIn(held))).toBe(version)
+  const changed = command('entity.upsert', { id: 'owner', pinHash: 'a'.repeat(64) }, { entity: 'staff' })
+  await owner('POST /api/commands', { commands: [changed] })
+  const now = stateOf(await mia('GET /api/bootstrap'))
+  expect(rightsVersion(now, ownerIn(now))).not.toBe(version)
+
+  // A PIN that an owner's account sets comes back to it as a mark too.
+  await owner('POST /api/accounts/password', { staffId: 'owner', password: PASSWORD })
+  const account = browser()
+  const signIn = { account: 'owner', password: PASSWORD, deviceId: 'laptop' }
+  await account('POST /api/session/account', signIn)
+  const [, { etag }] = await account('GET /api/bootstrap')
+  const own = { actor: 'owner', deviceId: 'laptop' }
+  const set = command('entity.upsert', { id: 'ana', pinHash: 'b'.repeat(64) }, { entity: 'staff', ...own })
+  await account('POST /api/commands', { commands: [set] })
+  expect((await account('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` }))[0]).toBe(200)
+
+  const moved = command('entity.upsert', { id: 'mia', storeIds: ['beach'], storeRoles: null }, { entity: 'staff' })
+  const opensTill = async () => opens(stateOf(await till('GET /api/bootstrap')), 'mia')
+  const before = await opensTill()
+  await owner('POST /api/commands', { commands: [moved] })
+  expect([before, await opensTill()]).toEqual([true, false])
+})
+
+test('an account acts as its own member, with the role of every shop that it touches', async () => {
+  const { mia, push, till, owner, grant: ofAna } = await office()
+  const approver = { staffId: 'owner', pin: PIN, deviceId: 'desk' }
+  const [, { grant }] = await mia('POST /api/staff/grant', approver)
+  const dearer = (more: object) => push('entity.upsert', { id: 'coffee', price: 1 }, { entity: 'items', ...more })
+  expect(await dearer({ actor: 'owner', grant })).toBe('STAFF_ACTOR_MISMATCH')
+  // A manager in the one that she names, and a cashier where the money comes from.
+  const signed = { actor: 'ana', deviceId: 'till-1', grant: ofAna }
+  const table = { id: 't1', name: 'Table 1', lines: [{ itemId: 'coffee', quantity: 1 }] }
+  const part = { id: 'p1', ticketId: 't1', methodId: 'cash', amount: 5_000 }
+  const commands = [command('ticket.save', table, signed), command('ticket.pay', part, signed)]
+  expect(await till('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
+  const back = { paymentId: 'p1', reason: 'Changed their mind', storeId: 'beach' }
+  expect(await push('ticket.refundPayment', back)).toBe('STAFF_PERMISSION_DENIED')
+
+  // Where she doesn't work at all, she frees no table's bill either.
+  const moved = command('entity.upsert', { id: 'mia', storeIds: ['beach'], storeRoles: null }, { entity: 'staff' })
+  await owner('POST /api/commands', { commands: [moved] })
+  await mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'desk' })
+  expect(await push('ticket.unbill', { ticketId: 't1' })).toBe('STAFF_STORE_DENIED')
+})
+
+test('what a manager approved, as it stands in the queue, serves for nothing else', async () => {
+  const { till, push, grant } = await openTill()
+  const [, { grant: ofOwner }] = await till('POST /api/staff/grant', { staffId: 'owner', pin: PIN, deviceId: 'till-1' })
+  const sold = (percent: number) => {
+    const discount = { type: 'percent', value: percent, name: 'Friend' }
+    return coffee({ grant }, { discount, payments: [{ methodId: 'cash', amount: 250 * (100 - percent) }] })
+  }
+  const first = sold(50)
+  const actions = [{ action: 'discount' as const, percent: 50, limit: 20 }]
+  const approval = await approvalFor(first, { staffId: 'owner', actions, grant: String(ofOwner) })
+  const more = { ...approval, actions: [{ ...actions[0]!, percent: 90 }] }
+  expect(await push({ ...sold(90), id: first.id, approval })).toEqual([409, 'APPROVAL_REQUIRED'])
+  expect(await push({ ...sold(90), id: first.id, approval: more })).toEqual([409, 'APPROVAL_GRANT_INVALID'])
+  expect(await push({ ...sold(50), approval })).toEqual([409, 'APPROVAL_GRANT_INVALID'])
+  expect(await push(coffee({ actor: 'owner', grant: String(approval.grant) }))).toEqual([409, 'STAFF_GRANT_INVALID'])
+  expect(await push({ ...first, approval })).toEqual([200])
+})
+
+test('what a till remembers of a sale proves that sale alone, also at a server put back to before the PIN was typed', async () => {
+  const { till, owner, key, journal, restart, push } = await openTill()
+  const copy = journal.rows.length
+  const [, { grant }] = await till('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-1' })
+  const sold = coffee({ id: 'sold', grant: String(grant) })
+  expect(await push(sold)).toEqual([200])
+  const remembered = await withProof(sold)
+  ;(journal.rows as unknown[]).splice(copy)
+  restart()
+  expect(await push({ ...coffee(), grant: remembered.grant as string })).toEqual([409, 'STAFF_GRANT_INVALID'])
+  expect(await push(await withProof(remembered))).toEqual([200])
+
+  // Another copy is older than the till: its owner connects it anew.
+  ;(journal.rows as unknown[]).splice(journal.rows.findIndex(({ kind }) => kind === 'device'))
+  restart()
+  await owner('POST /api/session', { token: key })
+  expect(await owner('POST /api/commands', { commands: [remembered] })).toMatchObject([200, { accepted: ['sold'] }])
+})
+
+test('nobody takes the id of a till, and a lost till reads nothing', async () => {
+  const { owner, browser, till, shop, restart, revoke } = await office()
+  const account = browser()
+  const signIn = { account: 'mia', password: PASSWORD, deviceId: 'till-1' }
+  const [, { principal }] = await account('POST /api/session/account', signIn)
+  expect(principal).toMatchObject({ staffId: 'mia', deviceId: expect.not.stringContaining('till-1') })
+  const [, { ticket }] = await account('POST /api/app/signin', { email: 'mia', password: PASSWORD })
+  const app = { ticket, storeId: 'beach', deviceId: 'till-1' }
+  const [, made] = await account('POST /api/app/enroll', app)
+  expect([made.deviceId === 'till-1', shop().devices.get('till-1')?.storeId]).toEqual([false, 'main'])
+
+  expect((await till('GET /api/bootstrap'))[0]).toBe(200)
+  expect(() => revoke('Kitchen')).toThrow('Bar (till-1)')
+  revoke('bar')
+  restart()
+  expect((await till('GET /api/bootstrap'))[0]).toBe(401)
+  const [, { devices }] = await owner('GET /api/fleet')
+  expect(devices).toContainEqual(expect.objectContaining({ id: 'till-1', active: false }))
+  // Found again, it gets a new key: the old one stays shut out.
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
+  expect((await browser()('POST /api/devices/enroll', { code, deviceId: 'till-1' }))[0]).toBe(200)
+  expect((await till('GET /api/bootstrap'))[0]).toBe(401)
+})
+
+test('a till works with its own grants and receipt numbers, and takes the place of no other', async () => {
+  const { owner, browser, till, grant, push } = await openTill()
+  await push(coffee({ grant }, { number: 'K7-1' }))
+  const newCode = async () => (await owner('POST /api/devices/enroll-code', { storeId: 'main' }))[1].code
+  const second = browser()
+  const enrol = async (deviceId: string) => second('POST /api/devices/enroll', { code: await newCode(), deviceId })
+  expect(await enrol('till-1')).toMatchObject([409, { code: 'ENROLL_CODE_DEVICE_TAKEN' }])
+  await second('POST /api/session', { token: (await enrol('till-2'))[1].token })
+  const signIn = { staffId: 'ana', pin: PIN, deviceId: 'till-2' }
+  const [, { grant: own }] = await second('POST /api/staff/grant', signIn)
+  const sell = async (more: object, data = {}) =>
+    (await second('POST /api/commands', { commands: [coffee({ deviceId: 'till-2', ...more }, data)] }))[1].code
+  expect(await sell({ grant })).toBe('STAFF_GRANT_INVALID')
+  expect(await sell({ grant: own }, { number: 'K7-2' })).toBe('RECEIPT_PREFIX_TAKEN')
+  expect(await sell({ grant: own, deviceId: 'till-1' })).toBe('FORBIDDEN')
+  const [, { rows }] = await owner('GET /api/rejections')
+  expect((rows as Array<{ deviceId: string }>).map(({ deviceId }) => deviceId)).toEqual(['till-2', 'till-2', 'till-2'])
+  expect(await sell({ grant: own })).toBeUndefined()
+  expect((await till('GET /api/bootstrap'))[0]).toBe(200)
+})
+
+test.each([
+  ['whose address changed', { email: 'new@shop.example' }],
+  ['who left the team', { active: false }],
+])('no link that was sent to somebody %s opens their account', async (_who, change) => {
+  const { owner, browser, mails } = await office()
+  const write = (data: object) =>
+    owner('POST /api/commands', { commands: [command('entity.upsert', { id: 'mia', ...data }, { entity: 'staff' })] })
+  const token = () => new URL(mails.at(-1)!.text.split('\n')[1]!).searchParams.get('t')
+  await write({ email: 'mia@shop.example' })
+  await browser()('POST /api/accounts/verify', { token: token() })
+  await browser()('POST /api/accounts/reset', { account: 'mia@shop.example' })
+  const link = { token: token(), kind: 'reset' }
+  expect((await browser()('POST /api/accounts/link', link))[0]).toBe(200)
+  await write(change)
+  expect((await browser()('POST /api/accounts/link', link))[0]).toBe(410)
+})
+
+test('whoever leaves the team comes back through no door that was left open', async () => {
+  const { owner, browser, mails } = await office()
+  const write = (data: object) =>
+    owner('POST /api/commands', { commands: [command('entity.upsert', { ...data }, { entity: 'staff' })] })
+  const app = browser()
+  const [, { ticket }] = await app('POST /api/app/signin', { email: 'mia', password: PASSWORD })
+  await write({ id: 'mia', active: false })
+  const enrol = { ticket, storeId: 'beach', deviceId: 'tablet' }
+  expect(await app('POST /api/app/enroll', enrol)).toMatchObject([403, { code: 'ENROLL_TICKET_INVALID' }])
+
+  await owner('POST /api/accounts/invites', { name: 'Komang', email: 'komang@shop.example', role: 'manager' })
+  const [, { invites }] = await owner('GET /api/accounts/invites')
+  const [{ staffId }] = invites as [{ staffId: string }]
+  const token = (text = '') => new URL(text.slice(text.indexOf('http'))).searchParams.get('t')
+  const check = () => browser()('POST /api/accounts/link', { kind: 'invite', token: token(mails.at(-1)?.text) })
+  expect((await check())[0]).toBe(200)
+  await write({ id: staffId, email: 'komang.b@shop.example' })
+  expect((await check())[0]).toBe(410)
+  await browser()('POST /api/accounts/reset', { account: 'komang@shop.example' })
+  expect(mails).toHaveLength(1)
+  expect((await owner('GET /api/accounts/invites'))[1].invites).toMatchObject([{ status: 'revoked' }])
+  await owner('POST /api/accounts/invites', { staffId })
+  expect([mails.at(-1)?.to, (await check())[0]]).toEqual(['komang.b@shop.example', 200])
+})
+
+test('patience finds no PIN, and keeps nobody else from signing in', async () => {
+  const { till, clock, owner, browser } = await openTill()
+  const guess = (pin = '0000') => till('POST /api/staff/grant', { staffId: 'ana', pin, deviceId: 'till-1' })
+  let checked = 0
+  for (let hour = 0; hour < 24 * 7; hour++) {
+    for (let turn = 0; turn < 10; turn++) if ((await guess())[0] === 403) checked += 1
+    clock.now += 3_600_000
+  }
+  expect(checked).toBeLessThan(30)
+  expect((await guess(PIN))[0]).toBe(429)
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
+  const other = browser()
+  const [, { token }] = await other('POST /api/devices/enroll', { code, deviceId: 'till-2' })
+  await other('POST /api/session', { token })
+  const signIn = { staffId: 'ana', pin: PIN, deviceId: 'till-2' }
+  expect((await other('POST /api/staff/grant', signIn))[0]).toBe(200)
+})
+
+test('wrong codes for a customer’s display stop nobody who types the right one, and find none', async () => {
+  const { till, browser } = await openTill()
+  const claim = async (code: unknown) => (await browser()('POST /api/display/claim', { code }))[0]
+  const newCode = async () => (await till('POST /api/display/pair', { tillId: 'till-1' }))[1].code
+  const guess = async (times: number) => {
+    for (let turn = 0; turn < times; turn++) await claim('AAAAAA')
+  }
+  const first = await newCode()
+  await guess(50)
+  expect(await claim(first)).toBe(200)
+  const second = await newCode()
+  await guess(1_000)
+  expect([await claim(second), await claim(await newCode())]).toEqual([404, 200])
+})

@@ -1,0 +1,140 @@
+import { expect, test } from 'vitest'
+import { accountSummaries } from '../shared/accounts/statement.ts'
+import type { PlainObject } from '../shared/core/validate.ts'
+import type { State } from '../shared/state/model.ts'
+import { command, item, NOON, shop as shopState } from '../shared/testing/shop.ts'
+import { prepaidBalance } from '../shared/value/lots.ts'
+import { subjectReports, subjectRoutes } from './subjects.ts'
+import { coffee, office } from './testing.ts'
+
+/** Every route that there is, also one that comes later, asked for what no page asks for. */
+
+const RIGHT = {
+  storeId: 'main',
+  from: '2026-03-01',
+  to: '2026-03-02',
+  at: '2026-03-02T04:00:00.000Z',
+  day: '2026-03-01',
+  week: '2026-03-01',
+  month: '2026-02',
+  days: '30',
+  limit: '5',
+  timeZone: 'Asia/Makassar',
+  dayStartsAt: '04:00',
+  id: 'x',
+  staffId: 'mia',
+  itemId: 'coffee',
+  shiftId: 's1',
+  entity: 'engagements',
+  format: 'csv',
+  q: 'x',
+  deviceId: 'desk',
+  tillId: 'desk',
+  code: 'ABCDEF',
+  sourceId: 'beach',
+  since: '0',
+  before: '~',
+}
+const ODD = ['', '-1', '2026-02-31', '+275760-09-13', '-271821-04-20', '__proto__']
+const ODDER = [null, 1e308, [null], { id: {} }]
+/** It answers once there are news. */
+const FEED = 'GET /api/display/feed'
+
+const LATER = '2026-03-04T04:00:00.000Z'
+const cash = (amount: number) => [{ methodId: 'cash', amount }]
+
+/** Two shops that trade with the same customer, each with the whole of what the program does. */
+async function twoShops() {
+  const { settings, paymentMethods } = shopState()
+  const plugins = Object.fromEntries(['team', 'l10n_id', 'psp', 'trade'].map((id) => [id, { enabled: true }]))
+  const made = await office({
+    items: [item('coffee', 25_000), item('beans', 0, { trackStock: true })],
+    customers: [{ id: 'budi', name: 'Budi' }],
+    paymentMethods: [...paymentMethods, { id: 'tab', name: 'Tab', type: 'account', active: true }],
+    settings: { ...settings, requireShift: false, plugins, prepaid: { enabled: true }, orders: { enabled: true } },
+  } as unknown as Partial<State>)
+  const customerId = 'budi'
+  const lines = [{ itemId: 'coffee', quantity: 1 }]
+  const goods = [{ itemId: 'beans', quantity: 1 }]
+  const commands = ['main', 'beach'].flatMap((storeId) => [
+    coffee({ actor: 'owner' }, { storeId, customerId, payments: [{ methodId: 'tab', amount: 25_000 }] }),
+    command('account.settle', { storeId, customerId, amount: 1_000, payments: cash(1_000) }),
+    command('prepaid.issue', { storeId, customerId, amount: 50_000, payments: cash(50_000) }),
+    command('engagement.save', { id: `o-${storeId}`, kind: 'order', storeId, customerId, dueAt: LATER, lines }),
+    command('deposit.take', {
+      storeId,
+      customerId,
+      engagementId: `o-${storeId}`,
+      amount: 5_000,
+      payments: cash(5_000),
+    }),
+    command('ticket.save', { id: `t-${storeId}`, storeId, name: 'Table 1', lines }),
+    command('staff.delivery.expect', { storeId, lines: goods }),
+    command('staff.count.submit', { storeId, lines: goods }),
+  ])
+  const [, { rejected }] = await made.owner('POST /api/commands', { commands })
+  expect(rejected).toEqual([])
+  return made
+}
+
+const routesOf = (shop: Parameters<typeof subjectRoutes>[0]) => [
+  ...subjectRoutes(shop).flatMap((table) => Object.keys(table)),
+  ...subjectReports(shop).flatMap((table) => Object.keys(table).map((kind) => `GET /api/reports?kind=${kind}`)),
+]
+
+test('nothing that anybody sends fails the server', async () => {
+  const { browser, key, shop, clock } = await twoShops()
+  const authorization = `Bearer ${key}`
+  const failures: string[] = []
+  for (const route of routesOf(shop())) {
+    if (route === FEED) continue
+    const isRead = route.startsWith('GET')
+    for (const name of Object.keys(RIGHT)) {
+      for (const value of isRead ? ODD : [...ODD, ...ODDER]) {
+        const sent = { ...RIGHT, [name]: value }
+        const path = route.replace(':id', encodeURIComponent(String(sent.id)) || '%')
+        const query = isRead ? `${path.includes('?') ? '&' : '?'}${new URLSearchParams(sent as typeof RIGHT)}` : ''
+        // Those of plugins take a few calls a minute.
+        if (route.includes('/api/p/')) clock.now += 6_000
+        const [status] = await browser()(path + query, isRead ? undefined : sent, { authorization })
+        if (status === 500) failures.push(`${route} with ${name} ${JSON.stringify(value)}`)
+      }
+    }
+  }
+  expect(failures).toEqual([])
+})
+
+/** Where an answer holds a row of this shop. */
+function rowsOf(storeId: string, value: unknown, path = ''): string[] {
+  if (value === null || typeof value !== 'object') return []
+  const own = (value as PlainObject).storeId === storeId ? [path] : []
+  const inside = Object.entries(value).flatMap(([name, part]) => {
+    return rowsOf(storeId, part, Array.isArray(value) ? path : `${path}.${name}`)
+  })
+  return [...new Set([...own, ...inside])]
+}
+
+test('an account gets nothing of what another shop took, by any route', async () => {
+  const { mia, shop } = await twoShops()
+  const told: string[] = []
+  for (const route of routesOf(shop())) {
+    if (!route.startsWith('GET') || route === FEED) continue
+    const query = new URLSearchParams({ ...RIGHT, storeId: 'beach', accountId: 'cust:budi' })
+    const [, answer] = await mia(`${route}${route.includes('?') ? '&' : '?'}${query}`)
+    told.push(...rowsOf('main', answer).map((path) => `${route} ${path}`))
+  }
+  // Tasks are everybody's.
+  expect(told).toEqual(['GET /api/bootstrap .state.tasks'])
+
+  // What a customer owes and may spend counts everywhere.
+  const [, { state }] = await mia('GET /api/bootstrap')
+  const figures = (held: State) => {
+    const [budi] = accountSummaries(held, NOON)
+    return [budi?.balance, budi?.overdue, prepaidBalance(held, 'cust:budi', LATER)]
+  }
+  expect(figures(state as State)).toEqual([48_000, 0, 100_000])
+  expect(figures(shop().state)).toEqual([48_000, 0, 100_000])
+  const asked = `storeId=beach&accountId=cust:budi&at=${LATER}`
+  const [, { statement }] = await mia(`GET /api/reports?kind=receivables&${asked}`)
+  expect(statement).toMatchObject({ closing: 48_000, pockets: { stored: 100_000, deposit: 5_000 } })
+})

@@ -1,0 +1,120 @@
+import { createHash, createHmac, randomBytes, randomInt, randomUUID, timingSafeEqual } from 'node:crypto'
+import { grantStale } from '../shared/access/decision.ts'
+import { findById } from '../shared/core/validate.ts'
+import type { Staff } from '../shared/schemas/people.ts'
+import type { ClientCommand } from '../shared/state/command.ts'
+import type { Principal } from '../shared/wire/principal.ts'
+import { keptList } from './lists.ts'
+import type { GrantFacts, Secret } from './records.ts'
+import { keep, type Shop } from './shop.ts'
+
+/** Without 0, 1, I, L and O, which look alike. */
+const CODE_SIGNS = '23456789ABCDEFGHJKMNPQRSTUVWXYZ'
+
+/** A code that a person reads here and types there. */
+export const typedCode = (length: number): string =>
+  Array.from({ length }, () => CODE_SIGNS[randomInt(CODE_SIGNS.length)]).join('')
+
+const hashOf = (text: string) => createHash('sha256').update(text).digest()
+
+export function sameText(one: string, other: string): boolean {
+  return timingSafeEqual(hashOf(one), hashOf(other))
+}
+
+/** Makes a secret, `<name>.<random text>`: the name finds it, the rest proves it. */
+export function issue(shop: Shop, facts: Omit<Secret, 'hash'>, name: string = randomUUID()): string {
+  const proof = randomBytes(24).toString('base64url')
+  keep(shop, { kind: 'secret', name, secret: { ...facts, hash: hashOf(proof).toString('hex') } })
+  return `${name}.${proof}`
+}
+
+export function revoke(shop: Shop, text: string): void {
+  const name = text.slice(0, text.lastIndexOf('.'))
+  if (open(shop, text)) keep(shop, { kind: 'secret', name, secret: null })
+}
+
+const keysOf = ({ secrets }: Shop, deviceId = '') =>
+  [...secrets].filter(([, { principal }]) => principal?.kind === 'device' && principal.deviceId === deviceId)
+
+/** Whether a till ever came with a key of its own: the answer that held it may have been lost. */
+export const hasKey = (shop: Shop, deviceId: string): boolean =>
+  keysOf(shop, deviceId).some(([, { kind, at }]) => kind === 'session' || at !== undefined)
+
+/** Ends the keys and sign-ins of a till, so that one which was lost reads nothing more. */
+export function endKeys(shop: Shop, deviceId?: string, spared?: string): void {
+  for (const [name] of keysOf(shop, deviceId)) if (name !== spared) keep(shop, { kind: 'secret', name, secret: null })
+}
+
+/** The former key of a till opens it until the new one has arrived there. */
+export function noteUse(shop: Shop, text: string, secret: Secret): void {
+  if (secret.kind !== 'device' || secret.at !== undefined) return
+  const name = text.slice(0, text.lastIndexOf('.'))
+  endKeys(shop, secret.principal?.deviceId, name)
+  keep(shop, { kind: 'secret', name, secret: { ...secret, at: shop.now() } })
+}
+
+/** A key that never leaves this server. Asked for at the start, it is in every copy of the journal. */
+export function keyOf(shop: Shop, name: 'pins' | 'grants'): string {
+  const keys = keptList<{ secret: string }>(shop, 'keys')
+  if (!keys.get(name)) keys.put(name, { secret: randomBytes(32).toString('hex') })
+  return keys.get(name)?.secret ?? ''
+}
+
+const proofOf = (shop: Shop, name: string) =>
+  createHmac('sha256', keyOf(shop, 'grants')).update(name).digest('base64url')
+
+/**
+ * A member's grant says what it is for and is signed, not kept: a server that was put back from a copy still knows those that
+ * it has given since, and takes again what tills did with them.
+ */
+export function signGrant(shop: Shop, facts: GrantFacts): string {
+  const name = Buffer.from(JSON.stringify(facts)).toString('base64url')
+  return `${name}.${proofOf(shop, name)}`
+}
+
+function signedGrant(shop: Shop, name: string): Secret | undefined {
+  try {
+    const grant = JSON.parse(Buffer.from(name, 'base64url').toString()) as GrantFacts
+    return { kind: 'grant', grant, hash: hashOf(proofOf(shop, name)).toString('hex') }
+  } catch {
+    return undefined
+  }
+}
+
+/** Grants of before were kept. */
+const find = (shop: Shop, name: string): Secret | undefined => shop.secrets.get(name) ?? signedGrant(shop, name)
+
+/** What the text opens, if it was issued here and still holds. */
+export function open(shop: Shop, text: unknown, kinds?: readonly Secret['kind'][]): Secret | null {
+  if (typeof text !== 'string') return null
+  const at = text.lastIndexOf('.')
+  const secret = find(shop, text.slice(0, Math.max(0, at)))
+  const proven = timingSafeEqual(hashOf(text.slice(at + 1)), Buffer.from(secret?.hash ?? '0'.repeat(64), 'hex'))
+  return secret && proven && (!kinds || kinds.includes(secret.kind)) ? secret : null
+}
+
+/**
+ * What a secret opens for one purpose, by a text that only its holder could make of it. Whoever finds the text on a till
+ * can use it for nothing else.
+ */
+export function openProof(shop: Shop, text: unknown, purpose: unknown): Secret | null {
+  if (typeof text !== 'string') return null
+  const at = text.lastIndexOf('.')
+  const secret = find(shop, text.slice(0, Math.max(0, at)))
+  if (!secret) return null
+  const proof = createHmac('sha256', Buffer.from(secret.hash, 'hex')).update(JSON.stringify(purpose)).digest('hex')
+  return sameText(proof, text.slice(at + 1)) ? secret : null
+}
+
+/** The member who asks: with their own account, or at a till with the grant of their PIN while it still says what they may. */
+export function memberAsking(shop: Shop, { kind, staffId, deviceId }: Principal, text: unknown): Staff | null {
+  if (kind === 'staff') return findById(shop.state.staff, staffId) ?? null
+  const grant = open(shop, text, ['grant'])?.grant
+  const holds = grant && grant.deviceId === deviceId && grant.expiresAt > shop.now()
+  if (!holds || grantStale(shop.state, grant.staffId, grant.rightsVersion)) return null
+  return findById(shop.state.staff, grant.staffId) ?? null
+}
+
+/** What proves who acted. A till that sends something again has no more than the proof for it. */
+export const grantOf = (shop: Shop, { id, actor, grant }: ClientCommand): Secret | null =>
+  openProof(shop, grant, [id, actor]) ?? open(shop, grant, ['grant'])

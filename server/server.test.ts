@@ -1,0 +1,330 @@
+import { expect, test } from 'vitest'
+import type { State } from '../shared/state/model.ts'
+import { command, item, NOON } from '../shared/testing/shop.ts'
+import { readPull } from '../shared/wire/exchange.ts'
+import { memoryJournal } from './journal.ts'
+import type { Device, JournalRow } from './records.ts'
+import { createShopServer } from './server.ts'
+import { coffee, openTill, PIN } from './testing.ts'
+
+const PHOTO = `data:image/png;base64,${'A'.repeat(40)}`
+
+test('a till sells with the grant of the member who typed their PIN, and with nothing else', async () => {
+  const { push, grant, till, enrol, browser, clock } = await openTill()
+  const [facts = '', proof] = grant.split('.')
+  const forged = { ...JSON.parse(Buffer.from(facts, 'base64url').toString()), staffId: 'owner' }
+  const upsert = command('entity.upsert', item('coffee', 1), { entity: 'items', actor: 'ana', grant })
+  const discount = { type: 'percent', value: 50, name: 'Friend', reasonId: 'regular' }
+
+  expect(await push(coffee({ grant }))).toEqual([200])
+  expect(await push(coffee())).toEqual([409, 'STAFF_GRANT_REQUIRED'])
+  const text = `${Buffer.from(JSON.stringify(forged)).toString('base64url')}.${proof}`
+  expect(await push(coffee({ actor: 'owner', grant: text }))).toEqual([409, 'STAFF_GRANT_INVALID'])
+  expect(await push(coffee({ actor: 'owner', grant }))).toEqual([409, 'STAFF_ACTOR_MISMATCH'])
+  expect(await push(coffee({ grant, deviceId: 'till-2' }))).toEqual([409, 'FORBIDDEN'])
+  expect(await push(upsert)).toEqual([409, 'STAFF_PERMISSION_DENIED'])
+  expect(await push(coffee({ grant }, { discount, payments: [{ methodId: 'cash', amount: 12_500 }] }))).toEqual([
+    409,
+    'APPROVAL_REQUIRED',
+  ])
+
+  expect(await till('POST /api/staff/grant', { staffId: 'ana', pin: '0000', deviceId: 'till-1' })).toMatchObject([
+    403,
+    { code: 'INVALID_PIN' },
+  ])
+  expect(await browser()('POST /api/devices/enroll', { ...enrol, deviceId: 'till-2' })).toMatchObject([
+    409,
+    { code: 'ENROLL_CODE_USED' },
+  ])
+  expect(await browser()('GET /api/bootstrap')).toMatchObject([401, { code: 'UNAUTHORIZED' }])
+  clock.now += 30 * 86_400_000
+  expect(await push(coffee({ grant, at: new Date(clock.now).toISOString() }))).toEqual([409, 'STAFF_GRANT_EXPIRED'])
+})
+
+test('a member whose rights changed signs in again; what the till refused shows in the owner’s list', async () => {
+  const { push, grant, owner } = await openTill()
+  const promoted = command('entity.upsert', { id: 'ana', role: 'waiter' }, { entity: 'staff' })
+  await owner('POST /api/commands', { commands: [promoted] })
+  const late = coffee({ grant }, { number: 'K7-1' })
+  expect(await push(late)).toEqual([409, 'GRANT_REVOKED'])
+  const row = { commandId: late.id, code: 'GRANT_REVOKED', deviceName: 'Bar', number: 'K7-1', amount: 25_000 }
+  expect(await owner('GET /api/rejections?storeId=main')).toMatchObject([200, { rows: [row] }])
+})
+
+test('a discount that the owner allows while the basket is open is taken with the catalogue of the basket', async () => {
+  const { push, till, owner } = await openTill()
+  const limit = (discountPercent: number) =>
+    command('entity.upsert', { id: 'cashier', base: 'cashier', limits: { discountPercent } }, { entity: 'roles' })
+  await owner('POST /api/commands', { commands: [limit(5)] })
+  const [, { catalogVersion }] = await till('GET /api/bootstrap')
+  await owner('POST /api/commands', { commands: [limit(20)] })
+  const [, { grant }] = await till('POST /api/staff/grant', { staffId: 'ana', pin: '4711', deviceId: 'till-1' })
+  const discount = { type: 'percent', value: 20, name: 'Friend', reasonId: 'regular' }
+  const sale = { discount, payments: [{ methodId: 'cash', amount: 20_000 }] }
+  expect(await push(coffee({ grant: String(grant), catalogVersion: String(catalogVersion) }, sale))).toEqual([200])
+})
+
+test('nothing sent later under the id of a refused sale hides the money it took', async () => {
+  const { push, owner, grant } = await openTill()
+  const sold = coffee({}, { number: 'K7-1' })
+  await push(sold)
+  await push({ ...sold, deviceId: 'till-2', grant }, { ...sold, data: { lines: [] } })
+  const row = { number: 'K7-1', amount: 25_000, deviceId: 'till-1' }
+  expect(await owner('GET /api/rejections')).toMatchObject([200, { rows: [row] }])
+})
+
+test('a till’s word for a provider’s payment counts for nothing', async () => {
+  const { push, grant } = await openTill()
+  const payments = [{ methodId: 'cash', amount: 25_000, attemptId: 'a1' }]
+  expect(await push(coffee({ grant }, { payments }))).toEqual([409, 'PAYMENT_ATTEMPT_MISMATCH'])
+})
+
+test('a till whose answer was lost asks again with its code, until it is revoked', async () => {
+  const { browser, enrol, shop } = await openTill()
+  const again = browser()
+  const [, { token }] = await again('POST /api/devices/enroll', enrol)
+  expect(await again('POST /api/session', { token })).toMatchObject([200, {}])
+  const { devices } = shop()
+  devices.set('till-1', { ...(devices.get('till-1') as Device), active: false })
+  expect(await again('POST /api/devices/enroll', enrol)).toMatchObject([409, { code: 'ENROLL_CODE_USED' }])
+})
+
+test('a till keeps its key until the new one has arrived, whenever the server was killed', async () => {
+  const { browser, owner, till, restart } = await openTill()
+  const newCode = async () => (await owner('POST /api/devices/enroll-code', { storeId: 'main' }))[1].code
+  const reads = async () => (await till('GET /api/bootstrap'))[0]
+  const renewed = { deviceId: 'till-1', name: 'Bar', storeId: 'main' }
+  const [, { token }] = await owner('POST /api/devices/enroll', renewed)
+  restart()
+  expect(await reads()).toBe(200)
+  await browser()('POST /api/session', { token })
+  expect(await reads()).toBe(401)
+
+  const lost = { deviceId: 'till-2', code: await newCode() }
+  const second = browser()
+  expect((await second('POST /api/devices/enroll', lost))[0]).toBe(200)
+  expect((await second('POST /api/devices/enroll', lost))[0]).toBe(200)
+  restart()
+  expect((await second('POST /api/devices/enroll', { ...lost, code: await newCode() }))[0]).toBe(200)
+})
+
+test('a till that lost its sign-in is the one it was, by a new code for its shop or the owner’s key', async () => {
+  const stores = ['main', 'beach'].map((id) => ({ id, name: id }))
+  const { browser, owner, key, shop, revoke } = await openTill({ stores })
+  const codeFor = async (storeId: string) => (await owner('POST /api/devices/enroll-code', { storeId }))[1].code
+  const lost = { deviceId: 'till-1', storeId: 'main' }
+  const enrol = (more: object) => browser()('POST /api/devices/enroll', { ...lost, ...more })
+  const mine = await codeFor('main')
+  expect(await enrol({ code: await codeFor('beach') })).toMatchObject([409, { code: 'ENROLL_CODE_STORE_MISMATCH' }])
+  expect(await enrol({ token: 'owner.guess' })).toMatchObject([403, { code: 'ACCESS_KEY_INVALID' }])
+  for (const proof of [{ code: mine }, { token: key }]) {
+    const [, { token }] = await enrol(proof)
+    const till = browser()
+    await till('POST /api/session', { token })
+    const [, { principal }] = await till('GET /api/bootstrap')
+    expect(principal).toEqual({ kind: 'device', ...lost })
+    expect(shop().devices.get('till-1')?.name).toBe('Bar')
+  }
+  expect(await enrol({ code: mine, deviceId: 'till-2' })).toMatchObject([409, { code: 'ENROLL_CODE_USED' }])
+  revoke('Bar')
+  expect(await enrol({ code: mine })).toMatchObject([409, { code: 'ENROLL_CODE_USED' }])
+})
+
+test('a browser that is used stays signed in for years', async () => {
+  let now = Date.parse(NOON)
+  const server = createShopServer({ journal: memoryJournal(), now: () => now, mail() {} })
+  const body = JSON.stringify({ token: server.newOwnerKey() })
+  const signedIn = await server.handle({ method: 'POST', url: '/api/session', headers: {}, body })
+  const given = signedIn.headers?.['set-cookie'] ?? ''
+  for (const [days, renewed] of [[1], [30, given], [1], [300, given]] as const) {
+    now += days * 86_400_000
+    const headers = { cookie: given.split(';')[0] }
+    const answer = await server.handle({ method: 'GET', url: '/api/bootstrap', headers })
+    expect([answer.status, answer.headers?.['set-cookie']]).toEqual([200, renewed])
+  }
+})
+
+test('a new key, and that a lost till is shut out, are told once a power cut changes nothing about it', async () => {
+  const { journal, newKey, revoke } = await openTill()
+  let safe = 0
+  journal.flush = () => {
+    safe = journal.rows.length
+  }
+  for (const change of [newKey, () => revoke('Bar')]) {
+    change()
+    expect(safe).toBe(journal.rows.length)
+  }
+})
+
+test('whoever guesses keys and codes locks nobody out', async () => {
+  const { key, browser, owner } = await openTill()
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
+  const stranger = browser()
+  for (let turn = 0; turn < 20; turn++) {
+    await stranger('POST /api/session', { token: 'owner.guess' })
+    await stranger('POST /api/devices/enroll', { code: 'AAAAAAAAAA', deviceId: 'x' })
+  }
+  expect(await browser()('POST /api/session', { token: key })).toMatchObject([200, {}])
+  expect(await browser()('POST /api/devices/enroll', { code, deviceId: 'till-2' })).toMatchObject([200, {}])
+})
+
+test('a restart loses nothing, and no secret stands in the journal', async () => {
+  const { push, grant, till, restart, journal, key, shop: now } = await openTill()
+  await push(coffee({ grant }))
+  const [, { etag, state }] = await till('GET /api/bootstrap')
+  restart()
+  expect(now().state.sales).toHaveLength(1)
+  expect(now().state.sales).toEqual((state as State).sales)
+  expect(await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` })).toEqual([304, {}])
+  expect(await push(coffee({ grant }))).toEqual([200])
+  const text = JSON.stringify(journal.rows)
+  for (const secret of [key, grant]) expect(text).not.toContain(secret.split('.')[1])
+})
+
+test('a journal put back from an older copy never passes for the one it replaced', async () => {
+  const { push, grant, till, restart, journal, shop: now } = await openTill()
+  await push(coffee({ grant }))
+  const [, { etag }] = await till('GET /api/bootstrap')
+  const rows = journal.rows as JournalRow[]
+  rows.pop()
+  restart()
+  const priced = (catalogVersion: string) => coffee({ grant, catalogVersion })
+  expect(await push(priced('shop:lost'), priced('shop:start'))).toEqual([409, 'CATALOG_VERSION_UNKNOWN'])
+  const [status, { state }] = await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` })
+  expect([status, (state as State).sales]).toEqual([200, now().state.sales])
+})
+
+test('a sale that a full disk kept out of the journal is taken when it comes again', async () => {
+  const { push, grant, journal, restart, shop: now } = await openTill()
+  const sale = coffee({ grant })
+  const { append } = journal
+  journal.append = () => {
+    throw Object.assign(new Error('no space left'), { syscall: 'write' })
+  }
+  await push(sale).catch(() => undefined)
+  journal.append = append
+  expect(await push(sale)).toEqual([200])
+  restart()
+  expect(now().state.sales).toHaveLength(1)
+})
+
+test('nobody hears of what a power cut would undo', async () => {
+  const { till, owner, journal } = await openTill()
+  let unsafe = 0
+  const append = () => {
+    unsafe += 1
+  }
+  const flush = () => {
+    unsafe = 0
+  }
+  Object.assign(journal, { append, flush })
+  const grant = { staffId: 'ana', pin: PIN, deviceId: 'till-1' }
+  expect([await till('POST /api/staff/grant', grant), unsafe]).toMatchObject([[200, {}], 0])
+  expect([await owner('POST /api/commands', { commands: [coffee({ actor: 'owner' })] }), unsafe]).toMatchObject([
+    [200, {}],
+    0,
+  ])
+})
+
+test('photos leave the state as references that open the photo', async () => {
+  const { owner, shop: now } = await openTill()
+  const picture = command('entity.upsert', { id: 'coffee', imageUrl: PHOTO }, { entity: 'items' })
+  await owner('POST /api/commands', { commands: [picture] })
+  const [, { state }] = await owner('GET /api/bootstrap')
+  const { imageUrl = '' } = (state as State).items[0] ?? {}
+  expect(imageUrl).toMatch(/^media:[0-9a-f]{64}$/)
+  expect(now().photos.get(imageUrl.slice('media:'.length))?.bytes).toHaveLength(30)
+})
+
+test('a customer display hears of a new basket as soon as the till shows one', async () => {
+  const { till, browser } = await openTill()
+  const [, { code }] = await till('POST /api/display/pair', { tillId: 'till-1', storeId: 'main' })
+  const display = browser()
+  const typed = String(code).toLowerCase().replace(/^.../, '$& ')
+  const [, { token }] = await display('POST /api/display/claim', { code: typed, name: 'Bar' })
+  const authorization = { authorization: `Bearer ${token}` }
+  const waiting = display('GET /api/display/feed?since=0', undefined, authorization)
+  const publish = { tillId: 'till-1', snapshot: { phase: 'basket' } }
+  expect(await till('POST /api/display/publish', publish)).toEqual([200, { displays: true, pending: false }])
+  const [, shown] = await waiting
+  expect(shown).toEqual({ seq: expect.any(Number), online: true, snapshot: { phase: 'basket' } })
+  expect(await display('GET /api/display/feed?since=0')).toMatchObject([401, {}])
+  const next = display(`GET /api/display/feed?since=${shown.seq}`, undefined, authorization)
+  const [, { items }] = await till('GET /api/display/list?tillId=till-1')
+  await till(`DELETE /api/display/${(items as Array<{ id: string }>)[0]?.id}`)
+  expect(await next).toMatchObject([401, {}])
+})
+
+test('a till need not fetch what it sold itself, but all that anybody else did', async () => {
+  const { push, till, owner, grant, restart } = await openTill()
+  const [, first] = await till('GET /api/bootstrap')
+  const asked = async (etag: unknown) =>
+    (await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` }))[0]
+  await push(coffee({ grant }), coffee({ grant }))
+  expect(await asked(first.etag)).toBe(304)
+  await owner('POST /api/commands', { commands: [command('entity.upsert', item('tea', 9_000), { entity: 'items' })] })
+  await push(coffee({ grant }))
+  expect(await asked(first.etag)).toBe(200)
+
+  const [, second] = await till('GET /api/bootstrap')
+  await push(coffee({ grant }))
+  expect(await asked(second.etag)).toBe(304)
+  // A journal may have been put back from a copy that lacks the sale.
+  restart()
+  expect(await asked(second.etag)).toBe(200)
+})
+
+test('a room that was closed comes back to the till whose refund leaves a credit on it', async () => {
+  const { push, till, owner, grant } = await openTill({
+    staff: [{ id: 'ana', name: 'Ana', role: 'manager', active: true }],
+  })
+  const payments = [{ methodId: 'room', amount: 25_000, accountId: 'villa' }]
+  const commands = [
+    command('entity.upsert', { id: 'room', name: 'Room', type: 'account' }, { entity: 'paymentMethods' }),
+    command('account.open', { id: 'villa', kind: 'folio', label: 'Villa' }),
+    command('account.open', { id: 'agency', kind: 'agent', label: 'PT Wisata' }),
+    command('sale.complete', { id: 's', lines: [{ itemId: 'coffee', quantity: 1 }], payments }),
+    command('account.close', { id: 'villa', carryTo: { accountId: 'agency' }, reason: 'Their bill' }),
+  ]
+  expect(await owner('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
+  const known = async (tag = '') => {
+    const [, { etag, state }] = await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${tag}"` })
+    return { etag: String(etag), accounts: (state as State | undefined)?.accounts?.map(({ id }) => id) }
+  }
+  const { etag, accounts } = await known()
+  expect(accounts).toEqual(['agency'])
+  const back = { saleId: 's', lines: [{ lineId: 1, quantity: 1 }], payments, reason: 'Cold' }
+  expect(await push(command('sale.refund', back, { actor: 'ana', grant }))).toEqual([200])
+  expect((await known(etag)).accounts).toEqual(['villa', 'agency'])
+})
+
+test('a new till begins with the day of its shop, and gets the others with its next pull', async () => {
+  const { push, owner, grant, clock } = await openTill()
+  const daysAgo = (days: number) => new Date(clock.now - days * 86_400_000).toISOString()
+  await push(coffee({ grant, at: daysAgo(3) }), coffee({ grant }))
+  const [, first] = await owner('GET /api/bootstrap', undefined, { 'x-tobrena-forms': 'recent' })
+  expect(first.state).toMatchObject({ sales: [{ at: daysAgo(0) }], history: { begins: true, partial: true } })
+  const [, next] = await owner('GET /api/bootstrap', undefined, { 'if-none-match': `"${first.etag}"` })
+  expect((next.state as State).sales).toHaveLength(2)
+  expect(next.state).not.toHaveProperty('history.begins')
+  expect(await owner('GET /api/bootstrap', undefined, { 'if-none-match': `"${next.etag}"` })).toEqual([304, {}])
+})
+
+test('news of other tills come as what changed, and a server that restarted tells everything again', async () => {
+  const { push, owner, grant, restart } = await openTill()
+  const forms = { 'x-tobrena-forms': 'pieces changes' }
+  const pull = async (last: { tag: string; state: State } | null) => {
+    const [, body] = await owner('GET /api/bootstrap', undefined, { ...forms, 'if-none-match': `"${last?.tag}"` })
+    const { state } = readPull(body, last)
+    return { whole: 'state' in body, tag: String(body.etag), state: state as State }
+  }
+  const first = await pull(null)
+  await push(coffee({ grant }), coffee({ grant }))
+  const second = await pull(first)
+  expect(second.state.sales).toHaveLength(2)
+  expect(second.state).toEqual((await owner('GET /api/bootstrap'))[1].state)
+  expect([first.whole, second.whole]).toEqual([true, false])
+  await push(coffee({ grant }))
+  restart()
+  expect((await pull(second)).state.sales).toHaveLength(3)
+})

@@ -1,0 +1,209 @@
+import { rightsVersion } from '../shared/access/roles.ts'
+import { EngineError } from '../shared/core/errors.ts'
+import { findById, isPlainObject, type PlainObject } from '../shared/core/validate.ts'
+import type { Principal } from '../shared/wire/principal.ts'
+import { type Answer, answer, isAnswer, Refused, refuse, type Who } from './call.ts'
+import { revokeTill } from './devices.ts'
+import { isDamage, LEAVE_OUT, NotWritten } from './file-fault.ts'
+import type { Secret } from './records.ts'
+import { reportRoutes } from './reports.ts'
+import { createRouter } from './router.ts'
+import { issue, noteUse, open } from './secrets.ts'
+import { isOwner, renewed, SESSION_COOKIE } from './sessions.ts'
+import { keep, openShop, type Shop, type ShopOptions, tidy } from './shop.ts'
+import { subjectJobs, subjectReports, subjectRoutes } from './subjects.ts'
+import { visitorOf } from './visitor.ts'
+
+/** A request as it arrives, from a browser or from a test in the same process. */
+export interface ServerCall {
+  method: string
+  /** Path and query. */
+  url: string
+  headers: Readonly<Record<string, string | string[] | undefined>>
+  body?: string
+  /** The address that it was sent to, up to the calls of this server. */
+  home?: string
+  ip?: string
+}
+
+const NOBODY: Principal = { kind: 'device' }
+const MINUTE = 60_000
+const OWNER: Principal = { kind: 'owner' }
+
+function tokenOf({ headers }: ServerCall): string {
+  const bearer = /^Bearer (.+)$/.exec(String(headers.authorization ?? ''))?.[1]
+  const cookies = String(headers.cookie ?? '').split(/; */)
+  return bearer ?? cookies.find((entry) => entry.startsWith(`${SESSION_COOKIE}=`))?.split('=')[1] ?? ''
+}
+
+function readBody({ body }: ServerCall): PlainObject {
+  if (!body) return {}
+  try {
+    const value = JSON.parse(body)
+    if (isPlainObject(value)) return value
+  } catch {
+    // Refused below, like any other body that is no record.
+  }
+  return refuse(400, 'INVALID_JSON', 'The body must be a JSON record')
+}
+
+function serverOf(shop: Shop) {
+  const find = createRouter([...subjectRoutes(shop), reportRoutes(shop, subjectReports(shop))])
+
+  /** Why a member's sign-in no longer counts. */
+  function endOf({ principal, expiresAt = 0, rightsVersion: version }: Secret): string | null {
+    if (principal?.kind !== 'staff') return null
+    const member = findById(shop.state.staff, principal.staffId)
+    if (member?.active === false || version !== rightsVersion(shop.state, member)) return 'SESSION_REVOKED'
+    return expiresAt > shop.now() ? null : 'SESSION_EXPIRED'
+  }
+
+  /** Who a key or cookie speaks for, as long as that device or member still may. */
+  function principalOf(secret: Secret): Principal | null {
+    const { principal = null } = secret
+    if (principal?.kind === 'device' && !shop.devices.get(principal.deviceId ?? '')?.active) return null
+    return endOf(secret) ? null : principal
+  }
+
+  function admitted(who: readonly Who[], token: string): Principal {
+    const secret = open(shop, token)
+    if (who.includes('display')) {
+      return secret?.kind === 'display' ? NOBODY : refuse(401, 'UNAUTHORIZED', 'This display is not paired')
+    }
+    const principal = secret && principalOf(secret)
+    if (who.includes('anyone')) return principal ?? NOBODY
+    if (!principal) {
+      const code = token ? 'SESSION_INVALID' : 'UNAUTHORIZED'
+      return refuse(401, (secret && endOf(secret)) ?? code, 'You are not signed in')
+    }
+    noteUse(shop, token, secret)
+    if (secret.kind === 'session') shop.lastSeen.set(token.slice(0, token.lastIndexOf('.')), shop.now())
+    const may = who.includes(principal.kind) || (who.includes('owner') && isOwner(shop, principal))
+    return may ? principal : refuse(403, 'FORBIDDEN', 'Owner access required')
+  }
+
+  async function respond(request: ServerCall): Promise<Answer> {
+    const { pathname: path, searchParams: query } = new URL(request.url, 'http://localhost')
+    const found = find(`${request.method} ${path}`)
+    const { row, params } = found ?? refuse(404, 'NOT_FOUND', 'Not found')
+    const [who, route] = row
+    const param = (name: string) => params[name] ?? refuse(404, 'NOT_FOUND', 'Not found')
+    const token = tokenOf(request)
+    const tag = String(request.headers['if-none-match'] ?? '').replaceAll('"', '')
+    const grant = String(request.headers['x-tobrena-grant'] ?? query.get('grant') ?? '')
+    const forms = String(request.headers['x-tobrena-forms'] ?? query.get('forms') ?? '')
+    const principal = admitted(who, token)
+    const { home = '', ip = '' } = request
+    const from = visitorOf(String(request.headers['user-agent'] ?? ''), ip)
+    const proofs = { principal, token, grant }
+    const result = await route({ param, query, body: readBody(request), ...proofs, tag, forms, home, from })
+    const answered = isAnswer(result) ? result : answer(200, result)
+    return { ...answered, headers: { ...renewed(shop, token), ...answered.headers } }
+  }
+
+  let worked = 0
+
+  /** Before anybody is told how the shop stands. */
+  function work(): void {
+    if (Math.abs(shop.now() - worked) < MINUTE) return
+    worked = shop.now()
+    for (const job of subjectJobs) {
+      try {
+        job(shop)
+      } catch (error) {
+        shop.report(error)
+      }
+    }
+  }
+
+  /** Nobody hears of what a power cut could still undo. */
+  function safely<T>(made: T): T {
+    shop.journal.flush()
+    return made
+  }
+
+  async function answered(request: ServerCall): Promise<Answer> {
+    try {
+      work()
+      return await respond(request)
+    } catch (error) {
+      const { message, code } = error as Error & { code?: string }
+      if (error instanceof Refused) return answer(error.status, { error: message, code })
+      if (error instanceof EngineError) return answer(400, { error: message, code })
+      if (error instanceof NotWritten) throw error
+      shop.report(error)
+      if (isDamage(error)) {
+        const remedy = `The shop's file is damaged. Start its server anew with npm start -- ${LEAVE_OUT}`
+        return answer(500, { error: remedy, code: 'SHOP_FILE_DAMAGED' })
+      }
+      return answer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
+    }
+  }
+
+  const handle = async (request: ServerCall): Promise<Answer> => safely(await answered(request))
+
+  /** Makes the key that opens the whole business. It is told once: only its hash stays. */
+  function newOwnerKey(): string {
+    // Whoever signed in with the key before is out too.
+    for (const [name, { principal }] of shop.secrets) {
+      if (principal?.kind === 'owner') keep(shop, { kind: 'secret', name, secret: null })
+    }
+    return safely(issue(shop, { kind: 'owner', principal: OWNER }, 'owner'))
+  }
+
+  const revoke = (name: string) => safely(revokeTill(shop, name))
+  return { handle, newOwnerKey, revoke, hasOwnerKey: () => shop.secrets.has('owner'), shop: shop as Readonly<Shop> }
+}
+
+export function createShopServer(options: ShopOptions) {
+  let server = serverOf(openShop(options))
+
+  /** What was not written never happened: after a failure the shop is again as its database tells it. */
+  function assertWritten<T>(work: () => T): T {
+    try {
+      return work()
+    } catch (error) {
+      if (error instanceof NotWritten) readAgain()
+      throw error
+    }
+  }
+  function readAgain(): void {
+    if (!options.open) return
+    server.shop.store?.close()
+    server = serverOf(openShop(options))
+  }
+
+  async function handle(request: ServerCall): Promise<Answer> {
+    const asked = server
+    try {
+      return await asked.handle(request)
+    } catch (error) {
+      asked.shop.report(error)
+      // Another request may have read it again already.
+      if (asked === server) readAgain()
+      if (error instanceof NotWritten && error.isFull) {
+        return answer(500, { error: 'The disk of this server is full', code: 'DISK_FULL' })
+      }
+      return answer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
+    }
+  }
+
+  const revoke = (name: string) => assertWritten(() => server.revoke(name))
+
+  return {
+    handle,
+    newOwnerKey: () => assertWritten(() => server.newOwnerKey()),
+    revoke,
+    hasOwnerKey: () => server.hasOwnerKey(),
+    /** Shuts out the tills that somebody names from another program. */
+    answerAsked: () => server.shop.store?.answerAsked((name) => revoke(name).name),
+    /** Lets go of what is months old. */
+    tidy: () => assertWritten(() => tidy(server.shop)),
+    close: () => server.shop.store?.close(),
+    get shop() {
+      return server.shop
+    },
+  }
+}
+
+export type ShopServer = ReturnType<typeof createShopServer>

@@ -1,0 +1,104 @@
+import { pbkdf2Sync } from 'node:crypto'
+import type { PlainObject } from '../shared/core/validate.ts'
+import type { ClientCommand } from '../shared/state/command.ts'
+import type { State } from '../shared/state/model.ts'
+import { command, item, NOON, shop } from '../shared/testing/shop.ts'
+import { serverFetch } from './fetch.ts'
+import { memoryJournal } from './journal.ts'
+import type { Mail } from './mail.ts'
+import { createShopServer } from './server.ts'
+
+/** A shop server in the test's own process, with browsers and tills that talk to it. */
+
+export const PIN = '4711'
+const pinSalt = Buffer.from('sixteen bytes ok').toString('base64')
+const pinHash = pbkdf2Sync(PIN, Buffer.from(pinSalt, 'base64'), 100_000, 32, 'sha256').toString('hex')
+const firstState = (more: Partial<State>): State => {
+  const state = shop({ items: [item('coffee', 25_000)], ...more })
+  return { ...state, staff: state.staff.map((member) => ({ pinHash, pinSalt, ...member })) }
+}
+
+export function opened(more: Partial<State> = {}) {
+  const journal = memoryJournal()
+  const clock = { now: Date.parse(NOON) }
+  const mails: Mail[] = []
+  const options = {
+    journal,
+    firstState: () => firstState(more),
+    now: () => clock.now,
+    mail: (mail: Mail) => void mails.push(mail),
+  }
+  const start = () => createShopServer(options)
+  let server = start()
+  const newFetch = () => serverFetch(() => server)
+  /** A browser of its own: gives the status and the body of each answer. */
+  const browser = () => {
+    const fetch = newFetch()
+    return async (
+      call: string,
+      body?: object,
+      headers: Record<string, string> = {},
+    ): Promise<[number, PlainObject]> => {
+      const [method = '', path = ''] = call.split(' ')
+      const response = await fetch(path, { method, headers, ...(body && { body: JSON.stringify(body) }) })
+      const text = await response.text()
+      return [response.status, text.startsWith('{') ? JSON.parse(text) : text ? { text } : {}]
+    }
+  }
+  const restart = () => {
+    server = start()
+  }
+  const newKey = () => server.newOwnerKey()
+  const revoke = (name: string) => server.revoke(name)
+  return { journal, clock, mails, newFetch, browser, restart, newKey, revoke, key: newKey(), shop: () => server.shop }
+}
+
+export async function openTill(more: Partial<State> = {}) {
+  const made = opened(more)
+  const owner = made.browser()
+  await owner('POST /api/session', { token: made.key })
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
+  const till = made.browser()
+  const enrol = { code: String(code).toLowerCase(), deviceId: 'till-1', name: 'Bar' }
+  const [, { token }] = await till('POST /api/devices/enroll', enrol)
+  await till('POST /api/session', { token })
+  const [, { grant }] = await till('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-1' })
+  const push = async (...commands: Partial<ClientCommand>[]) => {
+    const [status, body] = await till('POST /api/commands', { commands, deviceId: 'till-1' })
+    const rejected = body.rejected as Array<{ code: string }>
+    return [status, ...rejected.map((row) => row.code)]
+  }
+  return { ...made, owner, till, enrol, grant: String(grant), push }
+}
+
+/** A coffee sold for cash. */
+export const coffee = (more: Partial<ClientCommand> = {}, data: object = {}): ClientCommand => {
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  return command(
+    'sale.complete',
+    { lines: [{ itemId: 'coffee', quantity: 1 }], payments, ...data },
+    { actor: 'ana', ...more },
+  )
+}
+
+export const PASSWORD = 'correct horse'
+
+/** Mia reads the figures of both shops, and works as a cashier in the main one. */
+export async function office(more: Partial<State> = {}) {
+  const staff = [
+    { id: 'owner', name: 'Owner', role: 'owner', active: true },
+    { id: 'ana', name: 'Ana', role: 'cashier', active: true },
+    { id: 'mia', name: 'Mia', role: 'manager', active: true, storeRoles: { main: 'cashier' } },
+  ]
+  const stores = ['main', 'beach'].map((id) => ({ id, name: id }))
+  const made = await openTill({ staff, stores, ...more })
+  await made.owner('POST /api/accounts/password', { staffId: 'mia', password: PASSWORD })
+  const mia = made.browser()
+  await mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'desk' })
+  const push = async (type: string, data: object, more = {}) => {
+    const commands = [command(type, { ...data }, { actor: 'mia', deviceId: 'desk', ...more })]
+    const [, { code }] = await mia('POST /api/commands', { commands })
+    return code ?? 'accepted'
+  }
+  return { ...made, mia, push }
+}

@@ -1,0 +1,67 @@
+import { createHmac } from 'node:crypto'
+import { dashboardShops } from '../shared/access/roles.ts'
+import { staffInStore } from '../shared/access/write-stores.ts'
+import { rowById } from '../shared/core/row-index.ts'
+import { findById } from '../shared/core/validate.ts'
+import { approvalShop } from '../shared/reports/approvals.ts'
+import type { Staff } from '../shared/schemas/people.ts'
+import { listsWhere } from '../shared/state/lists.ts'
+import type { State } from '../shared/state/model.ts'
+import { MAIN_STORE, receiptShop } from '../shared/state/shops.ts'
+import { withStockOf } from '../shared/stock/own-shops.ts'
+import type { Principal } from '../shared/wire/principal.ts'
+import { keyOf } from './secrets.ts'
+import type { Shop } from './shop.ts'
+
+/** What each party may hold of the shop's data. */
+
+interface ShopRow {
+  storeId?: string | null
+  saleId?: string
+  originalSaleId?: string
+}
+
+/** The shops whose books a party reads; null for all. */
+export function readShops({ state }: Pick<Shop, 'state'>, { kind, staffId }: Principal): readonly string[] | null {
+  return kind === 'staff' ? dashboardShops(state, findById(state.staff, staffId)) : null
+}
+
+/** Whether a row belongs to one of these shops. What was given back of a receipt stays with it, wherever that was. */
+export function ofShops(state: State, shops: readonly string[] | null): (row: ShopRow) => boolean {
+  if (!shops) return () => true
+  const isOwn = (storeId: string | undefined) => shops.includes(storeId ?? MAIN_STORE)
+  return ({ storeId, saleId, originalSaleId }) =>
+    isOwn(storeId ?? receiptShop(state, saleId)) || (originalSaleId ? isOwn(receiptShop(state, originalSaleId)) : false)
+}
+
+/** What somebody holds of the whole state, without what the books of other shops say. */
+export function withBooksOf(whole: State, held: State, shops: readonly string[]): State {
+  const isOwn = ofShops(whole, shops)
+  const own = Object.fromEntries(
+    listsWhere('books', 'ofShop').flatMap((name) => {
+      const rows = held[name as keyof State]
+      return Array.isArray(rows) ? [[name, rows.filter((row) => isOwn(row as ShopRow))]] : []
+    }),
+  )
+  const audit = held.audit.filter((row) => {
+    const storeId = rowById(whole.sales, row.refId)?.storeId ?? approvalShop(whole, row)
+    return !storeId || shops.includes(storeId)
+  })
+  return withStockOf({ ...held, ...own, audit }, shops)
+}
+
+/**
+ * A short PIN is found from its hash in minutes. Hashes go to the tills where their members work, and to the business's
+ * own key. Everybody else gets a mark in their place, which only tells that there is a PIN, and when it changes.
+ */
+export function createPinMarks(shop: Shop) {
+  const key = keyOf(shop, 'pins')
+  const mark = (hash: string) => createHmac('sha256', key).update(hash).digest('hex')
+
+  return function seenBy({ kind, deviceId }: Principal, member: Staff): Staff {
+    const storeId = shop.devices.get(deviceId ?? '')?.storeId
+    const signsIn =
+      kind === 'owner' || (kind === 'device' && member.active !== false && staffInStore(shop.state, member, storeId))
+    return signsIn || !member.pinHash ? member : { ...member, pinHash: mark(member.pinHash), pinSalt: null }
+  }
+}

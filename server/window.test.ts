@@ -1,0 +1,120 @@
+import { expect, test, vi } from 'vitest'
+import { accountDuesOf } from '../shared/accounts/dues.ts'
+import { receivableBalances } from '../shared/accounts/ledger.ts'
+import { holdsShift, shiftExpected } from '../shared/cash/expected.ts'
+import type { State } from '../shared/state/model.ts'
+import { demandReport } from '../shared/stock/demand.ts'
+import { dormant } from '../shared/stock/dormant.ts'
+import { orderSuggestions } from '../shared/stock/order-suggestions.ts'
+import { serialSummary, serialTracked } from '../shared/stock/serials.ts'
+import { busyMonth, FIRST_DAY } from '../shared/testing/month.ts'
+import { command, item, run } from '../shared/testing/shop.ts'
+import { sentQuantities } from '../shared/tickets/station-picture.ts'
+import { deposits } from '../shared/value/deposits.ts'
+import { createStats } from '../web/customers/customers-page.ts'
+import { mergeSales } from '../web/device/fetched-receipts.ts'
+import { createDuesView } from './receivables.ts'
+import { createWindow } from './window.ts'
+
+const DAY = 86_400_000
+const DAYS = 80
+const NOW = Date.parse(`${FIRST_DAY}T12:00:00.000Z`) + DAYS * DAY
+/** Drawn once: that takes longer than all that is asked of them. */
+const MONTHS = [1, 2].map((seed) => busyMonth(seed, DAYS)) as [State, State]
+
+/** What the rules of a till make of its copy, where that holds the shifts `known`. */
+function told(state: State, now: number, known: State) {
+  const at = new Date(now).toISOString()
+  const ofStores = <T>(read: (storeId: string) => T) => state.stores.map(({ id }) => read(id))
+  const shifts = state.shifts.filter((shift) => shift.status === 'open' && holdsShift(known, shift))
+  const owed = new Map([...receivableBalances(state)].sort())
+  const dues = [...owed.keys()].map((id) => accountDuesOf(state, id).rows.filter(({ remaining }) => remaining > 0))
+  return {
+    owed,
+    due: dues.flat().map(({ saleId, number, remaining, dueAt }) => [saleId, number, remaining, dueAt]),
+    bought: state.customers.map(({ id }) => createStats({ state })(id)),
+    held: deposits(state).map(({ id, remaining }) => [id, remaining]),
+    demand: ofStores((storeId) => demandReport(state, { storeId, at })),
+    dormant: ofStores((storeId) => dormant(state, { storeId, at, days: 40 })),
+    orders: ofStores((storeId) => orderSuggestions(state, { storeId, at })),
+    sent: state.tickets.map(({ id }) => [id, sentQuantities(state, id)]),
+    serials: [serialSummary(state), serialTracked(state, 'phone'), serialTracked(state, 'rice')],
+    drawers: shifts.map((shift) => [shift.id, shiftExpected(state, shift)]),
+  }
+}
+
+test.each([0, 1])('a till that holds a week works out what the whole shop does (%i)', (drawn) => {
+  const shop = { historyDays: 7, clock: NOW, now: () => shop.clock, state: MONTHS[drawn] as State }
+  const send = (days: number, type: string, data: object, entity?: string) => {
+    const at = new Date(shop.clock - days * DAY).toISOString()
+    shop.state = run(shop.state, command(type, data as never, { at, ...(entity && { entity }) }))
+  }
+  const [held, withDues] = [createWindow(shop), createDuesView(shop)]
+  const heldNow = (...asked: Parameters<typeof held>) => withDues(held(...asked))
+  const check = () => {
+    const till = heldNow()
+    // An old receipt that is asked for takes no money twice.
+    const fetched = mergeSales(
+      till,
+      shop.state.sales.filter(({ id }) => id === 'kept'),
+    )
+    const { held, bought } = told(till, shop.clock, till)
+    expect(told(fetched, shop.clock, till)).toMatchObject({ held, bought })
+    expect(till.sales.length).toBeLessThan(shop.state.sales.length / 5)
+    expect(told(till, shop.clock, till)).toEqual(told(shop.state, shop.clock, till))
+    // One that begins can't know how fast goods sell, but all that money and tables hang on.
+    const first = heldNow(null, 1)
+    const { demand, dormant, orders, ...known } = told(shop.state, shop.clock, first)
+    expect(told(first, shop.clock, first)).toMatchObject(known)
+  }
+
+  const phones = { lines: [{ itemId: 'phone', quantity: 2, cost: 900, serials: ['a1', 'a2'] }] }
+  const links = {
+    type: 'serial_link',
+    saleId: 'phones',
+    lines: [{ itemId: 'phone', variantId: null, serials: ['a2'] }],
+  }
+  // Ids may be any word.
+  const odd = 'valueOf'
+  const till = { storeId: 'annex', shiftId: 'shift-annex', customerId: odd }
+  const phone = item('phone', 1_000_000, { trackStock: true, stockByStore: {}, reorder: { annex: { max: 4 } } })
+  shop.state = { ...shop.state, items: [...shop.state.items, phone, item('class', 1_000_000)] }
+  send(61, 'entity.upsert', { id: odd, name: 'Odd' }, 'customers')
+  send(60, 'document.save', { type: 'purchase_receipt', status: 'received', storeId: 'annex', ...phones })
+  const payments = [{ methodId: 'cash', amount: 2_000_000 }]
+  send(50, 'sale.complete', { ...till, id: 'phones', lines: [{ itemId: 'phone', quantity: 1 }], payments })
+  send(50, 'document.save', links)
+  send(49, 'deposit.take', { ...till, id: odd, amount: 2_000_000, payments })
+  const fromDeposit = [{ methodId: 'value:deposit', amount: 1_000_000, depositId: odd }]
+  send(48, 'sale.complete', { ...till, id: 'kept', lines: [{ itemId: 'class', quantity: 1 }], payments: fromDeposit })
+  check()
+
+  // Weeks later, with a sale that a till sends late, and one on account that was put right since.
+  shop.clock += 20 * DAY
+  send(30, 'sale.complete', { ...till, id: 'late', lines: [{ itemId: 'phone', quantity: 1 }], payments })
+  check()
+  const onTab = [{ methodId: 'tab', amount: shop.state.sales.at(-1)?.total }]
+  send(30, 'sale.repay', { saleId: 'late', reason: 'On his tab', payments: onTab })
+  send(0, 'stock.adjust', { itemId: 'water', quantity: 3, reason: 'found' })
+  check()
+
+  // A late one that is put right before anybody asks.
+  send(30, 'sale.complete', { ...till, id: 'both', lines: [{ itemId: 'class', quantity: 1 }], payments })
+  send(30, 'sale.repay', { saleId: 'both', reason: 'On his tab', payments: onTab })
+  check()
+})
+
+test('figures are added up anew after a change of the program, and never all the years at once', async () => {
+  const [month] = MONTHS
+  const state = { ...month, sales: [...month.sales], stockMovements: [...month.stockMovements] }
+  const shop: Parameters<typeof createWindow>[0] = { state, historyDays: 7, now: () => NOW }
+  const expected = createWindow(shop)().history
+  const figuresBefore = { past: shop.figures?.().past, isOlder: () => true }
+  const held = createWindow(Object.assign(shop, { figuresBefore }))
+  const slices = [state.sales, state.stockMovements].map((rows) => vi.spyOn(rows, 'slice'))
+  await shop.renewFigures?.()
+  for (const { mock } of slices) {
+    for (const { value } of mock.results) expect(value.length).toBeLessThan(state.sales.length / 4)
+  }
+  expect(held().history).toEqual(expected)
+})

@@ -1,0 +1,344 @@
+import { receivableMoves } from '../shared/accounts/ledger.ts'
+import { accountCustomerId } from '../shared/accounts/model.ts'
+import { dayWindow, shiftDay } from '../shared/core/business-day.ts'
+import { inOrder, rowById, rowsBetween } from '../shared/core/row-index.ts'
+import { DAY_MS, localDay } from '../shared/core/time.ts'
+import { valueById } from '../shared/core/validate.ts'
+import { addStats, type CustomerStats, customerStats } from '../shared/customers/search.ts'
+import { customersOf } from '../shared/payments/sale-customer.ts'
+import { voidOf } from '../shared/reports/written.ts'
+import { signedTotal } from '../shared/sale/receipt-lists.ts'
+import type { ReceiptRow } from '../shared/sale/receipt-rows.ts'
+import { HELD_LISTS, type Held, rowsOf, TIMESHEET_DAYS, WHOLE_LISTS } from '../shared/state/lists.ts'
+import type { HistoryWindow, OpaqueRow, State } from '../shared/state/model.ts'
+import type { SerialSummary } from '../shared/stock/document-rows.ts'
+import { compedGoods, withMovement } from '../shared/stock/past-stock.ts'
+import type { PastSlot, StockMovement } from '../shared/stock/rows.ts'
+import { serialSummary } from '../shared/stock/serials.ts'
+import { carryMove, valueMoves } from '../shared/value/receipt-moves.ts'
+import { LISTS } from './looked-for.ts'
+import type { Shop } from './shop.ts'
+import { inSteps } from './steps.ts'
+import { ofShops } from './views.ts'
+
+/**
+ * What a till holds of the shop: the rows that it works with, and the figures that its rules need of all the others. Both
+ * are found without reading the years before: they take as long in an old shop as in a new one.
+ */
+
+/** The first instant that devices hold. */
+export function windowStart(now: number, days: number): string {
+  return dayWindow(shiftDay(localDay(now), 1 - days)).from
+}
+
+/** With today a till begins to sell, however old its shop; with yesterday too, where that day's shifts are still at work. */
+export function firstDays({ state, now }: Pick<Shop, 'state' | 'now'>): number {
+  const today = windowStart(now(), 1)
+  return state.shifts.some((shift) => shift.status === 'open' && shift.openedAt < today) ? 2 : 1
+}
+
+/** The other tills of a room tell a new one their work of a day: it has to know what of it the shop has. */
+const LEAST_DAYS: Readonly<Record<string, number>> = { audit: 2 }
+
+// ---------- rows ----------
+
+interface Window {
+  start: (days: number) => string
+  days: number
+  tickets: readonly string[]
+  /** Those at work in the window that began before it. */
+  shifts: readonly string[]
+}
+
+function heldRows(rows: readonly OpaqueRow[], held: Held<OpaqueRow>, window: Window): OpaqueRow[] {
+  const { since, never, longer, open } = held
+  const [from, receiptsFrom] = [window.start(held.days ?? window.days), window.start(window.days)]
+  const timeOf = typeof since === 'string' ? (row: OpaqueRow) => String(row[since]) : since
+  const isHeld = (row: OpaqueRow) =>
+    !never?.(row) && (timeOf(row) >= from || (longer?.(row) && timeOf(row) >= receiptsFrom) || open?.(row) === true)
+  if (open || typeof since !== 'string') return rows.filter(isHeld)
+  const first = longer && receiptsFrom < from ? receiptsFrom : from
+  const recent = rowsBetween(rows, since, first).filter(isHeld)
+  const older = [
+    ...window.tickets.flatMap((id) => rowsOf(rows, held.tickets, id)),
+    ...window.shifts.flatMap((id) => rowsOf(rows, held.shifts, id)),
+  ].filter((row) => !isHeld(row))
+  return older.length ? inOrder(rows, [...older, ...recent]) : recent
+}
+
+// ---------- figures ----------
+
+type Lists = Record<string, string[]>
+
+function addTo(lists: Lists, key: string, value: string | null | undefined): void {
+  const list = valueById(lists, key) ?? []
+  lists[key] = list
+  if (value && !list.includes(value)) list.push(value)
+}
+
+/** What rules still need to know of receipts that are left out. */
+interface PastReceipts {
+  count: number
+  accountCarry: Record<string, number>
+  bought: Record<string, CustomerStats>
+  valueCarry: NonNullable<HistoryWindow['valueCarry']>
+  prepaidCarry: NonNullable<HistoryWindow['prepaidCarry']>
+  ingredients: Lists
+  units: Lists
+  receiptNumbers: Record<string, number>
+}
+
+const noReceipts = (): PastReceipts => ({
+  count: 0,
+  accountCarry: {},
+  bought: {},
+  valueCarry: {},
+  prepaidCarry: {},
+  ingredients: {},
+  units: {},
+  receiptNumbers: {},
+})
+
+/** What receipts moved on accounts and lots, and whose they are, or with a sign what they no longer do. */
+function addMoney(past: PastReceipts, state: State, sales: ReceiptRow[], sign = 1): void {
+  for (const [id, stats] of customerStats(sales, signedTotal, customersOf(state))) {
+    past.bought[id] = addStats(valueById(past.bought, id), stats, sign)
+  }
+  for (const { id, amount = 0, units } of sales.flatMap((row) => valueMoves(state, row))) {
+    const move = { amount: sign * amount, ...(units !== undefined && { units: sign * units }) }
+    past.prepaidCarry[id] = carryMove(valueById(past.prepaidCarry, id), move)
+  }
+  const books = { accountPayments: [], valueReceipts: [], valueEntries: [] }
+  // What tills held when the state was kept tells of earlier receipts, which count already.
+  const { history: _told, ...own } = state
+  for (const move of receivableMoves({ ...own, ...books, sales })) {
+    const amount = sign * move.amount
+    const customerId = accountCustomerId(move.accountId)
+    if (customerId) past.accountCarry[customerId] = (valueById(past.accountCarry, customerId) ?? 0) + amount
+    else {
+      const { receivable = 0 } = valueById(past.valueCarry, move.accountId) ?? {}
+      past.valueCarry[move.accountId] = { receivable: receivable + amount }
+    }
+  }
+}
+
+function addReceipts(past: PastReceipts, state: State, sales: ReceiptRow[]): void {
+  if (!sales.length) return
+  past.count += sales.length
+  for (const row of sales) {
+    for (const line of row.lines) {
+      if (line.unitId) addTo(past.units, line.itemId, line.unitId)
+      for (const part of line.stockComponents ?? []) addTo(past.ingredients, part.itemId, part.variantId)
+    }
+    const [prefix = '', rank] = row.type === 'SALE' && !row.archived ? (row.number?.split('-') ?? []) : []
+    if (rank) past.receiptNumbers[prefix] = Math.max(valueById(past.receiptNumbers, prefix) ?? 0, Number(rank))
+  }
+  addMoney(past, state, sales)
+}
+
+function addMovements(stock: Past['stock'], state: State, rows: readonly StockMovement[]): void {
+  for (const row of rows) stock.set(row.itemId, withMovement(state, stock.get(row.itemId) ?? [], row))
+}
+
+/** What was sold before the receipts of a till begin, while it still holds the movements. */
+function goodsWithoutReceipt(state: State, from: string, to: string): Pick<HistoryWindow, 'voided' | 'comped'> {
+  const sales = rowsBetween(state.sales, 'at', from, to)
+  const voided = new Set(rowsBetween(state.sales, 'at', from).flatMap((row) => voidOf(row) ?? []))
+  const comped = sales.map((sale) => [sale.id, compedGoods(sale)] as const).filter(([, goods]) => goods.length)
+  const { voided: before = [], comped: given = {} } = state.history ?? {}
+  return {
+    voided: [...before, ...sales.flatMap(({ id }) => (voided.has(id) ? id : []))],
+    comped: { ...given, ...Object.fromEntries(comped) },
+  }
+}
+
+function goneSerials(state: State, held: State): SerialSummary[] {
+  const known = new Set(held.serials)
+  const serials = state.serials?.filter((unit) => !known.has(unit)) ?? []
+  return serials.length ? serialSummary({ ...state, serials }) : (state.history?.serials ?? [])
+}
+
+/** Figures of all that left the tills up to an instant, and how far each list was read for them. */
+interface Past {
+  receipts: PastReceipts
+  stock: Map<string, PastSlot[]>
+  from: { sales: string; stockMovements: string }
+  read: { sales: number; stockMovements: number; paymentCorrections: number; saleCustomers: number }
+}
+const SPAN = 2 * DAY_MS
+type KeptPast = Omit<Past, 'stock'> & { stock: Array<[string, PastSlot[]]> }
+
+const nothingPast = (): Past => ({
+  receipts: noReceipts(),
+  stock: new Map(),
+  from: { sales: '', stockMovements: '' },
+  read: { sales: 0, stockMovements: 0, paymentCorrections: 0, saleCustomers: 0 },
+})
+
+/** Instants up to which rows are read, some days after the other: years of them never stand in memory. */
+function* spansTo(end: string, from: string): Generator<string> {
+  for (let next = Date.parse(from) + SPAN; next < Date.parse(end); next += SPAN) yield new Date(next).toISOString()
+  yield end
+}
+
+type WindowShop = Pick<Shop, 'state' | 'historyDays' | 'now'> &
+  Partial<Pick<Shop, 'figuresBefore' | 'figures' | 'renewFigures'>>
+
+export function createWindow(shop: WindowShop) {
+  const kept = shop.figuresBefore?.past as KeptPast | undefined
+  let isOlder = shop.figuresBefore?.isOlder ?? (() => false)
+  let past: Past = kept
+    ? { ...kept, receipts: { ...noReceipts(), ...kept.receipts }, stock: new Map(kept.stock) }
+    : nothingPast()
+
+  /** Rows that are older than a till's now and were not when this was asked last, or that came late. */
+  function leaving<Name extends 'sales' | 'stockMovements'>(figures: Past, name: Name, from: string): State[Name] {
+    const rows = shop.state[name] as unknown as OpaqueRow[]
+    const before = figures.from[name]
+    // Where nothing has left yet, nothing is late: whoever looked for it would read all the years at once.
+    const late = !before ? [] : rows.slice(figures.read[name]).filter((row) => String(row.at) < before)
+    const left = [...late, ...(from > before ? rowsBetween(rows, 'at', before, from) : [])]
+    figures.from[name] = from
+    figures.read[name] = rows.length
+    return left as unknown as State[Name]
+  }
+
+  /** Adds up what left the tills until these instants, some days at a time. */
+  function* added(figures: Past, state: State, ends: Past['from']): Generator<void> {
+    for (const end of spansTo(ends.sales, figures.from.sales || (state.sales[0]?.at ?? ''))) {
+      addReceipts(figures.receipts, state, leaving(figures, 'sales', end))
+      yield
+    }
+    for (const end of spansTo(
+      ends.stockMovements,
+      figures.from.stockMovements || (state.stockMovements[0]?.at ?? ''),
+    )) {
+      addMovements(figures.stock, state, leaving(figures, 'stockMovements', end))
+      yield
+    }
+  }
+
+  const corrections = ({ paymentCorrections = [], saleCustomers = [] }: State) => ({
+    paymentCorrections,
+    saleCustomers,
+  })
+
+  /** A receipt may be put right after its money was added up. */
+  function correct(): void {
+    const { state } = shop
+    const { read, from, receipts } = past
+    const now = corrections(state)
+    const before = {
+      paymentCorrections: now.paymentCorrections.slice(0, read.paymentCorrections),
+      saleCustomers: now.saleCustomers.slice(0, read.saleCustomers),
+    }
+    const later = [
+      ...now.paymentCorrections.slice(read.paymentCorrections),
+      ...now.saleCustomers.slice(read.saleCustomers),
+    ]
+    const ids = new Set(later.map(({ saleId }) => saleId))
+    // Those that came since are added up as they read now.
+    for (const { id } of state.sales.slice(read.sales)) ids.delete(id)
+    const sales = [...ids].flatMap((id) => rowById(state.sales, id) ?? []).filter(({ at }) => at < from.sales)
+    if (sales.length) {
+      addMoney(receipts, { ...state, ...before }, sales, -1)
+      addMoney(receipts, state, sales)
+    }
+    read.paymentCorrections = now.paymentCorrections.length
+    read.saleCustomers = now.saleCustomers.length
+  }
+
+  function pastUntil(sales: string, stockMovements: string): Past {
+    correct()
+    for (const _step of added(past, shop.state, { sales, stockMovements }));
+    return past
+  }
+
+  /** Those that another version of the program added up serve until this one has done so. */
+  async function renewFigures(): Promise<void> {
+    if (!isOlder()) return
+    const due = inSteps()
+    const next = nothingPast()
+    const { paymentCorrections, saleCustomers } = corrections(shop.state)
+    next.read.paymentCorrections = paymentCorrections.length
+    next.read.saleCustomers = saleCustomers.length
+    // What is put right meanwhile counts afterwards.
+    const lists = { paymentCorrections: [...paymentCorrections], saleCustomers: [...saleCustomers] }
+    for (const _step of added(next, { ...shop.state, ...lists }, past.from)) await due()
+    past = next
+    isOlder = () => false
+  }
+
+  /**
+   * The state as tills hold it, with the receipts of some shops only where the reader may see no others. A till that begins
+   * with fewer days has no more of what grows with every receipt, and of nothing a whole year.
+   */
+  function held(shops: readonly string[] | null = null, days = shop.historyDays): State {
+    const now = shop.now()
+    const begins = days < shop.historyDays
+    const start = (count: number) => windowStart(now, begins ? Math.min(count, TIMESHEET_DAYS) : count)
+    const [from, usualFrom] = [start(days), start(shop.historyDays)]
+    if (usualFrom < past.from.sales) {
+      // A clock that was put back brings rows back too.
+      past = nothingPast()
+    }
+    const { state } = shop
+    const atWork = state.shifts.filter((shift) => shift.openedAt < from && (shift.closedAt ?? from) >= from)
+    const window: Window = {
+      start,
+      days,
+      tickets: state.tickets.map(({ id }) => id),
+      shifts: atWork.map(({ id }) => id),
+    }
+    // The shop's own lists grow, and this copy is compared with the next one.
+    const recent = { ...state } as State & Record<string, unknown>
+    for (const name of WHOLE_LISTS) if (state[name]) recent[name as string] = [...(state[name] as unknown[])]
+    const cut: string[] = []
+    let [stockFrom, usualStockFrom] = [from, usualFrom]
+    for (const [name, usual] of HELD_LISTS) {
+      const list = begins && name in LISTS ? { ...usual, days: LEAST_DAYS[name] ?? days } : usual
+      const rows = state[name] as OpaqueRow[] | undefined
+      if (rows) {
+        const some = heldRows(rows, list, window)
+        recent[name as string] = some
+        if (some.length < rows.length) cut.push(name)
+      }
+      if (name !== 'stockMovements') continue
+      stockFrom = start(list.days ?? days)
+      usualStockFrom = start(usual.days ?? shop.historyDays)
+    }
+    const known = pastUntil(usualFrom, usualStockFrom)
+    const [receipts, stock] = [structuredClone(known.receipts), new Map(known.stock)]
+    addReceipts(receipts, state, rowsBetween(state.sales, 'at', usualFrom, from))
+    addMovements(stock, state, rowsBetween(state.stockMovements, 'at', usualStockFrom, stockFrom))
+    if (shops) {
+      const isOwn = ofShops(state, shops)
+      const others = recent.sales.filter((row) => !isOwn(row))
+      addReceipts(receipts, state, others)
+      recent.sales = recent.sales.filter(isOwn)
+    }
+    const { count, ...carried } = receipts
+    recent.history = {
+      from,
+      days,
+      cut,
+      partial: count > 0,
+      ...carried,
+      ...(begins && { begins }),
+      stockFrom,
+      stock: Object.fromEntries(stock),
+      serials: goneSerials(state, recent),
+      ...goodsWithoutReceipt(state, stockFrom, from),
+    }
+    return recent
+  }
+
+  shop.renewFigures = renewFigures
+  shop.figures = () => {
+    held()
+    // A copy: these figures grow in place.
+    const figures: KeptPast = structuredClone({ ...past, stock: [...past.stock] })
+    return { past: figures, isOlder }
+  }
+  return held
+}
