@@ -16,10 +16,10 @@ async function start() {
   const { build, preview, runnerImport } = await import('vite')
   const load = async (name) => (await runnerImport(`./server/${name}.ts`)).module
 
-  if (asked.backup !== undefined) return (await load('backup')).backUp(asked.backup)
-  if (asked.revoke !== undefined) return (await load('revoke')).revoke(asked.revoke)
+  if (asked.backup !== undefined) return (await load('file/backup')).backUp(asked.backup)
+  if (asked.revoke !== undefined) return (await load('file/revoke')).revoke(asked.revoke)
   // A second one would also build anew what the first one serves.
-  const { FILE, lockOf } = await load('shop-file')
+  const { FILE, lockOf } = await load('file/shop-file')
   lockOf(FILE).close()
 
   if (asked['new-key']) process.env.NEW_OWNER_KEY = '1'

@@ -9,7 +9,7 @@ import { command } from '../shared/testing/shop.ts'
 import { createAttemptStore } from '../web/device/store/attempt-store.ts'
 import type { ServerRequest } from '../web/device/transport.ts'
 import { createPaymentStatus } from '../web/payments/attempt-service.ts'
-import { createAttempts } from './attempts.ts'
+import { createAttempts } from './subjects/attempts.ts'
 import { opened } from './testing.ts'
 
 /** Evenings on which answers come late, twice, never, or say the opposite, and the till dies now and then. */

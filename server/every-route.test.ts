@@ -4,7 +4,7 @@ import type { PlainObject } from '../shared/core/validate.ts'
 import type { State } from '../shared/state/model.ts'
 import { command, item, NOON, shop as shopState } from '../shared/testing/shop.ts'
 import { prepaidBalance } from '../shared/value/lots.ts'
-import { subjectReports, subjectRoutes } from './subjects.ts'
+import { subjectReports, subjectRoutes } from './subjects/index.ts'
 import { coffee, office } from './testing.ts'
 
 /** Every route that there is, also one that comes later, asked for what no page asks for. */

@@ -7,12 +7,12 @@ import { DAY_MS } from '../shared/core/time.ts'
 import { manifest } from '../shared/plugins/l10n_id/manifest.ts'
 import { shortCut } from '../shared/wire/short-cuts.ts'
 import { type Answer, answer, Refused, refuse } from './call.ts'
+import { FILE } from './file/shop-file.ts'
 import { fileMail, mailsOf } from './mail.ts'
 import { openedShop } from './opened-shop.ts'
 import type { ShopServer } from './server.ts'
 import { checkStore } from './shop.ts'
-import { FILE } from './shop-file.ts'
-import { exportYesterday } from './tax-daily.ts'
+import { exportYesterday } from './subjects/tax/tax-daily.ts'
 
 const SECOND = 1_000
 const MOST_BYTES = 2_500_000

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { earlierJournal } from './earlier-journal.ts'
-import { type MakeOptions, makeFile, progress } from './made-file.ts'
-import { repair } from './repair.ts'
+import { earlierJournal } from './file/earlier-journal.ts'
+import { type MakeOptions, makeFile, progress } from './file/made-file.ts'
+import { repair } from './file/repair.ts'
+import { leaveForeignLog } from './file/shop-file.ts'
+import { openStore } from './file/store.ts'
 import { createShopServer, type ShopServer } from './server.ts'
-import { leaveForeignLog } from './shop-file.ts'
-import { openStore } from './store.ts'
 
 /** A shop that an earlier version kept in a journal of lines is made from that, once; the journal stays as it is. */
 function takeOver(path: string, options: MakeOptions): void {

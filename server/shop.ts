@@ -11,10 +11,10 @@ import type { State } from '../shared/state/model.ts'
 import { changesCatalog, mergedVersion } from '../shared/wire/catalogue-changes.ts'
 import { textOf } from './call.ts'
 import { type Catalogue, type Catalogues, createCatalogues } from './catalogues.ts'
-import { LEAVE_OUT, OwnerError } from './file-fault.ts'
+import { LEAVE_OUT, OwnerError } from './file/file-fault.ts'
+import type { Figures, Memory, Store } from './file/store.ts'
 import { type Journal, memoryJournal } from './journal.ts'
 import type { SendMail } from './mail.ts'
-import { hasPhotos, type Photos, referToPhotos, withReferences } from './media.ts'
 import type {
   Address,
   Device,
@@ -27,7 +27,7 @@ import type {
   TwoFactorPolicy,
 } from './records.ts'
 import { stepByStep } from './steps.ts'
-import type { Figures, Memory, Store } from './store.ts'
+import { hasPhotos, type Photos, referToPhotos, withReferences } from './subjects/media.ts'
 
 /** The shop server's whole memory. Every change of it is a row of the journal, so a restart makes it again. */
 export interface Shop {

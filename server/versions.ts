@@ -24,10 +24,10 @@ const IMPORT = /^import \{([^}]*)\} from '(\.[^']+)'/gm
 
 /** The text of the file that each function of `looked-for.ts` stands in: what it gave counts until that changes. */
 export function readingVersions(): ReadonlyMap<string, string> {
-  const imports = readFileSync('server/looked-for.ts', 'utf8').matchAll(IMPORT)
+  const imports = readFileSync('server/file/looked-for.ts', 'utf8').matchAll(IMPORT)
   return new Map(
     Array.from(imports).flatMap(([, names = '', path = '']) => {
-      const version = hashOf([join('server', path)])
+      const version = hashOf([join('server/file', path)])
       return (names.match(/\w+/g) ?? []).map((name) => [name, version] as const)
     }),
   )

@@ -13,7 +13,7 @@ import { sentQuantities } from '../shared/tickets/station-picture.ts'
 import { deposits } from '../shared/value/deposits.ts'
 import { createStats } from '../web/customers/customers-page.ts'
 import { mergeSales } from '../web/device/fetched-receipts.ts'
-import { createDuesView } from './receivables.ts'
+import { createDuesView } from './subjects/receivables.ts'
 import { createWindow } from './window.ts'
 
 const DAY = 86_400_000

@@ -1,0 +1,104 @@
+import { longList, partsOf } from '../../shared/core/long-list.ts'
+import type { OpaqueRow } from '../../shared/state/model.ts'
+import type { Looked } from './looked-for.ts'
+import { type OldRows, oldRows } from './old-rows.ts'
+import { createList, type Database, sealed, tableOf, textIn } from './shop-file.ts'
+
+/**
+ * A list of the state in its table. The database knows how many of the first rows are old: those aren't read at a start.
+ * Rows are replaced and never edited, so that the same object is what was written.
+ */
+export interface ListTable {
+  read(): unknown[]
+  /** Writes the rows that others stand in the place of by now; part of a transaction. */
+  write(list: readonly unknown[]): void
+  /** The same list, whose rows of before a day have left the memory; nothing where fewer than that are worth it. */
+  putAway(list: readonly unknown[], day: string, fewest: number): unknown[] | undefined
+  renew(): Iterable<void>
+}
+
+export interface ListOptions {
+  name: string
+  /** How its old rows are looked for; without it, none grow old. */
+  looked?: Looked | undefined
+  versions: ReadonlyMap<string, string>
+  inOne: (work: () => void) => void
+}
+
+/** It pays once this part of what is in memory is old: the next start reads all that is left. */
+const WORTH_IT = 1 / 8
+
+/** How many of the first rows are older than a day. Where some came late, it may be a few more or less. */
+function olderThan(rows: readonly OpaqueRow[], time: string, day: string): number {
+  let [from, to] = [0, rows.length]
+  while (from < to) {
+    const middle = (from + to) >>> 1
+    if (String(rows[middle]?.[time]) < day) from = middle + 1
+    else to = middle
+  }
+  return from
+}
+
+export function listTable(db: Database, { name, looked, versions, inOne }: ListOptions): ListTable {
+  const table = tableOf(name)
+  createList(db, name)
+  const known = db.prepare('select old from lists where name = ?').get(name) as { old: number } | undefined
+  if (!known) db.prepare('insert into lists (name) values (?)').run(name)
+  const put = db.prepare(`replace into ${table} values (?, ?, ?)`)
+  const cut = db.prepare(`delete from ${table} where place >= ?`)
+
+  /** How many rows are old, and which of them changed since they were. */
+  let length = known?.old ?? 0
+  let changed: ReadonlyMap<number, object> = new Map()
+  /** The others, as they were written. */
+  let written: unknown[] = []
+
+  let old: OldRows | undefined
+  function rowsOf(how: Looked): OldRows {
+    old ??= oldRows(db, { name, looked: how, versions, length, inOne })
+    return old
+  }
+
+  function read(): unknown[] {
+    const stored = db.prepare(`select row, sum from ${table} where place >= ? order by place`)
+    const recent: object[] = []
+    // One after another: the texts of all would fill the memory twice.
+    for (const one of stored.iterate(length)) recent.push(JSON.parse(textIn(one, table)))
+    written = recent.slice()
+    return looked && length ? longList(rowsOf(looked).first(length), () => recent) : recent
+  }
+
+  function write(list: readonly unknown[]): void {
+    const { past, recent = list } = partsOf(list) ?? {}
+    if (past && looked) {
+      for (const [place, row] of past.changed) if (changed.get(place) !== row) rowsOf(looked).replace(place, row)
+      changed = past.changed
+    }
+    for (let place = 0; place < recent.length; place++) {
+      if (written[place] === recent[place]) continue
+      put.run(length + place, ...sealed(recent[place]))
+      written[place] = recent[place]
+    }
+    if (written.length === recent.length) return
+    cut.run(length + recent.length)
+    written.length = recent.length
+  }
+
+  function putAway(list: readonly unknown[], day: string, fewest: number): unknown[] | undefined {
+    const recent = (partsOf(list)?.recent ?? list) as OpaqueRow[]
+    const count = looked ? olderThan(recent, looked.at, day) : 0
+    if (!looked || count < fewest || count < recent.length * WORTH_IT) return undefined
+    const rows = rowsOf(looked)
+    inOne(() => {
+      rows.add(recent.slice(0, count))
+      db.prepare('update lists set old = ? where name = ?').run(length + count, name)
+    })
+    length += count
+    changed = new Map()
+    const later = recent.slice(count)
+    written = later.slice()
+    return longList(rows.first(length), () => later)
+  }
+
+  return { read, write, putAway, renew: () => old?.renew() ?? [] }
+}

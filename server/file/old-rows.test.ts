@@ -1,0 +1,172 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { DatabaseSync } from '@photostructure/sqlite'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { accountBalance } from '../../shared/accounts/ledger.ts'
+import { receivablesAnswer } from '../../shared/accounts/statement.ts'
+import { partsOf } from '../../shared/core/long-list.ts'
+import { DAY_MS } from '../../shared/core/time.ts'
+import { growState } from '../../shared/engine/apply.ts'
+import { createState } from '../../shared/engine/state.ts'
+import { fiscalRecap } from '../../shared/plugins/l10n_id/recap.ts'
+import { prepaidReport } from '../../shared/prepaid/report.ts'
+import { salesBreakdown } from '../../shared/reports/breakdown.ts'
+import { computeDigest } from '../../shared/reports/digest.ts'
+import { report } from '../../shared/reports/summary.ts'
+import type { Command } from '../../shared/state/command.ts'
+import { growthOf, workingCopy } from '../../shared/state/copies.ts'
+import type { State } from '../../shared/state/model.ts'
+import { demandReport } from '../../shared/stock/demand.ts'
+import { stockCard } from '../../shared/stock/stock-card.ts'
+import { valuationAt } from '../../shared/stock/valuation.ts'
+import { busyShop, dice, nextCommand } from '../../shared/testing/random-day.ts'
+import { command, run, shop } from '../../shared/testing/shop.ts'
+import { nextStep, type Till } from '../../shared/testing/table-day.ts'
+import { readingVersions } from '../versions.ts'
+import { createWindow } from '../window.ts'
+import { LISTS } from './looked-for.ts'
+import { openStore } from './store.ts'
+
+let folder = ''
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'old-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+const path = () => join(folder, 'shop.db')
+
+const START = Date.parse('2026-03-02T04:00:00.000Z')
+const NO_DRAWER = { shiftId: 'none', cash: 0, card: 0, bank: 0 }
+const STEPS = 1_200
+const STEP = (180 * DAY_MS) / STEPS
+
+/** The state after a command, or why it is refused; a refusal leaves nothing behind. */
+function applied(state: State, record: Command): State | string {
+  const takeBack = growthOf(state)
+  try {
+    return growState(state, structuredClone(record))
+  } catch (error) {
+    takeBack()
+    return (error as Error).message
+  }
+}
+
+/** What people are told of a shop. */
+function told(state: State, now: number) {
+  const at = new Date(now).toISOString()
+  const day = (days: number) => new Date(now - days * DAY_MS).toISOString().slice(0, 10)
+  const periods = [{}, { from: day(30) }, { from: day(120), to: day(100) }, { from: day(75), to: day(50) }]
+  return {
+    reports: periods.flatMap((period) => [report(state, period), salesBreakdown(state, period)]),
+    stock: periods.map((period) => stockCard(state, { itemId: 'beans', ...period })),
+    cards: periods.map((period) => stockCard(state, period)),
+    worth: valuationAt(state, { asOf: day(90) }),
+    demand: demandReport(state, { storeId: 'main', at }),
+    digest: computeDigest(state, { storeId: 'main', day: day(80), rejected: [], closedMonths: [] }),
+    tax: fiscalRecap(state, { storeId: 'main', month: day(80).slice(0, 7) }),
+    owed: receivablesAnswer(state, { at }),
+    prepaid: prepaidReport(state, { at }),
+    till: createWindow({ state, historyDays: 30, now: () => now })(),
+  }
+}
+
+test.each([3, 15])('a shop whose old rows left its memory does and tells what it did with all of them (%i)', (seed) => {
+  const draw = dice(seed)
+  const shop = busyShop('average')
+  const staff = [{ id: 'ana', name: 'Ana', role: 'cashier', active: true }]
+  let memory = workingCopy({ ...shop, staff, shifts: shop.shifts.filter(({ storeId }) => storeId === 'annex') })
+  let state = workingCopy(memory)
+  let now = START
+  const store = openStore(path())
+  store.follow(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
+  const till: Till = { deviceId: 'till-ana', actor: 'ana', drawer: NO_DRAWER, seen: memory }
+
+  function both(record: Command): void {
+    const [one, other] = [applied(memory, record), applied(state, record)]
+    if (typeof one === 'string' || typeof other === 'string') {
+      expect(other).toBe(one)
+      return
+    }
+    if (record.type === 'shift.open') till.drawer = { ...NO_DRAWER, shiftId: String(record.data.id) }
+    till.seen = memory = one
+    state = other
+    store.append({ kind: 'command', command: record })
+    if (draw.chance(0.2)) state = store.putAway(state, now, 1)
+  }
+
+  for (let step = 0; step < STEPS; step++) {
+    now += STEP
+    const at = new Date(now).toISOString()
+    both(draw.chance(0.5) ? nextCommand(memory, draw, at) : nextStep(till, draw, at))
+  }
+  for (const list of [state.sales, state.audit, state.stockMovements, state.kitchenOrders]) {
+    expect(partsOf(list)?.past.length).toBeGreaterThan(list.length / 3)
+  }
+  // A slip of months ago changes after all.
+  const [slip] = state.kitchenOrders.filter(({ status }) => status === 'new')
+  both(command('kitchen.status', { id: slip?.id, status: 'preparing' }, { at: new Date(now).toISOString() }))
+  expect(state.kitchenOrders.find(({ id }) => id === slip?.id)?.status).toBe('preparing')
+
+  store.flush()
+  store.close()
+  // Its functions read otherwise by now.
+  const file = new DatabaseSync(path())
+  file.exec("update readings set version = 'older'; delete from found")
+  file.close()
+  const again = openStore(path())
+  const opened = again.read()?.memory.state ?? createState()
+  expect(JSON.parse(JSON.stringify(opened))).toEqual(JSON.parse(JSON.stringify(memory)))
+  expect(told(opened, now)).toEqual(told(memory, now))
+  again.close()
+})
+
+test('a receipt of months ago that was put right counts once, whoever asks first', () => {
+  const base = shop()
+  const tab = { id: 'tab', name: 'Tab', type: 'account', active: true }
+  const pay = (methodId: string, amount: number) => ({ methodId, amount })
+  const coffee = (id: string, payments: object[], at = START, more = {}) =>
+    command(
+      'sale.complete',
+      { id, lines: [{ itemId: 'coffee', quantity: 1 }], payments, ...more },
+      { at: new Date(at).toISOString() },
+    )
+  const budi = { customerId: 'budi' }
+  const start = {
+    ...base,
+    customers: [{ id: 'budi', name: 'Budi' }],
+    paymentMethods: [...base.paymentMethods, tab],
+  } as unknown as State
+  const halfInCash = { saleId: 'two', reason: 'Half in cash', payments: [pay('tab', 15_000), pay('cash', 10_000)] }
+  let state = workingCopy(
+    run(
+      start,
+      coffee('zero', [pay('cash', 25_000)]),
+      coffee('one', [pay('tab', 25_000)], START, budi),
+      coffee('two', [pay('tab', 25_000)], START, budi),
+      command('sale.repay', halfInCash),
+    ),
+  )
+  for (let sale = 0; sale < 100; sale++) {
+    state = growState(state, coffee(`sale-${sale}`, [pay('cash', 25_000)], START + sale * 600_000))
+  }
+  const store = openStore(path())
+  store.follow(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
+  store.append({ kind: 'shop', id: 'one' })
+  store.putAway(state, START + 80 * DAY_MS, 1)
+  store.close()
+  const again = openStore(path())
+  const opened = again.read()?.memory.state ?? createState()
+  expect(partsOf(opened.sales)?.past).toHaveLength(103)
+  expect([1, 2, 3].map(() => accountBalance(opened, 'budi'))).toEqual([40_000, 40_000, 40_000])
+  again.close()
+})
+
+test('what functions found counts until their file changes, which imports types only', () => {
+  const versions = readingVersions()
+  const names = Object.values(LISTS).flatMap(({ readings }) => Object.keys(readings))
+  expect(names.filter((name) => !versions.has(name))).toEqual([])
+  const text = readFileSync('server/file/looked-for.ts', 'utf8')
+  for (const [, file = ''] of text.matchAll(/^import \{.* from '(.+)'/gm)) {
+    expect(readFileSync(join('server/file', file), 'utf8')).not.toMatch(/^import (?!type )/m)
+  }
+})

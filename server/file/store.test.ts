@@ -1,0 +1,239 @@
+import { appendFileSync, copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { DatabaseSync } from '@photostructure/sqlite'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { State } from '../../shared/state/model.ts'
+import { command, item, NOON } from '../../shared/testing/shop.ts'
+import { openedShop } from '../opened-shop.ts'
+import type { JournalRow } from '../records.ts'
+import type { ShopServer } from '../server.ts'
+import { checkStore } from '../shop.ts'
+import { coffee } from '../testing.ts'
+import { backUp } from './backup.ts'
+import { replaced } from './made-file.ts'
+import { askToShutOut } from './revoke.ts'
+import { openStore } from './store.ts'
+
+const DAY = 86_400_000
+const PAGE = 8_192
+const PHOTO = `data:image/png;base64,${'A'.repeat(40)}`
+
+let folder = ''
+let path = ''
+let open: ShopServer[] = []
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'store-'))
+  path = join(folder, 'shop.db')
+})
+afterEach(() => {
+  for (const server of open) server.close()
+  open = []
+  rmSync(folder, { recursive: true })
+})
+
+function start(days = 0, leaveOutDamaged = false) {
+  for (const server of open) server.close()
+  const said: unknown[] = []
+  const report = (text: unknown) => void said.push(text)
+  const server = openedShop(path, {
+    mail: () => undefined,
+    report,
+    now: () => Date.parse(NOON) + days * DAY,
+    leaveOutDamaged,
+  })
+  open = [server]
+  const ask = async (key: string, method: string, url: string, body?: object) => {
+    const headers = { authorization: `Bearer ${key}` }
+    const { status, content } = await server.handle({
+      method,
+      url,
+      headers,
+      ...(body && { body: JSON.stringify(body) }),
+    })
+    return { status, ...JSON.parse(String(content)) }
+  }
+  const send = (key: string, ...commands: object[]) =>
+    ask(key, 'POST', '/api/commands', { commands, deviceId: 'till-1' })
+  const pull = async (key: string): Promise<State> => (await ask(key, 'GET', '/api/bootstrap')).state
+  return { server, said, ask, send, pull }
+}
+
+const sale = (more: object = {}) => coffee({ actor: 'owner', ...more })
+
+async function trade() {
+  const { server, send } = start()
+  const key = server.newOwnerKey()
+  const goods = command('entity.upsert', item('coffee', 25_000, { image: PHOTO } as object), { entity: 'items' })
+  const free = command('settings.update', { requireShift: false })
+  const ana = command('entity.upsert', { id: 'ana', name: 'Ana', role: 'owner' }, { entity: 'staff' })
+  const day = command('shift.open', { id: 'day', staffId: 'ana', startingCash: 50_000 })
+  const ice = command('cash.move', { shiftId: 'day', type: 'out', amount: 5_000, note: 'Ice', photos: [PHOTO] })
+  expect(await send(key, free, goods, ana, day, ice, sale(), sale())).toMatchObject({ status: 200 })
+  return key
+}
+
+test('a shop that was killed has all that was told to be safe, with its photos and catalogues', async () => {
+  const key = await trade()
+  const [first] = open
+  const before = { ...first?.shop, state: JSON.parse(JSON.stringify(first?.shop.state)) }
+  // What a program that was killed leaves.
+  for (const end of ['', '-wal']) copyFileSync(path + end, `${join(folder, 'copy.db')}${end}`)
+  path = join(folder, 'copy.db')
+  const { server, send } = start()
+  const { shop } = server
+  expect(shop.state).toEqual(before.state)
+  for (const part of ['catalogVersion', 'changes', 'lastCommand', 'secrets', 'lists'] as const)
+    expect(shop[part]).toEqual(before[part])
+  const [, photo = ''] = shop.state.cashMovements[0]?.photos?.[0]?.split(':') ?? []
+  expect(Buffer.from(shop.photos.get(photo)?.bytes ?? [])).toEqual(Buffer.alloc(30))
+  const version = shop.catalogues.rows.at(-1)?.version
+  expect(await send(key, sale({ catalogVersion: `shop:${version}` }))).toMatchObject({ status: 200 })
+})
+
+test('what the disk does not take never happened, and the shop goes on once it does', async () => {
+  const key = await trade()
+  const { server, send, pull, said } = start()
+  // Another program keeps the file to itself for longer than this one waits.
+  const other = new DatabaseSync(path)
+  other.exec('begin immediate')
+  expect(await send(key, sale({ id: 'lost' }))).toMatchObject({ status: 500 })
+  other.exec('rollback')
+  other.close()
+  expect(String(said)).toContain('could not be written')
+  expect(server.shop.accepted.has('lost')).toBe(false)
+  expect((await pull(key)).sales).toHaveLength(2)
+  expect(await send(key, sale({ id: 'lost' }))).toMatchObject({ status: 200 })
+  expect(start().server.shop.state.sales).toHaveLength(3)
+})
+
+test('two tills at once are both told that the disk took nothing, though it had room for the second', () => {
+  const store = openStore(path)
+  let isFull = true
+  const last = {
+    toJSON: () => {
+      if (isFull) throw new Error('No room')
+      return {}
+    },
+  }
+  const state = { sales: [{ id: 'one' }], shifts: [last] } as unknown as State
+  store.follow(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
+  store.append({ kind: 'shop', id: 'one' })
+  expect(store.flush).toThrow('No room')
+  isFull = false
+  expect(store.flush).toThrow('No room')
+  store.close()
+})
+
+test('one server at a time opens a shop, and shuts out the till that another program names', async () => {
+  const key = await trade()
+  const { server, ask } = start()
+  expect(() => openedShop(path, { mail: () => undefined })).toThrow(`Another shop server has ${path} open`)
+  const { code } = await ask(key, 'POST', '/api/devices/enroll-code', { storeId: 'main' })
+  await ask(key, 'POST', '/api/devices/enroll', { code, deviceId: 'till-1', name: 'Bar' })
+  const asked = [askToShutOut(path, 'Bar'), askToShutOut(path, 'Ba')]
+  server.answerAsked()
+  expect(await asked[0]).toBe('Bar')
+  await expect(asked[1]).rejects.toThrow('No till is called “Ba”')
+  expect(server.shop.devices.get('till-1')?.active).toBe(false)
+  server.close()
+  expect(await askToShutOut(path, 'Bar')).toBeUndefined()
+})
+
+/** What a disk may do to a table: a whole page of it is lost, or one digit of a row is another. */
+function losePage(table: string): void {
+  const file = new DatabaseSync(path)
+  const { page } = file.prepare('select rootpage page from sqlite_schema where name = ?').get(table)
+  file.close()
+  writeFileSync(path, readFileSync(path).fill(7, (page - 1) * PAGE, page * PAGE))
+}
+function flipDigit(table: string): void {
+  const file = new DatabaseSync(path)
+  file.exec(
+    `update ${table} set row = replace(row, '25000', '25001') where row like '%"sale.complete"%' or row like '%25000%'`,
+  )
+  file.close()
+}
+
+test.each([
+  ['a page of a list', losePage, 'list_shifts'],
+  ['a digit in a list', flipDigit, 'list_sales'],
+])('a shop that lost %s starts again once somebody lets it be made from its journal', async (_, damage, table) => {
+  const key = await trade()
+  for (const server of open) server.close()
+  damage(table)
+  expect(() => start()).toThrow('is damaged')
+  const { said, pull } = start(0, true)
+  expect(String(said)).toContain('from its journal')
+  expect((await pull(key)).sales.map(({ total }) => total)).toEqual([25_000, 25_000])
+})
+
+test.each([
+  ['its last page', losePage],
+  ['a digit', flipDigit],
+])('a shop whose journal lost %s is whole, and told so', async (_, damage) => {
+  const key = await trade()
+  for (const server of open) server.close()
+  damage('journal')
+  const { said, pull, send } = start(0, true)
+  expect(String(said)).toContain('The shop is whole')
+  expect(String(said)).toContain('lacks these lines')
+  expect((await pull(key)).sales).toHaveLength(2)
+  expect(await send(key, sale())).toMatchObject({ status: 200 })
+  const { server, said: later } = start()
+  await checkStore(server.shop)
+  expect(later).toEqual([])
+})
+
+test('an old receipt that the disk changed is told as that, and nothing is refused for it', async () => {
+  const key = await trade()
+  for (const server of open) server.close()
+  flipDigit('list_sales')
+  const file = new DatabaseSync(path)
+  file.exec("update lists set old = 2 where name = 'sales'")
+  file.close()
+  const { server, ask, send } = start()
+  const damaged = { status: 500, code: 'SHOP_FILE_DAMAGED' }
+  expect(await ask(key, 'GET', '/api/reports?kind=summary')).toMatchObject(damaged)
+  const refund = command('sale.refund', { saleId: 'c1', reason: 'Cold' }, { actor: 'owner' })
+  expect(await send(key, refund)).toMatchObject(damaged)
+  expect(server.shop.refusals.size).toBe(0)
+})
+
+test('a copy is made while the shop sells, never in the place of another file, and is all there is once put back', async () => {
+  const key = await trade()
+  const copy = join(folder, 'copy.db')
+  backUp(copy, path)
+  expect(() => backUp(copy, path)).toThrow('is there already')
+  const { send } = start()
+  expect(await send(key, sale())).toMatchObject({ status: 200 })
+  // A program that was killed leaves its newest changes beside the file that the copy replaces.
+  copyFileSync(`${path}-wal`, `${copy}-wal`)
+  path = copy
+  expect((await start().pull(key)).sales).toHaveLength(2)
+})
+
+test('a file that its disk has no room for takes no place', () => {
+  const unfinished = (next: string) => {
+    for (const end of ['', '-wal']) writeFileSync(next + end, 'some')
+  }
+  expect(() => replaced(path, unfinished)).toThrow('its disk may be full')
+  expect(readdirSync(folder)).toEqual(['shop.db-open'])
+})
+
+test('the journal of an earlier version becomes the shop, and a line that a crash cut short is none', () => {
+  const change = (id: string): JournalRow => ({
+    kind: 'command',
+    command: command('entity.upsert', item(id, 1_000), { entity: 'items' }),
+  })
+  const lines = path.replace('.db', '.jsonl')
+  const rows: JournalRow[] = [{ kind: 'shop', id: 'one' }, change('tea'), change('milk')]
+  writeFileSync(lines, rows.map((row) => `${JSON.stringify(row)}\n`).join(''))
+  appendFileSync(lines, '{"kind":"shop","i')
+  const whole = readFileSync(lines, 'utf8')
+  writeFileSync(lines, whole.replace('"tea"', '"te\0a"'))
+  expect(() => start()).toThrow(`Line 2 of ${lines} is of no use`)
+  writeFileSync(lines, whole)
+  const { shop } = start().server
+  expect([shop.id, shop.state.items.map(({ id }) => id)]).toEqual(['one', ['tea', 'milk']])
+})

@@ -1,0 +1,299 @@
+import { resolve } from 'node:path'
+import { same } from '../../shared/core/changes.ts'
+import { DAY_MS } from '../../shared/core/time.ts'
+import { HELD_LISTS, type Held, HISTORY_DAYS } from '../../shared/state/lists.ts'
+import type { OpaqueRow, State } from '../../shared/state/model.ts'
+import type { CatalogueRow } from '../catalogues.ts'
+import { type Journal, rowOf } from '../journal.ts'
+import type { JournalRow } from '../records.ts'
+import { inSteps } from '../steps.ts'
+import type { Photo, Photos } from '../subjects/media.ts'
+import { programVersion, readingVersions } from '../versions.ts'
+import { damageIn } from './damage.ts'
+import { LEAVE_OUT, NotWritten, OwnerError } from './file-fault.ts'
+import { type ListTable, listTable } from './list-table.ts'
+import { LISTS } from './looked-for.ts'
+import { closeFile, lockOf, openFile, type Sealed, sealed, textIn } from './shop-file.ts'
+
+/**
+ * The shop in one database: its journal, and what the shop is after the last row of it. Both change together or not at all,
+ * so that a start reads how the shop stands and never what made it so.
+ */
+
+/** What a shop is after its last row. */
+export interface Memory {
+  state: State
+  catalogues: readonly CatalogueRow[]
+  changes: number
+  lastCommand: string
+}
+
+/** The sums of what left the tills, and whether other rules than today's added them up. */
+export interface Figures {
+  past: unknown
+  isOlder: () => boolean
+}
+
+/** What a start reads. */
+export interface Found {
+  memory: Memory
+  /** The last row about each thing that the state doesn't tell. */
+  facts: Iterable<JournalRow>
+  figures: Figures | undefined
+}
+
+export interface Store extends Journal {
+  readonly name: string
+  readonly photos: Photos
+  /** Nothing where the shop is new. */
+  read(): Found | undefined
+  /** Whose changes are written with the journal's rows from now on. */
+  follow(memory: () => Memory): void
+  /** The same state, without the rows in memory that are months old. */
+  putAway(state: State, now: number, fewest?: number): State
+  keepFigures(figures: Figures): void
+  /** Reads some at a time what the first questions would have to wait for. */
+  readAhead(): Promise<void>
+  /** What a disk has damaged. */
+  damaged(): Promise<string[]>
+  /** Tills that somebody shuts out from another program, while the shop is open. */
+  answerAsked(shutOut: (till: string) => string): void
+  close(): void
+}
+
+// ---------- facts ----------
+
+/** What a row tells of, to forget what an earlier one did. Commands are told by the state. */
+function subjectOf(row: JournalRow): string {
+  if (row.kind === 'row') return `row ${row.list} ${row.id}`
+  if (row.kind === 'secret') return `secret ${row.name}`
+  if (row.kind === 'refused') return `refused ${row.row.commandId}`
+  if (row.kind === 'device') return `device ${row.device.id}`
+  if (row.kind === 'prefix') return `prefix ${row.prefix}`
+  return 'staffId' in row ? `${row.kind} ${row.staffId}` : row.kind
+}
+
+/** Whether a row tells that something is no more. */
+function isGone(row: JournalRow): boolean {
+  if (row.kind === 'row') return row.row === null
+  if (row.kind === 'secret') return row.secret === null
+  if (row.kind === 'twoFactor') return row.twoFactor === null
+  return row.kind === 'invitation' && row.invitation === null
+}
+
+// ---------- lists that grow old ----------
+
+const LONG_LISTS = Object.keys(LISTS) as Array<keyof typeof LISTS>
+
+/** Tills ask again and again for what they hold of a list: that stays in the memory, and some days more. */
+const MORE_DAYS = 5
+/** Fewer rows than this aren't worth putting away. */
+const FEWEST = 2_000
+const held = new Map<string, Held<OpaqueRow>>(HELD_LISTS)
+
+function daysAtHand(name: string): number {
+  const { days = HISTORY_DAYS, longer } = held.get(name) ?? {}
+  return MORE_DAYS + (longer ? Math.max(days, HISTORY_DAYS) : days)
+}
+
+// ---------- the database ----------
+
+/** Members of the shop's memory that stand beside those of its state. */
+const CATALOGUES = 'catalogues'
+const COUNTED = 'counted'
+const FIGURES = 'figures'
+
+/** Only its owner knows whether there is a copy. */
+const damagedFile = (path: string, error: unknown) =>
+  new OwnerError(
+    `${resolve(path)} is damaged: ${(error as Error).message}. The shop has not started, and nothing was changed. ` +
+      `Put a copy of this file in its place; or repair it from its own journal: npm start -- ${LEAVE_OUT}`,
+  )
+
+export function openStore(path: string): Store {
+  const lock = lockOf(path)
+  try {
+    return storeIn(path, lock)
+  } catch (error) {
+    lock.close()
+    throw error
+  }
+}
+
+function storeIn(path: string, lock: ReturnType<typeof lockOf>): Store {
+  const db = openFile(path)
+  const versions = readingVersions()
+
+  const addLine = db.prepare('insert into journal (row, sum) values (?, ?)')
+  const tell = db.prepare(
+    'insert into facts values (?, ?, ?) on conflict do update set row = excluded.row, sum = excluded.sum',
+  )
+  const forget = db.prepare('delete from facts where subject = ?')
+  const setMember = db.prepare('replace into state values (?, ?, ?)')
+  const addPhoto = db.prepare('insert or ignore into photos values (?, ?, ?)')
+  const photoOf = db.prepare('select type, bytes from photos where id = ?')
+
+  /** What no answer has told yet. */
+  let rows: JournalRow[] = []
+  let photos = new Map<string, Photo>()
+  let memory: () => Memory = () => {
+    throw new Error('Nobody tells what the shop is')
+  }
+  /** The state as it was written: its lists, and what is none. */
+  const lists = new Map<string, ListTable>()
+  const members = new Map<string, unknown>()
+
+  let failure: NotWritten | undefined
+  /** All of it or nothing. After a failure this store writes no more: what it takes for written may not be. */
+  function inOne(work: () => void): void {
+    if (failure) throw failure
+    const isPart = db.isTransaction
+    try {
+      if (!isPart) db.exec('begin immediate')
+      work()
+      if (!isPart) db.exec('commit')
+    } catch (error) {
+      if (db.isOpen && db.isTransaction) db.exec('rollback')
+      failure = error instanceof NotWritten ? error : new NotWritten(error)
+      throw failure
+    }
+  }
+
+  function listOf(name: string): ListTable {
+    const looked = name in LISTS ? LISTS[name as keyof typeof LISTS] : undefined
+    const list = lists.get(name) ?? listTable(db, { name, looked, versions, inOne })
+    lists.set(name, list)
+    return list
+  }
+
+  // ---------- writing ----------
+
+  function setValue(name: string, value: unknown): void {
+    if (same(value, members.get(name))) return
+    setMember.run(name, ...sealed(value ?? null))
+    members.set(name, value)
+  }
+
+  function writeMemory({ state, catalogues, changes, lastCommand }: Memory): void {
+    listOf(CATALOGUES).write(catalogues)
+    setValue(COUNTED, { changes, lastCommand })
+    for (const [name, value] of Object.entries(state)) {
+      if (Array.isArray(value)) listOf(name).write(value)
+      else setValue(name, value)
+    }
+  }
+
+  function writeRow(row: JournalRow): void {
+    const text: Sealed = sealed(row)
+    addLine.run(...text)
+    if (row.kind === 'command') return
+    if (isGone(row)) forget.run(subjectOf(row))
+    else tell.run(subjectOf(row), ...text)
+  }
+
+  function flush(): void {
+    if (!rows.length && !photos.size) return
+    inOne(() => {
+      for (const row of rows) writeRow(row)
+      for (const [id, { type, bytes }] of photos) addPhoto.run(id, type, bytes)
+      writeMemory(memory())
+    })
+    rows = []
+    photos = new Map()
+  }
+
+  function putAway(state: State, now: number, fewest = FEWEST): State {
+    flush()
+    let next = state
+    for (const name of LONG_LISTS) {
+      const day = new Date(now - daysAtHand(name) * DAY_MS).toISOString()
+      const list = state[name] && listOf(name).putAway(state[name], day, fewest)
+      if (list) next = { ...next, [name]: list }
+    }
+    return next
+  }
+
+  // ---------- reading ----------
+
+  function readAll(): Found | undefined {
+    for (const stored of db.prepare('select name, row, sum from state').all()) {
+      members.set(stored.name, JSON.parse(textIn(stored, 'state')))
+    }
+    const last = db.prepare('select row, sum from journal order by line desc limit 1').get()
+    const { [COUNTED]: counted, [FIGURES]: figures, ...state } = Object.fromEntries(members)
+    // They are written whole each time, and needn't stand in memory twice.
+    members.delete(FIGURES)
+    if (!counted && last) throw new Error('it has a journal, and no shop')
+    if (!counted) return undefined
+    for (const { name } of db.prepare('select name from lists').all()) state[name] = listOf(name).read()
+    const { [CATALOGUES]: catalogues, ...own } = state
+    const facts = db.prepare('select row, sum from facts order by rowid').all()
+    const { past, by } = (figures ?? {}) as { past?: unknown; by?: string }
+    return {
+      memory: { state: own as unknown as State, catalogues, ...counted } as Memory,
+      facts: facts.map((stored) => JSON.parse(textIn(stored, 'facts'))),
+      figures: past ? { past, isOlder: () => by !== programVersion() } : undefined,
+    }
+  }
+
+  return {
+    name: resolve(path),
+    get rows() {
+      const all = db.prepare('select row from journal order by line')
+      return (function* () {
+        for (const { row } of all.iterate()) yield rowOf(row)
+      })()
+    },
+    append: (row) => void rows.push(row),
+    flush,
+    photos: {
+      has: (id) => photos.has(id) || photoOf.get(id) !== undefined,
+      get: (id) => photos.get(id) ?? (photoOf.get(id) as Photo | undefined),
+      set: (id, photo) => photos.set(id, photo),
+    },
+    read() {
+      try {
+        return readAll()
+      } catch (error) {
+        throw damagedFile(path, error)
+      }
+    },
+    follow(from) {
+      memory = from
+    },
+    putAway,
+    keepFigures: ({ past, isOlder }) =>
+      inOne(() => void setMember.run(FIGURES, ...sealed({ past, by: isOlder() ? '' : programVersion() }))),
+    async readAhead() {
+      const due = inSteps()
+      for (const list of lists.values()) for (const _step of list.renew()) await due()
+    },
+    async damaged() {
+      const due = inSteps()
+      const found: string[] = []
+      for (const damage of damageIn(db)) {
+        if (damage) found.push(damage.what)
+        await due()
+        if (!db.isOpen) break
+      }
+      return found
+    },
+    answerAsked(shutOut) {
+      const asked = db.prepare('select id, till from asked where answer is null and refused is null').all()
+      for (const { id, till } of asked) {
+        const tellAsker = (column: string, text: string) =>
+          db.prepare(`update asked set ${column} = ? where id = ?`).run(text, id)
+        try {
+          tellAsker('answer', shutOut(till))
+        } catch (error) {
+          tellAsker('refused', (error as Error).message)
+        }
+      }
+    },
+    close() {
+      if (!db.isOpen) return
+      closeFile(db)
+      lock.close()
+    },
+  }
+}

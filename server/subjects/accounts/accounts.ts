@@ -1,0 +1,97 @@
+import { randomBytes, scryptSync } from 'node:crypto'
+import { findById } from '../../../shared/core/validate.ts'
+import type { Staff } from '../../../shared/schemas/people.ts'
+import { passwordIssue } from '../../../shared/wire/password-rule.ts'
+import { type Call, createAttempts, type Routes, refuse, textOf } from '../../call.ts'
+import { sameText } from '../../secrets.ts'
+import { keep, type Shop } from '../../shop.ts'
+import { sendProof } from './links.ts'
+import { endSessions, isOwner } from './sessions.ts'
+
+/** The accounts with which members open the office: a password of their own, and an address that proved to be theirs. */
+
+const hashOf = (password: string, salt: string) => scryptSync(password, salt, 32).toString('hex')
+const sameName = (one: string, other: string) => one !== '' && one.toLowerCase() === other.toLowerCase()
+
+/** What an account signs in with: the confirmed address, while another one waits for its owner's word. */
+export const addressOf = (shop: Shop, { id, email = '' }: Pick<Staff, 'id' | 'email'>): string =>
+  shop.addresses.get(id)?.email ?? email
+
+export function accountOf(shop: Shop, name: string): Staff | undefined {
+  return shop.state.staff.find(
+    (member) =>
+      member.active !== false &&
+      (member.id === name || member.phone === name || sameName(addressOf(shop, member), name)) &&
+      name !== '',
+  )
+}
+
+export function provesPassword(shop: Shop, staffId: string | undefined, typed: unknown): boolean {
+  const stored = shop.passwords.get(staffId ?? '')
+  // An unknown account takes as long to refuse as a known one.
+  const hash = hashOf(String(typed ?? ''), stored?.salt ?? '')
+  return stored !== undefined && sameText(hash, stored.hash)
+}
+
+/** Gives an account its password, and signs it out wherever the one before had opened it. */
+export function setPassword(shop: Shop, staffId: string, password: unknown): string {
+  const issue = passwordIssue(String(password ?? ''))
+  if (issue) refuse(400, issue, 'The password must hold 10 to 256 characters')
+  const salt = randomBytes(16).toString('hex')
+  const at = new Date(shop.now()).toISOString()
+  keep(shop, { kind: 'password', staffId, salt, hash: hashOf(String(password), salt), at })
+  if (shop.invitations.has(staffId)) keep(shop, { kind: 'invitation', staffId, invitation: null })
+  endSessions(shop, staffId)
+  return at
+}
+
+/**
+ * Asks for a word from a member's address, unless it gave one. Whoever mistypes it must not give the account to a stranger:
+ * until then it only signs in, with the password.
+ */
+export function askForProof(shop: Shop, call: Call, staffId: string): void {
+  const { email = '' } = findById(shop.state.staff, staffId) ?? {}
+  const known = shop.addresses.get(staffId)
+  if (!shop.passwords.has(staffId) || (known && !known.unproven && known.email === email)) return
+  if (!known || known.unproven) keep(shop, { kind: 'address', staffId, email, unproven: true })
+  sendProof(shop, call, staffId)
+}
+
+export const ACCOUNT_LOCKED = {
+  code: 'PIN_LOCKED',
+  message: 'Too many wrong attempts for this account. Try again later.',
+}
+
+export function accountRoutes(shop: Shop): Routes {
+  const guarded = createAttempts(shop.now, ACCOUNT_LOCKED)
+
+  /** A member asks of themselves; an owner of anybody. */
+  function memberOf({ principal }: Call, asked: string): string {
+    const staffId = asked || principal.staffId || ''
+    if (staffId !== principal.staffId && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
+    return findById(shop.state.staff, staffId)?.id ?? refuse(404, 'UNKNOWN_STAFF', 'Unknown staff member')
+  }
+
+  function readPassword(call: Call) {
+    const stored = shop.passwords.get(memberOf(call, call.query.get('staffId') ?? ''))
+    return { set: stored !== undefined, updatedAt: stored?.at ?? null }
+  }
+
+  /** The owner sets anybody's; a member changes their own, and proves the one before. */
+  function writePassword(call: Call) {
+    const { body, principal } = call
+    const staffId = memberOf(call, textOf(body.staffId))
+    const proven = () => provesPassword(shop, staffId, body.currentPassword) || null
+    if (staffId === principal.staffId && !guarded(staffId, proven)) {
+      refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong password')
+    }
+    const updatedAt = setPassword(shop, staffId, body.password)
+    askForProof(shop, call, staffId)
+    return { set: true, updatedAt }
+  }
+
+  return {
+    'GET /api/accounts/password': [['owner', 'staff'], readPassword],
+    'POST /api/accounts/password': [['owner', 'staff'], writePassword],
+  }
+}

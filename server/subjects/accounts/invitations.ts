@@ -1,0 +1,159 @@
+import { randomUUID } from 'node:crypto'
+import { roleList } from '../../../shared/access/roles.ts'
+import { findById } from '../../../shared/core/validate.ts'
+import type { Staff } from '../../../shared/schemas/people.ts'
+import { type Call, type Routes, refuse, textOf } from '../../call.ts'
+import type { Invitation } from '../../records.ts'
+import { keep, type Shop, write } from '../../shop.ts'
+import { accountOf, addressOf, askForProof, setPassword } from './accounts.ts'
+import { dropLinks, HOUR_MS, openLink, sendLink } from './links.ts'
+
+/** People who come to an account by mail: invited, with a forgotten password, or with a new address. */
+
+const INVITATION_MS = 7 * 24 * HOUR_MS
+/** A stranger who asks for somebody's link again and again fills no inbox. */
+const QUIET_MS = 60_000
+const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
+
+function endInvitation(shop: Shop, staffId: string, invitation: Invitation): void {
+  dropLinks(shop, staffId, 'invite')
+  keep(shop, { kind: 'invitation', staffId, invitation: { ...invitation, revoked: true } })
+}
+
+export function invitationRoutes(shop: Shop): Routes {
+  const lastMail = new Map<string, number>()
+
+  function statusOf({ revoked, expiresAt }: Invitation): string {
+    if (revoked) return 'revoked'
+    return expiresAt > shop.now() ? 'pending' : 'expired'
+  }
+
+  function list() {
+    const invites = [...shop.invitations].flatMap(([staffId, invitation]) => {
+      const member = findById(shop.state.staff, staffId)
+      const { email, expiresAt } = invitation
+      const row = { staffId, name: member?.name, email, status: statusOf(invitation) }
+      return member ? { ...row, expiresAt: new Date(expiresAt).toISOString() } : []
+    })
+    return { invites }
+  }
+
+  function send(call: Call, staffId: string, email: string, language: string): void {
+    sendLink(shop, call, { purpose: 'invite', staffId, email }, INVITATION_MS, language)
+    const invitation = { email, language, expiresAt: shop.now() + INVITATION_MS }
+    keep(shop, { kind: 'invitation', staffId, invitation })
+  }
+
+  /** An invited person is on the team once they accept: until then the role is theirs on paper only. */
+  function invite(call: Call) {
+    const { body } = call
+    const known = textOf(body.staffId)
+    if (known) {
+      const before = shop.invitations.get(known) ?? refuse(409, 'INVITE_NOT_PENDING', 'No invitation waits here')
+      // Mistyped the first time, it was put right since.
+      send(call, known, findById(shop.state.staff, known)?.email || before.email, before.language)
+      return { ok: true }
+    }
+    const [name, email, role] = [textOf(body.name), textOf(body.email), textOf(body.role)]
+    const storeIds = Array.isArray(body.storeIds) ? body.storeIds : []
+    if (!name) refuse(400, 'INVALID_NAME', 'Enter a name')
+    if (!EMAIL.test(email)) refuse(400, 'INVALID_EMAIL', 'Invalid e-mail address')
+    const taken = shop.state.staff.some((member) => {
+      return [member.email, addressOf(shop, member)].some((used) => used?.toLowerCase() === email.toLowerCase())
+    })
+    if (taken) refuse(409, 'INVITE_EMAIL_TAKEN', 'This address already belongs to an account')
+    const found = findById(roleList(shop.state), role)
+    if (found?.base !== 'manager' || found.active === false) refuse(403, 'INVITE_ROLE_DENIED', 'Not a manager’s role')
+    if (!storeIds.every((id) => findById(shop.state.stores, id))) refuse(403, 'INVITE_STORE_DENIED', 'Unknown shop')
+    if (!call.home) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
+
+    const id = randomUUID()
+    write(shop, 'staff', { id, name, email, role, active: false, ...(storeIds.length && { storeIds }) })
+    send(call, id, email, textOf(body.language))
+    return { ok: true }
+  }
+
+  function revoke({ body }: Call) {
+    const staffId = textOf(body.staffId)
+    const invitation = shop.invitations.get(staffId)
+    if (!invitation || invitation.revoked) return refuse(409, 'INVITE_NOT_PENDING', 'No invitation waits here')
+    endInvitation(shop, staffId, invitation)
+    return { ok: true }
+  }
+
+  function accept({ body }: Call) {
+    const { staffId, email } = openLink(shop, body.token, 'invite')
+    const member = findById(shop.state.staff, staffId) ?? refuse(410, 'TOKEN_INVALID', 'This link is no longer valid')
+    setPassword(shop, staffId, body.password)
+    keep(shop, { kind: 'address', staffId, email })
+    dropLinks(shop, staffId)
+    if (member.active === false) write(shop, 'staff', { id: staffId, active: true })
+    return { account: email }
+  }
+
+  const invitationTo = (address: string) =>
+    [...shop.invitations].find(
+      ([staffId, { email, revoked }]) =>
+        !revoked && email.toLowerCase() === address.toLowerCase() && findById(shop.state.staff, staffId),
+    )
+
+  function isQuiet(staffId: string): boolean {
+    if (shop.now() - (lastMail.get(staffId) ?? 0) < QUIET_MS) return true
+    lastMail.set(staffId, shop.now())
+    return false
+  }
+
+  /** The answer never tells whether there is such an account. */
+  function forgot(call: Call) {
+    const name = textOf(call.body.account)
+    if (!call.home) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
+    const member = accountOf(shop, name)
+    const email = member && addressOf(shop, member)
+    const proven = member && shop.addresses.get(member.id)?.unproven !== true && shop.addresses.has(member.id)
+    if (proven && email && shop.passwords.has(member.id) && !isQuiet(member.id)) {
+      sendLink(shop, call, { purpose: 'reset', staffId: member.id, email }, HOUR_MS, member.language ?? 'id')
+    }
+    // A dead link sends its reader here, also one whose invitation ran out.
+    const [invited = '', invitation] = invitationTo(name) ?? []
+    if (invitation && !isQuiet(invited)) send(call, invited, invitation.email, invitation.language)
+    return { ok: true }
+  }
+
+  function choosePassword({ body }: Call) {
+    const { staffId, email } = openLink(shop, body.token, 'reset')
+    setPassword(shop, staffId, body.password)
+    dropLinks(shop, staffId)
+    return { account: email }
+  }
+
+  function verify({ body }: Call) {
+    const { staffId, email } = openLink(shop, body.token, 'verify')
+    keep(shop, { kind: 'address', staffId, email })
+    dropLinks(shop, staffId)
+    return { ok: true }
+  }
+
+  return {
+    'GET /api/accounts/invites': [['owner'], list],
+    'POST /api/accounts/invites': [['owner'], invite],
+    'POST /api/accounts/invites/revoke': [['owner'], revoke],
+    'POST /api/accounts/link': [['anyone'], ({ body }) => ({ ok: Boolean(openLink(shop, body.token, body.kind)) })],
+    'POST /api/accounts/invite/accept': [['anyone'], accept],
+    'POST /api/accounts/reset': [['anyone'], forgot],
+    'POST /api/accounts/reset/confirm': [['anyone'], choosePassword],
+    'POST /api/accounts/verify': [['anyone'], verify],
+  }
+}
+
+/**
+ * What an owner changes by hand ends what went out by mail: an invitation, which they may send again, and links to a former
+ * address. The member signs in with that one until the new one proves to be theirs.
+ */
+export function endOutdatedLinks(shop: Shop, call: Call, before: Staff, member: Staff | undefined): void {
+  const { id: staffId, email } = before
+  const invitation = shop.invitations.get(staffId)
+  if (invitation && !invitation.revoked) endInvitation(shop, staffId, invitation)
+  if (!member || member.active === false || member.email !== email) dropLinks(shop, staffId)
+  if (member?.email === email) return
+  if (member) askForProof(shop, call, staffId)
+}

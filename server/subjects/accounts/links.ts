@@ -1,0 +1,58 @@
+import { findById } from '../../../shared/core/validate.ts'
+import { type Call, refuse } from '../../call.ts'
+import type { Link } from '../../records.ts'
+import { issue, open } from '../../secrets.ts'
+import { keep, type Shop } from '../../shop.ts'
+
+/** Links that go out by mail. Each opens one page, once, and only the newest of its kind does. */
+
+export const HOUR_MS = 3_600_000
+
+const LETTERS = {
+  invite: {
+    en: ['You are invited to Tobrena', 'Create the password of your account within 7 days:'],
+    id: ['Anda diundang ke Tobrena', 'Buat kata sandi akun Anda dalam 7 hari:'],
+  },
+  reset: {
+    en: ['A new password for Tobrena', 'Choose it within one hour. If you did not ask for it, do nothing:'],
+    id: ['Kata sandi baru untuk Tobrena', 'Pilih dalam satu jam. Jika Anda tidak memintanya, abaikan:'],
+  },
+  verify: {
+    en: ['Confirm your address for Tobrena', 'You then sign in with it, and renew a forgotten password through it:'],
+    id: [
+      'Konfirmasi alamat Anda untuk Tobrena',
+      'Setelah itu Anda masuk dengannya, dan mengganti kata sandi yang terlupa lewat alamat ini:',
+    ],
+  },
+} as const
+
+export function dropLinks(shop: Shop, staffId: string, purpose?: Link['purpose']): void {
+  for (const [name, { link }] of shop.secrets) {
+    if (link?.staffId === staffId && (!purpose || link.purpose === purpose)) {
+      keep(shop, { kind: 'secret', name, secret: null })
+    }
+  }
+}
+
+/** Nobody hears of an account's link but the reader of its mails. */
+export function sendLink(shop: Shop, { home }: Pick<Call, 'home'>, link: Link, forMs: number, language = 'en'): void {
+  if (!home) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
+  dropLinks(shop, link.staffId, link.purpose)
+  const token = issue(shop, { kind: 'link', link, expiresAt: shop.now() + forMs })
+  const lang = language === 'id' ? 'id' : 'en'
+  const [subject, text] = LETTERS[link.purpose][lang]
+  const address = `${home}/console/${link.purpose}?${new URLSearchParams({ t: token, lang })}`
+  shop.mail({ to: link.email, subject, text: `${text}\n${address}` })
+}
+
+/** Asks the reader of a member's new address to say that it is theirs. */
+export function sendProof(shop: Shop, call: Pick<Call, 'home'>, staffId: string): void {
+  const { email = '', language } = findById(shop.state.staff, staffId) ?? {}
+  if (email && call.home) sendLink(shop, call, { purpose: 'verify', staffId, email }, 24 * HOUR_MS, language ?? 'id')
+}
+
+export function openLink(shop: Shop, token: unknown, purpose: unknown): Link {
+  const { link, expiresAt = 0 } = open(shop, token, ['link']) ?? {}
+  if (link && link.purpose === purpose && expiresAt > shop.now()) return link
+  return refuse(410, 'TOKEN_INVALID', 'This link is no longer valid')
+}

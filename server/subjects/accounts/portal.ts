@@ -1,0 +1,85 @@
+import { pbkdf2Sync, randomBytes, randomUUID } from 'node:crypto'
+import { dashboardMember, dashboardShops, rightsVersion } from '../../../shared/access/roles.ts'
+import { assertId, findById } from '../../../shared/core/validate.ts'
+import type { Staff } from '../../../shared/schemas/people.ts'
+import { type Call, type Routes, refuse, textOf } from '../../call.ts'
+import { type Shop, write } from '../../shop.ts'
+import { enrolDevice } from '../devices.ts'
+import type { AccountSignIn } from './account-sign-in.ts'
+
+/**
+ * Stands in for the platform's portal, which finds the workspaces of an account and passes the app on to their servers.
+ * This one knows a single workspace: the shop of this server.
+ */
+
+const SLUG = 'shop'
+const TICKET_MS = 10 * 60_000
+const PIN = /^\d{4,8}$/
+const PIN_ROUNDS = 100_000
+
+interface Ticket {
+  staffId: string
+  rightsVersion: string
+  expiresAt: number
+}
+
+function pinRecord(pin: string) {
+  const salt = randomBytes(16)
+  const hash = pbkdf2Sync(pin, salt, PIN_ROUNDS, 32, 'sha256')
+  return { pinHash: hash.toString('hex'), pinSalt: salt.toString('base64'), pinIterations: PIN_ROUNDS }
+}
+
+export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
+  const tickets = new Map<string, Ticket>()
+
+  const workspace = (home: string) => ({ slug: SLUG, name: shop.state.settings.businessName || SLUG, apiUrl: home })
+
+  const rights = (member: Staff) => rightsVersion(shop.state, member)
+
+  /** The shops in which this member may set up a till. */
+  function shopsOf(member: Staff) {
+    const allowed = dashboardShops(shop.state, member)
+    return shop.state.stores.filter(({ id, active }) => active !== false && (allowed?.includes(id) ?? true))
+  }
+
+  /** Lets an account set up one till. */
+  function admit(member: Staff, home: string) {
+    if (!dashboardMember(shop.state, member)) refuse(403, 'ACCOUNT_ROLE_DENIED', 'Only an owner or a manager may')
+    const ticket = randomUUID()
+    tickets.set(ticket, { staffId: member.id, rightsVersion: rights(member), expiresAt: shop.now() + TICKET_MS })
+    const stores = shopsOf(member).map(({ id, name }) => ({ id, name }))
+    return { workspace: workspace(home), ticket, stores, hasPin: Boolean(member.pinHash), name: member.name }
+  }
+
+  function enter({ body, home }: Call) {
+    if (body.challenge) return admit(signIn.pass(body.challenge, body.code).member, home)
+    const member = signIn.memberBy(textOf(body.email), body.password)
+    if (!member) return refuse(403, 'ACCOUNT_INVALID', 'Wrong e-mail or password')
+    const step = signIn.nextStep(member, textOf(body.deviceId))
+    return step ? { ...step, workspace: workspace(home) } : admit(member, home)
+  }
+
+  function enrol({ body, home }: Call) {
+    const ticket = tickets.get(textOf(body.ticket))
+    const member = findById(shop.state.staff, ticket?.staffId)
+    // Whoever left the team since, or may do less, signs in again.
+    if (!ticket || !member || member.active === false || ticket.rightsVersion !== rights(member))
+      return refuse(403, 'ENROLL_TICKET_INVALID', 'Unknown or used sign-in')
+    if (ticket.expiresAt <= shop.now()) refuse(410, 'ENROLL_TICKET_EXPIRED', 'This sign-in expired')
+    const storeId = shopsOf(member).find(({ id }) => id === body.storeId)?.id
+    if (!storeId) return refuse(403, 'NO_ENROLLABLE_STORE', 'Not a shop of this account')
+    const pin = textOf(body.pin)
+    if (pin && member.pinHash) refuse(409, 'PIN_ALREADY_SET', 'This member has a PIN already')
+    const asked = assertId(body.deviceId, 'deviceId', { command: true })
+    // A till that signed out comes back as a new one: nobody can tell it from a stranger that names its id.
+    const id = shop.devices.has(asked) ? randomUUID() : asked
+    if (PIN.test(pin)) write(shop, 'staff', { id: member.id, ...pinRecord(pin) })
+    tickets.delete(textOf(body.ticket))
+    return { apiUrl: home, ...enrolDevice(shop, { id, name: textOf(body.name), storeId }), pinSet: PIN.test(pin) }
+  }
+
+  return {
+    'POST /api/app/signin': [['anyone'], enter],
+    'POST /api/app/enroll': [['anyone'], enrol],
+  }
+}

@@ -1,0 +1,109 @@
+import { profileProjection } from '../../shared/access/device-profile.ts'
+import { withLedgerOf } from '../../shared/accounts/own-shops.ts'
+import { deviceAccounts } from '../../shared/accounts/pockets.ts'
+import { changeOf } from '../../shared/core/changes.ts'
+import { runHooks } from '../../shared/state/hooks.ts'
+import type { State } from '../../shared/state/model.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
+import type { Principal } from '../../shared/wire/principal.ts'
+import { answer, type Call, type Routes } from '../call.ts'
+import type { Shop } from '../shop.ts'
+import { programVersion } from '../versions.ts'
+import { createPinMarks, ofShops, readShops, withBooksOf } from '../views.ts'
+import { createWindow, firstDays, windowStart } from '../window.ts'
+import { prefixOf } from './devices.ts'
+import { createNumbersView } from './history.ts'
+import { madeAllSince } from './makers.ts'
+import { withReferences } from './media.ts'
+import { createPrepaidView } from './prepaid.ts'
+import { createDuesView } from './receivables.ts'
+import { withoutEarnings } from './team.ts'
+
+/** What devices hold, and what they are told of all the rest. Each remembers what it read of the years. */
+const createViews = (shop: Shop) => ({
+  seenBy: createPinMarks(shop),
+  heldBy: createWindow(shop),
+  withDues: createDuesView(shop),
+  withPrepaid: createPrepaidView(shop),
+  withNumbers: createNumbersView(shop),
+})
+
+/** The state as one party may see it. */
+function viewFor(shop: Shop, principal: Principal, days: number, views: ReturnType<typeof createViews>): State {
+  const { kind, deviceId, storeId } = principal
+  const { seenBy, heldBy, withDues, withPrepaid, withNumbers } = views
+  const shops = readShops(shop, principal)
+  const owed = shops
+    ? withLedgerOf(shop.state, heldBy(shops, days), shops, ofShops(shop.state, shops))
+    : withDues(heldBy(null, days))
+  const held = withPrepaid(owed, principal, shops)
+  const books = withNumbers(shops ? withBooksOf(shop.state, held, shops) : held)
+  const team = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
+  const recent = withoutEarnings(shop, principal, team)
+  if (kind !== 'device' || !deviceId) return recent
+  const accounts = shop.state.accounts && { accounts: deviceAccounts(shop.state, storeId ?? MAIN_STORE) }
+  const ofTill = { ...recent, ...accounts }
+  const view = runHooks('projection.device', ofTill, ofTill, { storeId: storeId ?? null })
+  return profileProjection(view, shop.devices.get(deviceId)?.profile)
+}
+
+const TAG_LENGTH = 8
+/** Rows that a till reads in one step. */
+const PIECE = 200
+/** Answers of one party that the next one may build on: it may have several windows. */
+const KEPT_VIEWS = 4
+
+/** The answer's long lists on lines of their own, some rows on each. */
+function inPieces({ state, ...rest }: { state: State }): string {
+  const lines: string[] = []
+  const short = Object.entries(state).map(([list, rows]) => {
+    if (!Array.isArray(rows) || rows.length <= PIECE) return [list, rows]
+    for (let at = 0; at < rows.length; at += PIECE)
+      lines.push(JSON.stringify({ list, rows: rows.slice(at, at + PIECE) }))
+    return [list, []]
+  })
+  return [JSON.stringify({ ...rest, pieces: lines.length, state: Object.fromEntries(short) }), ...lines].join('\n')
+}
+
+export function bootstrapRoutes(shop: Shop): Routes {
+  const seen = createViews(shop)
+  // A newer program may tell the same state in another way: a till asks for that once.
+  const program = programVersion().slice(0, TAG_LENGTH)
+  /** What each party was told last: the next answer holds only what changed since. */
+  const views = new Map<string, Array<{ tag: string; state: State }>>()
+  /** How many changes stood behind each tag that was given since the start. */
+  const given = new Map<string, number>()
+
+  function bootstrap(call: Call): unknown {
+    const { principal, query } = call
+    const receiptPrefix = principal.kind === 'device' && principal.deviceId && prefixOf(shop, principal.deviceId)
+    const party = [principal.kind, principal.deviceId, principal.staffId].filter(Boolean).join('.')
+    const days = call.forms.includes('recent') ? Math.min(shop.historyDays, firstDays(shop)) : shop.historyDays
+    const view = [windowStart(shop.now(), days), days, party].join('.')
+    const etag = [shop.id, program, shop.changes, shop.lastCommand, view].join('.')
+    const tag = query.get('since') ?? call.tag
+    const known = given.get(tag)
+    const upToDate = known !== undefined && tag.endsWith(view) && madeAllSince(shop, call, known)
+    if (tag === etag || upToDate) return query.has('since') ? { notModified: true } : answer(304, null)
+    const told = views.get(party) ?? []
+    const state = told.find((view) => view.tag === etag)?.state ?? viewFor(shop, principal, days, seen)
+    const before = call.forms.includes('changes') && told.find((view) => view.tag === tag)?.state
+    const about = {
+      principal,
+      shop: shop.id,
+      catalogVersion: `shop:${shop.catalogVersion}`,
+      etag,
+      ...(receiptPrefix && { receiptPrefix }),
+    }
+    const body = before
+      ? JSON.stringify({ ...about, changes: changeOf(before, state) ?? { in: {} } })
+      : call.forms.includes('pieces')
+        ? inPieces({ ...about, state })
+        : JSON.stringify({ ...about, state })
+    views.set(party, [{ tag: etag, state }, ...told.filter((view) => view.tag !== etag)].slice(0, KEPT_VIEWS))
+    given.set(etag, shop.changes)
+    return { status: 200, content: withReferences(shop.photos, body), headers: { etag: `"${etag}"` } }
+  }
+
+  return { 'GET /api/bootstrap': [['owner', 'device', 'staff'], bootstrap] }
+}

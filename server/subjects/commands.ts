@@ -1,0 +1,219 @@
+import { lacksSource } from '../../shared/cash/drawer.ts'
+import { freezesPrices, pricingState } from '../../shared/catalogue/snapshot.ts'
+import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
+import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { Refusal } from '../../shared/wire/exchange.ts'
+import { cashShare, outsideFacts, partFacts, refundFacts } from '../../shared/wire/money-facts.ts'
+import type { Principal } from '../../shared/wire/principal.ts'
+import { salePrefix } from '../../shared/wire/receipt-prefix.ts'
+import { answer, type Call, Refused, type Routes, refuse, textOf } from '../call.ts'
+import { isFileFault } from '../file/file-fault.ts'
+import { applied, catalogueOf, keep, type Shop } from '../shop.ts'
+import { endOutdatedLinks } from './accounts/invitations.ts'
+import { createAttempts } from './attempts.ts'
+import { claimPrefix, prefixOf } from './devices.ts'
+import { assertAllowed } from './judge.ts'
+import { noteMaker } from './makers.ts'
+import { carriedBy, isCarried } from './relay.ts'
+import { taxChain } from './tax/tax-chain.ts'
+import { assertArchiveMonthOpen } from './tax/tax-closings.ts'
+
+const MOST_COMMANDS = 100
+
+/** Grants prove who acted; nothing of them is kept. */
+function withoutGrants({ grant: _grant, approval, ...command }: ClientCommand): ClientCommand {
+  if (!approval) return command
+  const { grant: _approver, ...kept } = approval
+  return { ...command, approval: kept }
+}
+
+function assertPrefix(shop: Shop, command: ClientCommand): void {
+  const owner = shop.prefixes.get(salePrefix(command)) ?? command.deviceId
+  if (owner !== command.deviceId) refuse(409, 'RECEIPT_PREFIX_TAKEN', 'This receipt prefix belongs to another till')
+}
+
+/** Priced with today's catalogue, a sale could count for less than the customer paid. */
+function assertCatalogue(shop: Shop, command: ClientCommand): void {
+  const named = freezesPrices(command.type) && /^(command|shop):/.test(command.catalogVersion ?? '')
+  if (named && !catalogueOf(shop, command)) {
+    refuse(409, 'CATALOG_VERSION_UNKNOWN', 'The catalogue that this sale was priced with is unknown')
+  }
+}
+
+function refusalOf(shop: Shop, command: ClientCommand, error: unknown): Refusal {
+  // A disk that fails says nothing about the command: the device sends it again.
+  if (isFileFault(error)) throw error
+  const { message, code } = error as { message: string; code?: string }
+  if (!code) shop.report(error)
+  const own = code === 'RECEIPT_PREFIX_TAKEN' && { receiptPrefix: prefixOf(shop, command.deviceId) }
+  const status = error instanceof Refused ? error.status : code ? 409 : 500
+  return { id: command.id, code: code ?? 'INTERNAL_ERROR', message, status, ...own }
+}
+
+function orNull<T>(read: () => T): T | null {
+  try {
+    return read()
+  } catch {
+    return null
+  }
+}
+
+/** What a refused command had taken, or given back, and how much of it in cash, as far as it can still be priced. */
+function moneyOf(shop: Shop, command: ClientCommand): { amount: number | null; cash: number | null } {
+  const { type, data, at } = command
+  const part = orNull(() => partFacts(shop.state, command))
+  if (part) return { amount: part.amount, cash: part.cash }
+  const other = orNull(() => refundFacts(shop.state, command) ?? outsideFacts(shop.state, command))
+  if (other) return { amount: other.total, cash: other.cash }
+  if (type !== 'sale.complete') return { amount: null, cash: null }
+  const known = () => pricingState(shop.state, catalogueOf(shop, command)?.snapshot)
+  return {
+    amount: orNull(() => computeBasket(known(), data, { at }).total),
+    cash: orNull(() => cashShare(calculateSale(known(), data, { at }))),
+  }
+}
+
+function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, refusal: Refusal): void {
+  const { code = '', message = '', status } = refusal
+  // Whoever sent it in another till's name has that till explain no missing money.
+  const deviceId = principal.deviceId ?? textOf(command.deviceId)
+  const row = {
+    commandId: command.id,
+    type: command.type,
+    code,
+    message,
+    status: status ?? null,
+    deviceId,
+    deviceName: shop.devices.get(deviceId)?.name ?? '',
+    number: textOf(command.data.number),
+    ...moneyOf(shop, command),
+    at: textOf(command.at),
+    rejectedAt: new Date(shop.now()).toISOString(),
+    accepted: false,
+    storeId: textOf(command.data.storeId) || shop.devices.get(deviceId)?.storeId || 'main',
+  }
+  const before = shop.refusals.get(command.id)
+  // The first refusal tells what money was taken: nothing sent later under its id may hide that.
+  if (before && (before.deviceId !== row.deviceId || before.amount !== row.amount)) return
+  keep(shop, { kind: 'refused', row })
+}
+
+type Verdict = { state: State } | { refusal: Refusal }
+
+/** The state with the command in it, or why it is refused. */
+function judged(shop: Shop, command: ClientCommand, principal: Principal): Verdict {
+  try {
+    if (shop.accepted.has(command.id)) refuse(409, 'COMMAND_CONFLICT', 'Another device already sent this operation')
+    assertAllowed(shop, command, principal)
+    assertPrefix(shop, command)
+    assertCatalogue(shop, command)
+    createAttempts(shop).assertConfirmed(command)
+    assertRefundAdmissible(shop.state, command)
+    assertArchiveMonthOpen(shop, command)
+    return { state: applied(shop, command) }
+  } catch (error) {
+    return { refusal: refusalOf(shop, command, error) }
+  }
+}
+
+/** Applies one command for good, unless it is refused. A failure to write it down is neither: the device asks again. */
+function accept(shop: Shop, command: ClientCommand, call: Call): Refusal | null {
+  // Its answer was lost, and the device sent it again.
+  if (shop.accepted.get(command.id) === command.deviceId) return null
+  const verdict = judged(shop, command, call.principal)
+  if ('refusal' in verdict) {
+    if (!lacksSource(command, verdict.refusal.code)) keepRefusal(shop, command, call.principal, verdict.refusal)
+    createAttempts(shop).refused(command)
+    return verdict.refusal
+  }
+  // First: were the server to stop in between, another till could take the numbers of this sale.
+  const prefix = salePrefix(command)
+  if (prefix) claimPrefix(shop, prefix, command.deviceId)
+  keep(shop, { kind: 'command', command: withoutGrants(command) }, verdict.state)
+  noteMaker(shop, call, command)
+  return null
+}
+
+/** Its own till sends it too, and hears then why it was refused. */
+function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }): Refusal | null {
+  const { id, deviceId } = row.command
+  if (shop.accepted.get(id) === deviceId) return null
+  try {
+    const { command, principal } = carriedBy(shop, row)
+    const verdict = judged(shop, command, principal)
+    if ('refusal' in verdict) return verdict.refusal
+    keep(shop, { kind: 'command', command: withoutGrants(command) }, verdict.state)
+    return null
+  } catch (error) {
+    return refusalOf(shop, row.command, error)
+  }
+}
+
+/**
+ * A till tells the shop that its work belongs to, and the last that it knows to be here. Judged without what it builds on, it
+ * would be refused, or taken for something else.
+ */
+function assertHasAll(shop: Shop, { shop: named, after }: PlainObject): void {
+  if (named !== undefined && named !== shop.id) refuse(409, 'OTHER_SHOP', 'This work belongs to another shop')
+  const lacks = Array.isArray(after) && after.some((id) => !shop.accepted.has(textOf(id)))
+  if (lacks) refuse(409, 'SERVER_PUT_BACK', 'This server was put back from a copy and lacks what came before')
+}
+
+const isCommand = (value: unknown): value is ClientCommand =>
+  isPlainObject(value) && typeof value.id === 'string' && typeof value.type === 'string' && isPlainObject(value.data)
+
+export function commandRoutes(shop: Shop): Routes {
+  const chain = taxChain(shop)
+
+  function push(call: Call) {
+    const { commands, carried = [] } = call.body
+    if (!Array.isArray(commands) || commands.length > MOST_COMMANDS || !commands.every(isCommand)) {
+      return refuse(400, 'INVALID_COMMANDS', 'commands must be a list of at most 100 commands')
+    }
+    if (!Array.isArray(carried) || carried.length > MOST_COMMANDS || !carried.every(isCarried)) {
+      return refuse(400, 'INVALID_COMMANDS', 'carried must be a list of at most 100 commands')
+    }
+    assertHasAll(shop, call.body)
+    const accepted: string[] = []
+    const rejected: Refusal[] = []
+    const team = shop.state.staff
+    /** What other tills did after a command of this one, or before them all. */
+    const bring = (after?: string) => {
+      for (const row of carried.filter((each) => each.after === after)) {
+        const refusal = acceptCarried(shop, row)
+        if (refusal) rejected.push(refusal)
+      }
+    }
+    bring()
+    for (const command of commands) {
+      const refusal = accept(shop, command, call)
+      if (refusal) rejected.push(refusal)
+      else accepted.push(command.id)
+      bring(command.id)
+    }
+    for (const before of team) {
+      const member = findById(shop.state.staff, before.id)
+      if (member !== before) endOutdatedLinks(shop, call, before, member)
+    }
+    chain.sealSome()
+    return answer(rejected.length ? 409 : 200, {
+      accepted,
+      rejected,
+      ...(rejected.length && { error: rejected[0]?.message, code: rejected[0]?.code }),
+    })
+  }
+
+  function rejections({ query }: Call) {
+    const storeId = query.get('storeId')
+    const rows = [...shop.refusals.values()].filter((row) => !storeId || row.storeId === storeId)
+    return { rows: rows.reverse().map((row) => ({ ...row, accepted: shop.accepted.has(row.commandId) })) }
+  }
+
+  return {
+    'POST /api/commands': [['owner', 'device', 'staff'], push],
+    'GET /api/rejections': [['owner'], rejections],
+  }
+}

@@ -1,0 +1,163 @@
+import { firstNaming } from '../../shared/core/row-index.ts'
+import { assertId, findById } from '../../shared/core/validate.ts'
+import { sentFrom } from '../../shared/reports/written.ts'
+import { accessSpec } from '../../shared/state/command-table.ts'
+import type { AuditRow } from '../../shared/state/model.ts'
+import { enrollCode } from '../../shared/wire/enroll-code.ts'
+import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
+import { RELEASE } from '../../shared/wire/release.ts'
+import { type Call, type Routes, refuse, textOf } from '../call.ts'
+import { OwnerError } from '../file/file-fault.ts'
+import type { Device } from '../records.ts'
+import { endKeys, hasKey, issue, open, typedCode } from '../secrets.ts'
+import { keep, type Shop } from '../shop.ts'
+import { isOwner } from './accounts/sessions.ts'
+import type { Incidents } from './incidents.ts'
+
+const CODE_LENGTH = 10
+const CODE_MS = 10 * 60_000
+const STALE_MS = 3 * 86_400_000
+
+/** The prefix that a device numbers its receipts with: never another's. */
+export function prefixOf(shop: Shop, deviceId: string): string {
+  const own = [...shop.prefixes].findLast(([, owner]) => owner === deviceId)?.[0]
+  if (own) return own
+  for (let turn = 0; ; turn++) {
+    const prefix = receiptPrefix(null, turn ? `${deviceId}#${turn}` : deviceId)
+    if (shop.prefixes.has(prefix)) continue
+    keep(shop, { kind: 'prefix', prefix, deviceId })
+    return prefix
+  }
+}
+
+/** A prefix that nobody used yet belongs to the device that sold with it first. */
+export function claimPrefix(shop: Shop, prefix: string, deviceId: string): void {
+  if (!shop.prefixes.has(prefix)) keep(shop, { kind: 'prefix', prefix, deviceId })
+}
+
+/** Shuts out the till of this name or id. What it sold stays, and so do its receipt numbers. */
+export function revokeTill(shop: Shop, name: string): Device {
+  const tills = [...shop.devices.values()].filter(({ active }) => active)
+  const named = tills.filter((till) => till.name.toLowerCase() === name.trim().toLowerCase())
+  const found = tills.find(({ id }) => id === name) ?? (named.length === 1 ? named[0] : undefined)
+  if (!found) {
+    const rows = (named.length ? named : tills).map((till) => `  ${till.name} (${till.id})`)
+    const problem = named.length
+      ? `Several tills are called “${name}”: name one by its id.`
+      : `No till is called “${name}”.`
+    throw new OwnerError([problem, ...rows].join('\n'))
+  }
+  keep(shop, { kind: 'device', device: { ...found, active: false, endedAt: new Date(shop.now()).toISOString() } })
+  endKeys(shop, found.id)
+  return found
+}
+
+/** Whether a device's id is that of a till, or of a browser in which somebody else works. */
+export function isTaken(shop: Shop, deviceId: string, staffId: string): boolean {
+  if (!deviceId || shop.devices.has(deviceId)) return true
+  // Colleagues clock in and out anywhere.
+  const isWork = ({ type }: AuditRow) => accessSpec(type)?.only !== 'everyone'
+  const first = firstNaming(shop.state.audit, sentFrom, deviceId, isWork)
+  return first !== undefined && first.actor !== staffId
+}
+
+/** Makes a device a till of one shop, and gives the key it comes back with: the only one, once it was used. */
+export function enrolDevice(shop: Shop, { id, name, storeId }: Pick<Device, 'id' | 'name' | 'storeId'>) {
+  // What a device may do is never its own choice: here each new one becomes a till.
+  const known = shop.devices.get(id)
+  const called = name.slice(0, 120) || known?.name || id
+  const device: Device = { id, name: called, storeId, profile: known?.profile ?? 'till', active: true }
+  keep(shop, { kind: 'device', device })
+  prefixOf(shop, id)
+  const token = issue(shop, { kind: 'device', principal: { kind: 'device', deviceId: id, storeId } })
+  return { token, deviceId: id, storeId }
+}
+
+interface SetupCode {
+  storeId: string
+  expiresAt: number
+  usedBy?: string
+}
+
+export function deviceRoutes(shop: Shop, incidents: Incidents): Routes {
+  const codes = new Map<string, SetupCode>()
+
+  function storeId(value: unknown): string {
+    return findById(shop.state.stores, value)?.id ?? refuse(400, 'INVALID_STORE', 'Unknown store')
+  }
+
+  function makeCode({ body }: Call) {
+    const code = typedCode(CODE_LENGTH)
+    const expiresAt = shop.now() + CODE_MS
+    codes.set(code, { storeId: storeId(body.storeId), expiresAt })
+    return { code, expiresAt: new Date(expiresAt).toISOString() }
+  }
+
+  /** `own` is the shop of a till that lost its sign-in: what waits on it belongs there. */
+  function storeOfCode(typed: string, deviceId: string, own: string): string {
+    const code = codes.get(enrollCode(typed))
+    if (!code) return refuse(404, 'ENROLL_CODE_INVALID', 'Unknown setup code')
+    const device = shop.devices.get(deviceId)
+    const isActive = device?.active === true
+    // Its answer was lost, and the device asks again for what it was given.
+    const again = isActive && code.usedBy === deviceId
+    if (code.usedBy && !again) refuse(409, 'ENROLL_CODE_USED', 'This setup code was already used')
+    if (code.expiresAt <= shop.now()) refuse(409, 'ENROLL_CODE_EXPIRED', 'This setup code expired')
+    if (own && own !== code.storeId) refuse(409, 'ENROLL_CODE_STORE_MISMATCH', 'This setup code is of another shop')
+    if (isActive && !again && own !== device.storeId && hasKey(shop, deviceId))
+      refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
+    code.usedBy = deviceId
+    return code.storeId
+  }
+
+  /**
+   * A device becomes a till, or the till again that it was: by a code made for a shop, or by the owner who stands at it. The
+   * owner's key, typed there, opens nothing else on it.
+   */
+  function enroll({ body, principal }: Call) {
+    const id = assertId(body.deviceId, 'deviceId', { command: true })
+    const [code, key] = [textOf(body.code), textOf(body.token)]
+    if (key && !open(shop, key, ['owner'])) refuse(403, 'ACCESS_KEY_INVALID', 'Wrong access key.')
+    if (!code && !key && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
+    const place = code ? storeOfCode(code, id, textOf(body.storeId)) : storeId(body.storeId)
+    return enrolDevice(shop, { id, name: textOf(body.name), storeId: place })
+  }
+
+  function fleet() {
+    const devices = [...shop.devices.values()].map(({ id, name, active }) => {
+      const last = incidents.last(id)
+      const printToCheck = incidents.doubtful(id).length
+      const quarantined = [...shop.refusals.values()].filter(
+        (row) => row.deviceId === id && !shop.accepted.has(row.commandId),
+      ).length
+      return {
+        id,
+        name,
+        active,
+        lastSeenAt: last ? new Date(last.at).toISOString() : null,
+        report: last?.report ?? null,
+        stale: last !== undefined && shop.now() - last.at > STALE_MS,
+        toRecover: !active && quarantined + printToCheck > 0,
+        pending: { quarantined, printToCheck },
+      }
+    })
+    const rejected = devices.reduce((count, device) => count + device.pending.quarantined, 0)
+    const { print, payment } = incidents.open()
+    const counters = { print: print.length, payment: payment.length, rejected }
+    return { devices, incidents: { counters, rows: [...print, ...payment] }, totals: { devices: devices.length } }
+  }
+
+  function report({ principal, body }: Call) {
+    if (principal.deviceId) incidents.heard(principal.deviceId, body)
+    return { ok: true }
+  }
+
+  return {
+    'POST /api/devices/enroll-code': [['owner'], makeCode],
+    'POST /api/devices/enroll': [['anyone'], enroll],
+    'POST /api/fleet/report': [['device'], report],
+    'GET /api/fleet': [['owner'], fleet],
+    'GET /api/notices': [['owner', 'device', 'staff'], () => ({ client: {} })],
+    'GET /api/app/latest': [['owner', 'device', 'staff'], () => ({ bundle: RELEASE, releases: [] })],
+  }
+}

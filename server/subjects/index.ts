@@ -1,0 +1,73 @@
+import type { Routes } from '../call.ts'
+import type { Shop } from '../shop.ts'
+import { accountSignInRoutes, createAccountSignIn } from './accounts/account-sign-in.ts'
+import { accountRoutes } from './accounts/accounts.ts'
+import { invitationRoutes } from './accounts/invitations.ts'
+import { portalRoutes } from './accounts/portal.ts'
+import { sessionRoutes } from './accounts/sessions.ts'
+import { grantRoutes } from './accounts/staff-grants.ts'
+import { createTwoFactor, twoFactorRoutes } from './accounts/two-factor.ts'
+import { bootstrapRoutes } from './bootstrap.ts'
+import { commandRoutes } from './commands.ts'
+import { deviceRoutes } from './devices.ts'
+import { displayRoutes } from './displays.ts'
+import { historyRoutes } from './history.ts'
+import { createIncidents } from './incidents.ts'
+import { mediaRoutes } from './media.ts'
+import { menuImportRoutes } from './menu-import.ts'
+import { cancelUnpaid, orderRoutes } from './orders.ts'
+import { paymentRoutes } from './payments.ts'
+import { prepaidReports, prepaidRoutes } from './prepaid.ts'
+import { receivableReports } from './receivables.ts'
+import { relayRoutes } from './relay.ts'
+import { digestRoutes, type Reports, salesReports } from './reports.ts'
+import { setupRoutes } from './setup.ts'
+import { stockReports, stockRoutes } from './stock.ts'
+import { taxRoutes } from './tax/tax.ts'
+import { teamReports, teamRoutes } from './team.ts'
+import { transferRoutes } from './transfers.ts'
+
+/** What the server answers, subject by subject: a new one adds its line. */
+export function subjectRoutes(shop: Shop): readonly Routes[] {
+  const twoFactor = createTwoFactor(shop)
+  const incidents = createIncidents(shop)
+  const signIn = createAccountSignIn(shop, twoFactor)
+  return [
+    accountRoutes(shop),
+    accountSignInRoutes(shop, signIn),
+    bootstrapRoutes(shop),
+    commandRoutes(shop),
+    deviceRoutes(shop, incidents),
+    digestRoutes(shop, incidents),
+    displayRoutes(shop),
+    grantRoutes(shop),
+    historyRoutes(shop),
+    invitationRoutes(shop),
+    mediaRoutes(shop),
+    menuImportRoutes(shop),
+    orderRoutes(shop),
+    paymentRoutes(shop),
+    portalRoutes(shop, signIn),
+    prepaidRoutes(shop),
+    relayRoutes(shop),
+    sessionRoutes(shop),
+    setupRoutes(shop),
+    stockRoutes(shop),
+    taxRoutes(shop),
+    teamRoutes(shop),
+    transferRoutes(shop),
+    twoFactorRoutes(shop, twoFactor),
+  ]
+}
+
+/** What the server does by itself, about once a minute. */
+export const subjectJobs: ReadonlyArray<(shop: Shop) => void> = [cancelUnpaid]
+
+/** What `/api/reports?kind=…` answers, in the same way. */
+export const subjectReports = (shop: Shop): readonly Reports[] => [
+  prepaidReports(shop),
+  receivableReports(shop),
+  salesReports(shop),
+  stockReports(shop),
+  teamReports(shop),
+]

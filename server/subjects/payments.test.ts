@@ -1,0 +1,129 @@
+import { expect, test } from 'vitest'
+import { PAYMENT_PRESETS } from '../../shared/schemas/payment-methods.ts'
+import type { State } from '../../shared/state/model.ts'
+import { command } from '../../shared/testing/shop.ts'
+import { coffee, office, openTill, PIN } from '../testing.ts'
+
+const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true } as const
+const asked = { staffId: 'ana', methodId: 'terminal', amount: 25_000 }
+
+test('a provider’s money pays one receipt, and leaves again by a manager’s hand only', async () => {
+  const { till, push, grant, owner } = await openTill({
+    settings: { orders: { enabled: true } } as State['settings'],
+    customers: [{ id: 'rina', name: 'Rina', active: true }],
+    paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'],
+  })
+  const start = (more: object) => till('POST /api/payments/attempts', { ...asked, grant, ...more })
+  const paid = (attemptId: string) => ({
+    amount: 25_000,
+    payments: [{ methodId: 'terminal', amount: 25_000, attemptId }],
+  })
+  const own = { actor: 'ana', grant }
+  const order = { kind: 'order', customerId: 'rina', dueAt: '2026-03-07T09:30:00.000Z' }
+  const ordered = (deposit: object) =>
+    command('engagement.save', { ...order, lines: [{ itemId: 'coffee', quantity: 2 }], deposit }, own)
+
+  await start({ id: 'attempt-1', saleId: 'r1' })
+  // Nobody at the till plays the customer's bank.
+  const play = 'POST /api/provider/transactions/attempt-1'
+  expect((await till(play, { deed: 'pay' }))[0]).toBe(403)
+  expect(await push(ordered({ id: 'r1', ...paid('attempt-1') }))).toEqual([409, 'PAYMENT_NOT_CONFIRMED'])
+  await owner(play, { deed: 'pay' })
+  expect(await push(ordered(paid('made-up-1')))).toEqual([409, 'PAYMENT_ATTEMPT_MISMATCH'])
+  expect(await push(ordered({ id: 'r1', ...paid('attempt-1') }))).toEqual([200])
+  const { payments } = paid('attempt-1')
+  expect(await push(coffee(own, { id: 'r1', payments }))).toEqual([409, 'PAYMENT_ALREADY_ALLOCATED'])
+  expect(await start({ id: 'refund-1', kind: 'refund', refundOf: 'attempt-1' })).toMatchObject([403, {}])
+})
+
+test('a manager of one shop settles neither the payments nor the counts of another', async () => {
+  const { mia, push, till, owner, grant } = await office()
+  const write = (entity: string, data: object) => command('entity.upsert', { ...data }, { entity })
+  const beer = { id: 'beer', name: 'Beer', price: 30_000, trackStock: true }
+  await owner('POST /api/commands', { commands: [write('paymentMethods', TERMINAL), write('items', beer)] })
+  const count = { id: 'count', storeId: 'main', lines: [{ itemId: 'beer', quantity: 5 }] }
+  const commands = [command('staff.count.submit', count, { actor: 'ana', grant })]
+  expect((await till('POST /api/commands', { commands }))[0]).toBe(200)
+  expect(await push('staff.document.review', { id: 'count', decision: 'apply' })).toBe('STAFF_PERMISSION_DENIED')
+
+  await till('POST /api/payments/attempts', { ...asked, grant, id: 'attempt-1', saleId: 's1', storeId: 'main' })
+  for (const deed of ['pay', 'pay']) await owner('POST /api/provider/transactions/attempt-1', { deed })
+  const [, { exceptions }] = await till('GET /api/payments/exceptions')
+  const [{ id }] = exceptions as [{ id: string }]
+  expect(await mia('GET /api/payments/exceptions')).toEqual([200, { exceptions: [] }])
+  const settled = { resolution: 'written_off', note: 'Nobody knows' }
+  expect((await mia(`POST /api/payments/exceptions/${id}/resolve`, settled))[0]).toBe(403)
+
+  // The owner hears of it where they look for what is wrong, with the prints in doubt.
+  await till('POST /api/fleet/report', { hardware: { attention: [{ requestId: 'slip-1', state: 'outcome_unknown' }] } })
+  const told = async (storeId: string) =>
+    String((await owner(`GET /api/digest?storeId=${storeId}&day=2026-03-02`))[1].text)
+  const { incidents } = (await owner('GET /api/fleet'))[1] as { incidents: { counters: object; rows: object[] } }
+  expect(incidents.counters).toMatchObject({ print: 1, payment: 1 })
+  expect(incidents.rows).toMatchObject([{ source: 'slip-1' }, { label: 'Terminal', action: 'payment.resolve' }])
+  expect(await told('main')).toContain('1 cetak · 1 pembayaran')
+  expect(await told('beach')).not.toContain('pembayaran,')
+  await owner(`POST /api/payments/exceptions/${id}/resolve`, settled)
+  expect(await told('main')).toContain('1 cetak · 0 pembayaran')
+})
+
+test('a till of the second shop calls off what it asked for itself, and nothing of the first', async () => {
+  const { owner, till, browser, grant } = await office()
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'beach' })
+  const second = browser()
+  const [, { token }] = await second('POST /api/devices/enroll', { code, deviceId: 'till-2' })
+  await second('POST /api/session', { token })
+  const terminal = command('entity.upsert', { ...TERMINAL }, { entity: 'paymentMethods' })
+  await owner('POST /api/commands', { commands: [terminal] })
+  const [, signed] = await second('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-2' })
+  const who = { staffId: 'ana', grant: signed.grant }
+  await second('POST /api/payments/attempts', { ...asked, ...who, id: 'attempt-1', saleId: 's1', storeId: 'beach' })
+  await till('POST /api/payments/attempts', { ...asked, grant, id: 'attempt-2', saleId: 's2', storeId: 'main' })
+  const cancel = async (id: string) => (await second(`POST /api/payments/attempts/${id}/cancel`, who))[0]
+  expect([await cancel('attempt-1'), await cancel('attempt-2')]).toEqual([200, 403])
+})
+
+test('money goes back by the shop that took it, and is told until a refund here names it', async () => {
+  const stores = ['main', 'beach'].map((id) => ({ id, name: id }))
+  const { till, push, grant, owner, clock } = await openTill({
+    stores,
+    paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'],
+  })
+  const take = async (id: string, saleId: string) => {
+    await till('POST /api/payments/attempts', { ...asked, grant, id, saleId })
+    await owner(`POST /api/provider/transactions/${id}`, { deed: 'pay' })
+  }
+  const giveBack = async (id: string, refundOf: string, more = {}) => {
+    const body = { methodId: 'terminal', amount: 25_000, kind: 'refund', refundOf, id, ...more }
+    const [status, { code }] = await owner('POST /api/payments/attempts', body)
+    return code ?? status
+  }
+  const told = async () => {
+    clock.now += 3_600_000
+    const [, { exceptions }] = await owner('GET /api/payments/exceptions')
+    return (exceptions as Array<{ code: string; attemptId: string }>).map((row) => [row.code, row.attemptId])
+  }
+  const paidBy = (attemptId: string) => [{ methodId: 'terminal', amount: 25_000, attemptId }]
+  const own = { actor: 'ana', grant }
+
+  await take('paid-1234', 's1')
+  expect(await push(coffee(own, { id: 's1', payments: paidBy('paid-1234') }))).toEqual([200])
+  expect(await giveBack('back-0000', 'paid-1234', { storeId: 'beach' })).toBe('PAYMENT_ATTEMPT_MISMATCH')
+  expect(await giveBack('back-1234', 'paid-1234', { saleId: 's1' })).toBe(200)
+  expect(await giveBack('back-5678', 'back-1234')).toBe('PAYMENT_NOT_CONFIRMED')
+  expect(await told()).toEqual([['REFUND_WITHOUT_RECEIPT', 'back-1234']])
+
+  // What came back before its sale pays for none.
+  await take('paid-5678', 's2')
+  expect(await told()).toContainEqual(['SETTLED_OTHERWISE', 'paid-5678'])
+  expect(await giveBack('back-5678', 'paid-5678')).toBe(200)
+  expect(await push(coffee(own, { id: 's2', payments: paidBy('paid-5678') }))).toEqual([
+    409,
+    'PAYMENT_ATTEMPT_MISMATCH',
+  ])
+
+  const refund = { saleId: 's1', reason: 'Cold', lines: [{ lineId: 1, quantity: 1 }], payments: paidBy('back-1234') }
+  const [status, body] = await owner('POST /api/commands', { commands: [command('sale.refund', refund)] })
+  expect([status, body.rejected]).toEqual([200, []])
+  expect(await told()).toEqual([])
+})

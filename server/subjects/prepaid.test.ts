@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { cardLookup } from '../../shared/prepaid/lookup.ts'
+import type { State } from '../../shared/state/model.ts'
+import { command, NOON } from '../../shared/testing/shop.ts'
+import { byBalance, GIFT, giftCard, STUDIO, sell } from '../../shared/testing/studio.ts'
+import { openTill } from '../testing.ts'
+import { recordExpired } from './prepaid.ts'
+
+test('a till asks for a card that it doesn’t hold by its fingerprint; what ran out leaves the books once a night', async () => {
+  const { till, owner, browser, clock, shop } = await openTill({ ...STUDIO, customers: [] } as Partial<State>)
+  const gift = sell([giftCard(50_000)], 50_000, { id: 's', customerId: null })
+  await owner('POST /api/commands', { commands: [gift] })
+  expect(await till(`GET /api/value/lookup?code=${GIFT}`)).toMatchObject([200, { code: '****CDEF', balance: 50_000 }])
+  expect(await till('GET /api/value/lookup?code=NOCARD99')).toMatchObject([404, { code: 'UNKNOWN_CARD' }])
+  expect(await browser()(`GET /api/value/lookup?code=${GIFT}`)).toMatchObject([401, {}])
+  expect(await owner('GET /api/reports?kind=prepaid')).toMatchObject([200, { totals: { liability: 50_000 } }])
+
+  const end = command('prepaid.adjust', { code: GIFT, lotId: 's:1', expiresAt: NOON, reason: 'Moved away' })
+  await owner('POST /api/commands', { commands: [end] })
+  for (const hours of [1, 2]) {
+    clock.now += hours * 3_600_000
+    recordExpired(shop())
+  }
+  expect(shop().state.valueReceipts?.filter(({ type }) => type === 'PREPAID_EXPIRE')).toHaveLength(1)
+})
+
+test('of a card that was sold long ago a till holds what is left, and the office its whole story', async () => {
+  const { till, owner, clock } = await openTill({ ...STUDIO, customers: [] } as Partial<State>)
+  await owner('POST /api/commands', {
+    commands: [
+      sell([giftCard(50_000)], 50_000, { id: 's', customerId: null }),
+      sell(['tea'], [byBalance(15_000, { code: GIFT })], { customerId: null }),
+    ],
+  })
+  clock.now += 40 * 86_400_000
+  const held = async (ask: typeof till) => {
+    const state = (await ask('GET /api/bootstrap'))[1].state as State
+    return [
+      cardLookup(state, GIFT, new Date(clock.now).toISOString())?.balance,
+      state.valueReceipts?.length,
+      state.sales.length,
+    ]
+  }
+  expect([await held(till), await held(owner)]).toEqual([
+    [35_000, 0, 0],
+    [35_000, 1, 0],
+  ])
+})

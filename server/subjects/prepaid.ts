@@ -1,0 +1,81 @@
+import { EngineError } from '../../shared/core/errors.ts'
+import { rowById, rowsWhere } from '../../shared/core/row-index.ts'
+import { DEFAULT_TIME_ZONE, localDay } from '../../shared/core/time.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { prepaidCsv } from '../../shared/prepaid/csv.ts'
+import { valueExpireCommand } from '../../shared/prepaid/expire.ts'
+import { cardLookup } from '../../shared/prepaid/lookup.ts'
+import { prepaidReport } from '../../shared/prepaid/report.ts'
+import { type PrepaidWindow, prepaidWindow } from '../../shared/prepaid/window.ts'
+import type { State } from '../../shared/state/model.ts'
+import { hasValue } from '../../shared/value/named-value.ts'
+import type { Principal } from '../../shared/wire/principal.ts'
+import { type Call, type Routes, refuse } from '../call.ts'
+import { applied, keep, type Shop } from '../shop.ts'
+import type { Reports } from './reports.ts'
+
+const HOUR = 3_600_000
+
+/** Once a day, what nobody can spend any more leaves the books. */
+export function recordExpired(shop: Shop): void {
+  const now = shop.now()
+  const day = localDay(now, shop.state.settings.timeZone || DEFAULT_TIME_ZONE)
+  const command = valueExpireCommand(day, new Date(now).toISOString())
+  if (!shop.state.valueReceipts || shop.accepted.has(command.id)) return
+  try {
+    keep(shop, { kind: 'command', command }, applied(shop, command))
+  } catch (error) {
+    if (!(error instanceof EngineError && error.code === 'PREPAID_NOTHING_TO_EXPIRE')) shop.report(error)
+  }
+}
+
+/** What a device gets of prepaid value beside the last weeks: it is worked out anew only where value has moved. */
+export function createPrepaidView(shop: Shop) {
+  const made = new Map<string, { of: string; held: PrepaidWindow | null }>()
+
+  return function withPrepaid(view: State, principal: Principal, shops: readonly string[] | null): State {
+    const { state } = shop
+    const { settings, valueReceipts = [], paymentCorrections = [] } = state
+    if (!settings.prepaid?.enabled && !valueReceipts.length) return view
+    const from = String(view.history?.from ?? '')
+    const compact = principal.kind === 'device'
+    const receipts = rowsWhere(state.sales, hasValue, Boolean).length
+    const of = [valueReceipts.length, receipts, paymentCorrections.length, from].join('.')
+    const party = [compact, ...(shops ?? ['all'])].join('.')
+    const before = made.get(party)
+    const held = before?.of === of ? before.held : prepaidWindow(state, view, { from, compact })
+    made.set(party, { of, held })
+    if (!held) return view
+    // Deposits are held whole: what older receipts took of them stands beside it.
+    const carried = Object.entries(view.history?.prepaidCarry ?? {}).filter(
+      ([id]) => rowById(valueReceipts, id)?.type === 'DEPOSIT',
+    )
+    const prepaidCarry = { ...Object.fromEntries(carried), ...held.carry }
+    const { valueReceipts: pieces, cards, usedCards } = held
+    return {
+      ...view,
+      valueReceipts: pieces,
+      history: { ...view.history, cards, prepaidCarry, ...(usedCards && { usedCards }) },
+    }
+  }
+}
+
+export function prepaidRoutes(shop: Shop): Routes {
+  setInterval(() => recordExpired(shop), HOUR).unref()
+
+  /** A till that doesn't hold a card asks for it by its fingerprint. */
+  function lookUp({ query }: Call) {
+    const card = cardLookup(shop.state, query.get('code') ?? '', new Date(shop.now()).toISOString())
+    return card ?? refuse(404, 'UNKNOWN_CARD', 'No card has this code')
+  }
+
+  return { 'GET /api/value/lookup': [['owner', 'device', 'staff'], lookUp] }
+}
+
+export const prepaidReports = (shop: Shop): Reports => ({
+  'prepaid-file': ({ storeId = '', at = new Date(shop.now()).toISOString(), rows }) => {
+    const storeName = (id: string) => findById(shop.state.stores, id)?.name || id
+    return { content: prepaidCsv(shop.state, { storeId, at, moves: rows === 'moves', storeName }) }
+  },
+  prepaid: (query) => prepaidReport(shop.state, { ...query, at: query.at || new Date(shop.now()).toISOString() }),
+})

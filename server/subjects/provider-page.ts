@@ -1,0 +1,117 @@
+import { randomUUID } from 'node:crypto'
+import { assertEnum } from '../../shared/core/validate.ts'
+import { isPspMethod } from '../../shared/plugins/psp/engine.ts'
+import { paymentProvider } from '../../shared/state/hooks.ts'
+import { type Call, type Routes, refuse } from '../call.ts'
+import { applied, keep, type Shop, write } from '../shop.ts'
+import type { Attempts } from './attempts.ts'
+import { DEEDS } from './provider.ts'
+
+/**
+ * Where the owner plays the provider: the customer's phone, and the card terminal on the counter. Whoever else could would
+ * confirm payments that nobody made.
+ */
+
+const NEWEST = 20
+
+const PAGE = `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>The provider</title>
+<style>
+  body { max-width: 30rem; margin: 0 auto; padding: 1rem; background: #f4f3ee; color: #16201d; font: 1rem/1.4 system-ui, sans-serif }
+  h1 { font-size: 1.25rem }
+  article { margin: 0 0 .75rem; padding: 1rem; border-radius: .875rem; background: #fff }
+  b { font-size: 1.5rem; font-variant-numeric: tabular-nums }
+  p { margin: .25rem 0 .75rem; color: #5d6662 }
+  button { min-height: 3rem; padding: 0 1.25rem; border: 0; border-radius: .625rem; background: #173f3b; color: #fff; font: inherit; font-weight: 700 }
+  button + button { margin-left: .5rem; background: #a3352a }
+</style>
+<h1>The provider: what customers and card terminals do</h1>
+<label><input type="checkbox" id="silent"> The shop isn't told of it, and has to ask</label>
+<main></main>
+<script>
+  const asked = new URLSearchParams(location.search).get('pay')
+  const call = async (method, path, body) => {
+    const answer = await fetch(location.pathname + path, { method, ...(body && { body: JSON.stringify(body) }) })
+    return answer.json()
+  }
+  const button = (text, work) => Object.assign(document.createElement('button'), { textContent: text, onclick: work })
+  const say = (name, text) => Object.assign(document.createElement(name), { textContent: text })
+  const plays = (id, deed) => async () => {
+    await call('POST', '/transactions/' + encodeURIComponent(id), { deed, silent: document.getElementById('silent').checked })
+    await draw()
+  }
+  let shown = ''
+  async function draw() {
+    const { transactions = [], connected, error } = await call('GET', '/transactions')
+    const text = JSON.stringify([transactions, connected, error])
+    if (text === shown) return
+    shown = text
+    const main = document.querySelector('main')
+    if (error) return main.replaceChildren(say('p', 'Only the owner plays here: open this page in a browser that is signed in to the office as the owner.'))
+    const rows = transactions.filter(({ id }) => !asked || id === asked).map(({ id, kind, amount, state, taken }) => {
+      const row = document.createElement('article')
+      const waits = state === 'awaiting_customer'
+      const times = taken.length > 1 ? ', ' + taken.length + ' times' : ''
+      row.append(say('b', 'Rp ' + amount.toLocaleString('id-ID')), say('p', (kind === 'qris' ? 'QRIS code' : kind === 'refund' ? 'Refund' : 'Card terminal') + ' · ' + state + times + ' · ' + id))
+      if (kind !== 'refund') row.append(button(waits ? 'Pay' : taken.length ? 'Pay once more' : 'Pay all the same', plays(id, 'pay')))
+      if (waits) row.append(button('Refuse', plays(id, 'refuse')))
+      return row
+    })
+    if (!connected) rows.unshift(say('p', 'This shop has no method that this provider confirms yet.'), button('Connect QRIS and a card terminal', async () => {
+      await call('POST', '/connect', {})
+      await draw()
+    }))
+    else if (!rows.length) rows.push(say('p', 'Nobody is asked to pay now. At the till, take a payment by Live QRIS or by Card terminal.'))
+    main.replaceChildren(...rows)
+  }
+  draw()
+  setInterval(draw, 1000)
+</script>
+</html>`
+
+export function providerRoutes(shop: Shop, { provider, hear }: Attempts): Routes {
+  const isConnected = () => shop.state.paymentMethods.some((method) => paymentProvider(method) !== 'manual')
+
+  const page = () => ({ status: 200, content: PAGE, headers: { 'content-type': 'text/html; charset=utf-8' } })
+
+  const list = () => ({
+    transactions: provider
+      .all()
+      .sort((one, other) => other.startedAt - one.startedAt)
+      .slice(0, NEWEST),
+    connected: isConnected(),
+  })
+
+  function play({ param, body }: Call) {
+    const deed = assertEnum(body.deed, DEEDS, 'deed')
+    const notice = provider.play(param('id'), deed) ?? refuse(409, 'PAYMENT_NOT_CANCELLABLE', 'It is decided')
+    if (body.silent !== true) hear(notice)
+    return { ok: true }
+  }
+
+  /** Gives the shop a method of each kind. */
+  function connect() {
+    const order = { id: randomUUID(), type: 'plugins.enable', data: { id: 'psp' } }
+    const command = { ...order, actor: 'owner', deviceId: 'server', at: new Date(shop.now()).toISOString() }
+    keep(shop, { kind: 'command', command }, applied(shop, command))
+    const known = shop.state.paymentMethods
+    if (!known.some(isPspMethod)) {
+      const ext = { psp: { account: 'main' } }
+      write(shop, 'paymentMethods', { id: 'qris-live', name: 'Live QRIS', type: 'qris', provider: 'psp.doku', ext })
+    }
+    if (!known.some(({ provider: name }) => name === 'fake')) {
+      write(shop, 'paymentMethods', { id: 'terminal', name: 'Card terminal', type: 'card', provider: 'fake' })
+    }
+    return { ok: true }
+  }
+
+  return {
+    'GET /api/provider': [['anyone'], page],
+    'GET /api/provider/transactions': [['owner'], list],
+    'POST /api/provider/transactions/:id': [['owner'], play],
+    'POST /api/provider/connect': [['owner'], connect],
+  }
+}

@@ -1,0 +1,57 @@
+import { carriedDues } from '../../shared/accounts/carried.ts'
+import { receivableBalances } from '../../shared/accounts/ledger.ts'
+import { customerAccountId } from '../../shared/accounts/model.ts'
+import { withLedgerOf } from '../../shared/accounts/own-shops.ts'
+import type { CarriedDue } from '../../shared/accounts/rows.ts'
+import { entriesCsv, receivablesAnswer } from '../../shared/accounts/statement.ts'
+import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
+import { prepaidWindow } from '../../shared/prepaid/window.ts'
+import type { HistoryWindow, State } from '../../shared/state/model.ts'
+import type { Shop } from '../shop.ts'
+import { ofShops } from '../views.ts'
+import type { Reports } from './reports.ts'
+
+/** The whole history for staff of these shops. */
+function historyOf(state: State, shops: readonly string[]): State {
+  const seen = withLedgerOf(state, state, shops, ofShops(state, shops))
+  const value = prepaidWindow(state, seen, { from: '' })
+  if (!value) return seen
+  const { valueReceipts, cards, carry } = value
+  const prepaidCarry = { ...seen.history?.prepaidCarry, ...carry }
+  return { ...seen, valueReceipts, history: { ...seen.history, cards, prepaidCarry } }
+}
+
+/**
+ * What a device gets beside the balances that it carries: which of the receipts it lacks are still to pay, and when. They are
+ * read anew for an account only where its balance of old receipts is another one.
+ */
+export function createDuesView(shop: Pick<Shop, 'state'>) {
+  const read = new Map<string, { of: string; dues: CarriedDue[] }>()
+
+  return function withDues(view: State): State {
+    const { history: { from, days, accountCarry = {}, valueCarry = {} } = {}, ...books } = view
+    const carried = [
+      ...Object.entries(accountCarry).map(([id, amount]) => [customerAccountId(id), amount] as const),
+      ...Object.entries(valueCarry).map(([id, { receivable = 0 }]) => [id, receivable] as const),
+    ]
+    const balances = receivableBalances(view)
+    const carryDues: NonNullable<HistoryWindow['carryDues']> = {}
+    for (const [id, amount] of carried) {
+      if (!amount || (balances.get(id) ?? 0) <= 0) continue
+      const [name, of] = [`${days} ${id}`, `${from} ${amount}`]
+      const known = read.get(name)
+      const dues = known?.of === of ? known.dues : carriedDues(shop.state, books, id)
+      read.set(name, { of, dues })
+      if (dues.length) carryDues[id] = dues
+    }
+    return { ...view, history: { ...view.history, carryDues } }
+  }
+}
+
+/** What accounts owe, over the whole history. */
+export const receivableReports = (shop: Shop): Reports => ({
+  receivables: (query, shops) => receivablesAnswer(shops ? historyOf(shop.state, shops) : shop.state, query),
+  'account-entries': ({ accountId = '' }, shops) => ({
+    content: BYTE_ORDER_MARK + entriesCsv(shops ? historyOf(shop.state, shops) : shop.state, accountId),
+  }),
+})

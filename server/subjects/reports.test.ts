@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import { command, item } from '../../shared/testing/shop.ts'
+import type { Client } from '../../web/app/client.ts'
+import { createFleetPanel } from '../../web/device/fleet/fleet-panel.ts'
+import type { Shop } from '../shop.ts'
+import { coffee, openTill, PIN } from '../testing.ts'
+
+const DAY = 'storeId=main&from=2026-03-02&to=2026-03-02'
+
+test('whoever runs the shop reads its reports, at a till with their PIN; a cashier does not', async () => {
+  const staff = [
+    { id: 'ana', name: 'Ana', role: 'cashier', active: true },
+    { id: 'mila', name: 'Mila', role: 'manager', storeIds: ['main'], active: true },
+  ]
+  const stores = ['main', 'annex'].map((id) => ({ id, name: id, active: true }))
+  const { owner, till, push, grant } = await openTill({ staff, stores })
+  await push(coffee({ grant }))
+  const manager = await till('POST /api/staff/grant', { staffId: 'mila', pin: PIN, deviceId: 'till-1' })
+  const read = (path: string, proof: unknown) =>
+    till(`GET /api/${path}`, undefined, { 'x-tobrena-grant': String(proof) })
+
+  expect(await read(`reports?kind=summary&${DAY}`, grant)).toMatchObject([403, { code: 'FORBIDDEN' }])
+  expect(await read(`reports?kind=summary&${DAY}`, manager[1].grant)).toMatchObject([200, { totalSales: 25_000 }])
+  expect(await read('reports?kind=summary&storeId=annex', manager[1].grant)).toMatchObject([403, {}])
+  expect(await read('digest?storeId=all&day=2026-03-02', manager[1].grant)).toMatchObject([403, {}])
+  expect(await owner(`GET /api/reports?kind=breakdown&${DAY}`)).toMatchObject([200, { totals: { net: 25_000 } }])
+  const [, { text }] = await owner('GET /api/digest?storeId=all&day=2026-03-02')
+  expect(text).toContain('Penjualan bersih: Rp 25.000')
+  // Refused without a proof of who sold it: the cash is in the drawer all the same, until the sale counts.
+  const sold = coffee()
+  await push(sold)
+  const told = async () => String((await owner('GET /api/digest?storeId=main&day=2026-03-02'))[1].text)
+  expect(await told()).toContain('1 penjualan · Rp 25.000, termasuk tunai Rp 25.000')
+  await push({ ...sold, grant })
+  expect(await told()).not.toContain('Penjualan ditolak')
+  // Two tills gave back the same coffee: the second one's cash is gone all the same.
+  const back = () => ({ saleId: sold.data.id ?? sold.id, lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' })
+  for (const _ of [1, 2]) await owner('POST /api/commands', { commands: [command('sale.refund', back())] })
+  expect(await told()).toContain('1 refund · Rp 25.000, termasuk tunai Rp 25.000')
+  expect(await owner('GET /api/reports?kind=summary&from=2026-02-30')).toMatchObject([400, { code: 'INVALID_FILTER' }])
+  const restocking = `storeId=main&days=60&at=2026-03-03T00:00:00.000Z`
+  expect(await owner(`GET /api/reports?kind=to-order&${restocking}`)).toMatchObject([200, { suppliers: [] }])
+  expect(await owner(`GET /api/reports?kind=dormant&${restocking}`)).toMatchObject([200, { days: 60, rows: [] }])
+  expect(await owner('GET /api/stock/elsewhere?itemId=coffee')).toMatchObject([200, { stores: {} }])
+  expect(await owner('GET /api/reports?kind=unheard')).toMatchObject([501, { code: 'NOT_AVAILABLE' }])
+})
+
+test('one device’s broken report and one absurd price break no page for the others', async () => {
+  const { owner, till, push, grant } = await openTill()
+  const gold = { ...item('gold', 10_000_000_000_000), trackStock: true, cost: 10_000_000_000_000 }
+  const commands = [
+    command('entity.upsert', gold, { entity: 'items' }),
+    command('stock.adjust', { itemId: 'gold', storeId: 'main', quantity: 1_000_000, reason: 'Typed' }),
+  ]
+  expect(await owner('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
+  const summary = await owner(`GET /api/reports?kind=summary&${DAY}`)
+  expect(summary).toMatchObject([200, { stockValue: 0, stockQuantity: 1_000_000 }])
+
+  const odd = { toString: 1 }
+  const attention = [null, { requestId: odd, state: [], at: odd }]
+  await till('POST /api/fleet/report', { apkVersion: 5, model: odd, capabilities: [], hardware: { attention } })
+  const [, fleet] = await owner('GET /api/fleet')
+  const client = {
+    envelope: { principal: { kind: 'owner' } },
+    page: {},
+    request: async () => fleet,
+    role: () => 'owner',
+  }
+  const drawn = createFleetPanel({ ...client, render() {} } as unknown as Client, {
+    online: () => true,
+    latestVersion: () => '2',
+  })
+  drawn.panel()
+  await null
+  await null
+  expect(String(drawn.panel())).toContain('Bar')
+  // Nor does an absurd command keep the others of its device waiting.
+  const part = command('ticket.pay', { paymentId: odd, methodId: odd, ticketId: odd }, { actor: 'ana', grant })
+  expect(await push(part, coffee({ grant }))).toEqual([409, expect.any(String)])
+})
+
+test('after an update, whoever asks for figures of years waits for them, and no till does', async () => {
+  const { owner, till, shop } = await openTill()
+  const told: string[] = []
+  let read = () => {}
+  const ahead = new Promise<void>((resolve) => {
+    read = resolve
+  })
+  ;(shop() as Shop).readAhead = () => ahead
+  const asked = ['/api/reports?kind=summary', '/api/digest?storeId=main&day=2026-03-02'].map((path) =>
+    owner(`GET ${path}`).then(([status]) => told.push(`owner ${status}`)),
+  )
+  told.push(`till ${(await till('GET /api/bootstrap'))[0]}`)
+  read()
+  await Promise.all(asked)
+  expect(told).toEqual(['till 200', 'owner 200', 'owner 200'])
+})

@@ -1,0 +1,51 @@
+import { toCSV } from '../../shared/core/csv.ts'
+import type { State } from '../../shared/state/model.ts'
+import { demandReport } from '../../shared/stock/demand.ts'
+import { dormant } from '../../shared/stock/dormant.ts'
+import { stockElsewhereOf } from '../../shared/stock/elsewhere.ts'
+import { orderSuggestions } from '../../shared/stock/order-suggestions.ts'
+import { replenishProposal } from '../../shared/stock/refill.ts'
+import type { StockMovement } from '../../shared/stock/rows.ts'
+import { paperNumber, STOCK_CARD_CSV_HEADER, stockCard, stockCardCsvRows } from '../../shared/stock/stock-card.ts'
+import { valuationAt } from '../../shared/stock/valuation.ts'
+import type { Call, Routes } from '../call.ts'
+import type { Shop } from '../shop.ts'
+import type { Query, Readable, Reports } from './reports.ts'
+
+type RestockingQuery = Parameters<typeof replenishProposal>[1]
+
+export function stockReports(shop: Shop): Reports {
+  const restocking =
+    (make: (state: State, query: RestockingQuery & { pricesOf: Readable }) => object) =>
+    (query: Query, pricesOf: Readable) => {
+      const days = query.days && { days: Number(query.days) }
+      return make(shop.state, { ...query, ...days, pricesOf } as RestockingQuery & { pricesOf: Readable })
+    }
+
+  function movements({ format, ...filter }: Query) {
+    const card = stockCard(shop.state, filter, { unbounded: format === 'csv' })
+    if (format !== 'csv') {
+      const named = (row: StockMovement) => ({ ...row, paper: paperNumber(shop.state, row.refId) })
+      return { ...card, rows: card.rows.map(named) }
+    }
+    const content = toCSV([STOCK_CARD_CSV_HEADER, ...stockCardCsvRows(shop.state, card)])
+    return { status: 200, content, headers: { 'Content-Type': 'text/csv; charset=utf-8' } }
+  }
+
+  return {
+    replenish: restocking(replenishProposal),
+    'to-order': restocking(orderSuggestions),
+    dormant: restocking(dormant),
+    demand: restocking(demandReport),
+    valuation: (query) => valuationAt(shop.state, query),
+    movements,
+  }
+}
+
+export function stockRoutes(shop: Shop): Routes {
+  function elsewhere({ query, principal }: Call) {
+    const exceptStoreId = (principal.kind === 'device' && principal.storeId) || null
+    return stockElsewhereOf(shop.state, query.get('itemId') ?? '', { exceptStoreId })
+  }
+  return { 'GET /api/stock/elsewhere': [['owner', 'device', 'staff'], elsewhere] }
+}

@@ -1,0 +1,24 @@
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { shiftDay } from '../../../shared/core/business-day.ts'
+import { fiscalCsv, fiscalTransactions } from '../../../shared/plugins/l10n_id/exports.ts'
+import { config, PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
+import { fiscalTimeZone, localParts } from '../../../shared/sale/fiscal-month.ts'
+import { pluginActive } from '../../../shared/state/hooks.ts'
+import type { Shop } from '../../shop.ts'
+
+/** Writes the receipts of yesterday into a file for each taxed store, where the owner asked for it; each day once. */
+export function exportYesterday({ state, now }: Pick<Shop, 'state' | 'now'>, folder: string): void {
+  if (!config(state).dailyExport) return
+  for (const { id: storeId } of state.stores.filter((store) => pluginActive(state, PLUGIN, store.id))) {
+    const today = localParts(new Date(now()).toISOString(), fiscalTimeZone(state, storeId)).date
+    const day = shiftDay(today, -1)
+    const path = join(folder, `pbjt-${storeId}-${day}.csv`)
+    if (existsSync(path)) continue
+    mkdirSync(folder, { recursive: true })
+    const rows = fiscalTransactions(state, { storeId, from: day, to: day })
+    // A crash halfway must not leave half a day that passes for the whole.
+    writeFileSync(`${path}.next`, fiscalCsv(rows), { mode: 0o600 })
+    renameSync(`${path}.next`, path)
+  }
+}

@@ -1,0 +1,75 @@
+import { roleBase } from '../../shared/access/roles.ts'
+import { isDay, shiftDay } from '../../shared/core/business-day.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { hideFromDevices, hidePoolsFromDevices } from '../../shared/plugins/team/device-projection.ts'
+import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
+import { payrollCsv } from '../../shared/plugins/team/pool-files.ts'
+import { readTaken } from '../../shared/plugins/team/service-pool.ts'
+import { dayStartMs } from '../../shared/plugins/team/wita.ts'
+import { runHooks } from '../../shared/state/hooks.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { Principal } from '../../shared/wire/principal.ts'
+import { type Call, type Routes, refuse } from '../call.ts'
+import type { Shop } from '../shop.ts'
+import { stepByStep } from '../steps.ts'
+import { ofShops, readShops } from '../views.ts'
+import type { Query, Reports } from './reports.ts'
+
+/** What the team worked and earned over the whole history, and who may know it. */
+
+/** The plugin answers, where it is on: it reads years of receipts, which no device holds. */
+export function teamReports(shop: Shop): Reports {
+  const section = (kind: string) => (query: Query) => {
+    const { state } = shop
+    return runHooks(
+      'report.section',
+      state,
+      {},
+      { storeId: query.storeId ?? null, kind: 'report', filters: { ...query, kind } },
+    )
+  }
+  /** Years of receipts are read between the requests of the tills, and once. */
+  async function pool(query: Query) {
+    await stepByStep(readTaken(shop.state))
+    return section('service-pool')(query)
+  }
+  /** The pool's shares are its own; the tips beside them stand on the receipts of its whole period. */
+  function payroll({ id, storeId }: Query) {
+    const { state } = shop
+    const pool = findById(state.servicePools, id)
+    if (!pool || pool.storeId !== storeId) return refuse(404, 'TEAM_POOL_UNKNOWN', 'Unknown pool')
+    return { text: payrollCsv(state, pool) }
+  }
+
+  return {
+    commissions: section('commissions'),
+    'service-pool': pool,
+    'pool-payroll': payroll,
+  }
+}
+
+const WEEK = 7
+
+/** Devices hold the recorded time of the last weeks; older timesheets are read here. */
+export function teamRoutes(shop: Shop): Routes {
+  function timesheet({ query, principal }: Call) {
+    const week = query.get('week')
+    if (!isDay(week)) return refuse(400, 'INVALID_FILTER', 'week must be a day')
+    const [from, to] = [dayStartMs(week), dayStartMs(shiftDay(week, WEEK))]
+    const isOwn = ofShops(shop.state, readShops(shop, principal))
+    const entries = (shop.state.timeEntries ?? []).filter((entry) => {
+      const at = Date.parse(entry.clockIn)
+      return at >= from && at < to && isOwn(entry)
+    })
+    return { entries }
+  }
+  return { 'GET /api/timesheet': [['owner', 'device', 'staff'], timesheet] }
+}
+
+/** A till never learns what colleagues earn, also while the plugin is off; what an hour costs is for owners alone. */
+export function withoutEarnings(shop: Shop, { kind, staffId }: Principal, view: State): State {
+  const member = kind === 'staff' ? findById(shop.state.staff, staffId) : undefined
+  const isOwner = kind === 'owner' || roleBase(shop.state, member?.role) === 'owner'
+  const shown = isOwner ? view : hideLaborCosts(view)
+  return kind === 'device' ? (hidePoolsFromDevices(hideFromDevices({ ...shown })) as unknown as State) : shown
+}

@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest'
+import { command } from '../../shared/testing/shop.ts'
+import { does, stockRoom } from '../../shared/testing/stock-room.ts'
+import { openTill, PASSWORD, PIN } from '../testing.ts'
+
+test('a manager who proves their PIN reads what a shop asked for, and nobody else does', async () => {
+  const { stores, staff, items } = stockRoom()
+  const { till, owner, browser, push, grant } = await openTill({ stores, staff, items })
+  const lines = [{ itemId: 'beer', quantity: 12 }]
+  const asked = does('ana', 'staff.transfer.request', { id: 't', storeId: 'main', sourceStoreId: 'ubud', lines })
+  expect(await push({ ...asked, grant, deviceId: 'till-1' })).toEqual([200])
+
+  const [, mia] = await till('POST /api/staff/grant', { staffId: 'mia', pin: PIN, deviceId: 'till-1' })
+  const review = (more: object, ask = till) =>
+    ask('POST /api/staff/transfer-review', { id: 't', deviceId: 'till-1', ...more })
+  expect(await review({ staffId: 'mia', grant: mia.grant })).toEqual([
+    200,
+    { requestedLines: [{ itemId: 'beer', variantId: null, quantity: 12 }] },
+  ])
+  for (const more of [{ staffId: 'ana', grant }, { staffId: 'mia', grant }, { staffId: 'mia' }]) {
+    expect(await review(more)).toMatchObject([403, { code: 'STAFF_MANAGER_REQUIRED' }])
+  }
+  expect((await review({ staffId: 'mia', grant: mia.grant }, browser()))[0]).toBe(401)
+  // Whoever knew the PIN of before is out with it.
+  const pin = command('entity.upsert', { id: 'mia', pinHash: 'a'.repeat(64) }, { entity: 'staff' })
+  await owner('POST /api/commands', { commands: [pin] })
+  expect((await review({ staffId: 'mia', grant: mia.grant }))[0]).toBe(403)
+})
+
+test.each(['approve', 'cancel'])('a request is the matter of both shops: %s', async (step) => {
+  const { stores, items } = stockRoom()
+  const members = { main: 'mia', ubud: 'noa', canggu: 'eka' }
+  const staff = Object.entries(members).map(([storeId, id]) => ({
+    id,
+    name: id,
+    role: 'manager',
+    active: true,
+    storeIds: [storeId],
+  }))
+  const { owner, browser } = await openTill({ stores: [...stores, { id: 'canggu', name: 'Canggu' }], staff, items })
+  const as = async (id: string) => {
+    await owner('POST /api/accounts/password', { staffId: id, password: PASSWORD })
+    const office = browser()
+    await office('POST /api/session/account', { account: id, password: PASSWORD, deviceId: id })
+    return async (type: string, data: object) => {
+      const commands = [{ ...does(id, type, { ...data }), deviceId: id }]
+      return (await office('POST /api/commands', { commands }))[1].code
+    }
+  }
+  const [main, ubud, canggu] = [await as('mia'), await as('noa'), await as('eka')]
+  const lines = [{ itemId: 'beer', quantity: 2 }]
+  for (const id of ['one', 'two']) {
+    const wish = { id, storeId: 'main', sourceStoreId: 'ubud', lines }
+    expect(await main('staff.transfer.request', wish)).toBeUndefined()
+  }
+  expect(await canggu(`staff.transfer.${step}`, { id: 'one' })).toBe('STAFF_STORE_DENIED')
+  expect(await ubud(`staff.transfer.${step}`, { id: 'one' })).toBeUndefined()
+  expect(await main(`staff.transfer.${step}`, { id: 'two' })).toBeUndefined()
+  if (step === 'cancel') return
+  expect(await main('staff.transfer.ship', { id: 'one', storeId: 'ubud', lines })).toBe('STAFF_STORE_DENIED')
+  // Nothing lies there to be packed.
+  expect(await ubud('staff.transfer.ship', { id: 'one', storeId: 'ubud', lines })).toBe('INSUFFICIENT_STOCK')
+})
