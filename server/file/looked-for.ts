@@ -5,7 +5,7 @@ import { approvalDay, refundOf, sentFrom, utcDay, voidOf } from '../../shared/re
 import { ingredientsIn, orderTypeIn, storeIn, unitsIn } from '../../shared/sale/named-in.ts'
 import type { State } from '../../shared/state/model.ts'
 import { boughtItem } from '../../shared/stock/bought.ts'
-import { soldWith, wentTo } from '../../shared/tickets/went-on.ts'
+import { soldWith, wentTo } from '../../shared/tickets/where-dishes-went.ts'
 import { creditedAccounts, givesCredit, hasValue, namedValue } from '../../shared/value/named-value.ts'
 
 /** What rows are looked for by. */

@@ -11,7 +11,7 @@ import {
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { parseReason } from '../tickets/reasons.ts'
+import { parseReason } from '../state/reasons.ts'
 import type { CashMovement } from './rows.ts'
 import { noteOf, openShiftOf, rowId } from './shift-rows.ts'
 

@@ -2,9 +2,9 @@ import { DIGEST_DEFAULTS, lastCompletedDay, zonedTime } from '../core/business-d
 import { localDay } from '../core/time.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { shopTimeZone } from '../state/time-zone.ts'
 import type { DigestFormatter } from './digest-format.ts'
 import type { Digest } from './digest-rows.ts'
-import { reportZone } from './filters.ts'
 
 /** When the daily summary is mailed, to whom, and in which language it is written. */
 
@@ -26,7 +26,7 @@ export function digestLanguage(state: Pick<State, 'settings'>): 'id' | 'en' | 'f
 /** The business day whose summary a store is to be sent; from its sending time on, the same all day. */
 export function digestDue(state: State, store: Store | undefined, now: number): string | null {
   if (!store || store.active === false || store.digestEnabled !== true || !digestRecipients(store).length) return null
-  const timeZone = reportZone(state)
+  const timeZone = shopTimeZone(state)
   const sending = zonedTime(localDay(now, timeZone), store.digestTime || DIGEST_DEFAULTS.time, timeZone)
   return now < sending ? null : lastCompletedDay(sending, store.dayStartsAt || DIGEST_DEFAULTS.dayStartsAt, timeZone)
 }

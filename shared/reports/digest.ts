@@ -8,6 +8,7 @@ import { prepaidDigest } from '../prepaid/day.ts'
 import { storeIn } from '../sale/named-in.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { shopTimeZone } from '../state/time-zone.ts'
 import { replenishActive, replenishDigest } from '../stock/replenish-digest.ts'
 import { stockAlerts } from '../stock/thresholds.ts'
 import { pricedTicket, ticketTotal } from '../tickets/ticket-record.ts'
@@ -24,7 +25,7 @@ import {
 } from './digest-outside.ts'
 import type { CashOutToJustify, ConsolidatedDigest, DayFigures, Digest, OpenTicketRow, ZRow } from './digest-rows.ts'
 import { ageingTabs, namedAccounts } from './digest-tabs.ts'
-import { type ReportFilters, reportZone } from './filters.ts'
+import type { ReportFilters } from './filters.ts'
 import { reportScope } from './scope.ts'
 import { report } from './summary.ts'
 import { writtenAt } from './written.ts'
@@ -44,7 +45,7 @@ const byText = (one: string, other: string) => (one < other ? -1 : one > other ?
 /** The store's business days, and what a report is asked for them. */
 function calendarOf(state: State, store: Store) {
   const dayStartsAt = store.dayStartsAt || DIGEST_DEFAULTS.dayStartsAt
-  const timeZone = reportZone(state)
+  const timeZone = shopTimeZone(state)
   const window = (day: string): DayWindow => dayWindow(day, dayStartsAt, timeZone)
   const filters = (from: DayWindow, to = from): ReportFilters => ({
     storeId: store.id,
@@ -315,7 +316,7 @@ function consolidated(state: State, day: string): ConsolidatedDigest {
     storeName: state.settings.businessName || '',
     day,
     currency: state.settings.currency || 'IDR',
-    timeZone: reportZone(state),
+    timeZone: shopTimeZone(state),
     stores,
     sales: {
       net,

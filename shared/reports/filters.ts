@@ -1,8 +1,9 @@
 import { isDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
-import { DEFAULT_TIME_ZONE, localDay } from '../core/time.ts'
+import { localDay } from '../core/time.ts'
 import { findById, isPlainObject } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
+import { shopTimeZone } from '../state/time-zone.ts'
 
 /** What a report is asked for. Whatever else it holds reaches the plugins as it came. */
 export interface ReportFilters {
@@ -65,16 +66,11 @@ export function checkedFilters(state: State, filters: ReportFilters): CheckedFil
   assertFilters(filters)
   const storeId = filters.storeId || null
   if (storeId !== null && !findById(state.stores, storeId)) fail('UNKNOWN_STORE', 'Unknown report store')
-  const timeZone = knownZone(filters.timeZone || reportZone(state))
+  const timeZone = knownZone(filters.timeZone || shopTimeZone(state))
   const from = boundOf(filters.from, 'from')
   const to = boundOf(filters.to, 'to')
   if (after(from.day, to.day) || after(from.instant, to.instant)) {
     fail('INVALID_FILTER', 'Report end precedes its start')
   }
   return { storeId, timeZone, from, to }
-}
-
-/** The zone of the shop's business days. */
-export function reportZone(state: Pick<State, 'settings'>): string {
-  return state.settings.timeZone || DEFAULT_TIME_ZONE
 }

@@ -2,7 +2,7 @@ import { DIGEST_DEFAULTS, dayWindow, isDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import { reportZone } from './filters.ts'
+import { shopTimeZone } from '../state/time-zone.ts'
 
 /** A stretch of a store's business days as exact instants; open where no day was given. */
 export interface PeriodWindow {
@@ -17,7 +17,7 @@ export function periodWindow(
   { storeId, from, to }: { storeId?: string | null; from?: string | null; to?: string | null },
 ): PeriodWindow {
   const dayStartsAt = findById(state.stores, storeId)?.dayStartsAt || DIGEST_DEFAULTS.dayStartsAt
-  const timeZone = reportZone(state)
+  const timeZone = shopTimeZone(state)
   if ([from, to].some((day) => day && !isDay(day))) {
     fail('INVALID_FILTER', 'A period is made of calendar dates (YYYY-MM-DD)')
   }

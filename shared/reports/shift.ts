@@ -13,12 +13,12 @@ import type { PaymentRow } from '../sale/rows.ts'
 import { type ShiftTips, shiftTips } from '../sale/tip-movements.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { shopTimeZone } from '../state/time-zone.ts'
 import { type OutsideMethod, type OutsideRevenue, outsideMethods, outsideRevenue } from '../value/pieces.ts'
 import { amountOf, plus, signedAmountOf } from './amounts.ts'
 import { type ApprovalSummary, approvalSummary } from './approvals.ts'
 import { type CashOutSummary, cashOutSummary } from './cash-outs.ts'
 import { type ControlSummary, controlRows, controlSummary } from './control.ts'
-import { reportZone } from './filters.ts'
 import type { Selection } from './groups.ts'
 import { addOrderType, type OrderTypeRow, orderTypeRows } from './order-types.ts'
 import { compAmountOf, isCancelled, isVoid, receiptFigures, roundingOf, voidedSales } from './receipts.ts'
@@ -264,7 +264,7 @@ export function shiftReport(state: State, shiftId: string): ShiftReport {
   const expectedCash = frozen ?? shiftExpected(state, shift)
 
   const dayStartsAt = findById(state.stores, storeId)?.dayStartsAt ?? '00:00'
-  const dayOf = (at: string) => businessDay(Date.parse(at), dayStartsAt, reportZone(state))
+  const dayOf = (at: string) => businessDay(Date.parse(at), dayStartsAt, shopTimeZone(state))
   const selection: Selection = {
     receipts: rowsWith(state.sales, 'shiftId', id),
     nearDay: () => true,

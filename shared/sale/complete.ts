@@ -7,7 +7,7 @@ import { allowKeys, assertId, assertString, findById, isPlainObject } from '../c
 import type { Command } from '../state/command.ts'
 import { pluginActive, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { assertDiscountReason } from '../tickets/reasons.ts'
+import { assertDiscountReason } from '../state/reasons.ts'
 import { wasSent } from '../tickets/station-picture.ts'
 import { payOpenTicket } from '../tickets/ticket-paid.ts'
 import { pickupComplete } from '../value/engagements.ts'

@@ -14,7 +14,7 @@ import {
 import { DISCOUNT_TYPES } from '../schemas/catalogue.ts'
 import { assertPercent, TAX_CLASSES, type TaxClass } from '../schemas/validators.ts'
 import type { State } from '../state/model.ts'
-import { parseReason } from '../tickets/reasons.ts'
+import { parseReason } from '../state/reasons.ts'
 import { isOrderTax, itemTaxClass } from './charges.ts'
 import type { DiscountDetail, SaleLine } from './rows.ts'
 

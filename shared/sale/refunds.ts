@@ -18,7 +18,7 @@ import {
 import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { parseReason } from '../tickets/reasons.ts'
+import { parseReason } from '../state/reasons.ts'
 import { returnDeposits } from '../value/deposits.ts'
 import { returnPrepaid } from '../value/prepaid-payments.ts'
 import { asSeen } from './as-seen.ts'

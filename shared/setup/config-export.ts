@@ -11,7 +11,7 @@ import type { Role } from '../schemas/roles.ts'
 import { stationList } from '../schemas/stations.ts'
 import { pluginActive } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { stateReasons } from '../tickets/reasons.ts'
+import { stateReasons } from '../state/reasons.ts'
 import {
   CONFIG_FORMAT,
   CONFIG_VERSION,

@@ -1,5 +1,5 @@
 import { type Names, rowsNaming, rowsWith } from '../core/row-index.ts'
-import { wentTo } from '../tickets/went-on.ts'
+import { wentTo } from '../tickets/where-dishes-went.ts'
 import type { OpaqueRow, State } from './model.ts'
 
 type Member<Row> = keyof Row & string

@@ -11,7 +11,7 @@ import {
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { parseReason } from '../tickets/reasons.ts'
+import { parseReason } from '../state/reasons.ts'
 import { transferArrivalCost } from './costing.ts'
 import { applyStockChanges, assertReason } from './ledger.ts'
 import type { StockChange } from './rows.ts'

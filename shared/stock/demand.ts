@@ -5,11 +5,11 @@ import { newestWith, rowsBetween } from '../core/row-index.ts'
 import { dayBefore, instantAt } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { rowOf } from '../reports/amounts.ts'
-import { reportZone } from '../reports/filters.ts'
 import { voidedSales } from '../reports/receipts.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { shopTimeZone } from '../state/time-zone.ts'
 import { stockValue } from './average-cost.ts'
 import { incomingAt } from './incoming.ts'
 import { pooledAt, stockOf } from './ledger.ts'
@@ -56,7 +56,7 @@ export interface Demand {
 
 /** The first instants of so many whole business days before today, and of today. */
 export function dayStarts(state: State, store: Store, days: number, at: number): number[] {
-  const timeZone = reportZone(state)
+  const timeZone = shopTimeZone(state)
   const { dayStartsAt = '00:00' } = store
   const today = businessDay(at, dayStartsAt, timeZone)
   return Array.from({ length: days + 1 }, (_, index) => zonedTime(shiftDay(today, index - days), dayStartsAt, timeZone))

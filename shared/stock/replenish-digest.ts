@@ -2,8 +2,8 @@ import { dayWindow } from '../core/business-day.ts'
 import { sum } from '../core/money.ts'
 import { DAY_MS } from '../core/time.ts'
 import { findById, hasOwn, roundQuantity } from '../core/validate.ts'
-import { reportZone } from '../reports/filters.ts'
 import type { State } from '../state/model.ts'
+import { shopTimeZone } from '../state/time-zone.ts'
 import { stockValue } from './average-cost.ts'
 import { demandWindow, hasMoved, movementReader, soldOn, stockAt } from './demand.ts'
 import { leadTimeOf } from './order-suggestions.ts'
@@ -79,7 +79,7 @@ export function replenishActive(state: State, storeId: string): boolean {
 /** What a shop had none of to sell on one business day, and which orders were late when it ended. */
 export function replenishDigest(state: State, { storeId, day }: { storeId: string; day: string }): ReplenishDigest {
   const store = knownStore(state, storeId)
-  const { start, end } = dayWindow(day, store.dayStartsAt ?? '00:00', reportZone(state))
+  const { start, end } = dayWindow(day, store.dayStartsAt ?? '00:00', shopTimeZone(state))
   const demandOf = demandWindow(state, store, start)
   const movementsIn = movementReader(state, storeId, start)
   const missing = storeSlots(state, storeId).flatMap(({ item, variantId, stock, names }) => {

@@ -2,8 +2,8 @@ import { sum } from '../core/money.ts'
 import { rowById, rowsBetween, rowsWithSince } from '../core/row-index.ts'
 import { dayBefore, instantAt } from '../core/time.ts'
 import { findById, roundQuantity, valueById } from '../core/validate.ts'
-import { reportZone } from '../reports/filters.ts'
 import type { State } from '../state/model.ts'
+import { shopTimeZone } from '../state/time-zone.ts'
 import { periodOf } from './period.ts'
 import type { StockMovement } from './rows.ts'
 import { heldSlots, type SlotFilter } from './slots.ts'
@@ -82,7 +82,7 @@ export function stockCard(
   { unbounded = false }: { unbounded?: boolean } = {},
 ): StockCard {
   const { storeId, itemId, variantId } = filter
-  const period = periodOf(filter.from, filter.to, filter.timeZone || reportZone(state))
+  const period = periodOf(filter.from, filter.to, filter.timeZone || shopTimeZone(state))
   // What both ends held is counted back from today, so that older movements say nothing.
   const since = dayBefore(period.from)
   const ledger = itemId

@@ -2,8 +2,8 @@ import { sum } from '../core/money.ts'
 import { newestWith, rowsBetween } from '../core/row-index.ts'
 import { dayBefore, instantAt } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
-import { reportZone } from '../reports/filters.ts'
 import type { State } from '../state/model.ts'
+import { shopTimeZone } from '../state/time-zone.ts'
 import { costOf, referenceCost, stockValue } from './average-cost.ts'
 import { periodOf } from './period.ts'
 import type { CostSource, StockMovement } from './rows.ts'
@@ -169,7 +169,7 @@ function byCategory(state: State, rows: readonly PastValuationRow[]): CategoryVa
 }
 
 export function valuationAt(state: State, filter: ValuationFilter = {}): PastValuation {
-  const { to } = periodOf(null, filter.asOf, filter.timeZone || reportZone(state))
+  const { to } = periodOf(null, filter.asOf, filter.timeZone || shopTimeZone(state))
   const storeId = filter.storeId || null
   const items = pastOf(state, to)
   const rows = heldSlots(state, { storeId }).flatMap((slot): PastValuationRow[] => {

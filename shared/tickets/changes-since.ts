@@ -13,9 +13,9 @@ import {
 } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
+import { stillToCome } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
 import { dishOf, firstId, mayBeOf, pricedTicket, ticketLineKey } from './ticket-record.ts'
-import { stillToCome } from './unheard.ts'
 
 /**
  * What a till changed on its copy of a ticket, laid over the ticket as it is now: a till without its network takes a dish

@@ -6,8 +6,8 @@ import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { toldOf } from './changes-since.ts'
 import { orderAsItFits } from './late-order.ts'
+import { ordersUnderWay } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
-import { ordersUnderWay } from './unheard.ts'
 
 /** Two tills serve the same tables, each from the copy that it last saw. */
 

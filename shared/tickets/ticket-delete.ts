@@ -6,11 +6,11 @@ import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { linesSince } from './changes-since.ts'
 import { passFeeOn } from './order-fee.ts'
+import { noteTakenBack } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertExpectedRevision, assertNoParts } from './ticket-guards.ts'
 import { keptFirstIds, storeTicket, takenOffWith, ticketLineKey, ticketStamp } from './ticket-record.ts'
-import { noteTakenBack } from './unheard.ts'
 import { ticketDeleteVoid } from './voids.ts'
 
 /** Closes a ticket whose dishes went elsewhere. What came `since` stays open: nobody there has seen it. */

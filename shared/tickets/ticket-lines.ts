@@ -13,6 +13,7 @@ import { assertSaleReasons } from '../sale/complete.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { stillToCome } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
 import { assertNeverClosed } from './ticket-guards.ts'
 import {
@@ -25,7 +26,6 @@ import {
   ticketTotal,
 } from './ticket-record.ts'
 import { MAX_TICKET_NAME } from './ticket-save.ts'
-import { stillToCome } from './unheard.ts'
 
 const MAX_ADDED_LINES = 200
 /** What the adding till believes of the ticket; on an open ticket it must still be true. */

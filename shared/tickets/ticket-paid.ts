@@ -9,6 +9,7 @@ import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { forgetPaid } from './hand-over.ts'
+import { neverHeard, noteGone } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
 import { assertCoversParts, assertNoParts, isVersion } from './ticket-guards.ts'
 import {
@@ -23,7 +24,6 @@ import {
   ticketLineKey,
   ticketStamp,
 } from './ticket-record.ts'
-import { neverHeard, noteGone } from './unheard.ts'
 import { ticketLineVoid } from './voids.ts'
 
 /** What becomes of an open ticket when a sale pays it, also one from a till that knew an older copy. */

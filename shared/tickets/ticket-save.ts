@@ -8,6 +8,7 @@ import type { State } from '../state/model.ts'
 import { savedOver } from './changes-since.ts'
 import { withKitchenData } from './kitchen-data.ts'
 import { passFeeOn } from './order-fee.ts'
+import { noteTakenBack } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertNeverClosed, assertNoParts, assertTicketRevision } from './ticket-guards.ts'
@@ -23,7 +24,6 @@ import {
   ticketTotal,
 } from './ticket-record.ts'
 import { slipsOf } from './ticket-slips.ts'
-import { noteTakenBack } from './unheard.ts'
 import { ticketLineVoid } from './voids.ts'
 
 export const MAX_TICKET_NAME = 120

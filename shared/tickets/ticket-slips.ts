@@ -1,7 +1,7 @@
 import { inOrder, replaceRow, rowsNaming, rowsWith } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder } from './rows.ts'
-import { wentTo } from './went-on.ts'
+import { wentTo } from './where-dishes-went.ts'
 
 /** The slips that a ticket has to do with, found among those of years. */
 

@@ -1,6 +1,6 @@
 import { roleList } from '../../shared/access/roles.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { watchPresses } from '../app/gone-on.ts'
+import { watchPresses } from '../app/watch-presses.ts'
 import { failure } from '../device/failure.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'

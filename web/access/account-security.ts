@@ -1,5 +1,5 @@
 import type { ActionTable, Client } from '../app/client.ts'
-import { watchPresses } from '../app/gone-on.ts'
+import { watchPresses } from '../app/watch-presses.ts'
 import { formatDate, t } from '../i18n.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'

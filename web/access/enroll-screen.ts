@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { enrollUrl, groupedCode } from '../../shared/wire/enroll-code.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { watchPresses } from '../app/gone-on.ts'
+import { watchPresses } from '../app/watch-presses.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'

@@ -3,7 +3,7 @@ import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
 import { type AccountStatement, overdueOf } from '../../shared/accounts/statement.ts'
 import { heldDeposits } from '../../shared/value/deposits.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { type NewsClient, news } from '../app/news.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { t } from '../i18n.ts'
 import { deal } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
@@ -22,7 +22,7 @@ import { type Statements, textPaper } from './statements.ts'
 
 /** A guest leaves: the statement for them to read, the amount for the reception, and one green button after the other. */
 
-type CheckOutClient = NewsClient &
+type CheckOutClient = HearingClient &
   Pick<
     Client,
     'state' | 'page' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'role' | 'can'
@@ -133,7 +133,7 @@ export function createCheckOut(
   async function close(id: string, more: object = {}): Promise<void> {
     const label = findAccount(client.state, id)?.label ?? id
     // What another till has charged since keeps it open: the server would refuse it once the guest has left.
-    await news(client)
+    await hearOthers(client)
     await client.command('account.close', { id, ...more, storeId: client.page.activeStore })
     client.closeModal()
     client.render()

@@ -1,7 +1,7 @@
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { findAccount } from '../../shared/accounts/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { type NewsClient, news } from '../app/news.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -16,7 +16,7 @@ import { notice } from '../ui/states.ts'
  * paid it. Either way the account is charged for it, as for anything from outside the sales.
  */
 
-type CreditClient = NewsClient &
+type CreditClient = HearingClient &
   Pick<Client, 'state' | 'command' | 'money' | 'render' | 'showModal' | 'toast' | 'uid' | 'role' | 'can'>
 
 export interface CreditDeps {
@@ -50,7 +50,7 @@ export function createCredit(client: CreditClient, { payOut, goOn }: CreditDeps)
     const reference = client.uid()
     return async (amount: number, label: string): Promise<void> => {
       // Used or paid out at another till meanwhile, it would be given twice.
-      await news(client)
+      await hearOthers(client)
       if (creditOf(accountId) < amount) throw new Error(t('folios.credit.gone'))
       await client.command('account.post', { accountId, amount, reference, label, storeId: client.page.activeStore })
     }

@@ -4,7 +4,7 @@ import type { OpenedAccount } from '../../shared/accounts/rows.ts'
 import { type AccountStatement, overdueOf } from '../../shared/accounts/statement.ts'
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import type { NewsClient } from '../app/news.ts'
+import type { HearingClient } from '../app/hear-others.ts'
 import type { Screen } from '../app/screen.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -26,7 +26,7 @@ import { createStatements, type StatementDeps, textPaper } from './statements.ts
 
 const LATEST = 5
 
-type FolioClient = NewsClient &
+type FolioClient = HearingClient &
   ServedClient &
   Pick<
     Client,

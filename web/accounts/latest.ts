@@ -1,6 +1,6 @@
 import type { AccountStatement } from '../../shared/accounts/statement.ts'
 import type { Client } from '../app/client.ts'
-import { watchPresses } from '../app/gone-on.ts'
+import { watchPresses } from '../app/watch-presses.ts'
 import type { ServedAccounts } from './served-accounts.ts'
 
 /**

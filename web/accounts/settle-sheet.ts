@@ -6,7 +6,7 @@ import { cashNotes, isByHand, surchargeFor } from '../../shared/sale/payment-rul
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { ActionTable, Client, SheetListener } from '../app/client.ts'
-import { type NewsClient, news } from '../app/news.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -20,7 +20,7 @@ import { nameAmount } from '../ui/submit-amount.ts'
  * more than the amount, and only the others have a reference, so each method shows one field.
  */
 
-export type SettleClient = NewsClient &
+export type SettleClient = HearingClient &
   Pick<
     Client,
     'state' | 'page' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'currentShift'
@@ -163,7 +163,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
 
   /** Paid at another till a minute ago, it would be refused once this money has been taken too. */
   async function followOthers(settling: Settling & Typed): Promise<void> {
-    await news(client)
+    await hearOthers(client)
     const due = Math.max(0, receivableBalance(client.state, settling.accountId))
     if (settling.amount <= due) return
     settling.due = due

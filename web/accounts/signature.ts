@@ -1,7 +1,7 @@
 import { findAccount } from '../../shared/accounts/model.ts'
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { watchPresses } from '../app/gone-on.ts'
+import { watchPresses } from '../app/watch-presses.ts'
 import { askOnDisplay } from '../device/display/ask.ts'
 import { createSignaturePad, type SignaturePad } from '../device/signature-pad.ts'
 import { receiptWords } from '../documents/receipt-words.ts'

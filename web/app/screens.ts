@@ -9,9 +9,9 @@ import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { empty, skeleton } from '../ui/states.ts'
 import type { Client, SubmitHandler } from './client.ts'
-import { watchPresses } from './gone-on.ts'
 import type { EnterListener, FieldListener, LateScreen, Screen } from './screen.ts'
 import type { SlotRegistry } from './slots.ts'
+import { watchPresses } from './watch-presses.ts'
 
 /** The list of screens, folded: whoever draws a page or hears an event asks here and knows no screen by name. */
 

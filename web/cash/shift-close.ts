@@ -4,7 +4,7 @@ import { assertSmallDifferences, closeCounts } from '../../shared/cash/shift-clo
 import { findById } from '../../shared/core/validate.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
-import { type NewsClient, news } from '../app/news.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -28,7 +28,7 @@ import { closeReview, type ReviewContext } from './shift-review.ts'
 
 /** The close of a shift: the count, then a review of it, and only then is anything sent. */
 
-export type ShiftCloseClient = NewsClient &
+export type ShiftCloseClient = HearingClient &
   Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'money' | 'now'>
 
 export interface ShiftCloseDeps {
@@ -277,7 +277,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
 
     const submit: SubmitHandler = async (form) => {
       // Another till may have sold or refunded into this shift a moment ago, or taken the money of an open table.
-      await news(client)
+      await hearOthers(client)
       const data = readCount(sheet, formValues(form))
       await deps.readShift(shiftId)
       // Whoever left the sheet on a slow network closes no shift.

@@ -15,9 +15,9 @@ import { AS_PAID, openWays, paidMeanwhile, STORE_CREDIT, type WayBack, wayBack }
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
-import { MAX_REASON_NOTE } from '../../shared/tickets/reasons.ts'
+import { MAX_REASON_NOTE } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { type NewsClient, news } from '../app/news.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import type { DrawerOrigin } from '../device/hardware/printers.ts'
 import { formatNumber } from '../i18n.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
@@ -32,7 +32,7 @@ import { moneyShift } from './drawer.ts'
 import { payMethods } from './open-session.ts'
 import { refundEntries, refundMethods, repayment, touchesStock, type Values, wholeSale } from './refund-data.ts'
 
-export type RefundClient = NewsClient &
+export type RefundClient = HearingClient &
   Pick<
     Client,
     | 'state'
@@ -143,7 +143,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     done: string,
   ): Promise<void> {
     // Refused here, and not once the money has left the drawer, where another till gave it back already.
-    await news(client)
+    await hearOthers(client)
     if (paidMeanwhile(client.state, sale, data.payments ?? [])) throw new Error(t('refund.paidMeanwhile'))
     const drawer = drawerOf(sale, data.void === true)
     const seen = seenOf(state, sale.id)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { NewsClient } from '../app/news.ts'
+import type { HearingClient } from '../app/hear-others.ts'
 import { sentByOthers } from './sent-by-others.ts'
 
 test.each([
@@ -8,6 +8,6 @@ test.each([
   ['says nothing on a network that works', false, '2026-03-02T05:00:00.000Z', false],
 ])('%s', (_name, isDown, createdAt, isShown) => {
   const client = { envelope: { lastSync: '2026-03-02T07:05:00.000Z' }, networkDown: () => isDown }
-  const shown = sentByOthers(client as unknown as NewsClient, { id: 't', lines: [], createdAt })
+  const shown = sentByOthers(client as unknown as HearingClient, { id: 't', lines: [], createdAt })
   expect(shown && /No connection since 15.05: dishes/.test(shown.text)).toBe(isShown)
 })

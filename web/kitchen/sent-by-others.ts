@@ -1,11 +1,11 @@
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import type { NewsClient } from '../app/news.ts'
+import type { HearingClient } from '../app/hear-others.ts'
 import { formatDate, t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 
 /** Without its network a till can't tell what others sent of a table that they know too: whoever sends asks the cook. */
-export function sentByOthers(client: NewsClient, { createdAt = '' }: Ticket): Markup | false {
+export function sentByOthers(client: HearingClient, { createdAt = '' }: Ticket): Markup | false {
   const { lastSync } = client.envelope ?? {}
   if (!lastSync || !client.networkDown() || createdAt > lastSync) return false
   const time = formatDate(lastSync, { hour: '2-digit', minute: '2-digit' })

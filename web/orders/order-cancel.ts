@@ -5,7 +5,7 @@ import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Outcome } from '../../shared/schemas/features.ts'
 import { engagementHeld, openEngagement } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
-import { type NewsClient, news } from '../app/news.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { t } from '../i18n.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
@@ -15,7 +15,7 @@ import { numbered } from './order-words.ts'
 
 /** Cancels an order: what happens to its deposit was agreed when it was taken. */
 
-export type CancelClient = NewsClient &
+export type CancelClient = HearingClient &
   Pick<
     Client,
     | 'state'
@@ -89,7 +89,7 @@ export function createCancelSheet(client: CancelClient, document: Document) {
       const needsShift = held > 0 && outcome !== 'credit' && client.state.settings.requireShift !== false
       if (needsShift && !shift) throw new Error(t('orders.needShift'))
       // Another till may have taken a deposit, or handed it over.
-      await news(client)
+      await hearOthers(client)
       const now = engagementHeld(client.state, openEngagement(client.state, id, 'order').id)
       if (now !== held) {
         cancel(order)

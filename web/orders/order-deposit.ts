@@ -1,7 +1,7 @@
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Client } from '../app/client.ts'
-import { type NewsClient, news } from '../app/news.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { t } from '../i18n.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
@@ -13,7 +13,7 @@ import { leftToPay, numbered } from './order-words.ts'
 
 /** Money for an order that is still to come: a deposit, or the next instalment of a layaway. */
 
-export type DepositClient = NewsClient &
+export type DepositClient = HearingClient &
   Pick<Client, 'state' | 'command' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid' | 'currentShift'>
 
 /** Money that is held can't be owed at the same time. */
@@ -37,7 +37,7 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
       if (!Number.isInteger(amount) || amount < 1 || amount > left) throw new Error(t('error.DEPOSIT_EXCEEDS_TOTAL'))
       if (!shift && client.state.settings.requireShift !== false) throw new Error(t('orders.needShift'))
       // Paid at another till a minute ago, it would be refused once this money has been taken too.
-      await news(client)
+      await hearOthers(client)
       const now = leftToPay(client.state, order)
       if (now < amount) {
         if (now > 0) takeDeposit(order)

@@ -3,7 +3,7 @@ import type { Engagement } from '../../shared/orders/rows.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { openEngagement } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
-import { type NewsClient, news } from '../app/news.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import type { PickupLine } from '../app/page-memory.ts'
 import { t } from '../i18n.ts'
 import { createUnrecordedGoods, type GoodsClient, type GoodsDeps } from './unrecorded-goods.ts'
@@ -18,7 +18,7 @@ export interface PickupDeps extends GoodsDeps {
 }
 
 export function createPickup(
-  client: NewsClient & GoodsClient & Pick<Client, 'state' | 'uid' | 'closeModal' | 'navigate'>,
+  client: HearingClient & GoodsClient & Pick<Client, 'state' | 'uid' | 'closeModal' | 'navigate'>,
   { resetBasket, freezeCatalog, scheduleCart, ...deps }: PickupDeps,
 ) {
   const { page } = client
@@ -28,7 +28,7 @@ export function createPickup(
   async function load(id: string, handsOver: boolean): Promise<void> {
     if (page.basket.length) throw new Error(t(handsOver ? 'orders.basketBusy' : 'ticket.busy'))
     // Handed over at another till a minute ago, it would be refused once the customer has paid.
-    await news(client)
+    await hearOthers(client)
     const order = openEngagement(client.state, id, 'order')
     const goods = order.lines.map(
       ({ id: engagementLineId, itemId, quantity, modifierIds = [], variantId, note }): BasketLine => ({

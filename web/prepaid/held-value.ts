@@ -10,7 +10,7 @@ import { accountMembers, customerPrepaid } from '../../shared/value/lots.ts'
 import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { type NewsClient, news } from '../app/news.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { formatDate, t } from '../i18n.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
@@ -27,7 +27,7 @@ import { dayName, lotName } from './value-words.ts'
 
 const MAX_REASON = 300
 
-type HeldClient = NewsClient &
+type HeldClient = HearingClient &
   Pick<
     Client,
     | 'state'
@@ -242,7 +242,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
       const reason = formText(form, 'reason')
       if (!reason) throw new Error(t('value.reasonRequired'))
       // Used at another till meanwhile, it would be given back twice.
-      await news(client)
+      await hearOthers(client)
       await client.command('deposit.refund', {
         id,
         depositId,

@@ -4,8 +4,8 @@ import { computeDigest } from '../../shared/reports/digest.ts'
 import { digestFormatter } from '../../shared/reports/digest-format.ts'
 import { digestLanguage, digestRecipients } from '../../shared/reports/digest-schedule.ts'
 import { digestText } from '../../shared/reports/digest-text.ts'
-import { reportZone } from '../../shared/reports/filters.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
+import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
 import { type ServerError, withParams } from '../device/transport.ts'
@@ -73,7 +73,7 @@ export function createDigestPanel(client: DigestClient, { document, bridge, stor
     const known = [asked.storeId, reported, client.page.activeStore].find(choice().reads)
     const storeId = known ?? stores[0]?.id ?? 'main'
     const store = findById(stores, storeId)
-    const day = asked.day ?? lastCompletedDay(nowMs(), store?.dayStartsAt || '00:00', reportZone(client.state))
+    const day = asked.day ?? lastCompletedDay(nowMs(), store?.dayStartsAt || '00:00', shopTimeZone(client.state))
     return { storeId, store, day }
   }
 

@@ -2,8 +2,8 @@ import { findSales, type SaleQuery } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { watchPresses } from '../app/gone-on.ts'
 import type { Screen } from '../app/screen.ts'
+import { watchPresses } from '../app/watch-presses.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
@@ -12,7 +12,7 @@ import { pageSearch, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { KEPT_DAYS } from './older-receipts.ts'
 import { createSaleTable } from './sale-table.ts'
-import { createTicketsPage, type TicketsClient, type TicketsDeps } from './tickets.ts'
+import { createTicketsPage, type TicketsClient, type TicketsDeps } from './tickets-page.ts'
 
 /** The receipts of the shop, to search and to open; and its open tickets. */
 

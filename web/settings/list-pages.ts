@@ -1,4 +1,4 @@
-import { stateReasons } from '../../shared/tickets/reasons.ts'
+import { stateReasons } from '../../shared/state/reasons.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import type { Content, Markup } from '../ui/html.ts'

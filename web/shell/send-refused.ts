@@ -3,7 +3,7 @@ import { storeView } from '../../shared/access/decision.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
-import { news } from '../app/news.ts'
+import { hearOthers } from '../app/hear-others.ts'
 import { isSettled, type RejectedRow } from '../device/envelope.ts'
 import { resolveMoney } from '../device/refused/refused-money.ts'
 import { withSlips } from '../device/refused/refused-tables.ts'
@@ -43,7 +43,7 @@ export function createRefusedSender(
 
   /** It follows what the shop went on with, so the till asks for that first. */
   async function sendAgain(ids: readonly string[], patch: Partial<ClientCommand> = {}): Promise<void> {
-    await news(client)
+    await hearOthers(client)
     for (const id of withSlips(client.envelope?.rejected ?? [], ids)) {
       await syncer.requeue(id, ids.includes(id) ? patch : {})
     }

@@ -6,7 +6,7 @@ import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { fixedDiscount } from '../../shared/tickets/split.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { type NewsClient, news } from '../app/news.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -17,7 +17,7 @@ import { incrementalTicket, type TicketData } from './added-lines.ts'
 
 /** Puts the basket aside as an open ticket, under the name of its table or its guest. */
 
-export type SaveClient = NewsClient &
+export type SaveClient = HearingClient &
   Pick<
     Client,
     | 'state'
@@ -212,7 +212,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     async function save(form: HTMLFormElement): Promise<void> {
       const data = ticketData(formText(form, 'name'))
       // What another till changed is then refused here, and not once the guests are gone.
-      if (page.currentTicket) await news(client)
+      if (page.currentTicket) await hearOthers(client)
       try {
         await sendTicket(data)
       } catch (error) {

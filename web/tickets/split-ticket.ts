@@ -6,7 +6,7 @@ import { priceTicket } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { builtOn, ticketLineKey } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { type NewsClient, news } from '../app/news.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { refill } from '../ui/become.ts'
 import { field } from '../ui/fields.ts'
@@ -26,7 +26,7 @@ export interface SplitDeps {
 }
 
 export function createSplitTicket(
-  client: NewsClient &
+  client: HearingClient &
     Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid' | 'money' | 'now'>,
   deps: SplitDeps,
 ) {
@@ -101,7 +101,7 @@ export function createSplitTicket(
 
     async function submit(form: HTMLFormElement): Promise<void> {
       // What a colleague added meanwhile stays where it is.
-      await news(client)
+      await hearOthers(client)
       const current = ticketById(client.state, id)
       const name = formText(form, 'name')
       const data = { id, newId: client.uid(), name, ...builtOn(current), ...selection(current) }

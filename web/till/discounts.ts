@@ -1,7 +1,7 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { DiscountSpec } from '../../shared/sale/rows.ts'
 import type { Discount, DiscountType } from '../../shared/schemas/catalogue.ts'
-import { MAX_REASON_NOTE } from '../../shared/tickets/reasons.ts'
+import { MAX_REASON_NOTE } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { formatNumber, t } from '../i18n.ts'

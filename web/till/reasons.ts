@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { ReasonSpec } from '../../shared/sale/rows.ts'
 import { REASON_TYPES, type Reason, type ReasonType } from '../../shared/schemas/reasons.ts'
-import { MAX_REASON_NOTE, MAX_REASON_TEXT, reasonsOf, stateReasons } from '../../shared/tickets/reasons.ts'
+import { MAX_REASON_NOTE, MAX_REASON_TEXT, reasonsOf, stateReasons } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { hasKey, type TextKey, t } from '../i18n.ts'

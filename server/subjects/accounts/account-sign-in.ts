@@ -6,7 +6,7 @@ import type { Principal } from '../../../shared/wire/principal.ts'
 import { answer, type Call, createAttempts, type Routes, refuse, textOf, type Visitor } from '../../call.ts'
 import type { Shop } from '../../shop.ts'
 import { isTaken } from '../devices.ts'
-import { ACCOUNT_LOCKED, accountOf, provesPassword } from './accounts.ts'
+import { ACCOUNT_LOCKED, accountOf, provesPassword } from './office-accounts.ts'
 import { sessionFor } from './sessions.ts'
 import { isRequired, type TwoFactorRules } from './two-factor.ts'
 

@@ -5,8 +5,8 @@ import type { Staff } from '../../../shared/schemas/people.ts'
 import { type Call, type Routes, refuse, textOf } from '../../call.ts'
 import type { Invitation } from '../../records.ts'
 import { keep, type Shop, write } from '../../shop.ts'
-import { accountOf, addressOf, askForProof, setPassword } from './accounts.ts'
 import { dropLinks, HOUR_MS, openLink, sendLink } from './links.ts'
+import { accountOf, addressOf, askForProof, setPassword } from './office-accounts.ts'
 
 /** People who come to an account by mail: invited, with a forgotten password, or with a new address. */
 

@@ -6,7 +6,7 @@ import { type Call, createAttempts, type Routes, refuse, textOf } from '../../ca
 import { TWO_FACTOR_POLICIES, type TwoFactorPolicy } from '../../records.ts'
 import { typedCode } from '../../secrets.ts'
 import { keep, type Shop } from '../../shop.ts'
-import { addressOf, provesPassword } from './accounts.ts'
+import { addressOf, provesPassword } from './office-accounts.ts'
 import { endSessions, isOwner, sessionRows, sessionsOf } from './sessions.ts'
 import { newSecret, setupLink, stepOfCode } from './totp.ts'
 

@@ -7,7 +7,7 @@ import type { HookContext } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
 import type { KitchenOrder, SlipLine } from '../../tickets/rows.ts'
 import { ticketSlips } from '../../tickets/station-picture.ts'
-import { soldWith } from '../../tickets/went-on.ts'
+import { soldWith } from '../../tickets/where-dishes-went.ts'
 import { addSlips } from './send.ts'
 import { stationSlip } from './slip.ts'
 

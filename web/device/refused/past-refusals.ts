@@ -4,6 +4,7 @@ import { sentAndOpen } from '../../../shared/plugins/production/late-send.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
+import { stillToCome } from '../../../shared/tickets/orders-under-way.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
 import {
   changesOf,
@@ -19,7 +20,6 @@ import {
   undivided,
 } from '../../../shared/tickets/table-work.ts'
 import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
-import { stillToCome } from '../../../shared/tickets/unheard.ts'
 import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
 import { awaitsOrder } from '../relay/layer.ts'
 import { FOLLOW_TRIES, inOpenShift } from './send-again.ts'

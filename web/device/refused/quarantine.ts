@@ -8,7 +8,7 @@ import { type Envelope, isSettled, type RejectedRow, type SentAgain } from '../e
 import { isPassing, withoutJudged } from '../relay/layer.ts'
 import { saleOf, withOrder } from './paid-orders.ts'
 import { withTable } from './refused-tables.ts'
-import { toldOfOrder } from './told-again.ts'
+import { toldOfOrder } from './tell-stations-again.ts'
 
 /** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
 

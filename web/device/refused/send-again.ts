@@ -11,7 +11,7 @@ import type { Envelope, RejectedRow } from '../envelope.ts'
 import { withPaidOrder } from './paid-orders.ts'
 import { asItFits, offTheirBills } from './refused-tables.ts'
 import { awaitsPin } from './sign-again.ts'
-import { toldAgain } from './told-again.ts'
+import { toldAgain } from './tell-stations-again.ts'
 
 /** A refused command that is sent again: the shop went on without it, and it follows. */
 

@@ -9,7 +9,7 @@ import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import { concerns } from '../../../shared/tickets/station-picture.ts'
 import type { Client } from '../../app/client.ts'
-import type { NewsClient } from '../../app/news.ts'
+import type { HearingClient } from '../../app/hear-others.ts'
 import type { TextKey } from '../../i18n.ts'
 import { sentByOthers } from '../../kitchen/sent-by-others.ts'
 import { pause } from './pause.ts'
@@ -40,7 +40,7 @@ interface Round {
 type Job = Round | { saleId: string } | { changesOf: string }
 
 export function createAutoSend(
-  client: NewsClient & Pick<Client, 'state' | 'command' | 'showError'>,
+  client: HearingClient & Pick<Client, 'state' | 'command' | 'showError'>,
   deps: AutoSendDeps,
 ) {
   let saveAndSend: State | null = null

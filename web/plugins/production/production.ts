@@ -1,7 +1,7 @@
 import { productionActive } from '../../../shared/plugins/production/settings.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
-import type { NewsClient } from '../../app/news.ts'
+import type { HearingClient } from '../../app/hear-others.ts'
 import type { Screen } from '../../app/screen.ts'
 import type { Bridge } from '../../device/hardware/bridge.ts'
 import type { PrintQueue } from '../../documents/dispatch.ts'
@@ -30,7 +30,7 @@ export interface ProductionDeps {
   inRoom(): boolean
 }
 
-type ProductionClient = NewsClient &
+type ProductionClient = HearingClient &
   Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'showError' | 'errorText'>
 
 export function createProductionUI(client: ProductionClient, deps: ProductionDeps) {

@@ -8,7 +8,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { KitchenOrder, Ticket } from '../../../shared/tickets/rows.ts'
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import type { Client } from '../../app/client.ts'
-import { type NewsClient, news } from '../../app/news.ts'
+import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { formatNumber, type TextKey, t } from '../../i18n.ts'
 import { sentByOthers } from '../../kitchen/sent-by-others.ts'
 import { allergenName, stationName, ticketTitle } from '../../kitchen/slip-words.ts'
@@ -27,7 +27,7 @@ export interface SendSheetDeps {
   failedSlips(ticketId: string): KitchenOrder[]
 }
 
-type SheetClient = NewsClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal'>
+type SheetClient = HearingClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal'>
 
 function heldLines({ source, parts }: SendPlan, id: string): Markup | false {
   const held = parts.filter(
@@ -111,7 +111,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
       const allergy = allergens.length || note ? { allergens, note } : null
       const data = { ticketId, ...(hold.length && { hold }), ...(!same(allergy, stored) && { allergy }) }
       // What a colleague sent meanwhile comes out on paper there: here it would be cooked twice.
-      await news(client)
+      await hearOthers(client)
       const command = await client.command('production.send', data)
       client.closeModal()
       deps.sent(command, 'plugin.production.send.done')
@@ -128,7 +128,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
   }
 
   async function release(ticketId: string): Promise<void> {
-    await news(client)
+    await hearOthers(client)
     const command = await client.command('production.release', { ticketId })
     client.closeModal()
     deps.sent(command, 'plugin.production.send.released')

@@ -4,7 +4,7 @@ import { pluginConfig } from '../../../shared/plugins/switches.ts'
 import type { Table } from '../../../shared/schemas/floor.ts'
 import { builtOn, pricedTicket } from '../../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
-import { type NewsClient, news } from '../../app/news.ts'
+import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { t } from '../../i18n.ts'
 import { ticketById } from '../../tickets/ticket-words.ts'
 import { field } from '../../ui/fields.ts'
@@ -14,7 +14,7 @@ import { dataAttr } from '../../ui/kit.ts'
 
 /** How many guests sit down: asked when a table is opened, and corrected when one more comes. */
 
-export type CoversClient = NewsClient &
+export type CoversClient = HearingClient &
   Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
 
 export interface CoversDeps {
@@ -74,7 +74,7 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
     async function save(form: HTMLFormElement): Promise<void> {
       const covers = readCovers(form)
       // As it is now: a colleague may have ordered, or told the kitchen more, while the sheet was open.
-      await news(client)
+      await hearOthers(client)
       const ticket = ticketById(client.state, id)
       const restaurant = { ...seatOf(ticket), tableId: tableOf(ticket) ?? '', covers }
       const { name } = ticket

@@ -6,7 +6,7 @@ import type { Table } from '../../../shared/schemas/floor.ts'
 import { ticketStore } from '../../../shared/state/shops.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
-import { type NewsClient, news } from '../../app/news.ts'
+import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { signedMoney, t } from '../../i18n.ts'
 import { ticketById } from '../../tickets/ticket-words.ts'
 import { html, type Markup } from '../../ui/html.ts'
@@ -18,7 +18,7 @@ import type { Tables } from './tables.ts'
 
 /** Guests change tables, or join others: where to, and what it does to their bill before it is done. */
 
-export type MoveClient = NewsClient &
+export type MoveClient = HearingClient &
   Pick<
     Client,
     'state' | 'command' | 'can' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'actor' | 'now'
@@ -130,7 +130,7 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
       if (preview.refusal) throw new Error(t(`error.${preview.refusal}`))
       if (offline(preview)) throw new Error(t('plugin.restaurant.mergeOffline'))
       // What a colleague changed at these tables is then refused here, and not once the guests have sat down.
-      await news(client)
+      await hearOthers(client)
       const done = await send()
       client.closeModal()
       client.render()

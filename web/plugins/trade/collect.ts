@@ -8,7 +8,7 @@ import type { PaymentProofRow } from '../../../shared/payments/rows.ts'
 import { debtorsOf } from '../../../shared/plugins/trade/figures.ts'
 import { isByHand } from '../../../shared/sale/payment-rules.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
-import { type NewsClient, news } from '../../app/news.ts'
+import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { dayOf } from '../../app/page-memory.ts'
 import type { Screen } from '../../app/screen.ts'
 import { t } from '../../i18n.ts'
@@ -25,7 +25,7 @@ import '../../ui/styles/trade.css'
 
 /** Somebody comes by on a Friday and pays what stands on their notas, all or a part of it. */
 
-export type CollectClient = NewsClient &
+export type CollectClient = HearingClient &
   Pick<
     Client,
     'state' | 'page' | 'command' | 'money' | 'uid' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'currentShift'
@@ -147,7 +147,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       if (!isRecorded()) {
         const data = settlement(form)
         // Paid at another till a minute ago, it would be refused once this money has been taken too.
-        await news(client)
+        await hearOthers(client)
         await client.command('account.settle', data)
         // A photo may still be refused; the money is taken, and stays what it was.
         for (const input of form.querySelectorAll('input')) input.disabled = true

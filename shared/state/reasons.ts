@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { allowKeys, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
 import { DEFAULT_REASONS, type Reason, type ReasonType } from '../schemas/reasons.ts'
-import type { State } from '../state/model.ts'
+import type { State } from './model.ts'
 
 /** A reason as a command freezes it: the label the operator saw, or the text they typed. */
 export interface FrozenReason {

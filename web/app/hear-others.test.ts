@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { news } from './news.ts'
+import { hearOthers } from './hear-others.ts'
 import { createPageMemory } from './page-memory.ts'
 
 test('nobody leaves a sheet while its step waits for what other tills did', async () => {
   const page = createPageMemory('2026-03-02')
   const seen: boolean[] = []
   const sync = async () => void seen.push(page.busy)
-  await news({ envelope: null, page, sync, networkDown: () => false })
+  await hearOthers({ envelope: null, page, sync, networkDown: () => false })
   expect([...seen, page.busy]).toEqual([true, false])
 })
