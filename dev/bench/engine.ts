@@ -3,6 +3,7 @@ import { applyCommand, growState } from '../../shared/engine/apply.ts'
 import { createState } from '../../shared/engine/state.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import { rehearseSale } from '../../shared/sale/rehearse.ts'
 import { collectionNames } from '../../shared/state/collections.ts'
 import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -109,4 +110,7 @@ export function benchEngine(): void {
   const price = (state: State) => timeOf(() => calculateSale(state, basket(20)))
   figure('pricing 20 lines', `${price(year).toFixed(2)} ms`, 'under 1 ms')
   figure(`the same with ${MONTH} sales`, `${price(month).toFixed(2)} ms`, 'the same')
+  // The payment's sheet does it at each digit.
+  const tried = () => rehearseSale(month, command('sale.complete', { ...basket(20), payments }))
+  figure(`rehearsing their sale at a till with ${MONTH} sales`, `${timeOf(tried).toFixed(2)} ms`, 'under 2 ms')
 }

@@ -128,6 +128,7 @@ test.each<[string, Partial<PricedBasket>, PaymentRow[], string]>([
     [account],
     'PAYMENT_METHOD_NOT_ALLOWED: data.payments[0]: order type "Old" does not accept On account',
   ],
+  ['a deposit, whatever is on the list', { orderTypeId: 'old' }, [{ ...cash, type: 'deposit' }], 'passed'],
   ['a share taken before its method was taken off the list', { orderTypeId: 'old' }, [held], 'passed'],
   [
     'a customer whose phone is blank',

@@ -11,6 +11,7 @@ import { rowsOf } from '../schemas/fields.ts'
 import { DEFAULT_ORDER_TYPE_IDS, type OrderType, orderTypeList } from '../schemas/order-types.ts'
 import type { PriceList } from '../schemas/price-lists.ts'
 import type { State } from '../state/model.ts'
+import { isStoredValue } from '../value/payments.ts'
 
 export const EXTERNAL_REF_MAX = 60
 
@@ -138,6 +139,7 @@ function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[], 
     if (type.kind === 'platform' && row.type !== 'account') {
       refuse(`[${index}]: a ${label} order is settled on the platform's account, not by ${method}`)
     }
+    if (isStoredValue(row)) continue
     if (type.paymentMethodIds?.length && !type.paymentMethodIds.includes(row.methodId)) {
       refuse(`[${index}]: order type "${label}" does not accept ${method}`)
     }

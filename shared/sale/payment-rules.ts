@@ -3,6 +3,7 @@ import { roundQuantity } from '../core/validate.ts'
 import type { OrderType } from '../schemas/order-types.ts'
 import { type PaymentMethod, REGULATED_SURCHARGE_TYPES } from '../schemas/payment-methods.ts'
 import { paymentProvider } from '../state/hooks.ts'
+import { isStoredValue } from '../value/payments.ts'
 import { type CashRounding, cashRoundingFor } from './cash-rounding.ts'
 import { NO_TIP_TYPES } from './payment-tips.ts'
 import { surchargeRate } from './settlement.ts'
@@ -141,6 +142,7 @@ export function typeAllowsMethod(
 ): boolean {
   if (!type) return true
   if (type.kind === 'platform' && method.type !== 'account') return false
+  if (isStoredValue(method)) return true
   return !type.paymentMethodIds?.length || type.paymentMethodIds.includes(method.id)
 }
 

@@ -3,14 +3,12 @@ import { allocate, sum } from '../core/money.ts'
 import { assertId } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { imputeDeposit } from '../value/deposits.ts'
-import { DEPOSIT_METHOD_ID, PREPAID_METHOD_ID, type TakenValue } from '../value/payments.ts'
+import { DEPOSIT_METHOD_ID, isStoredValue, PREPAID_METHOD_ID, type TakenValue } from '../value/payments.ts'
 import { imputePrepaid } from '../value/prepaid-payments.ts'
 import { heldPart } from './held-parts.ts'
 import type { PaymentInput, PaymentRow, PricedBasket, Settlement } from './rows.ts'
 
 /** Payments with money that the shop already holds, and payments for value that it will hold. */
-
-const STORED_VALUE: readonly string[] = ['deposit', 'prepaid']
 
 /** What is left to pay once punch cards have paid their lines. */
 export function valueDue(basket: PricedBasket, automatic: readonly PaymentRow[]): number {
@@ -63,11 +61,11 @@ export function freezeValueShares(basket: PricedBasket, rows: PaymentRow[], good
     fail('VALUE_PAYMENT_METHOD', 'prepaid value is paid with money, not on an account')
   }
   const taken = rows.filter((row) => !heldPart(row))
-  const stored = taken.filter((row) => STORED_VALUE.includes(row.type))
+  const stored = taken.filter(isStoredValue)
   if (sum(stored, (row) => row.amount) > goodsDue) {
     fail('VALUE_PAYMENT_METHOD', 'prepaid value is paid with money, not with a deposit or another prepaid value')
   }
-  const money = taken.filter((row) => !STORED_VALUE.includes(row.type))
+  const money = taken.filter((row) => !isStoredValue(row))
   const shares = allocate(
     basket.valueTotal ?? 0,
     money.map((row) => row.amount),

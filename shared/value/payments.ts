@@ -19,5 +19,9 @@ export function valueMethod(id: string): ValueMethod | null {
   return VALUE_METHODS.find((method) => method.id === id) ?? null
 }
 
+/** Money that the shop has had since earlier: whatever is bought with it, nobody pays it by another method. */
+export const isStoredValue = ({ type }: { type: string }): boolean =>
+  VALUE_METHODS.some((method) => method.type === type)
+
 /** Amounts this sale already takes, by deposit or by lot. */
 export type TakenValue = Map<string, number>

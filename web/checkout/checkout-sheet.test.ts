@@ -107,6 +107,7 @@ function till(
     networkDown: () => false,
     can: () => true,
     role: () => 'owner',
+    actor: () => 'owner',
     currentShift: () => state.shifts.find((shift) => shift.status === 'open'),
     mediaSrc: () => '',
     uid: () => `sale-${++ids}`,
@@ -332,12 +333,12 @@ describe('a sale', () => {
     ])
   })
 
-  test('asks no code for more than is due', () => {
+  test('asks no code for more than is due', async () => {
     const { tap, type, see } = till(state)
     tap('checkout')
-    tap('pay-method', { id: 'qris' })
+    await tap('pay-method', { id: 'qris' })
     type(1, '100000')
-    tap('qris-show', { id: '1' })
+    await tap('qris-show', { id: '1' })
     expect(see('#pay-due')).toBe('Change due0')
   })
 
@@ -496,6 +497,8 @@ describe('a sale', () => {
     page.currentTicket = 't1'
     page.basket = [{ itemId: 'coffee', quantity: 7 }]
     tap('checkout')
+    await expect(tap('pay-part')).rejects.toThrow('Enter what this guest pays')
+    tap('pay-exact')
     await expect(tap('pay-part')).rejects.toThrow('Save the ticket first')
   })
 })
@@ -514,8 +517,8 @@ test('a guest who transfers more than their share has paid that much of the tabl
 })
 
 test.each<[string, string[], [row: number, amount: string]?]>([
-  ['alone', []],
-  ['beside an empty payment', ['add-payment']],
+  ['alone', ['pay-exact']],
+  ['beside an empty payment', ['pay-exact', 'add-payment']],
   ['of three guests', ['split-open']],
   ['of three guests, one with a larger note', ['split-open'], [2, '10000']],
   ['of the first of three, who pays for all', ['split-open'], [1, '21000']],
@@ -536,7 +539,7 @@ describe('a payment that is not there yet', () => {
   test('by QRIS waits until the cashier has seen this very amount', async () => {
     const { tap, type, see, confirm, ticksQris, log, sent } = till(state)
     tap('checkout')
-    tap('pay-method', { id: 'qris' })
+    await tap('pay-method', { id: 'qris' })
     ticksQris(false)
     tap('qris-confirm')
     expect(log).toEqual(['open', 'qris', 'Tick “Payment verified” once the payment has arrived.'])
@@ -545,8 +548,8 @@ describe('a payment that is not there yet', () => {
     expect([see('#pay-note-1'), log.at(-1)]).toEqual(['✓ QRIS verified · 8812', 'submit'])
 
     type(1, '70000')
-    await confirm()
-    expect([log.at(-1), sent]).toEqual(['qris', []])
+    await expect(confirm()).rejects.toThrow('does not cover the total')
+    expect(sent).toEqual([])
     type(1, '75000')
     await confirm()
     expect(sent[0]?.data.payments).toEqual([{ methodId: 'qris', amount: 75_000, reference: '8812', verified: true }])
@@ -555,7 +558,7 @@ describe('a payment that is not there yet', () => {
   test('keeps what a guest has transferred when the phone loses its page before the next one pays', async () => {
     const { tap, type, ticksQris, page } = till(state)
     tap('checkout')
-    tap('pay-method', { id: 'qris' })
+    await tap('pay-method', { id: 'qris' })
     type(1, '40000')
     ticksQris(true)
     tap('qris-confirm')
@@ -579,7 +582,8 @@ describe('a payment that is not there yet', () => {
     })
     page.currentTicket = 't1'
     tap('checkout')
-    tap('pay-method', { id: 'qris' })
+    await tap('pay-method', { id: 'qris' })
+    tap('pay-exact')
     await tap('pay-part')
     await confirm()
     ticksQris(true)
@@ -646,7 +650,7 @@ test('no money is taken into a shift that was closed elsewhere', async () => {
   tap('checkout')
   await hears()
   await expect(confirm()).rejects.toThrow('No open shift at this store.')
-  expect(() => tap('pay-method', { id: 'qris' })).toThrow('No open shift at this store.')
+  await expect(tap('pay-method', { id: 'qris' })).rejects.toThrow('No open shift at this store.')
   expect([sent, log]).toEqual([[], ['open']])
 })
 

@@ -8,10 +8,10 @@ import type { ActionTable, Client, LeaveQuestion, SheetListener } from '../app/c
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber } from '../device/sync/numbering.ts'
 import { attributes, type Content, html } from '../ui/html.ts'
-import { textButton } from '../ui/kit.ts'
+import { statusLine, textButton } from '../ui/kit.ts'
 import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
-import { createDrawer, type DrawerDeps } from './drawer.ts'
+import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
 import { followCustomer, openAgain, openSession } from './open-session.ts'
 import { changeMethod, keepingExact, mostOf, rowDue, sayAmount } from './pay-amounts.ts'
 import {
@@ -32,11 +32,11 @@ import {
   savedSheet,
 } from './pay-session.ts'
 import { createQris } from './qris-screen.ts'
+import { payFigures } from './rehearsal.ts'
 import { checkoutBody, paintedParts, paymentRow } from './sheet-markup.ts'
 import { sheetParts } from './sheet-parts.ts'
 
-export type CheckoutClient = CompletionClient &
-  Pick<Client, 'envelope' | 'showModal' | 'sync' | 'can' | 'role' | 'mediaSrc' | 'uid' | 'now'>
+export type CheckoutClient = CompletionClient & Pick<Client, 'showModal' | 'sync' | 'can' | 'role' | 'mediaSrc' | 'uid'>
 
 export interface CheckoutDeps extends DrawerDeps, CompletionDeps {
   preferences: { fastCheckout(): boolean; saveFastCheckout(on: boolean): unknown }
@@ -101,7 +101,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const label = attributes({ 'aria-label': t('checkout.split') })
     view.frame(
       textButton(t('checkout.splitAction'), 'add-payment', { icon: 'plus', attrs: label }),
-      html`<div id="pay-due" role="status"></div>`,
+      html`<div id="pay-refusal" role="status"></div><div id="pay-due" role="status"></div>`,
     )
     updatePaymentTotals()
     // What was paid ahead stands there already: the rest is typed.
@@ -170,12 +170,25 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   // ---------- the rows ----------
 
+  /** What will be refused is said before anybody hands over money. */
+  function refusalText(open: PaySession): string {
+    const { over } = payFigures(open)
+    if (over > 0) return t('checkout.over', { amount: client.money(over) })
+    const refused = completion.refusal(open)
+    return refused === null ? '' : client.errorText(refused)
+  }
+
   function updatePaymentTotals(): void {
     if (!session) return
     const row = activeRow(session)
     const seen = session.rows.find(isVerified)
     page.seenPayment = seen ? keptSheet(session, seen) : null
-    view.paint(paintedParts(session, client), { row: row?.id ?? 0, method: row?.methodId ?? '' })
+    const refused = refusalText(session)
+    const parts = {
+      ...paintedParts(session, client),
+      '#pay-refusal': html`${refused && statusLine(refused, 'error')}`,
+    }
+    view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '' })
     for (const watcher of deps.watchers()) watcher.update()
   }
 
@@ -218,13 +231,24 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     updatePaymentTotals()
   }
 
-  function setPayMethod(row: PayRow, method: PayMethod, trigger: PayTrigger): void {
-    if (!session) return
+  function setPayMethod(row: PayRow, method: PayMethod, trigger: PayTrigger): unknown {
+    if (!session) return undefined
     const open = session
     writingAmounts(open, () => changeMethod(open, row, method))
     updatePaymentTotals()
-    if (isManualQris(method)) qris.show()
-    else if (!session.extras.some((extra) => extra.chosen?.(row, open))) completeOnTap(trigger, row)
+    if (isManualQris(method)) return showQris()
+    if (!session.extras.some((extra) => extra.chosen?.(row, open))) completeOnTap(trigger, row)
+    return undefined
+  }
+
+  /** A code asks for money: the shop takes the sale, and a manager what is theirs to agree to, before anybody sees it. */
+  async function showQris(): Promise<void> {
+    const open = session
+    // Closed elsewhere by now, a shift would have the sale refused after the customer paid.
+    moneyShift(client)
+    if (!open || completion.refusal(open) !== null) return
+    await completion.rehearse(open)
+    if (session === open) qris.show()
   }
 
   function addPayment(): void {
@@ -307,7 +331,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     useMethod(row, methodId) {
       const method = findById(session?.methods ?? [], methodId)
       setPayRow(row.id)
-      if (method) setPayMethod(row, method, 'method')
+      if (method) Promise.resolve(setPayMethod(row, method, 'method')).catch(client.showError)
     },
     confirm: completion.confirm,
     resume,
@@ -324,7 +348,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'pay-method': ({ dataset }) => {
       const method = findById(session?.methods ?? [], dataset.id)
       const row = session && activeRow(session)
-      if (method && row) setPayMethod(row, method, 'method')
+      return method && row && setPayMethod(row, method, 'method')
     },
     'pay-row': ({ dataset }) => setPayRow(Number(dataset.id)),
     'pay-exact': () => {
@@ -338,7 +362,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'remove-payment': ({ dataset }) => removePayment(Number(dataset.id)),
     'qris-show': ({ dataset }) => {
       setPayRow(Number(dataset.id))
-      qris.show()
+      return showQris()
     },
     'qris-back': view.closeQris,
     'qris-confirm': qris.confirm,

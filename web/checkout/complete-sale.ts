@@ -2,6 +2,7 @@ import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { listedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
+import { rehearseSale } from '../../shared/sale/rehearse.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
 import type { Approval } from '../../shared/state/command.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
@@ -9,10 +10,11 @@ import type { BasketController } from '../till/basket-contract.ts'
 import { onceSeen } from '../ui/once-seen.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import { moneyShift } from './drawer.ts'
-import { payDue, payFigures, setHeld } from './pay-amounts.ts'
+import { payDue, setHeld } from './pay-amounts.ts'
 import {
   firstGap,
   isManualQris,
+  isNamed,
   isVerified,
   type PayRow,
   type PaySession,
@@ -21,7 +23,11 @@ import {
   rowMethod,
 } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
+import { asIfCovered, payFigures } from './rehearsal.ts'
 import { saleData } from './sale-data.ts'
+
+/** The PIN that was given for a table proves nothing for ever. */
+const APPROVAL_LASTS = 2 * 3_600_000
 
 /** Makes the sale of an open payment sheet, or takes its payments as shares of a table. */
 
@@ -39,6 +45,9 @@ export type CompletionClient = Pick<
   | 'showError'
   | 'networkDown'
   | 'currentShift'
+  | 'actor'
+  | 'envelope'
+  | 'now'
 >
 
 export interface PaidSale {
@@ -89,8 +98,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   const { t, page } = client
   const { basket, view } = deps
   let completing = false
-  /** What a manager approved before a provider was asked. */
-  const approvals = new WeakMap<PaySession, Approval>()
+  /** What a manager approved before anybody was asked for money: for a sale, or for the table whose guests pay their shares. */
+  const approved = new Map<string, { approval: Approval; at: number }>()
 
   const isUnseen = (open: PaySession, row: PayRow) =>
     row.amount > 0 && !rowAttempt(row) && isManualQris(rowMethod(open, row)) && !isVerified(row)
@@ -110,10 +119,39 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return method ? providerOf(open.extras, method) : undefined
   }
 
-  /** The bill once its providers have taken their money. */
-  function asIfPaid(open: PaySession): PaySession {
-    const paid = (row: PayRow) => ({ ...row, attempt: { id: `${open.saleId}-${row.id}`, amount: row.amount } })
-    return { ...open, rows: open.rows.map((row) => (awaited(open, row) ? paid(row) : row)) }
+  /** What would be sent, and is tried before: one function makes both. */
+  const dataOf = (open: PaySession, tried = false) =>
+    saleData(open, {
+      // Photos of the money may follow it.
+      networkDown: () => tried || client.networkDown(),
+      payload: { ...basket.salePayload(), shiftId: moneyShift(client) },
+      number: sheet.nextNumber(),
+    })
+
+  /** Why the shop would refuse this sale once its guests have paid; null where it would take it. */
+  function refusal(open: PaySession): unknown {
+    try {
+      const data = dataOf(asIfCovered(open), true)
+      const { envelope } = client
+      const by = { actor: client.actor(), deviceId: envelope?.deviceId ?? '', at: client.now() }
+      rehearseSale(basket.catalogState(), { id: open.saleId, type: 'sale.complete', data, ...by })
+      return null
+    } catch (error) {
+      return error
+    }
+  }
+
+  /** Given for this sale, or before the first share of its table was taken. */
+  function approvalOf({ saleId }: PaySession): Pick<CommandOptions, 'approval'> {
+    const known = approved.get(saleId) ?? approved.get(page.currentTicket ?? '')
+    return known && Date.parse(client.now()) - known.at < APPROVAL_LASTS ? { approval: known.approval } : {}
+  }
+
+  /** Before anybody is asked for money: a sale that is refused later, or that no manager agrees to, would leave it without one. */
+  async function rehearse(open: PaySession, options: CommandOptions = {}): Promise<void> {
+    const sent = { ...options, ...approvalOf(open), rehearse: true }
+    const { approval } = await client.command('sale.complete', dataOf(asIfCovered(open), true), sent)
+    if (approval) approved.set(page.currentTicket ?? open.saleId, { approval, at: Date.parse(client.now()) })
   }
 
   /** A colleague took a share of the ticket, or gave one back: the sheet goes on with what is left. True when it did. */
@@ -132,9 +170,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
       throw new Error(t('checkout.positive'))
     }
-    const waiting = open.rows.find((row) => awaited(open, row))
-    if (waiting) sheet.keepToDue(waiting)
-    else if (awaitsQris(open)) return
+    const asked = open.rows.find((row) => awaited(open, row)) ?? open.rows.find((row) => isUnseen(open, row))
+    if (asked) sheet.keepToDue(asked)
     // What only follows the money, such as a photo of the slip, is asked for once it is there.
     const gap = firstGap(
       open,
@@ -144,30 +181,22 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       sheet.setPayRow(gap.row.id)
       throw new Error(gap.why)
     }
+    if (payFigures(open).remaining > 0) throw new Error(t('checkout.insufficient'))
     const options: CommandOptions = {}
     for (const extra of open.extras) {
       const more = extra.asks ? await extra.asks(open) : {}
       if (!more) return
       Object.assign(options, more)
     }
-    const approval = approvals.get(open)
-    if (approval) options.approval = approval
-    const data = saleData(waiting ? asIfPaid(open) : open, {
-      t,
-      // Without the network, photos of the money may follow it: before it came, too.
-      networkDown: () => waiting !== undefined || client.networkDown(),
-      state: basket.catalogState(),
-      payload: { ...basket.salePayload(), shiftId: moneyShift(client) },
-      number: sheet.nextNumber(),
-    })
-    if (waiting) {
-      // A sale that is refused once its money came would leave it without one.
-      const tried = await client.command('sale.complete', data, { ...options, rehearse: true })
-      if (tried.approval) approvals.set(open, tried.approval)
-      if (sheet.session() === open) awaited(open, waiting)?.collect(waiting, open)
+    if (asked) {
+      await rehearse(open, options)
+      if (sheet.session() !== open) return
+      const provider = awaited(open, asked)
+      if (provider) provider.collect(asked, open)
+      else awaitsQris(open)
       return
     }
-    await client.command('sale.complete', data, options)
+    await client.command('sale.complete', dataOf(open), { ...options, ...approvalOf(open) })
     await finish(open)
   }
 
@@ -223,10 +252,19 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     if (!open || completing) return
     if (followShares(open)) return
     if (payFigures(open).onTop) throw new Error(t('tip.notOnShare'))
-    if (awaitsQris(open, true)) return
     completing = true
     const { held } = open
     try {
+      // Once the first guest has paid, nobody can ask for another price any more.
+      await rehearse(open)
+      if (sheet.session() !== open) return
+      const named = open.rows.filter(isNamed)
+      if (!named.length) {
+        view.focusAmount(open.activeId)
+        throw new Error(t('ticketPay.howMuch'))
+      }
+      open.rows = named
+      if (awaitsQris(open, true)) return
       const amount = client.money(await deps.takeShares(open))
       leaveSheet()
       client.render()
@@ -262,5 +300,5 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
   }
 
-  return { complete, confirm, payPart, follow }
+  return { complete, confirm, payPart, follow, refusal, rehearse }
 }

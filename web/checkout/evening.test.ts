@@ -28,7 +28,7 @@ import { t } from '../i18n.ts'
 import { createTipRow } from '../payments/tip-row.ts'
 import { createValueMethods } from '../prepaid/value-methods.ts'
 import { openSession } from './open-session.ts'
-import { changeMethod, keepingExact, onTopOf, payFigures, rowDue, sayAmount } from './pay-amounts.ts'
+import { changeMethod, keepingExact, onTopOf, rowDue, sayAmount } from './pay-amounts.ts'
 import {
   addRow,
   firstGap,
@@ -39,6 +39,7 @@ import {
   rowMethod,
 } from './pay-session.ts'
 import { refundMethods, repayment, wholeSale } from './refund-data.ts'
+import { payFigures } from './rehearsal.ts'
 import { saleData } from './sale-data.ts'
 import { createTicketShares } from './ticket-shares.ts'
 

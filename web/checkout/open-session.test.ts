@@ -5,8 +5,9 @@ import { NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { followCustomer, openSession } from './open-session.ts'
-import { changeMethod, payFigures } from './pay-amounts.ts'
+import { changeMethod } from './pay-amounts.ts'
 import { addRow, type PayExtra, type PayMethod } from './pay-session.ts'
+import { payFigures } from './rehearsal.ts'
 
 test('a fee changed while the basket is open holds for the next one, and a new method waits for it', () => {
   const card: PaymentMethod = { id: 'card', name: 'Card', type: 'card', active: true, surchargePercent: 2 }

@@ -59,7 +59,7 @@ function payTerms({ state, t }: SessionClient, { payload, catalog, extras }: Ope
     typeAllowsMethod(orderType, method),
   )
   if (!methods.length) throw new Error(t('checkout.noMethod'))
-  return { total: toCollect(sale), valueTotal: sale.valueTotal ?? 0, orderType, methods }
+  return { priced: { state: catalog, sale }, total: toCollect(sale), orderType, methods }
 }
 
 /** Prices the basket once; every figure of the sheet, and the sale itself, keeps to this price. */
@@ -71,7 +71,7 @@ export function openSession(
   const { state, page } = client
   const { payload, catalog, extras } = opening
   const { saleId, pricedAt } = again
-  const { valueTotal, ...terms } = payTerms(client, opening, pricedAt)
+  const terms = payTerms(client, opening, pricedAt)
   const session: PaySession = {
     saleId,
     pricedAt,
@@ -87,7 +87,7 @@ export function openSession(
     extras,
   }
   // Balances and cards that are sold are paid with money.
-  const goods = payDue(session) - valueTotal
+  const goods = payDue(session) - (terms.priced.sale.valueTotal ?? 0)
   const ahead = extras.map((extra) => extra.ahead?.(payload, goods)).find((paid) => paid)
   if (ahead) addRow(session, ahead.methodId, ahead.amount)
   const next = session.methods.find(({ id }) => id !== ahead?.methodId)
@@ -121,7 +121,8 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
 export function followCustomer(client: SessionClient, session: PaySession, { payload, ...opening }: Opening): void {
   const { customerGroupId, pricedAt } = session
   const terms = payTerms(client, { ...opening, payload: { ...payload, customerGroupId } }, pricedAt)
-  keepingExact(session, () => Object.assign(session, { total: terms.total, methods: terms.methods }))
+  const { priced, total, methods } = terms
+  keepingExact(session, () => Object.assign(session, { priced, total, methods }))
   const [first] = session.methods
   for (const row of session.rows) if (first && !rowMethod(session, row)) changeMethod(session, row, first)
 }

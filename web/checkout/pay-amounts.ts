@@ -1,19 +1,16 @@
 import { roundCash, sum } from '../../shared/core/money.ts'
-import {
-  type PaidShare,
-  type PaymentTotals,
-  paymentTotals,
-  rowDueAmount,
-  surchargeFor,
-} from '../../shared/sale/payment-rules.ts'
-import { surchargeRate } from '../../shared/sale/settlement.ts'
+import { cashRoundingFor } from '../../shared/sale/cash-rounding.ts'
+import { type PaidShare, rowDueAmount } from '../../shared/sale/payment-rules.ts'
 import { isSettled, type PayMethod, type PayRow, type PaySession, rowMethod, type SettlingRow } from './pay-session.ts'
 
-/** What each payment of an open sheet owes, and what comes of what was typed. */
+/**
+ * What each payment of an open sheet is asked for, and how the sale is told of it. No sale is made of amounts that nobody has
+ * proposed yet; what comes of them is the engine's word alone (`rehearsal.ts`).
+ */
 
 export const payDue = (session: PaySession): number => Math.max(0, session.total - session.held)
 
-const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'
+export const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'
 
 /** What a guest pays of a divided bill. Those who pay in cash do so in coins that there are, and together what the bill rounds to. */
 function shareDue(session: PaySession, row: PayRow, share: number): number {
@@ -31,7 +28,8 @@ function shareDue(session: PaySession, row: PayRow, share: number): number {
 export const onTopOf = (session: PaySession, row: PayRow): number =>
   sum(session.extras, (extra) => extra.onTop?.(row, session) ?? 0)
 
-const cashOnTop = (session: PaySession, row: PayRow): number => (isCash(session, row) ? onTopOf(session, row) : 0)
+export const cashOnTop = (session: PaySession, row: PayRow): number =>
+  isCash(session, row) ? onTopOf(session, row) : 0
 
 /** What each payment settles: the change of a guest who pays their own share is theirs, and only cash has any. */
 function settles(session: PaySession): PaidShare[] {
@@ -56,7 +54,10 @@ const isOpen = (row: PayRow): boolean => !isSettled(row)
 /** Amounts that were exact stay so, whatever the work does to what is due. */
 export function keepingExact(session: PaySession, work: () => void): void {
   const exact = session.rows.filter((row) => isOpen(row) && row.amount === rowDue(session, row))
+  const tips = exact.map((row) => cashOnTop(session, row))
   work()
+  // A tip in cash is its own guest's: no other payment makes up for it.
+  for (const [at, row] of exact.entries()) row.amount += cashOnTop(session, row) - (tips[at] ?? 0)
   for (const row of exact) row.amount = rowDue(session, row)
 }
 
@@ -80,7 +81,7 @@ export function sayAmount(session: PaySession, row: PayRow, amount: number, coun
     const isFree = other !== row && !other.counted && other.share === null && isCash(session, other)
     return isFree && other.amount === rowDue(session, other)
   })
-  Object.assign(row, { amount, counted })
+  Object.assign(row, { amount, counted, picked: true })
   for (const other of uncounted) other.amount = rowDue(session, other)
   row.amount = Math.min(amount, leftFor(session, row))
   for (const other of uncounted) other.amount = rowDue(session, other)
@@ -101,10 +102,14 @@ export function cashLast(session: PaySession, rows: readonly PayRow[]): PayRow[]
   return rows.toSorted((one, other) => place(one) - place(other))
 }
 
+/** The bill, with its cash in coins that there are. */
+const targetOf = (session: PaySession): number =>
+  payDue(session) + cashRoundingFor(payDue(session), settles(session), session.rounding)
+
 /** What each payment takes off the bill. The rest of the cash that was handed over is its guest's own change. */
 function takenOff(session: PaySession): Map<PayRow, number> {
   const settled = new Map(settles(session).map(({ amount }, at) => [session.rows[at], amount]))
-  let left = payFigures(session).target
+  let left = targetOf(session)
   const take = (row: PayRow): [PayRow, number] => {
     const own = settled.get(row) ?? 0
     const amount = isCash(session, row) ? Math.min(own, Math.max(0, left)) : own
@@ -133,16 +138,17 @@ export function ownChange(session: PaySession, row: PayRow): number {
  */
 export function settlingRows(session: PaySession): SettlingRow[] {
   const rows = session.rows.filter((row) => row.amount > 0)
-  if (!payFigures(session).change && !rows.some((row) => cashOnTop(session, row))) return rows
   const taken = takenOff(session)
-  const over = (row: PayRow) => row.amount - (taken.get(row) ?? 0)
+  const over = (row: PayRow) => (isCash(session, row) ? row.amount - (taken.get(row) ?? 0) : 0)
+  if (!rows.some(over)) return rows
   const ordered = cashLast(session, rows).sort((one, other) => over(one) - over(other))
   const needed = ordered.filter((row) => taken.get(row) || !isCash(session, row))
   const last = needed.at(-1)
   if (!last || !isCash(session, last)) return ordered
   const more = ordered.filter((row) => !needed.includes(row))
+  const isShort = sum([...taken.values()], (amount) => amount) < targetOf(session)
   return needed.map((row) => {
-    if (row === last) return { ...row, amount: row.amount + sum(more, ({ amount }) => amount), more }
+    if (row === last && !isShort) return { ...row, amount: row.amount + sum(more, ({ amount }) => amount), more }
     return over(row) > 0 ? { ...row, amount: row.amount - over(row), tendered: row.amount } : row
   })
 }
@@ -167,44 +173,4 @@ export function changeMethod(session: PaySession, row: PayRow, method: PayMethod
     Object.assign(row, { methodId: method.id, reference: '', edcReference: '', verifiedAmount: null, attempt: null })
   })
   row.amount = Math.min(row.amount || rowDue(session, row), leftFor(session, row))
-}
-
-export interface RowFee {
-  rate: number
-  fee: number
-  /** What the customer pays by this row, the fee included. */
-  charge: number
-}
-
-export interface PayFigures extends PaymentTotals {
-  fees: number
-  /** Tips. */
-  onTop: number
-  /** What is collected in all, where that is not simply the total. */
-  collect: number | null
-  /** What of it lands in the drawer, before any change. */
-  cash: number
-  rows: RowFee[]
-}
-
-/** Every running figure of the sheet. */
-export function payFigures(session: PaySession): PayFigures {
-  const total = payDue(session)
-  let paid = 0
-  const rows = session.rows.map((row): RowFee => {
-    const method = rowMethod(session, row)
-    const applied = Math.max(0, Math.min(row.amount || 0, total - paid))
-    if (method?.type !== 'cash') paid += row.amount || 0
-    const fee = surchargeFor(method, applied)
-    return { rate: method ? surchargeRate(method) : 0, fee, charge: applied + fee }
-  })
-  const fees = sum(rows, (row) => row.fee)
-  const settled = settles(session)
-  const totals = paymentTotals({ total, rows: settled, rounding: session.rounding })
-  const handed = sum(session.rows, (row) => Math.max(0, (row.amount || 0) - cashOnTop(session, row)))
-  const change = totals.change + handed - sum(settled, (row) => row.amount)
-  const onTop = sum(session.rows, (row) => onTopOf(session, row))
-  const collect = fees || totals.rounding || onTop ? total + fees + totals.rounding + onTop : null
-  const cash = Math.max(0, totals.target - paid) + sum(session.rows, (row) => cashOnTop(session, row))
-  return { ...totals, change, fees, onTop, collect, cash, rows }
 }

@@ -1,8 +1,9 @@
 import type { CashRounding } from '../../shared/sale/cash-rounding.ts'
-import type { BasketLine, PaymentInput, SalePayload, SplitPart } from '../../shared/sale/rows.ts'
+import type { BasketLine, PaymentInput, PricedBasket, SalePayload, SplitPart } from '../../shared/sale/rows.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { CommandOptions } from '../app/client.ts'
 import type { Markup } from '../ui/html.ts'
 
@@ -24,6 +25,8 @@ export interface PayRow {
   amount: number
   /** Somebody said how much this is: what others pay leaves it as it is. */
   counted?: boolean
+  /** Somebody typed or chose this amount: the till has not only proposed it. */
+  picked?: boolean
   reference: string
   /** Printed by the card terminal. */
   edcReference: string
@@ -55,6 +58,8 @@ export interface PaySession {
   readonly pricedAt: string
   /** The basket that is paid: a page that holds another list by now sold, saved or cleared this one. */
   readonly basket: readonly BasketLine[]
+  /** The sale without its payments, and the rules by which they are settled. */
+  priced: { state: State; sale: PricedBasket }
   /** What the basket comes to at the price frozen when the sheet opened. */
   total: number
   /** Whose prices these are; with none named, those of a group that the customer joins later would count. */
@@ -199,10 +204,14 @@ export function rowMethod(session: PaySession, row: PayRow): PayMethod | undefin
   return session.methods.find((method) => method.id === row.methodId)
 }
 
-/** Only for the amount it was checked at: another amount asks for a new look. */
-export const isVerified = (row: PayRow): boolean => row.verifiedAmount === row.amount
+/** Whoever asks for more has to look anew; of what came, a bill may need less. */
+export const isVerified = ({ amount, verifiedAmount }: PayRow): boolean =>
+  verifiedAmount !== null && (amount === verifiedAmount || (amount > 0 && amount < verifiedAmount))
 
 /** The money is there: by a provider's word, or a cashier saw it arrive. */
 export const isSettled = (row: PayRow): boolean => isVerified(row) || rowAttempt(row) !== null
+
+/** A share that somebody has named, or paid: the rest of the bill is what the till proposes by itself. */
+export const isNamed = (row: PayRow): boolean => row.picked === true || row.share !== null || isSettled(row)
 
 export const rowAttempt = (row: PayRow): string | null => (row.attempt?.amount === row.amount ? row.attempt.id : null)

@@ -1,9 +1,6 @@
-import { calculateSale } from '../../shared/sale/basket.ts'
 import type { PaymentInput, SalePayload } from '../../shared/sale/rows.ts'
-import { toCollect } from '../../shared/sale/value-rows.ts'
-import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
-import { payFigures, settlingRows } from './pay-amounts.ts'
+import { settlingRows } from './pay-amounts.ts'
 import {
   isManualQris,
   isVerified,
@@ -16,14 +13,12 @@ import {
 } from './pay-session.ts'
 
 const MAX_REFERENCE = 120
-/** Amounts typed with decimals must not miss their total by a rounding error. */
-const CENT_NOISE = 0.001
 
 /** What the terminal printed, else what the customer's bank said. */
 export const rowReference = ({ edcReference, reference }: PayRow): string =>
   (edcReference.trim() || reference.trim()).slice(0, MAX_REFERENCE)
 
-function paymentInput(session: PaySession, row: SettlingRow): PaymentInput {
+export function paymentInput(session: PaySession, row: SettlingRow): PaymentInput {
   const attemptId = rowAttempt(row)
   const reference = rowReference(row)
   return {
@@ -46,23 +41,18 @@ function paymentInputs(session: PaySession, row: SettlingRow): PaymentInput[] {
   return payments.map(({ part, ...payment }, at) => (part && !at ? { ...payment, part } : payment))
 }
 
-export interface SaleContext extends Pick<Client, 't' | 'networkDown'> {
-  /** The live state with the catalogue that the basket is priced on. */
-  state: State
+export interface SaleContext extends Pick<Client, 'networkDown'> {
   payload: SalePayload
   number: string
 }
 
-/** What `sale.complete` sends, priced once more as the engine will; throws what the cashier has to put right. */
+/** What `sale.complete` sends: the sale that is made, and the one that is tried before. */
 export function saleData(session: PaySession, context: SaleContext): SalePayload {
-  const { t, state, number } = context
+  const { number } = context
   const { pricedAt, saleId, customerGroupId } = session
   const more = session.extras.map((extra) => extra.sale?.(session))
   const payload: SalePayload = Object.assign({ ...context.payload, customerGroupId }, ...more)
   const payments = settlingRows(session).flatMap((row) => paymentInputs(session, row))
-  const priced = toCollect(calculateSale(state, { ...payload, pricedAt }))
-  if (payFigures({ ...session, total: priced }).remaining > CENT_NOISE) throw new Error(t('checkout.insufficient'))
-
   const externalRef = session.externalRef.trim()
   return {
     ...payload,

@@ -10,7 +10,7 @@ import { payIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, iconButton, summaryRow, textButton } from '../ui/kit.ts'
 import { currencySymbol, moneyKeyboard } from '../ui/money-field.ts'
 import { tag } from '../ui/states.ts'
-import { onTopOf, ownChange, type PayFigures, payDue, payFigures, rowDue } from './pay-amounts.ts'
+import { onTopOf, ownChange, payDue, rowDue } from './pay-amounts.ts'
 import {
   activeRow,
   isManualQris,
@@ -23,6 +23,7 @@ import {
   rowMethod,
 } from './pay-session.ts'
 import { externalRefField } from './payment-markup.ts'
+import { type PayFigures, payFigures } from './rehearsal.ts'
 
 type Texts = Pick<Client, 't' | 'money'>
 

@@ -10,8 +10,9 @@ import type { AskReason } from '../till/reasons.ts'
 import { html } from '../ui/html.ts'
 import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
 import { moneyShift } from './drawer.ts'
-import { cashLast, payDue, payFigures, roundShares, rowDue } from './pay-amounts.ts'
+import { cashLast, payDue, roundShares, rowDue } from './pay-amounts.ts'
 import { isManualQris, isVerified, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import { payFigures } from './rehearsal.ts'
 import { rowReference } from './sale-data.ts'
 
 /** Guests who leave early pay their share; the ticket stays open with what is left. */

@@ -72,6 +72,11 @@ export const checkout = {
     id: 'Nominal pembayaran harus lebih dari nol.',
     fr: 'Les paiements doivent être supérieurs à zéro.',
   },
+  'checkout.over': {
+    en: '{amount} more than the bill. Only cash gives change: give the rest back, then correct the payment.',
+    id: 'Lebih {amount} dari tagihan. Kembalian hanya untuk tunai: kembalikan sisanya, lalu betulkan pembayarannya.',
+    fr: '{amount} de trop. On ne rend la monnaie que sur les espèces : rendez le surplus, puis corrigez le paiement.',
+  },
   'checkout.insufficient': {
     en: 'The amount received does not cover the total.',
     id: 'Uang yang diterima kurang dari total.',

@@ -157,6 +157,11 @@ export const tickets = {
     id: 'Simpan pesanan dulu, lalu terima pembayaran sebagian.',
     fr: 'Mettez d’abord le ticket en attente, puis encaissez la part.',
   },
+  'ticketPay.howMuch': {
+    en: 'Enter what this guest pays, or split the bill.',
+    id: 'Isi berapa yang dibayar tamu ini, atau bagi tagihannya.',
+    fr: 'Saisissez ce que paie ce client, ou partagez l’addition.',
+  },
   'ticketPay.nothing': {
     en: 'Enter the amount of the share.',
     id: 'Isi nominal yang dibayar.',

@@ -4,8 +4,9 @@ import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { openSession } from '../checkout/open-session.ts'
-import { changeMethod, keepingExact, payFigures, rowDue } from '../checkout/pay-amounts.ts'
+import { changeMethod, keepingExact, rowDue } from '../checkout/pay-amounts.ts'
 import { addRow, type OpenSheet } from '../checkout/pay-session.ts'
+import { payFigures } from '../checkout/rehearsal.ts'
 import { saleData } from '../checkout/sale-data.ts'
 import { t } from '../i18n.ts'
 import { createTipRow } from './tip-row.ts'
@@ -30,7 +31,7 @@ function sheet() {
   const session = openSession(client, { payload, catalog: state, extras })
   const tip = (amount: number) => extras[0]?.actions?.['pay-tip']?.({ dataset: { id: String(amount) } } as never)
   function sold(): SaleRow {
-    const data = saleData(session, { ...client, state, payload, number: 'A1-1' })
+    const data = saleData(session, { ...client, payload, number: 'A1-1' })
     return run(state, command('sale.complete', { ...data })).sales[0] as SaleRow
   }
   return {

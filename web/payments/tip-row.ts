@@ -5,7 +5,7 @@ import { tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import { TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { isTaken, ownChange, payDue, payFigures } from '../checkout/pay-amounts.ts'
+import { isTaken, ownChange, payDue } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
   noteOf,
@@ -15,6 +15,7 @@ import {
   type PaySession,
   rowMethod,
 } from '../checkout/pay-session.ts'
+import { payFigures } from '../checkout/rehearsal.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'

@@ -1,0 +1,129 @@
+import { EngineError } from '../../shared/core/errors.ts'
+import { sum } from '../../shared/core/money.ts'
+import type { PaymentInput, PaymentRow, Settlement } from '../../shared/sale/rows.ts'
+import { settlePayments } from '../../shared/sale/settlement.ts'
+import { cashOnTop, onTopOf, payDue, rowDue, settlingRows } from './pay-amounts.ts'
+import { addRow, isManualQris, type PayRow, type PaySession, providerOf, rowAttempt, rowMethod } from './pay-session.ts'
+import { paymentInput } from './sale-data.ts'
+
+/** The sale before it is made: the engine books the payments as they stand, and the sheet is drawn from what it says. */
+
+/** As it will be sent once every guest has paid: nobody is asked for money that the shop would then refuse. */
+export function asIfPaid(session: PaySession): PaySession {
+  const paid = (row: PayRow): PayRow => {
+    const method = rowMethod(session, row)
+    if (!method || !(row.amount > 0) || rowAttempt(row)) return row
+    if (isManualQris(method)) return { ...row, verifiedAmount: row.amount }
+    const attempt = { id: `${session.saleId}-${row.id}`, amount: row.amount }
+    return providerOf(session.extras, method) ? { ...row, attempt } : row
+  }
+  return { ...session, rows: session.rows.map(paid) }
+}
+
+/** The same once the rest is paid too. What is still asked of a payment, such as whose account it charges, is its row's to say. */
+export function asIfCovered(session: PaySession): PaySession {
+  const gap = (row: PayRow) => session.extras.some(({ missing }) => missing?.(row, session))
+  const paid = asIfPaid({ ...session, rows: session.rows.filter((row) => !gap(row)) })
+  const [method] = session.methods
+  const rest = method && addRow(paid, method.id)
+  if (rest) rest.amount = rowDue(paid, rest)
+  return paid
+}
+
+interface Booked extends Settlement {
+  /** What was booked of each payment of the sheet. */
+  of: ReadonlyMap<number, PaymentRow>
+  /** Paid beyond the bill: no sale takes it, and only cash has change. */
+  over: number
+}
+
+function book(session: PaySession): Booked {
+  const { state, sale } = session.priced
+  const settle = (payments: readonly PaymentInput[]) =>
+    settlePayments(state, payDue(session), payments, 'payments', session.rounding, sale.lines, sale.storeId, {
+      value: true,
+      tips: true,
+    })
+  const sent = settlingRows(asIfPaid(session)).map((row) => {
+    // A photo weighs as much as a hundred sales, and settles nothing.
+    const { proof: _, ...payment } = paymentInput(session, row)
+    return { id: row.id, payment }
+  })
+  const booked = (settled: Settlement, rows: readonly { id: number }[], over = 0): Booked => {
+    const of = settled.payments.flatMap((payment, at) => (rows[at] ? [[rows[at].id, payment] as const] : []))
+    return { ...settled, of: new Map(of), over }
+  }
+  const tried = <T>(work: () => T): T | null => {
+    try {
+      return work()
+    } catch (error) {
+      if (error instanceof EngineError) return null
+      throw error
+    }
+  }
+  const whole = tried(() => settle(sent.map(({ payment }) => payment)))
+  if (whole) return booked(whole, sent)
+
+  // One that can't be taken as it stands hides nothing of the others.
+  let over = 0
+  let settled = settle([])
+  const taken: typeof sent = []
+  for (const { id, payment } of sent) {
+    const { tip: _, ...plain } = payment
+    const amount = Math.min(payment.amount, settled.due)
+    for (const each of [payment, { ...plain, amount }]) {
+      const next = tried(() => settle([...taken.map((row) => row.payment), each]))
+      if (!next) continue
+      settled = next
+      taken.push({ id, payment: each })
+      break
+    }
+    if (taken.at(-1)?.id !== id || taken.at(-1)?.payment !== payment) over += payment.amount - amount
+  }
+  return booked(settled, taken, over)
+}
+
+export interface RowFee {
+  rate: number
+  fee: number
+  /** What the customer pays by this row, the fee included. */
+  charge: number
+}
+
+export interface PayFigures {
+  remaining: number
+  change: number
+  rounding: number
+  over: number
+  fees: number
+  /** Tips. */
+  onTop: number
+  /** What is collected in all, where that is not simply the total. */
+  collect: number | null
+  /** What of it lands in the drawer, before any change. */
+  cash: number
+  rows: RowFee[]
+}
+
+/** Every running figure of the sheet. */
+export function payFigures(session: PaySession): PayFigures {
+  const { of, due, change, rounding, surcharge: fees, over, payments } = book(session)
+  const total = payDue(session)
+  const onTop = sum(session.rows, (row) => onTopOf(session, row))
+  const byOthers = payments.filter(({ type }) => type !== 'cash')
+  return {
+    remaining: due,
+    change,
+    rounding,
+    over,
+    fees,
+    onTop,
+    collect: fees || rounding || onTop ? total + fees + rounding + onTop : null,
+    cash:
+      total + rounding - sum(byOthers, ({ amount }) => amount) + sum(session.rows, (row) => cashOnTop(session, row)),
+    rows: session.rows.map(({ id }) => {
+      const { amount = 0, surchargeRate: rate = 0, surcharge: fee = 0 } = of.get(id) ?? {}
+      return { rate, fee, charge: amount + fee }
+    }),
+  }
+}
