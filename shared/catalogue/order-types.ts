@@ -72,6 +72,17 @@ export function orderTypeDining(type: OrderType): string {
   return type.kind === 'platform' ? 'delivery' : type.kind
 }
 
+/** The order types that a till offers in a store, in their order. */
+export function offeredOrderTypes(types: readonly OrderType[] | undefined, storeId: string): OrderType[] {
+  return (types ?? [])
+    .filter((type) => type.active !== false && (!type.storeIds?.length || type.storeIds.includes(storeId)))
+    .sort((one, other) => (one.sortOrder ?? 0) - (other.sortOrder ?? 0))
+}
+
+/** What an order is sold as that tells only how it is eaten: the first that is offered for that. */
+export const typeOfDining = (offered: readonly OrderType[], diningOption: unknown): OrderType | undefined =>
+  offered.find(({ kind }) => kind === diningOption)
+
 export function orderTypePriceList(state: State, type: OrderType): PriceList | null {
   const list = type.priceListId ? findById(state.priceLists, type.priceListId) : undefined
   return list && list.active !== false ? list : null

@@ -7,7 +7,9 @@ import type { State } from '../state/model.ts'
 import { joinAtStations } from './hand-over.ts'
 import { joinAllergies, joinNotes } from './kitchen-data.ts'
 import { joinFees } from './order-fee.ts'
+import { orderTypeMismatch } from './order-type.ts'
 import type { Ticket } from './rows.ts'
+import { joinGuests } from './seats.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertNoParts, assertNotBilled } from './ticket-guards.ts'
 import {
@@ -31,12 +33,14 @@ function assertMergeable(state: State, tickets: readonly Ticket[], target: Ticke
   for (const ticket of tickets) assertNotBilled(state, ticket)
   for (const ticket of tickets) assertNotClaimed(ticket, command)
   for (const ticket of tickets) if (ticket !== target) assertNoParts(state, ticket)
-  const differs = (key: 'customerId' | 'orderTypeId') =>
-    tickets.some((ticket) => (ticket[key] ?? null) !== (target[key] ?? null))
-  if (tickets.some((ticket) => ticket.storeId !== target.storeId) || differs('customerId')) {
+  const isOthers = ({ storeId, customerId }: Ticket) =>
+    storeId !== target.storeId || (customerId ?? null) !== (target.customerId ?? null)
+  if (tickets.some(isOthers)) {
     fail('TICKET_MISMATCH', 'Tickets must belong to the same store and customer')
   }
-  if (differs('orderTypeId')) fail('TICKET_MISMATCH', 'Tickets must have the same order type')
+  // Two ways of naming one order type are no difference.
+  if (tickets.some((ticket) => orderTypeMismatch(state, ticket, target)))
+    fail('TICKET_MISMATCH', 'Tickets must have the same order type')
   if (tickets.some(discounted)) fail('DISCOUNTED_TICKET_MERGE', 'Remove ticket discounts before merging')
 }
 
@@ -77,6 +81,7 @@ export function mergeTickets(state: State, command: Command<TicketMerge>): void 
   whole.cameFrom = ancestors(tickets)
   whole.joined = tickets.flatMap(({ id, joined = [] }) => (id === targetId ? joined : [id, ...joined]))
   joinFees(state, whole, tickets)
+  joinGuests(state, whole, tickets)
   const note = joinNotes(
     [target, ...tickets].map((ticket) => ticket.note),
     MAX_NOTE,

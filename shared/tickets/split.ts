@@ -23,6 +23,7 @@ import { takeFromStations } from './hand-over.ts'
 import { shareSent } from './kitchen-data.ts'
 import { feeOfSplit, passFeeOn } from './order-fee.ts'
 import type { Ticket } from './rows.ts'
+import { countNoGuests } from './seats.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertExpectedRevision, assertNotBilled, wasSaved } from './ticket-guards.ts'
 import {
@@ -128,12 +129,6 @@ export function splitLines(state: State, ticket: Ticket, data: PlainObject): Spl
   return data.lineIds === undefined
     ? lineQuantities(state, ticket, data.lines, idText(data.newId))
     : wholeLines(ticket, data.lineIds)
-}
-
-/** The new bill is for the same table, whose guests stay counted on the first one. */
-function countNoGuests({ ext }: Ticket): void {
-  const seat = (ext as PlainObject | null | undefined)?.restaurant
-  if (isPlainObject(seat) && seat.covers) seat.covers = 0
 }
 
 export interface TicketSplit {

@@ -13,6 +13,7 @@ import { assertSaleReasons } from '../sale/complete.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { openedAs } from './order-type.ts'
 import { stillToCome } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
 import { assertNeverClosed } from './ticket-guards.ts'
@@ -95,7 +96,7 @@ export function addTicketLines(state: State, command: Command<AddedLines>): void
   else assertNeverClosed(state, id)
   const added = stillToCome(state, addedLines(entries, id, open?.lines ?? [], command))
   if (!added.length) fail('TICKET_CLOSED', `Ticket "${id}" paid or sent back all of this before`)
-  const base = open ?? newTicket(id, data, command)
+  const base = open ?? newTicket(id, { ...data, ...openedAs(state, data, command.at) }, command)
   const lines = [...base.lines, ...added]
   ticketTotal(state, { ...pricedTicket(base), lines }, command.at)
   assertSaleReasons({ lines: added })

@@ -8,6 +8,7 @@ import type { State } from '../state/model.ts'
 import { savedOver } from './changes-since.ts'
 import { withKitchenData } from './kitchen-data.ts'
 import { passFeeOn } from './order-fee.ts'
+import { openedAs } from './order-type.ts'
 import { noteTakenBack } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
@@ -29,10 +30,10 @@ import { ticketLineVoid } from './voids.ts'
 export const MAX_TICKET_NAME = 120
 
 /** A till that does not know these fields sends a ticket without them, and must not wipe them. */
-function carriedFields(ticket: Ticket | undefined, data: PlainObject): PlainObject {
+function carriedFields(ticket: Ticket, data: PlainObject): PlainObject {
   return {
-    ...(data.ext === undefined && ticket?.ext !== undefined && { ext: ticket.ext }),
-    ...(data.orderTypeId === undefined && ticket?.orderTypeId !== undefined && { orderTypeId: ticket.orderTypeId }),
+    ...(data.ext === undefined && ticket.ext !== undefined && { ext: ticket.ext }),
+    ...(data.orderTypeId === undefined && ticket.orderTypeId !== undefined && { orderTypeId: ticket.orderTypeId }),
   }
 }
 
@@ -110,7 +111,8 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
   if (ticket && data.orderTypeId !== undefined && (data.orderTypeId ?? null) !== (ticket.orderTypeId ?? null)) {
     if (ticketPaid(state, id) > 0) fail('ORDER_TYPE_PAID', `Ticket "${id}" holds money paid as another order type`)
   }
-  const given = { ...data, ...carriedFields(ticket, data), id, storeId: (data.storeId ?? 'main') as string }
+  const kept = ticket ? carriedFields(ticket, data) : openedAs(state, data, command.at)
+  const given = { ...data, ...kept, id, storeId: (data.storeId ?? 'main') as string }
   ticketTotal(state, given, command.at)
   const checked = given as TicketData
   const fields = ticket ? sinceToldToKitchen(state, ticket, checked, command) : checked

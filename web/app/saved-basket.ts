@@ -26,6 +26,7 @@ function cartOf(page: PageMemory): CartSnapshot {
     // The very object: comparing its thousands of rows would cost more than the write.
     basketCatalog: page.basketCatalog,
     ...(currentTicket && { ticketRevision, ticketVersion, ticketLines: clone(ticketLines) }),
+    ...(page.orderTypePick && { orderTypePick: page.orderTypePick }),
     ...(pendingTicketName && { pendingTicketName }),
     ...(basketExt && { basketExt: clone(basketExt) }),
     ...(ordering && { ordering }),
@@ -47,8 +48,9 @@ export function restoreCart(page: PageMemory, envelope: Envelope): void {
   page.basket = clone((cart.basket ?? []).filter(({ code }) => code == null))
   page.customerId = cart.customerId ?? ''
   page.basketDiscount = clone(cart.basketDiscount ?? 0)
-  // A basket that was cleared is a new one: it begins with the order type that this till is set to.
-  page.diningOption = cart.diningOption || (page.basket.length ? 'takeaway' : '')
+  // Where the shop has order types, the rules that chose one for this basket choose it again.
+  page.diningOption = cart.diningOption || (page.basket.length && !state.orderTypes?.length ? 'takeaway' : '')
+  page.orderTypePick = cart.orderTypePick ?? ''
   page.basketNote = cart.basketNote ?? ''
   page.currentTicket = cart.currentTicket ?? null
   page.ticketRevision = cart.ticketRevision ?? null

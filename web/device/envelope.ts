@@ -66,6 +66,8 @@ export interface CartSnapshot {
   customerId: string
   basketDiscount: DiscountSpec
   diningOption: string
+  /** The one that somebody chose. */
+  orderTypePick?: string
   basketNote: string
   currentTicket: string | null
   activeStore: string

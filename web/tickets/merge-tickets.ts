@@ -1,4 +1,6 @@
+import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
+import { tableOf } from '../../shared/tickets/seats.ts'
 import { builtOn } from '../../shared/tickets/ticket-record.ts'
 import { dishLines } from '../../shared/tickets/voids.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -29,8 +31,12 @@ export function createMergeTickets(
     client.toast(text)
   }
 
+  /** Money stays where it was paid, and guests where they sit. */
+  const mainOf = (chosen: readonly Ticket[]): Ticket | undefined =>
+    chosen.find(({ id }) => ticketPaid(client.state, id) > 0) ?? chosen.find(tableOf) ?? chosen[0]
+
   async function merge(chosen: readonly Ticket[]): Promise<void> {
-    const [target] = chosen
+    const target = mainOf(chosen)
     if (!target || chosen.length < 2) throw new Error(t('ticket.mergeMin'))
     if (deps.billedGuard(chosen, () => merge(chosen))) return
     if (chosen.some((ticket) => ticket.discount)) throw new Error(t('ticket.mergeDiscount'))

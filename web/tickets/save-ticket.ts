@@ -189,7 +189,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     const payload = deps.salePayload()
     const { currentTicket } = page
     // An order put aside waits for guests who sit here, unless the till was told otherwise.
-    const diningOption = page.diningOption ? payload.diningOption : 'dine_in'
+    const diningOption = page.diningOption || payload.orderTypeId ? payload.diningOption : 'dine_in'
     const id = currentTicket ?? client.uid()
     const built = currentTicket && { expectedRevision: loadedRevision(currentTicket) }
     // Punch cards are used when the guests pay.

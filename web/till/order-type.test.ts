@@ -55,10 +55,12 @@ test('a shop that set up no order types has no control, and sells as ever', () =
 
 test.each([
   ['the usual type of this till', {}, 'takeaway', 'takeaway'],
-  ['a table started on the floor', { pendingTicketName: 'Table 4', diningOption: 'dine_in' }, undefined, 'dine_in'],
+  ['a table started on the floor', { pendingTicketName: 'Table 4', diningOption: 'dine_in' }, 'dine_in', 'dine_in'],
   ['a loaded ticket that has one', { currentTicket: 't1', diningOption: 'delivery' }, 'gofood', 'gofood'],
   ['one picked for it', { orderTypePick: 'delivery', diningOption: 'delivery' }, 'delivery', 'delivery'],
-  ['a pick that a later table overrules', { orderTypePick: 'delivery', diningOption: 'dine_in' }, undefined, 'dine_in'],
+  ['a pick that a later table overrules', { orderTypePick: 'delivery', diningOption: 'dine_in' }, 'dine_in', 'dine_in'],
+  ['a ticket of before the shop had types', { currentTicket: 'old', diningOption: 'dine_in' }, undefined, 'dine_in'],
+  ['the goods of an order', { basket: [{ pickupEngagementId: 'e1' }] }, undefined, 'dine_in'],
 ])('a basket with %s', (_, held, chosen, shown) => {
   const tickets = [{ id: 't1', lines: [], orderTypeId: 'gofood' }] as unknown as State['tickets']
   const { page, ui } = till({ tickets }, { usual: 'takeaway' })
@@ -86,6 +88,15 @@ test('another total is shown before it counts; the same one needs no question', 
   expect(page.orderTypePick).toBe('takeaway')
   confirm()
   expect(page).toMatchObject({ orderTypePick: 'delivery', diningOption: 'delivery' })
+})
+
+test('a tap on what is lit changes nothing, and another type is refused where some guests have paid', () => {
+  const ticketPayments = [{ id: 'p1', kind: 'payment', ticketId: 'old', amount: 5_000 }]
+  const { page, set } = till({ tickets: [{ id: 'old', lines: [] }], ticketPayments } as unknown as Partial<State>)
+  Object.assign(page, { currentTicket: 'old', diningOption: 'dine_in' })
+  set('dine_in')
+  expect(page.orderTypePick).toBe('')
+  expect(() => set('takeaway')).toThrow('Money was already taken')
 })
 
 test('a platform owes its own orders, and no others', () => {

@@ -1,11 +1,12 @@
 import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
-import { orderTypeDining } from '../../shared/catalogue/order-types.ts'
+import { offeredOrderTypes, orderTypeDining, typeOfDining } from '../../shared/catalogue/order-types.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
+import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { attachCustomer } from '../app/page-memory.ts'
+import { attachCustomer, isPickup } from '../app/page-memory.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import type { FormValues } from '../ui/forms.ts'
@@ -15,7 +16,6 @@ import { dataAttr, listGroup, listRow, segmented } from '../ui/kit.ts'
 import type { BasketController } from './basket-contract.ts'
 import type { OrderTypeChoice } from './basket-pricing.ts'
 import type { TillPreferences } from './preferences.ts'
-import { offeredOrderTypes } from './tiles.ts'
 
 /** How the order is served, which may change its price: chosen with one tap, and never behind the customer's back. */
 
@@ -45,26 +45,27 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     return own && !offered.includes(own) ? [...offered, own] : offered
   }
 
-  const atTable = (): boolean => page.currentTicket !== null || page.pendingTicketName !== ''
+  /** What somebody ordered for another day has the price that they were told, however it leaves. */
+  const isOrder = (): boolean => page.ordering !== null || isPickup(page)
 
-  /** The type that the basket is sold as; none while its dining option alone says it. */
+  /** The type that the basket is sold as; none for an order, and for a ticket of before the shop had types. */
   function chosen(): OrderType | undefined {
+    if (isOrder()) return undefined
     const offered = types()
     const raw = page.diningOption
     const picked = findById(offered, page.orderTypePick)
     // A ticket taken back or a table started since has a say of its own.
     if (picked && (!raw || raw === orderTypeDining(picked))) return picked
-    const stored = findById(offered, findById(client.state.tickets, page.currentTicket)?.orderTypeId)
-    if (stored || raw || page.currentTicket !== null) return stored
-    const usual = atTable() ? undefined : findById(offered, preferences.defaultOrderType())
+    if (page.currentTicket !== null) {
+      return findById(offered, findById(client.state.tickets, page.currentTicket)?.orderTypeId)
+    }
+    const isOpen = raw === '' && page.pendingTicketName === ''
+    const usual = isOpen ? findById(offered, preferences.defaultOrderType()) : undefined
     // Where nobody says otherwise, a basket is priced as eaten in.
-    return usual ?? offered.find((type) => type.kind === 'dine_in')
+    return usual ?? typeOfDining(offered, raw || 'dine_in')
   }
 
-  function shown(): OrderType | undefined {
-    const usual = page.diningOption || (page.currentTicket !== null && 'dine_in')
-    return chosen() ?? types().find((type) => type.kind === usual)
-  }
+  const shown = (): OrderType | undefined => chosen() ?? typeOfDining(types(), page.diningOption || 'dine_in')
 
   function payload(): OrderTypeChoice {
     const type = chosen()
@@ -118,7 +119,8 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     const type = findById(types(), id)
     if (!type) return
     client.closeModal()
-    if (type.id === chosen()?.id) return
+    if (type.id === shown()?.id) return
+    if (ticketPaid(client.state, page.currentTicket) > 0) throw new Error(t('error.ORDER_TYPE_PAID'))
     const before = page.basket.length ? totalNow() : null
     const after = page.basket.length ? totalWith(type) : null
     if (before === null || before === after) {
@@ -138,7 +140,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
 
   function control(): Markup | false {
     const offered = types()
-    if (!offered.length) return false
+    if (!offered.length || isOrder()) return false
     const type = shown()
     if (!preferences.phoneWidth()) {
       const options = offered.map((one) => ({ id: one.id, label: typeName(one) }))

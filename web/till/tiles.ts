@@ -65,10 +65,3 @@ export function negotiableFloor(item: Item, listPrice: number): number | null {
   const percent = item.negotiable?.maxPercent
   return percent ? Math.min(listPrice, negotiationFloor(listPrice, percent)) : null
 }
-
-/** The order types that a till offers in a store, in their order. */
-export function offeredOrderTypes(types: readonly OrderType[] | undefined, storeId: string): OrderType[] {
-  return (types ?? [])
-    .filter((type) => type.active !== false && (!type.storeIds?.length || type.storeIds.includes(storeId)))
-    .sort((one, other) => (one.sortOrder ?? 0) - (other.sortOrder ?? 0))
-}

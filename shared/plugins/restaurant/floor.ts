@@ -1,9 +1,10 @@
-import { findById, isPlainObject, type PlainObject } from '../../core/validate.ts'
+import { findById, type PlainObject } from '../../core/validate.ts'
 import type { Table, Zone } from '../../schemas/floor.ts'
 import { pluginActive } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE, ticketStore } from '../../state/shops.ts'
 import type { Ticket } from '../../tickets/rows.ts'
+import { coversOf, tableOf } from '../../tickets/seats.ts'
 
 /** Who sits where. A table is taken by the open tickets that name it; nothing else is kept of that. */
 
@@ -21,20 +22,6 @@ export interface FloorZone {
 
 export const restaurantOn = (state: State, storeId: string | null): boolean =>
   pluginActive(state, 'restaurant', storeId)
-
-type Seated = Pick<Ticket, 'ext'>
-
-export function seatOf(ticket: Seated): PlainObject | null {
-  const seat = (ticket.ext as PlainObject | undefined)?.restaurant
-  return isPlainObject(seat) ? seat : null
-}
-
-export function tableOf(ticket: Seated): string | null {
-  const id = seatOf(ticket)?.tableId
-  return typeof id === 'string' && id ? id : null
-}
-
-export const coversOf = (ticket: Seated): number => Number(seatOf(ticket)?.covers) || 0
 
 const sitsAt = (ticket: Ticket, table: Pick<Table, 'id' | 'storeId'>) =>
   tableOf(ticket) === table.id && ticketStore(ticket) === table.storeId

@@ -1,26 +1,17 @@
 import { fail } from '../../core/errors.ts'
 import { editRow } from '../../core/row-index.ts'
 import { allowKeys, assertBoolean, assertId, findById, isPlainObject } from '../../core/validate.ts'
-import type { Ext } from '../../schemas/ext.ts'
 import { type Command, passedOn } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { mergeTickets } from '../../tickets/merge.ts'
-import type { Ticket } from '../../tickets/rows.ts'
+import { coversOf, seat, tableOf } from '../../tickets/seats.ts'
 import { assertNotClaimed } from '../../tickets/ticket-claim.ts'
 import { assertExpectedRevision } from '../../tickets/ticket-guards.ts'
 import { stampTicket } from '../../tickets/ticket-record.ts'
-import { coversOf, seatOf, tableOf, ticketsAt } from './floor.ts'
-import { orderTypeMismatch } from './preview.ts'
+import { ticketsAt } from './floor.ts'
 
 /** Guests change tables, or join others. */
-
-const MAX_COVERS = 99
-
-function seat(ticket: Ticket, change: { tableId?: string; covers?: number }): void {
-  const restaurant = { ...seatOf(ticket), ...change }
-  ticket.ext = { ...ticket.ext, restaurant } as Ext
-}
 
 export interface TableMove {
   id: string
@@ -69,15 +60,5 @@ export function mergeTables(state: State, command: Command<TableMerge>): void {
   if (!isPlainObject(revisions)) fail('INVALID_TYPE', 'data.expectedRevisions must be an object')
   for (const ticket of [source, target]) assertExpectedRevision(ticket, revisions[ticket.id])
 
-  const covers = coversOf(source) + coversOf(target)
-  // Two ways of naming one order type are no difference.
-  if (!orderTypeMismatch(state, source, target)) {
-    const alike = editRow(state.tickets, source)
-    if (target.orderTypeId) alike.orderTypeId = target.orderTypeId
-    else delete alike.orderTypeId
-  }
   mergeTickets(state, passedOn(command, { ids: [target.id, source.id], targetId: target.id }))
-  const merged = findById(state.tickets, target.id)
-  if (!merged || !covers) return
-  seat(editRow(state.tickets, merged), { tableId: tableOf(merged) ?? '', covers: Math.min(covers, MAX_COVERS) })
 }

@@ -3,13 +3,14 @@ import { EngineError, type ErrorCode } from '../../core/errors.ts'
 import { findById, isPlainObject } from '../../core/validate.ts'
 import { billHeld } from '../../documents/bills.ts'
 import type { Table } from '../../schemas/floor.ts'
-import { orderTypeList } from '../../schemas/order-types.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
+import { orderTypeMismatch } from '../../tickets/order-type.ts'
 import type { Ticket, TicketClaim } from '../../tickets/rows.ts'
+import { coversOf, tableOf } from '../../tickets/seats.ts'
 import { ticketClaim } from '../../tickets/ticket-claim.ts'
 import { pricedTicket, ticketTotal } from '../../tickets/ticket-record.ts'
-import { coversOf, tableOf, ticketsAt } from './floor.ts'
+import { ticketsAt } from './floor.ts'
 
 /** What moving guests to another table changes on their bill, told before it is done. */
 
@@ -42,19 +43,6 @@ export interface PreviewRequest {
   actor: string
   at: string
 }
-
-const SEEDED_TYPE = 'dine_in'
-
-export function ticketOrderType(state: State, ticket: Ticket): string {
-  if (ticket.orderTypeId) return ticket.orderTypeId
-  const option = ticket.diningOption
-  const type = option && orderTypeList(state).find(({ id, key }) => id === option || key === option)
-  return type ? type.id : SEEDED_TYPE
-}
-
-/** Only tickets of which one names a type can differ in it. */
-export const orderTypeMismatch = (state: State, one: Ticket, other: Ticket): boolean =>
-  Boolean(one.orderTypeId || other.orderTypeId) && ticketOrderType(state, one) !== ticketOrderType(state, other)
 
 const discounted = ({ discount }: Ticket): boolean => Number(isPlainObject(discount) ? discount.value : discount) > 0
 

@@ -1,7 +1,7 @@
-import { coversOf, seatOf, tableOf } from '../../../shared/plugins/restaurant/floor.ts'
 import { manifest } from '../../../shared/plugins/restaurant/manifest.ts'
 import { pluginConfig } from '../../../shared/plugins/switches.ts'
 import type { Table } from '../../../shared/schemas/floor.ts'
+import { coversOf, seatOf, tableOf } from '../../../shared/tickets/seats.ts'
 import { builtOn, pricedTicket } from '../../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
