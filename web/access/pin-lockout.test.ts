@@ -39,6 +39,19 @@ test('the fifth wrong PIN locks the device, each later one for longer, and only 
   expect((await lockout.recordPinFailure()).remainingMs).toBe(0)
 })
 
+test("a right PIN ends the count of its own member, and nobody else's", async () => {
+  const { lockout } = device()
+  const guess = async (times: number) => {
+    for (let wrong = 0; wrong < times; wrong++) await lockout.recordPinFailure('boss')
+    await lockout.recordPinSuccess('ana')
+  }
+  await guess(4)
+  expect(await refusal(lockout.checkPinAttempt('boss'))).toBe('passed')
+  await guess(1)
+  expect(await refusal(lockout.checkPinAttempt('boss'))).toMatch('PIN_LOCKED')
+  expect(await refusal(lockout.checkPinAttempt('ana'))).toBe('passed')
+})
+
 test('a clock set back never shortens a lock, nor do tries during it', async () => {
   const { clock, lockout } = device()
   for (let wrong = 1; wrong <= 5; wrong++) await lockout.recordPinFailure()

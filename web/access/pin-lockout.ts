@@ -3,7 +3,10 @@ import { codeOf, failure } from '../device/failure.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
 import type { TextKey } from '../i18n.ts'
 
-/** One count of wrong PINs for the whole device, whoever types them and on whichever screen. */
+/**
+ * One count of wrong PINs for the whole device, whoever types them and on whichever screen, which any right one ends. Those for
+ * one member count besides until that member's own is typed: whoever has a PIN can't go on guessing another's with it.
+ */
 
 const RECORD = 'tobrena-pin-lockout-v1'
 export const PIN_ATTEMPTS = 5
@@ -75,15 +78,15 @@ const unavailable = (key: TextKey) => failure(key, { code: 'PIN_LOCKOUT_UNAVAILA
 export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
   let queue: Promise<unknown> = Promise.resolve()
 
-  function inBrowser(operation: Operation): PinLock {
+  function inBrowser(operation: Operation, name: string): PinLock {
     try {
       if (!storage) throw new Error('No store for the PIN lockout')
-      const stored = storage.getItem(RECORD)
+      const stored = storage.getItem(name)
       const before = stored === null ? { failCount: 0, lockedUntil: 0, lastSeen: 0 } : readRecord(JSON.parse(stored))
       const clock = now()
       if (!isCount(clock)) throw new Error('Invalid clock')
       const record = counted(before, clock, operation)
-      storage.setItem(RECORD, JSON.stringify(record))
+      storage.setItem(name, JSON.stringify(record))
       return withRemaining(record, Math.max(0, record.lockedUntil - record.lastSeen))
     } catch {
       // A record that cannot be trusted must not open the till by being reset.
@@ -116,8 +119,15 @@ export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
     }
   }
 
-  function inTurn(operation: Operation): Promise<PinLock> {
-    const work = async () => (bridge.native() ? inApp(operation) : inBrowser(operation))
+  function both(operation: Operation, staffId: string): PinLock {
+    const ofDevice = bridge.native() ? inApp(operation) : inBrowser(operation, RECORD)
+    const ofMember = staffId ? inBrowser(operation, `${RECORD}.${staffId}`) : ofDevice
+    const [longer, other] = ofMember.remainingMs > ofDevice.remainingMs ? [ofMember, ofDevice] : [ofDevice, ofMember]
+    return { ...longer, failCount: Math.max(longer.failCount, other.failCount) }
+  }
+
+  function inTurn(operation: Operation, staffId = ''): Promise<PinLock> {
+    const work = async () => both(operation, staffId)
     const run = queue.then(() => (locks ? (locks.request(RECORD, work) as Promise<PinLock>) : work()))
     queue = run.catch(() => undefined)
     return run.catch((error) => {
@@ -126,8 +136,8 @@ export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
   }
 
   /** Refuses while a lock runs, before a PIN reaches the server or a stored hash. */
-  async function checkPinAttempt(): Promise<PinLock> {
-    const state = await inTurn('check')
+  async function checkPinAttempt(staffId?: string): Promise<PinLock> {
+    const state = await inTurn('check', staffId)
     if (!state.remainingMs) return state
     const { remainingSeconds: seconds, lockedUntil, failCount } = state
     const facts = { code: 'PIN_LOCKED', remainingSeconds: seconds, lockedUntil, failCount }
@@ -136,8 +146,8 @@ export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
 
   return {
     checkPinAttempt,
-    recordPinFailure: () => inTurn('failure'),
-    recordPinSuccess: () => inTurn('success'),
+    recordPinFailure: (staffId?: string) => inTurn('failure', staffId),
+    recordPinSuccess: (staffId?: string) => inTurn('success', staffId),
   }
 }
 

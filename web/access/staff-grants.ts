@@ -61,8 +61,8 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     return member
   }
 
-  async function wrongPin(): Promise<never> {
-    const { remainingMs, remainingSeconds: seconds, failCount } = await lockout.recordPinFailure()
+  async function wrongPin(staffId: string): Promise<never> {
+    const { remainingMs, remainingSeconds: seconds, failCount } = await lockout.recordPinFailure(staffId)
     if (remainingMs) throw failure('pin.wrongLocked', { code: 'INVALID_PIN' }, { seconds })
     const count = Math.max(0, PIN_ATTEMPTS - failCount)
     throw failure('pin.wrongAttempts', { code: 'INVALID_PIN' }, { count })
@@ -94,8 +94,8 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     if (!sealed?.encrypted) throw failure('pin.firstOnline')
     if (grantExpired(sealed, now())) throw failure('pin.renewOnline')
     const member = memberOf(staffId)
-    if (member.pinHash && member.pinSalt && !(await verifyPin(pin, member))) return wrongPin()
-    const grant = await openGrant(pin, sealed, now()).catch(wrongPin)
+    if (member.pinHash && member.pinSalt && !(await verifyPin(pin, member))) return wrongPin(staffId)
+    const grant = await openGrant(pin, sealed, now()).catch(() => wrongPin(staffId))
     return { staffId, grant, expiresAt: sealed.expiresAt, rightsVersion: sealed.rightsVersion ?? '' }
   }
 
@@ -115,7 +115,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
       // can't tell, and every guess counts.
       const knowsPins = client.state.staff.some(({ pinHash }) => pinHash)
       if (codeOf(error) === 'INVALID_PIN' && knowsPins && !memberOf(staffId).pinHash) throw failure('pin.none')
-      if (codeOf(error) === 'INVALID_PIN') return wrongPin()
+      if (codeOf(error) === 'INVALID_PIN') return wrongPin(staffId)
       if (!(error as Failure).network || !sealedGrants(client.envelope)[staffId]) throw error
       return openOfflineGrant(staffId, pin)
     }
@@ -128,11 +128,11 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     if (!staffInStore(client.state, member, deps.identity.boundStore())) {
       throw failure('error.STAFF_STORE_DENIED', { code: 'STAFF_STORE_DENIED' })
     }
-    await lockout.checkPinAttempt()
+    await lockout.checkPinAttempt(staffId)
     let grant: StaffGrant | null = null
     if (!opensWithDemoPin(client.envelope)) grant = await granted(staffId, pin)
-    else if (pin !== (member.pin || DEMO_PIN)) return wrongPin()
-    await lockout.recordPinSuccess()
+    else if (pin !== (member.pin || DEMO_PIN)) return wrongPin(staffId)
+    await lockout.recordPinSuccess(staffId)
     return grant
   }
 
