@@ -1,3 +1,4 @@
+import { guarded } from '../core/csv.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { assertISODate } from '../core/validate.ts'
@@ -207,15 +208,13 @@ export function receivablesReport(state: State, filters: ReportFilters = {}): Re
 }
 
 const NEEDS_QUOTES = /[",\n\r;]|^\s*[=+\-@]|^\t/
-const FORMULA = /^\s*[=+\-@]|^[\t\r]/
 const WHOLE_NUMBER = /^-?\d+$/
 
 /** A spreadsheet runs what begins like a formula; only a plain amount may. */
 function cell(value: string | number | null | undefined): string {
   const text = String(value ?? '')
   if (!NEEDS_QUOTES.test(text)) return text
-  const guarded = FORMULA.test(text) && !WHOLE_NUMBER.test(text) ? `'${text}` : text
-  return `"${guarded.replaceAll('"', '""')}"`
+  return `"${(WHOLE_NUMBER.test(text) ? text : guarded(text)).replaceAll('"', '""')}"`
 }
 
 type Cells = ReadonlyArray<string | number | null | undefined>

@@ -9,12 +9,25 @@ it('quotes text, keeps numbers bare and disarms formulas', () => {
     ['  @x', '\tx', ' x'],
   ]
   expect(toCSV(rows)).toBe('\uFEFF"Kopi",15000,-200\r\n"\'-5","a""b",""\r\n"\'  @x","\'\tx"," x"')
+  expect(toCSV([['a;=1', 'a\n  +1;-2;b']])).toBe('\uFEFF"a;\'=1","a\n\'  +1;\'-2;b"')
   expect(csv([[-5, '-5', null]])).toBe('\uFEFF"-5","\'-5",""')
   expect(toCSV([])).toBe('\uFEFF')
 })
 
 it('reads back what it wrote, whatever the text', () => {
-  const texts = ['=1+1', "'=1+1", "''=x", "'Kopi", '-50% "Kopi"', 'a;b,c', 'one\ntwo\r\nthree', '  @x', '']
+  const texts = [
+    '=1+1',
+    "'=1+1",
+    "''=x",
+    "'Kopi",
+    '-50% "Kopi"',
+    'a;b,c',
+    'one\ntwo\r\nthree',
+    '  @x',
+    "\n=x;''-1;'y",
+    "'\n=x",
+    '',
+  ]
   const read = parseCSV(csv([['name'], ...texts.map((text) => [text, 'x'])]))
   expect(read.slice(1).map(([text = '']) => unguarded(text))).toEqual(texts)
 })

@@ -11,15 +11,22 @@ export const BYTE_ORDER_MARK = '\uFEFF'
 /** A spreadsheet runs what begins so, blanks or not. What looks guarded already gets one more, to be read back whole. */
 const FORMULA = /^'*\s*[=+\-@\t\r]/
 
-/** The text without the apostrophe that keeps a spreadsheet from running it. */
+/** Where commas are decimal marks, spreadsheets end a cell at these, within quotes too: what follows begins one. */
+const LATER_FORMULA = /(?<=[;\t\r\n])'*[^\S\t\r\n]*[=+\-@]/g
+const GUARDED_LATER = /(?<=[;\t\r\n])'(?='*[^\S\t\r\n]*[=+\-@])/g
+
+/** The text with apostrophes that keep every spreadsheet from running any of it. */
+export const guarded = (text: string): string => (FORMULA.test(text) ? "'" : '') + text.replace(LATER_FORMULA, "'$&")
+
+/** The text without them. */
 export function unguarded(text: string): string {
-  return text.startsWith("'") && FORMULA.test(text.slice(1)) ? text.slice(1) : text
+  const before = text.replace(GUARDED_LATER, '')
+  return before.startsWith("'") && FORMULA.test(before.slice(1)) ? before.slice(1) : before
 }
 
 function quoted(value: Cell): string {
   const text = String(value ?? '')
-  const guarded = typeof value !== 'number' && FORMULA.test(text) ? `'${text}` : text
-  return `"${guarded.replaceAll('"', '""')}"`
+  return `"${(typeof value === 'number' ? text : guarded(text)).replaceAll('"', '""')}"`
 }
 
 /** A number stays bare, so that the spreadsheet can add it up. */

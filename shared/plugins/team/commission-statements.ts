@@ -1,3 +1,4 @@
+import { guarded } from '../../core/csv.ts'
 import { fail } from '../../core/errors.ts'
 import { sum } from '../../core/money.ts'
 import {
@@ -201,14 +202,10 @@ const COLUMNS = [
   ...['adjustments', 'adjustment_reasons', 'total'],
 ]
 
-/** A spreadsheet runs what begins so. */
-const FORMULA = /^\s*[=+\-@\t\r]/
-
 /** Payroll programs read this file: what needs no quotes has none. */
 function cell(value: string | number): string {
-  const text = String(value)
-  const runs = typeof value !== 'number' && FORMULA.test(text)
-  return runs || /[",\r\n;]/.test(text) ? `"${runs ? "'" : ''}${text.replaceAll('"', '""')}"` : text
+  const text = typeof value === 'number' ? String(value) : guarded(value)
+  return text !== String(value) || /[",\r\n;]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
 }
 
 export function statementCsv(statement: CommissionStatement, nameOf = (staffId: string): string => staffId): string {
