@@ -26,8 +26,8 @@ async function start() {
   if (asked['leave-out-damaged']) process.env.LEAVE_OUT_DAMAGED = '1'
   await build({ logLevel: 'warn' })
   const server = await preview({ preview: { host: 'localhost', port: Number(process.env.PORT) || 4173 } })
-  // The shop puts its file in order when this program ends by itself.
-  process.once('SIGINT', () => process.exit())
+  // The shop puts its file in order when this program ends by itself: also when its window is closed, or the computer shut down.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit())
   const home = server.resolvedUrls?.local[0]
   return `The till is open at ${home}\nCustomers' phones and card terminals are played at ${home}api/provider`
 }

@@ -73,6 +73,16 @@ test('nothing sent later under the id of a refused sale hides the money it took'
   expect(await owner('GET /api/rejections')).toMatchObject([200, { rows: [row] }])
 })
 
+test('what names no device is refused, and the paper of a refused sale leaves no trace', async () => {
+  const { owner, push, grant } = await openTill()
+  const { deviceId: _left, ...nameless } = command('settings.update', { businessName: 'Kafe' })
+  expect(await owner('POST /api/commands', { commands: [nameless] })).toMatchObject([409, { accepted: [] }])
+  const paper = command('receipt.issue', { saleId: 'never', presentation: {} }, { actor: 'ana', grant })
+  expect(await push(paper)).toEqual([409, 'UNKNOWN_SALE'])
+  const [, { rows }] = await owner('GET /api/rejections')
+  expect(rows).toMatchObject([{ commandId: nameless.id }])
+})
+
 test('a till’s word for a provider’s payment counts for nothing', async () => {
   const { push, grant } = await openTill()
   const payments = [{ methodId: 'cash', amount: 25_000, attemptId: 'a1' }]

@@ -9,6 +9,7 @@ import { growthOf, workingCopy } from '../shared/state/copies.ts'
 import { HISTORY_DAYS } from '../shared/state/lists.ts'
 import type { State } from '../shared/state/model.ts'
 import { changesCatalog, mergedVersion } from '../shared/wire/catalogue-changes.ts'
+import { leavesNoTrace } from '../shared/wire/passing.ts'
 import { textOf } from './call.ts'
 import { type Catalogue, type Catalogues, createCatalogues } from './catalogues.ts'
 import { LEAVE_OUT, OwnerError } from './file/file-fault.ts'
@@ -43,6 +44,8 @@ export interface Shop {
   /** Device of each accepted command, so that one sent twice counts once. */
   accepted: Pick<Map<string, string>, 'get' | 'has'>
   refusals: Map<string, LoggedRefusal>
+  /** Refused since the start without a trace: the other tills of its room needn't wait for it. */
+  lapsed: Set<string>
   /** By the id of the command that made them. */
   catalogues: Catalogues
   catalogVersion: string
@@ -158,7 +161,8 @@ function put<T>(rows: Map<string, T>, id: string, row: T | null): void {
 function take(shop: Shop, row: JournalRow, stateAfter: (command: ClientCommand) => State): void {
   if (row.kind === 'damaged') throw new Error('it can no longer be read')
   if (row.kind === 'shop') shop.id = row.id
-  if (row.kind === 'refused') shop.refusals.set(row.row.commandId, row.row)
+  // Earlier versions kept the others too.
+  if (row.kind === 'refused' && !leavesNoTrace(row.row, row.row.code)) shop.refusals.set(row.row.commandId, row.row)
   if (row.kind === 'prefix') shop.prefixes.set(row.prefix, row.deviceId)
   if (row.kind === 'device') shop.devices.set(row.device.id, row.device)
   if (row.kind === 'password') shop.passwords.set(row.staffId, row)
@@ -306,6 +310,7 @@ export function openShop(options: ShopOptions): Shop {
       has: (id) => rowById(shop.state.audit, id) !== undefined,
     },
     refusals: new Map(),
+    lapsed: new Set(),
     catalogues: createCatalogues(),
     catalogVersion: FIRST_CATALOGUE,
     devices: new Map(),

@@ -1,4 +1,3 @@
-import { lacksSource } from '../../shared/cash/drawer.ts'
 import { freezesPrices, pricingState } from '../../shared/catalogue/snapshot.ts'
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
@@ -7,6 +6,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
 import { cashShare, outsideFacts, partFacts, refundFacts } from '../../shared/wire/money-facts.ts'
+import { leavesNoTrace } from '../../shared/wire/passing.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { salePrefix } from '../../shared/wire/receipt-prefix.ts'
 import { answer, type Call, Refused, type Routes, refuse, textOf } from '../call.ts'
@@ -119,13 +119,17 @@ function judged(shop: Shop, command: ClientCommand, principal: Principal): Verdi
   }
 }
 
+/** Its answer was lost, and the device sent it again. */
+const isKnown = ({ accepted }: Shop, { id, deviceId }: ClientCommand): boolean =>
+  accepted.has(id) && accepted.get(id) === deviceId
+
 /** Applies one command for good, unless it is refused. A failure to write it down is neither: the device asks again. */
 function accept(shop: Shop, command: ClientCommand, call: Call): Refusal | null {
-  // Its answer was lost, and the device sent it again.
-  if (shop.accepted.get(command.id) === command.deviceId) return null
+  if (isKnown(shop, command)) return null
   const verdict = judged(shop, command, call.principal)
   if ('refusal' in verdict) {
-    if (!lacksSource(command, verdict.refusal.code)) keepRefusal(shop, command, call.principal, verdict.refusal)
+    if (leavesNoTrace(command, verdict.refusal.code)) shop.lapsed.add(command.id)
+    else keepRefusal(shop, command, call.principal, verdict.refusal)
     createAttempts(shop).refused(command)
     return verdict.refusal
   }
@@ -139,8 +143,7 @@ function accept(shop: Shop, command: ClientCommand, call: Call): Refusal | null 
 
 /** Its own till sends it too, and hears then why it was refused. */
 function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }): Refusal | null {
-  const { id, deviceId } = row.command
-  if (shop.accepted.get(id) === deviceId) return null
+  if (isKnown(shop, row.command)) return null
   try {
     const { command, principal } = carriedBy(shop, row)
     const verdict = judged(shop, command, principal)

@@ -129,7 +129,8 @@ export function relayRoutes(shop: Shop): Routes {
     const asked = ids.filter((id): id is string => typeof id === 'string')
     const known = asked.filter((id) => shop.accepted.has(id))
     // Refused to their own till: nobody else should go on showing them.
-    return { known, refused: asked.filter((id) => shop.refusals.has(id) && !shop.accepted.has(id)) }
+    const isRefused = (id: string) => shop.refusals.has(id) || shop.lapsed.has(id)
+    return { known, refused: asked.filter((id) => isRefused(id) && !shop.accepted.has(id)) }
   }
 
   return {

@@ -3,9 +3,10 @@ import { tableNamed } from '../../../shared/plugins/restaurant/floor.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { Refusal } from '../../../shared/wire/exchange.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'
+import { leavesNoTrace } from '../../../shared/wire/passing.ts'
 import { saleNumber } from '../../../shared/wire/receipt-prefix.ts'
 import { type Envelope, isSettled, type RejectedRow, type SentAgain } from '../envelope.ts'
-import { isPassing, withoutJudged } from '../relay/layer.ts'
+import { withoutJudged } from '../relay/layer.ts'
 import { saleOf, withOrder } from './paid-orders.ts'
 import { withTable } from './refused-tables.ts'
 import { toldOfOrder } from './tell-stations-again.ts'
@@ -64,7 +65,7 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
   const rows = refusals.flatMap((refusal): RejectedRow[] => {
     // Another window may have moved it here already.
     const command = envelope.outbox.find((entry) => entry.id === refusal.id)
-    if (!command || isPassing(command) || lacksSource(command, refusal.code)) return []
+    if (!command || leavesNoTrace(command, refusal.code)) return []
     const { id, code = 'COMMAND_REJECTED', message, error, status } = refusal
     const facts = factsOf(envelope, command)
     const kept = withOrder(envelope, withTable(envelope, command, code))

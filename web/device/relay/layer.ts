@@ -4,12 +4,13 @@ import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { calculateSale } from '../../../shared/sale/basket.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import { accessSpec, commandIs } from '../../../shared/state/command-table.ts'
+import { accessSpec } from '../../../shared/state/command-table.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { changesOf, SENDS } from '../../../shared/tickets/table-work.ts'
 import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
 import { mayBeOf } from '../../../shared/tickets/ticket-record.ts'
+import { isPassing } from '../../../shared/wire/passing.ts'
 import type { Apply } from '../engine-rules.ts'
 import type { AwaitedOrder, Envelope, RelayLayer, TakenEntry } from '../envelope.ts'
 import { RELAY_RETENTION, type RelaySnapshot } from './protocol.ts'
@@ -251,10 +252,6 @@ export function knownWith({ asked, known }: KnownIds, { relay }: Envelope, { aud
   const found = (relay?.peers ?? []).flatMap(({ id }) => (rowById(audit, id) ? [id] : []))
   return { asked, known: new Set([...known, ...found]) }
 }
-
-/** Nobody could do anything about these: a paper is issued again, and what went along by itself lapses by itself. */
-export const isPassing = ({ type }: { type: string }): boolean =>
-  commandIs(type, 'paper') || accessSpec(type)?.unasked === true
 
 /**
  * What the server can't take yet. Behind money that another till took and has yet to bring, it would refuse what followed at

@@ -1,4 +1,5 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import { isPassing } from '../../../shared/wire/passing.ts'
 import type { EngineRules } from '../engine-rules.ts'
 import type { Envelope, TakenEntry } from '../envelope.ts'
 import { quarantine } from '../refused/quarantine.ts'
@@ -6,7 +7,6 @@ import type { Position, Verdict } from '../relay/client.ts'
 import {
   appliedHere,
   heldBack,
-  isPassing,
   type KnownIds,
   NONE_KNOWN,
   nextToHand,
