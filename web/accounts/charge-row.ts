@@ -7,7 +7,6 @@ import { findById } from '../../shared/core/validate.ts'
 import type { AccountRoute } from '../../shared/sale/rows.ts'
 import type { Approval } from '../../shared/state/command.ts'
 import type { Client } from '../app/client.ts'
-import { sellTo } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
 import {
   noteOf,
@@ -59,14 +58,9 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
         // The sheet may be gone by now, or another customer's.
         if (!sheet.session()?.rows.includes(row)) return
         const own = account.kind === 'customer'
-        if (own && customerId) sellTo(page, customerId)
+        if (own && customerId) sheet.sellTo(customerId)
         chargeOf(row).accountId = own ? '' : accountId
-        if (!own || !customerId) {
-          sheet.paint()
-          return
-        }
-        client.render()
-        sheet.redraw()
+        sheet.paint()
       },
     })
   }

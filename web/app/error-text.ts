@@ -8,7 +8,7 @@ import { EngineError, Fault } from '../../shared/core/errors.ts'
 import type { ImportFault } from '../../shared/setup/item-import.ts'
 import type { State } from '../../shared/state/model.ts'
 import { formatNumber, hasKey, type TextKey, t } from '../i18n.ts'
-import { type FieldNames, refusalWords } from './refusal-words.ts'
+import { type FieldNames, missingWords, refusalWords, refusedName } from './refusal-words.ts'
 
 /** What any error of the client may carry, whoever raised it. */
 export interface ClientError extends Error {
@@ -83,6 +83,9 @@ export function createErrorText({ state, maySetUp, handsOver, isTill }: ErrorTex
     if (code === 'PLUGIN_DISABLED' && error instanceof EngineError) return t('plugins.offNothingSaved')
     const key = `error.${code}`
     if (code && (name === 'EngineError' || status) && hasKey(key)) {
+      const missing = code === 'ORDER_TYPE_FIELD_REQUIRED' ? missingWords(detail) : null
+      const named = refusedName(detail, state()?.orderTypes)
+      if (named) return `${named}: ${missing ?? t(key, { detail })}`
       const text = t(key, { detail })
       // Only a text that quotes its detail would show where in a command the value stood.
       return (text.includes(detail) && refusalWords(detail, nameOf)) || text

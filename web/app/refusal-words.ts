@@ -1,3 +1,5 @@
+import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
+import type { OrderType } from '../../shared/schemas/order-types.ts'
 import { formatNumber, type TextKey, t } from '../i18n.ts'
 
 /** What a check of the rules refused, said as a form says it: its field by the name on the screen, and what to write. */
@@ -42,6 +44,33 @@ const FIELDS: Readonly<Record<string, TextKey>> = {
   unitCost: 'doc.unitCost',
   value: 'common.value',
   variantId: 'common.variant',
+}
+
+/** What an order type may ask for, by the words of its refusal. */
+const ASKED: ReadonlyArray<readonly [words: RegExp, field: TextKey]> = [
+  [/needs a ticket name/, 'orderTypes.requires.ticketName'],
+  [/needs a customer with a phone/, 'orderTypes.requires.phone'],
+  [/needs the platform order number/, 'orderTypes.requires.externalRef'],
+  [/no settlement customer/, 'orderTypes.f.settlement'],
+]
+
+/** What an order type lacks; null for any other refusal. */
+export function missingWords(detail: string): string | null {
+  const field = ASKED.find(([words]) => words.test(detail))?.[1]
+  return field ? t('form.required', { field: t(field) }) : null
+}
+
+const NAMED_LINE = /\blines\[\d+\](?:\.\w+)?: .*?"([^"]+)"/
+const NAMED_TYPE = /\border type "([^"]+)"|: an? (.+?) order (?:belongs|is settled|is charged) /
+
+/** The dish or the order type that was refused, as people call it; empty where the refusal names none. */
+export function refusedName(detail: string, types: readonly OrderType[] = []): string {
+  const [, dish] = NAMED_LINE.exec(detail) ?? []
+  if (dish) return dish
+  const [, quoted, platform] = NAMED_TYPE.exec(detail) ?? []
+  const name = quoted ?? platform
+  const type = types.find((row) => [row.name, row.key, row.id].includes(name))
+  return type ? orderTypeLabel(type, t) : (name ?? '')
 }
 
 const RULES: ReadonlyArray<readonly [rule: RegExp, text: TextKey]> = [

@@ -125,6 +125,7 @@ function till(
         ticketId: page.currentTicket,
       }),
       catalogState: () => state,
+      sellTo: (customerId) => void Object.assign(page, { customerId }),
     },
     preferences: { fastCheckout: () => more.fast === true, saveFastCheckout: () => {} },
     resetBasket: () => resetBasket(page),
@@ -291,7 +292,7 @@ describe('a sale', () => {
       tap('pay-row', { id })
       tap('pay-method', { id: 'cash' })
       tap('pay-method', { id: 'edc' })
-      expect(see('#pay-summary')).toBe('Left to pay0Cash rounding+100Cash to collect43000Change due0')
+      expect(see('#pay-summary')).toBe('Total64350Cash rounding+100To collect64450Left to pay0Change due0')
       await confirm()
       const paid = (type: string) =>
         sum(sale().payments, (row) => (row.type === type ? row.amount + (row.rounding ?? 0) : 0))
@@ -345,7 +346,7 @@ describe('a sale', () => {
   test('rounds the cash share alone, whichever way the method changes', async () => {
     const { tap, see, confirm, sale } = till(rounding(state, 1000), { basket: [{ itemId: 'soap', quantity: 1 }] })
     tap('checkout')
-    expect(see('#pay-summary')).toBe('Left to pay0Cash rounding−450Cash to collect21000Change due0')
+    expect(see('#pay-summary')).toBe('Total21450Cash rounding−450To collect21000Left to pay0Change due0')
     tap('pay-method', { id: 'edc' })
     expect(see('#pay-due')).toBe('Change due0')
     tap('pay-method', { id: 'cash' })
@@ -384,7 +385,7 @@ describe('a sale', () => {
     tap('pay-method', { id: 'wallet' })
     type(1, '50000')
     expect(see('#pay-note-1')).toBe('Fee 2%: 1000 · charge 51000')
-    expect(see('#pay-summary')).toContain('To collect incl. fees76000')
+    expect(see('#pay-summary')).toContain('Payment fee1000To collect76000')
     tap('add-payment')
     await confirm()
     expect(sale()).toMatchObject({ total: 75_000, surcharge: 1_000 })

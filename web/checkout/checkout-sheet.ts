@@ -337,7 +337,10 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     resume,
     adjust,
     paint: updatePaymentTotals,
-    redraw() {
+    redraw: () => session && showSheet(session),
+    sellTo(customerId) {
+      basket.sellTo(customerId)
+      client.render()
       if (!session) return
       followCustomer(client, session, priced())
       showSheet(session)

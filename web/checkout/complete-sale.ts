@@ -65,7 +65,7 @@ export interface PaymentWatcher {
 }
 
 export interface CompletionDeps {
-  basket: Pick<BasketController, 'salePayload' | 'catalogState'>
+  basket: Pick<BasketController, 'salePayload' | 'catalogState' | 'sellTo'>
   resetBasket(): void
   /** Where another till changed the ticket meanwhile, shows how to go on; false for any other refusal. */
   settleConflict(error: unknown): boolean

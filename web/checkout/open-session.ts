@@ -22,6 +22,7 @@ import {
   rowMethod,
   type SavedSheet,
 } from './pay-session.ts'
+import { shareAnew } from './split-draft.ts'
 
 export const payMethods = (state: State): PaymentMethod[] =>
   state.paymentMethods.filter((method) => method.active !== false)
@@ -117,12 +118,15 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
   return session
 }
 
-/** The sale is somebody else's now: what they have with the shop pays, and nothing of the last customer's. */
-export function followCustomer(client: SessionClient, session: PaySession, { payload, ...opening }: Opening): void {
-  const { customerGroupId, pricedAt } = session
-  const terms = payTerms(client, { ...opening, payload: { ...payload, customerGroupId } }, pricedAt)
-  const { priced, total, methods } = terms
-  keepingExact(session, () => Object.assign(session, { priced, total, methods }))
+/** The sale is somebody else's now: their prices hold, what they have with the shop pays, and nothing of the last customer's. */
+export function followCustomer(client: SessionClient, session: PaySession, opening: Opening): void {
+  const { priced, total, methods } = payTerms(client, opening, session.pricedAt)
+  const { customerGroupId = null } = opening.payload
+  keepingExact(session, () => {
+    const before = payDue(session)
+    Object.assign(session, { priced, total, methods, customerGroupId })
+    shareAnew(session, before)
+  })
   const [first] = session.methods
   for (const row of session.rows) if (first && !rowMethod(session, row)) changeMethod(session, row, first)
 }

@@ -28,8 +28,7 @@ function shareDue(session: PaySession, row: PayRow, share: number): number {
 export const onTopOf = (session: PaySession, row: PayRow): number =>
   sum(session.extras, (extra) => extra.onTop?.(row, session) ?? 0)
 
-export const cashOnTop = (session: PaySession, row: PayRow): number =>
-  isCash(session, row) ? onTopOf(session, row) : 0
+const cashOnTop = (session: PaySession, row: PayRow): number => (isCash(session, row) ? onTopOf(session, row) : 0)
 
 /** What each payment settles: the change of a guest who pays their own share is theirs, and only cash has any. */
 function settles(session: PaySession): PaidShare[] {

@@ -63,7 +63,7 @@ export interface PaySession {
   /** What the basket comes to at the price frozen when the sheet opened. */
   total: number
   /** Whose prices these are; with none named, those of a group that the customer joins later would count. */
-  readonly customerGroupId: string | null
+  customerGroupId: string | null
   /** Already paid on the open ticket. */
   held: number
   readonly rounding: CashRounding | null
@@ -113,8 +113,10 @@ export interface OpenSheet {
   confirm(): Promise<void>
   /** Opens a saved sheet again, with the money that it holds; nothing where its basket is gone. */
   resume(saved: SavedSheet): PaySession | null
-  /** Draws all of it again, once the sale is somebody else's. */
+  /** Draws all of it again. */
   redraw(): void
+  /** The sale is somebody else's from now on, with their prices and what they have with the shop. */
+  sellTo(customerId: string): void
 }
 
 /** What some payments ask beside their amount: a file each, and the sheet knows none of them by name. */

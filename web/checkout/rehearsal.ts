@@ -2,7 +2,7 @@ import { EngineError } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
 import type { PaymentInput, PaymentRow, Settlement } from '../../shared/sale/rows.ts'
 import { settlePayments } from '../../shared/sale/settlement.ts'
-import { cashOnTop, onTopOf, payDue, rowDue, settlingRows } from './pay-amounts.ts'
+import { onTopOf, payDue, rowDue, settlingRows } from './pay-amounts.ts'
 import { addRow, isManualQris, type PayRow, type PaySession, providerOf, rowAttempt, rowMethod } from './pay-session.ts'
 import { paymentInput } from './sale-data.ts'
 
@@ -91,6 +91,8 @@ export interface RowFee {
 }
 
 export interface PayFigures {
+  /** What is left of the ticket. */
+  bill: number
   remaining: number
   change: number
   rounding: number
@@ -100,27 +102,23 @@ export interface PayFigures {
   onTop: number
   /** What is collected in all, where that is not simply the total. */
   collect: number | null
-  /** What of it lands in the drawer, before any change. */
-  cash: number
   rows: RowFee[]
 }
 
 /** Every running figure of the sheet. */
 export function payFigures(session: PaySession): PayFigures {
-  const { of, due, change, rounding, surcharge: fees, over, payments } = book(session)
-  const total = payDue(session)
+  const { of, due, change, rounding, surcharge: fees, over } = book(session)
+  const bill = payDue(session)
   const onTop = sum(session.rows, (row) => onTopOf(session, row))
-  const byOthers = payments.filter(({ type }) => type !== 'cash')
   return {
+    bill,
     remaining: due,
     change,
     rounding,
     over,
     fees,
     onTop,
-    collect: fees || rounding || onTop ? total + fees + rounding + onTop : null,
-    cash:
-      total + rounding - sum(byOthers, ({ amount }) => amount) + sum(session.rows, (row) => cashOnTop(session, row)),
+    collect: fees || rounding || onTop ? bill + fees + rounding + onTop : null,
     rows: session.rows.map(({ id }) => {
       const { amount = 0, surchargeRate: rate = 0, surcharge: fee = 0 } = of.get(id) ?? {}
       return { rate, fee, charge: amount + fee }

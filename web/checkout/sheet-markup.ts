@@ -85,17 +85,22 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
       })}</div></div>`
 }
 
+/** From the bill to what the guests hand over, in the order in which one comes to the other. */
 function summary(figures: PayFigures, { t, money }: Texts): Markup {
-  const { remaining, change, rounding, collect, cash, fees, onTop } = figures
+  const { bill, remaining, change, rounding, collect, fees, onTop } = figures
   const owed = remaining > 0
-  return html`${summaryRow(t('checkout.remaining'), money(remaining), owed ? 'pay-left total' : 'pay-left')}${
-    rounding !== 0 && summaryRow(t('checkout.rounding'), signedMoney(rounding, money))
-  }${
-    collect !== null &&
-    (fees > 0 || !rounding
-      ? summaryRow(t(onTop && !fees ? 'tip.totalPaid' : 'checkout.toCollect'), money(collect))
-      : summaryRow(t('checkout.toCollectCash'), money(cash)))
-  }${summaryRow(t('checkout.change'), money(change), owed ? 'pay-change' : 'pay-change total is-ok')}`
+  const beside = collect !== null && [
+    summaryRow(t('common.total'), money(bill)),
+    fees > 0 && summaryRow(t('checkout.fees'), money(fees)),
+    rounding !== 0 && summaryRow(t('checkout.rounding'), signedMoney(rounding, money)),
+    onTop > 0 && summaryRow(t('tip.label'), money(onTop)),
+    summaryRow(t('checkout.toCollect'), money(collect), 'pay-collect'),
+  ]
+  return html`${beside}${summaryRow(t('checkout.remaining'), money(remaining), owed ? 'pay-left total' : 'pay-left')}${summaryRow(
+    t('checkout.change'),
+    money(change),
+    owed ? 'pay-change' : 'pay-change total is-ok',
+  )}`
 }
 
 function quickButtons(session: PaySession, { t, money }: Texts): Markup | false {

@@ -1,11 +1,9 @@
-import { calculateSale } from '../../shared/sale/basket.ts'
 import { SPLIT_MAX, SPLIT_MIN, splitEqual } from '../../shared/sale/payment-rules.ts'
 import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { lineTitle, lineWords } from '../tickets/ticket-words.ts'
-import type { BasketController } from '../till/basket-contract.ts'
 import { field } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -22,6 +20,7 @@ import {
   draftShares,
   leftOf,
   newDraft,
+  owedLines,
   type SplitDraft,
   type SplitLine,
   type SplitMode,
@@ -35,26 +34,16 @@ import {
 
 export interface SplitDeps {
   document: Document
-  basket: Pick<BasketController, 'salePayload' | 'catalogState'>
 }
 
 const SHEET = 'split-sheet'
 
-export function createSplitBill(client: Pick<Client, 'money'>, { document, basket }: SplitDeps) {
+export function createSplitBill(client: Pick<Client, 'money'>, { document }: SplitDeps) {
   const { money } = client
   const sheet = () => document.getElementById(SHEET)
   const draw = createPageDrawer(() => sheet() as Element)
   let open: { session: PaySession; lines: readonly SaleLine[]; changed(): void } | null = null
   let splitDraft: SplitDraft | null = null
-
-  /** As the payment prices it: a promotion that ends meanwhile moves no amount. */
-  function splitSale({ pricedAt }: PaySession): readonly SaleLine[] {
-    try {
-      return calculateSale(basket.catalogState(), { ...basket.salePayload(), pricedAt }).lines
-    } catch {
-      return []
-    }
-  }
 
   function evenly(session: PaySession, { n }: SplitDraft): Markup[] {
     const base = splitBase(session)
@@ -146,7 +135,7 @@ export function createSplitBill(client: Pick<Client, 'money'>, { document, baske
   }
 
   function openSplit(session: PaySession, changed: () => void): void {
-    open = { session, lines: splitSale(session), changed }
+    open = { session, lines: owedLines(session), changed }
     splitDraft = newDraft(session)
     sheet()?.remove()
     const layer = document.createElement('div')

@@ -1,14 +1,16 @@
-import { sum } from '../../shared/core/money.ts'
+import { allocate, prorate, sum } from '../../shared/core/money.ts'
 import { roundQuantity } from '../../shared/core/validate.ts'
 import { lineLeft, SPLIT_MAX, SPLIT_MIN, splitEqual } from '../../shared/sale/payment-rules.ts'
 import type { LineShare, SaleLine } from '../../shared/sale/rows.ts'
 import { partAmount } from '../../shared/sale/split-parts.ts'
+import { coveredByCard } from '../../shared/value/punch-cards.ts'
 import { formatNumber } from '../i18n.ts'
 import { keepingExact, payDue, rowDue } from './pay-amounts.ts'
 import {
   activeRow,
   addRow,
   isManualQris,
+  isSettled,
   isVerified,
   type PayRow,
   type PaySession,
@@ -43,8 +45,15 @@ export const newDraft = (session: PaySession): SplitDraft => ({
 export const takenShares = (session: PaySession): LineShare[] =>
   session.rows.flatMap((row) => row.part?.lineShares ?? [])
 
+/** What guests owe of each line: a punch card has paid its own. */
+export const owedLines = ({ priced }: PaySession): SaleLine[] =>
+  priced.sale.lines.map((line) => ({ ...line, total: line.total - coveredByCard(line) }))
+
 export const leftOf = (session: PaySession, lines: readonly SplitLine[]): Map<number, number> =>
-  lineLeft(lines, takenShares(session))
+  lineLeft(
+    lines.filter(({ total }) => total > 0),
+    takenShares(session),
+  )
 
 /** What a payment takes off the bill: never the note that its guest hands over for their share. */
 const covered = ({ share, amount }: PayRow): number => share ?? amount
@@ -120,4 +129,23 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
     session.activeId = row.id
     row.amount = rowDue(session, row)
   })
+}
+
+/** The bill is another: guests who have not paid owe what their dishes cost now, or as large a part of it as before. */
+export function shareAnew(session: PaySession, before: number): void {
+  const lines = owedLines(session)
+  const shared = sum(session.rows, ({ share }) => share)
+  const earlier: LineShare[] = []
+  for (const row of session.rows) {
+    const { lineShares = [] } = row.part ?? {}
+    if (lineShares.length && !isSettled(row)) row.share = partAmount({ lines }, lineShares, earlier)
+    earlier.push(...lineShares)
+  }
+  const even = session.rows.filter((row) => row.share !== null && !row.part && !isSettled(row))
+  const rest = session.rows.filter((row) => row.share !== null && !even.includes(row))
+  const shares = even.map((row) => row.share ?? 0)
+  const left = Math.max(0, payDue(session) - sum(rest, covered))
+  const due = shared < before ? Math.min(left, prorate(payDue(session), sum(shares, Number), before)) : left
+  const parts = allocate(due, shares)
+  for (const [at, row] of even.entries()) row.share = parts[at] ?? 0
 }

@@ -5,7 +5,6 @@ import { customerDraft, exactCustomer, recentCustomerIds, searchCustomers } from
 import { customersOf } from '../../shared/payments/sale-customer.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { sellTo } from '../app/page-memory.ts'
 import { t } from '../i18n.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html, Markup } from '../ui/html.ts'
@@ -23,6 +22,8 @@ export interface PickerDeps {
   document: Document
   /** The current total of the basket. */
   total(): number
+  /** Throws where they can't have what stands in the basket. */
+  sellTo(customerId: string): void
   /** The customer's form, for a new one; `saved` is told who it became. */
   editCustomer(draft: Partial<Customer>, saved: (id: string) => unknown): unknown
 }
@@ -100,7 +101,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     const attach = (form: HTMLFormElement) => {
       const before = page.basket.length > 0 && deps.total()
       const customerId = formText(form, 'customerId')
-      sellTo(page, customerId)
+      deps.sellTo(customerId)
       client.closeModal()
       client.render()
       const after = deps.total()
@@ -127,7 +128,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   function quickCustomer(): unknown {
     const draft = customerDraft(searchField()?.value ?? '')
     return deps.editCustomer(draft, (id) => {
-      sellTo(page, id)
+      deps.sellTo(id)
       client.render()
       goOn?.()
     })

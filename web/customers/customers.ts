@@ -1,5 +1,4 @@
 import type { ActionTable, Client } from '../app/client.ts'
-import { sellTo } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
 import { type CustomerDeps, createCustomerSheet } from './customer-sheet.ts'
 import { createCustomersPage, createStats } from './customers-page.ts'
@@ -9,6 +8,7 @@ import { createCustomersPage, createStats } from './customers-page.ts'
 export interface CustomersDeps extends Omit<CustomerDeps, 'statsOf'> {
   /** The customer's form, with what was typed to find them. */
   newCustomer(typed: string, saved: (id: string) => unknown): unknown
+  sellTo(customerId: string): void
 }
 
 export function createCustomerPages(client: Client, deps: CustomersDeps) {
@@ -18,7 +18,7 @@ export function createCustomerPages(client: Client, deps: CustomersDeps) {
     'customer-detail': ({ dataset }) => customerDetail(dataset.id ?? ''),
     'add-customer': () => deps.newCustomer(client.page.search, customerDetail),
     'use-customer': ({ dataset }) => {
-      sellTo(client.page, dataset.id ?? '')
+      deps.sellTo(dataset.id ?? '')
       client.closeModal()
       client.navigate('pos')
     },

@@ -9,8 +9,8 @@ export const checkout = {
   'checkout.changeOf': { en: 'for {note}', id: 'untuk {note}', fr: 'pour {note}' },
   'checkout.change': { en: 'Change due', id: 'Kembalian', fr: 'Monnaie à rendre' },
   'checkout.rounding': { en: 'Cash rounding', id: 'Pembulatan tunai', fr: 'Arrondi espèces' },
-  'checkout.toCollect': { en: 'To collect incl. fees', id: 'Ditagih termasuk biaya', fr: 'À encaisser, frais inclus' },
-  'checkout.toCollectCash': { en: 'Cash to collect', id: 'Tunai yang ditagih', fr: 'Espèces à encaisser' },
+  'checkout.fees': { en: 'Payment fee', id: 'Biaya pembayaran', fr: 'Frais de paiement' },
+  'checkout.toCollect': { en: 'To collect', id: 'Yang ditagih', fr: 'À encaisser' },
   'checkout.quickAmounts': { en: 'Quick amounts', id: 'Nominal cepat', fr: 'Montants rapides' },
   'checkout.exact': { en: 'Exact amount', id: 'Uang pas', fr: 'Montant exact' },
   'checkout.whole': { en: 'Exact amount', id: 'Nominal pas', fr: 'Montant exact' },
@@ -227,7 +227,6 @@ export const checkout = {
   'tip.for': { en: 'Tip for', id: 'Tip untuk', fr: 'Pourboire pour' },
   'tip.withTip': { en: '{total} + tip {tip}', id: '{total} + tip {tip}', fr: '{total} + pourboire {tip}' },
   'tip.included': { en: 'Tip included', id: 'Termasuk tip', fr: 'Pourboire compris' },
-  'tip.totalPaid': { en: 'Total paid', id: 'Total dibayar', fr: 'Total payé' },
   'tip.high': {
     en: 'Tip above 30% of the total',
     id: 'Tip lebih dari 30% total',

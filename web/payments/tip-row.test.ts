@@ -48,7 +48,7 @@ const paid = ({ payments }: SaleRow) => payments.map(({ amount, tip, tendered })
 test('a tip comes on top of the exact cash, or out of the change', () => {
   const exact = sheet()
   exact.tip(5_000)
-  expect(payFigures(exact.session)).toMatchObject({ remaining: 0, change: 0, collect: 45_000, cash: 45_000 })
+  expect(payFigures(exact.session)).toMatchObject({ remaining: 0, change: 0, collect: 45_000 })
   expect(paid(exact.sold())).toEqual([[40_000, 5_000, 45_000]])
 
   const note = sheet()

@@ -5,7 +5,7 @@ import { tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import { TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { isTaken, ownChange, payDue } from '../checkout/pay-amounts.ts'
+import { isTaken, ownChange, payDue, rowDue } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
   noteOf,
@@ -29,8 +29,9 @@ type TipClient = Pick<Client, 'state' | 'page' | 'money'>
 
 export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (PayExtra & Screen)[] {
   const { page, money } = client
-  /** Where nothing is due, no payment could bring one. */
-  const isOn = (session: PaySession) => payDue(session) > 0 && tipsEnabled(client.state, page.activeStore)
+  /** For what was served: balances and gift cards that are sold bring none, nor does a bill that is paid. */
+  const isOn = (session: PaySession) =>
+    payDue(session) > 0 && session.priced.sale.total > 0 && tipsEnabled(client.state, page.activeStore)
   const isMoney = (session: PaySession, row: PayRow) => tipEligible(rowMethod(session, row))
 
   /** Whose tip is being given: the payment at hand, where money comes by it. */
@@ -52,11 +53,18 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     return rowMethod(session, row)?.type === 'cash' && (change > 0 || kept) ? change + amount : 0
   }
 
+  /** What the guest hands over without a tip: lifted to a round sum, it is one that coins can pay. */
+  function collected(session: PaySession, row: PayRow): number {
+    const { bill, fees, rounding } = payFigures(session)
+    return row.share === null ? bill + fees + rounding : rowDue(session, row) - tipOf(row).amount
+  }
+
   function status(session: PaySession, row: PayRow): Content {
     const { amount } = tipOf(row)
-    const due = payDue(session)
+    const due = session.priced.sale.total
     const tips = sum(session.rows, (each) => tipOf(each).amount)
     if (!amount) return false
+    if (!isMoney(session, row)) return statusLine(t('tip.offAccount'), 'error')
     if (tips > due) return statusLine(t('error.TIP_TOO_HIGH'), 'error')
     return amount * 100 > due * TIP_WARN_PERCENT && statusLine(t('tip.high'), 'warn')
   }
@@ -74,7 +82,9 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     if (!row) return html``
     const tip = tipOf(row)
     const store = findById(client.state.stores, page.activeStore)
-    const suggestions = tipSuggestions(row.share ?? payDue(session), store?.tipSuggestions)
+    const suggestions = tipSuggestions(collected(session, row), store?.tipSuggestions).filter(
+      (amount) => amount <= session.priced.sale.total,
+    )
     const change = changeOf(session, row)
     const typed = tip.typed || (tip.amount > 0 && ![...suggestions, change].includes(tip.amount))
     const isPicked = (amount: number) => tip.amount === amount && !tip.typed

@@ -34,6 +34,11 @@ type PunchClient = Pick<Client, 'state' | 'page' | 'now' | 'render'>
 const codeOf = ({ redeem }: BasketLine): string | null =>
   isPlainObject(redeem) && typeof redeem.code === 'string' ? redeem.code : null
 
+/** Paid otherwise; a guest who keeps their card does so also once the order was put aside. */
+function withoutCard({ redeem, ...line }: BasketLine): BasketLine {
+  return redeem === null ? { ...line, redeem } : line
+}
+
 /** A card brings the line down to what its uses are worth: nothing else may change that price. */
 const keepsPrice = (line: BasketLine): boolean =>
   Number.isInteger(line.quantity) &&
@@ -81,13 +86,14 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
   /** The lines as they are sold. Naming the card lets a sale pass whose last use another till was quicker to take. */
   function lines(given: readonly BasketLine[]): BasketLine[] {
     const { cards: lots } = offers()
-    if (!lots.length && !given.some(codeOf)) return given.map(({ redeem: _, ...line }) => line)
+    if (!lots.length && !given.some(codeOf)) return given.map(withoutCard)
     const isAutomatic = client.state.settings.prepaid?.autoRedeem === true
     const taken = new Map<string, number>()
     const free = ({ lotId, remainingUnits = 0 }: PrepaidLot) => remainingUnits - (taken.get(lotId) ?? 0)
 
     function redeemed(line: BasketLine): BasketLine {
-      const { redeem, ...plain } = line
+      const { redeem } = line
+      const plain = withoutCard(line)
       if (codeOf(line)) return keepsPrice(line) ? line : plain
       const isWished = redeem === undefined ? isAutomatic : redeem !== null
       const own = isWished && keepsPrice(line) ? cardsFor(line, lots) : []

@@ -192,9 +192,10 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     const diningOption = page.diningOption || payload.orderTypeId ? payload.diningOption : 'dine_in'
     const id = currentTicket ?? client.uid()
     const built = currentTicket && { expectedRevision: loadedRevision(currentTicket) }
-    // Punch cards are used when the guests pay.
-    const lines = payload.lines.map(({ redeem: _, ...line }) => line)
-    return { ...payload, lines, ...(diningOption && { diningOption }), id, name, ...built }
+    // Punch cards are used when the guests pay, but for those that a guest keeps.
+    const lines = payload.lines.map(({ redeem, ...line }) => (redeem === null ? { ...line, redeem } : line))
+    const { basketDiscount: discount, redeemedPoints } = page
+    return { ...payload, lines, discount, redeemedPoints, ...(diningOption && { diningOption }), id, name, ...built }
   }
 
   function saveTicket(): void {

@@ -34,7 +34,9 @@ export interface BasketController {
   safeSale(lines?: readonly BasketLine[], extra?: object): TillSale
   chargeList(sale: SalePreview, receipt?: boolean): ChargeRow[]
   lineListPrice(item: Item, variantId?: string | null): number
-  salePayload(): SalePayload
+  salePayload(lines?: readonly BasketLine[]): SalePayload
+  /** Says whom the basket is for; throws where they can't have it as it stands. */
+  sellTo(customerId: string): void
   tillPriceContext(): TillPriceContext
 
   freezeCatalog(): void

@@ -1,5 +1,8 @@
+import { prorate, sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
+import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -70,9 +73,12 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
     const use = (form: HTMLFormElement) => {
       const typed = Number(formValues(form).points)
       if (!(typed >= 0 && typed <= max)) throw new Error(t('points.insufficient'))
-      // They come off the goods, and what the order adds to its goods goes with them.
-      const { subtotal, lineDiscount } = deps.basket.safeSale(undefined, { discount: 0 })
-      const count = Math.min(typed, Math.floor((subtotal - lineDiscount) / pointsValue))
+      // They come off the goods, and what the order adds to its goods goes with them; what is paid, they pay no more.
+      const sale = deps.basket.safeSale(undefined, { discount: 0 })
+      const goods = sum(sale.lines, ({ redeem, subtotal, discount }) => (redeem ? 0 : subtotal - discount))
+      const owed = toCollect(sale) - (sale.valueTotal ?? 0)
+      const left = Math.max(0, owed - ticketPaid(client.state, page.currentTicket))
+      const count = Math.min(typed, Math.floor(prorate(goods, left, owed) / pointsValue))
       page.redeemedPoints = count
       page.basketDiscount = { type: 'fixed', value: count * pointsValue }
       client.closeModal()

@@ -5,6 +5,7 @@ import {
   pricingState,
 } from '../../shared/catalogue/snapshot.ts'
 import { clone } from '../../shared/core/json.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
@@ -12,7 +13,7 @@ import type { BasketLine, SalePayload, SalePreview } from '../../shared/sale/row
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
-import { type PickupLine, pickedUp } from '../app/page-memory.ts'
+import { sellTo as attachTo, type PickupLine, pickedUp } from '../app/page-memory.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
 import type { ChargeRow, TillSale } from './basket-contract.ts'
 import { changedOrder } from './ordering.ts'
@@ -127,13 +128,25 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   const diningOption = () => page.diningOption || 'takeaway'
 
-  function salePayload(): SalePayload {
+  /** Lines as they are sold. Where punch cards pay all of them, a discount and points have nothing left to pay. */
+  function asSold(lines: readonly BasketLine[]) {
+    const sold = pickup(soldLines(lines))
+    const goods = sold.lines.filter(({ itemId }) => rowById(catalogState().items, itemId)?.kind !== 'value')
+    const isPaid = goods.length > 0 && goods.every((line) => line.redeem)
+    return {
+      ...sold,
+      discount: isPaid ? 0 : clone(page.basketDiscount),
+      redeemedPoints: isPaid ? 0 : page.redeemedPoints,
+    }
+  }
+
+  /** The basket as it is sold, or with other lines in it. */
+  function salePayload(lines: readonly BasketLine[] = page.basket): SalePayload {
     const customerGroupId = customerGroup()
     return {
-      ...pickup(soldLines(page.basket)),
+      ...asSold(lines),
       customerId: page.customerId || null,
       ...(customerGroupId && { customerGroupId }),
-      discount: clone(page.basketDiscount),
       storeId: page.activeStore,
       shiftId: client.currentShift()?.id ?? null,
       note: page.basketNote,
@@ -141,7 +154,6 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
       ...orderType(),
       ticketId: page.currentTicket,
       ...(page.currentTicket && page.ticketVersion && { expectedVersion: page.ticketVersion }),
-      redeemedPoints: page.redeemedPoints,
       ...(page.basketVoidReason ? { voidReason: clone(page.basketVoidReason) } : {}),
       ...(page.basketExt && { ext: clone(page.basketExt) }),
     }
@@ -163,10 +175,10 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
   function safeSale(lines: readonly BasketLine[] = page.basket, extra: object = {}): TillSale {
     if (!lines.length) return zeroSale()
     const own = lines === page.basket
+    const { redeemedPoints: _, ...sold } = asSold(lines)
     const payload: SalePayload = {
-      ...pickup(own ? soldLines(lines) : lines),
+      ...(own ? sold : { ...pickup(lines), discount: page.basketDiscount }),
       customerId: page.customerId || null,
-      discount: page.basketDiscount,
       storeId: page.activeStore,
       diningOption: diningOption(),
       ...orderType(),
@@ -196,6 +208,17 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
   function unpriced(): unknown {
     const { error, lines } = safeSale()
     return lines.length ? undefined : error
+  }
+
+  /** Says whom the basket is for. Who can't have it as it stands is refused, before its prices are gone. */
+  function sellTo(customerId: string): void {
+    const { customerId: before, redeemedPoints, basketDiscount } = page
+    const wasUnpriced = unpriced()
+    attachTo(page, customerId)
+    const refused = wasUnpriced ? undefined : unpriced()
+    if (!refused) return
+    Object.assign(page, { customerId: before, redeemedPoints, basketDiscount })
+    throw refused
   }
 
   function lineListPrice(item: Item, variantId: string | null = null): number {
@@ -242,6 +265,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     tillPriceContext,
     safeSale,
     unpriced,
+    sellTo,
     lineListPrice,
     chargeList,
   }

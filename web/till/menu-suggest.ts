@@ -3,6 +3,7 @@ import { isMenu } from '../../shared/catalogue/menus.ts'
 import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
+import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
@@ -47,7 +48,8 @@ export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCar
       storeId: page.activeStore,
       at,
       newId: client.uid(),
-      total: (lines) => calculateSale(priced, { ...payload, lines: [...lines] }, { at }).total,
+      // What the guest pays: a punch card may pay for a dish by itself, and for no set.
+      total: (lines) => toCollect(calculateSale(priced, basket.salePayload(lines), { at })),
     })
     memo = { key, priced, offers }
     return offers

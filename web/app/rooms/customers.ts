@@ -5,11 +5,12 @@ import { whenOpened } from '../screen.ts'
 import type { Room } from './room.ts'
 import { newPerson, type Till } from './till.ts'
 
-async function pages({ client, adds, slots, platform }: Core, { older }: Till) {
+async function pages({ client, adds, slots, platform }: Core, { older, basket }: Till) {
   const { createCustomerPages } = await import('../../customers/customers.ts')
   return createCustomerPages(client, {
     document: platform.page,
     ensureCustomer: older.ensureCustomer,
+    sellTo: basket.sellTo,
     past: (id) => adds.to('customerPast').map((draw) => draw(id)),
     more: (customer) =>
       html`${adds.to('customer').map((draw) => draw(customer.id))}${slots.render('customer.panel', { customer })}`,

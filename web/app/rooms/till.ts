@@ -1,4 +1,5 @@
 import type { Shift } from '../../../shared/cash/rows.ts'
+import { toCollect } from '../../../shared/sale/value-rows.ts'
 import type { Approval } from '../../../shared/state/command.ts'
 import type { StaffGrants } from '../../access/staff-grants.ts'
 import { createCashMoves } from '../../cash/cash-moves.ts'
@@ -253,7 +254,7 @@ export function createTill(core: Core, hands: TillHands) {
     shareText,
   })
   const whatsapp = createWhatsApp(client, { chatSheet, backToReceipt: receipts.backToReceipt })
-  const split = createSplitBill(client, { document: page, basket })
+  const split = createSplitBill(client, { document: page })
   const held = createHeldDishes(client, { release: production.release, followTicket: tickets.followTicket })
   const takenOff = (saleId: string) => takenOffText(client, saleId)
   core.adds.add('banner', older.banner)
@@ -292,7 +293,8 @@ export function createTill(core: Core, hands: TillHands) {
   const customers = createCustomerPicker(client, {
     editCustomer: (prefill, saved) => newPerson(client, 'customers', prefill, saved),
     document: page,
-    total: () => basket.safeSale().total,
+    total: () => toCollect(basket.safeSale()),
+    sellTo: basket.sellTo,
   })
   const refunds = createRefundUI(client, {
     document: page,
