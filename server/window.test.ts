@@ -118,3 +118,9 @@ test('figures are added up anew after a change of the program, and never all the
   }
   expect(held().history).toEqual(expected)
 })
+
+test('a server whose clock is years behind sends no till all that was ever sold', () => {
+  const [state] = MONTHS
+  const held = createWindow({ state, historyDays: 7, now: () => NOW - 1_000 * DAY })()
+  expect(held.sales.length).toBeLessThan(state.sales.length / 5)
+})

@@ -20,6 +20,7 @@ import { LISTS } from './file/looked-for.ts'
 import type { Shop } from './shop.ts'
 import { inSteps } from './steps.ts'
 import { ofShops } from './views.ts'
+import { heldFrom } from './worked-days.ts'
 
 /**
  * What a till holds of the shop: the rows that it works with, and the figures that its rules need of all the others. Both
@@ -32,8 +33,9 @@ export function windowStart(now: number, days: number): string {
 }
 
 /** With today a till begins to sell, however old its shop; with yesterday too, where that day's shifts are still at work. */
-export function firstDays({ state, now }: Pick<Shop, 'state' | 'now'>): number {
-  const today = windowStart(now(), 1)
+export function firstDays(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>): number {
+  const { state } = shop
+  const today = windowStart(heldFrom(shop), 1)
   return state.shifts.some((shift) => shift.status === 'open' && shift.openedAt < today) ? 2 : 1
 }
 
@@ -274,7 +276,7 @@ export function createWindow(shop: WindowShop) {
    * with fewer days has no more of what grows with every receipt, and of nothing a whole year.
    */
   function held(shops: readonly string[] | null = null, days = shop.historyDays): State {
-    const now = shop.now()
+    const now = heldFrom(shop)
     const begins = days < shop.historyDays
     const start = (count: number) => windowStart(now, begins ? Math.min(count, TIMESHEET_DAYS) : count)
     const [from, usualFrom] = [start(days), start(shop.historyDays)]

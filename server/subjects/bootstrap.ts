@@ -11,6 +11,7 @@ import type { Shop } from '../shop.ts'
 import { programVersion } from '../versions.ts'
 import { createPinMarks, ofShops, readShops, withBooksOf } from '../views.ts'
 import { createWindow, firstDays, windowStart } from '../window.ts'
+import { heldFrom } from '../worked-days.ts'
 import { prefixOf } from './devices.ts'
 import { createNumbersView } from './history.ts'
 import { madeAllSince } from './makers.ts'
@@ -79,7 +80,7 @@ export function bootstrapRoutes(shop: Shop): Routes {
     const receiptPrefix = principal.kind === 'device' && principal.deviceId && prefixOf(shop, principal.deviceId)
     const party = [principal.kind, principal.deviceId, principal.staffId].filter(Boolean).join('.')
     const days = call.forms.includes('recent') ? Math.min(shop.historyDays, firstDays(shop)) : shop.historyDays
-    const view = [windowStart(shop.now(), days), days, party].join('.')
+    const view = [windowStart(heldFrom(shop), days), days, party].join('.')
     const etag = [shop.id, program, shop.changes, shop.lastCommand, view].join('.')
     const tag = query.get('since') ?? call.tag
     const known = given.get(tag)

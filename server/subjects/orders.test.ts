@@ -2,20 +2,16 @@ import { expect, test } from 'vitest'
 import { DEFAULT_POLICY } from '../../shared/orders/settings.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command } from '../../shared/testing/shop.ts'
-import { openTill } from '../testing.ts'
+import { coffee, openTill } from '../testing.ts'
 
 const DAY = 86_400_000
 
 test('an order that nobody paid in time is cancelled by the server, once, and stands in its table', async () => {
   const half = { ...DEFAULT_POLICY, id: 'half', required: true, deposit: { type: 'percent', value: 50, min: 0 } }
-  const { owner, till, clock, restart, shop, newFetch, key } = await openTill({
+  const { owner, till, push, grant, clock, restart, shop, newFetch, key } = await openTill({
     settings: { orders: { enabled: true, unpaidCancelHours: 24, policies: [half] } } as State['settings'],
     customers: [{ id: 'rina', name: '=Rina', phone: '0812 4407 1925', active: true }] as State['customers'],
   })
-  // The clock of the server was a month ahead until somebody put it right.
-  clock.now += 30 * DAY
-  await owner('GET /api/rejections')
-  clock.now -= 30 * DAY
   const order = command('engagement.save', {
     id: 'o-4f21c8',
     kind: 'order',
@@ -26,13 +22,16 @@ test('an order that nobody paid in time is cancelled by the server, once, and st
   })
   expect(await owner('POST /api/commands', { commands: [order] })).toMatchObject([200, {}])
 
-  const open = () => shop().state.engagements?.length
-  clock.now += DAY - 60_000
-  await owner('GET /api/rejections')
-  expect(open()).toBe(1)
-  clock.now += 60_000
-  await owner('GET /api/rejections')
-  expect(open()).toBe(0)
+  const openAfter = async (ms: number) => {
+    clock.now += ms
+    await owner('GET /api/rejections')
+    return shop().state.engagements?.length
+  }
+  // The clock of the server was a month ahead until somebody put it right.
+  expect(await openAfter(30 * DAY)).toBe(1)
+  expect(await openAfter(-29 * DAY)).toBe(1)
+  expect(await push(coffee({ grant, at: new Date(clock.now).toISOString() }))).toEqual([200])
+  expect(await openAfter(60_000)).toBe(0)
   restart()
   expect(shop().state.engagementArchive).toMatchObject([{ cancellation: { auto: 'unpaid' } }])
 

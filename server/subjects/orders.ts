@@ -10,13 +10,14 @@ import { allEngagements, engagementHeld, engagementPaid } from '../../shared/val
 import { translate } from '../../web/i18n.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
 import { applied, keep, type Shop } from '../shop.ts'
+import { workedNow } from '../worked-days.ts'
 import { readableShops } from './reports.ts'
 
 /** What the server does with customers' orders by itself: it cancels the unpaid ones, and lists them all. */
 
 /** Cancels what nobody paid in time. A change that the till sent before stands. */
 export function cancelUnpaid(shop: Shop): void {
-  const at = new Date(shop.now()).toISOString()
+  const at = new Date(workedNow(shop)).toISOString()
   for (const order of unpaidEngagements(shop.state, at)) {
     const command = autocancelCommand(order, at)
     if (!shop.accepted.has(command.id)) keep(shop, { kind: 'command', command }, applied(shop, command))

@@ -12,13 +12,14 @@ import { hasValue } from '../../shared/value/named-value.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
 import { applied, keep, type Shop } from '../shop.ts'
+import { workedNow } from '../worked-days.ts'
 import type { Reports } from './reports.ts'
 
 const HOUR = 3_600_000
 
 /** Once a day, what nobody can spend any more leaves the books. */
 export function recordExpired(shop: Shop): void {
-  const now = shop.now()
+  const now = workedNow(shop)
   const day = localDay(now, shop.state.settings.timeZone || DEFAULT_TIME_ZONE)
   const command = valueExpireCommand(day, new Date(now).toISOString())
   if (!shop.state.valueReceipts || shop.accepted.has(command.id)) return

@@ -38,7 +38,7 @@ export function sessionFor(shop: Shop, principal: Principal, from: Visitor) {
 export function renewed(shop: Shop, token: string): Record<string, string> {
   const name = nameOf(token)
   const { kind, at = 0, expiresAt } = shop.secrets.get(name) ?? {}
-  if (kind !== 'session' || expiresAt !== undefined || shop.now() - at < RENEWED_MS) return {}
+  if (kind !== 'session' || expiresAt !== undefined || Math.abs(shop.now() - at) < RENEWED_MS) return {}
   const session = open(shop, token)
   if (!session) return {}
   keep(shop, { kind: 'secret', name, secret: { ...session, at: shop.now() } })

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { shiftDay } from '../../../shared/core/business-day.ts'
 import { fiscalCsv, fiscalTransactions } from '../../../shared/plugins/l10n_id/exports.ts'
@@ -14,7 +14,8 @@ export function exportYesterday({ state, now }: Pick<Shop, 'state' | 'now'>, fol
     const today = localParts(new Date(now()).toISOString(), fiscalTimeZone(state, storeId)).date
     const day = shiftDay(today, -1)
     const path = join(folder, `pbjt-${storeId}-${day}.csv`)
-    if (existsSync(path)) continue
+    // One without receipts may come from a clock that was ahead, long before that day.
+    if (existsSync(path) && readFileSync(path, 'utf8') !== fiscalCsv([])) continue
     mkdirSync(folder, { recursive: true })
     const rows = fiscalTransactions(state, { storeId, from: day, to: day })
     // A crash halfway must not leave half a day that passes for the whole.
