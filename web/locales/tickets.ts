@@ -11,6 +11,22 @@ export const tickets = {
     fr: 'Table 4, prénom du client…',
   },
   'ticket.orFreeName': { en: 'Or another name', id: 'Atau nama lain', fr: 'Ou un autre nom' },
+  'ticket.seat': {
+    en: 'The guests sit at this table',
+    id: 'Tamu duduk di meja ini',
+    fr: 'Les clients sont à cette table',
+  },
+  'ticket.seatHelp': {
+    en: 'It is free on the floor plan.',
+    id: 'Meja ini kosong di denah meja.',
+    fr: 'Elle est libre dans la salle.',
+  },
+  'ticket.leave': { en: 'Leave {name}', id: 'Lepas {name}', fr: 'Quitter {name}' },
+  'ticket.left': {
+    en: '{name} stays as it was saved.',
+    id: '{name} tetap seperti yang tersimpan.',
+    fr: '{name} reste tel qu’il a été enregistré.',
+  },
   'ticket.held': { en: 'Ticket saved.', id: 'Pesanan disimpan.', fr: 'Ticket mis en attente.' },
   'ticket.empty': {
     en: 'Add an item to the ticket.',
@@ -187,6 +203,7 @@ export const tickets = {
   'tickets.split': { en: 'Split', id: 'Pisah', fr: 'Diviser' },
   'tickets.resume': { en: 'Resume →', id: 'Lanjutkan →', fr: 'Reprendre →' },
   'tickets.delete': { en: 'Delete this ticket', id: 'Hapus pesanan ini', fr: 'Supprimer ce ticket' },
+  'tickets.seat': { en: 'Seat at a table', id: 'Pilih meja', fr: 'Installer à une table' },
   'tickets.sendKitchen': { en: 'Send to kitchen', id: 'Kirim ke dapur', fr: 'Envoyer en cuisine' },
   'tickets.printKitchen': { en: 'Print for kitchen', id: 'Cetak untuk dapur', fr: 'Imprimer pour la cuisine' },
   'tickets.openedBy': { en: 'Opened by {name}', id: 'Dibuka oleh {name}', fr: 'Ouvert par {name}' },

@@ -1,9 +1,11 @@
 import { ticketsAtHand } from '../../shared/access/visibility.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { inPlaceOrder, placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
+import { tableOf } from '../../shared/tickets/seats.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -74,7 +76,13 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     const { page } = client
     if (page.basket.length || page.currentTicket) throw new Error(t('ticket.busy'))
     const name = dataset.id ?? ''
-    Object.assign(page, { pendingTicketName: name, ordering: null, view: 'pos' })
+    Object.assign(page, {
+      pendingTicketName: name,
+      diningOption: '',
+      orderTypePick: '',
+      ordering: null,
+      view: 'pos',
+    })
     client.render()
     client.toast(t('tickets.placeStarted', { name }))
   }
@@ -91,6 +99,10 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     return html`<p class="ticket-facts">${customer} · ${t('common.lines', { count: ticket.lines.length })}${opener}${[taken, deps.billChip(ticket)].map((mark) => mark && html` ${mark}`)}</p>`
   }
 
+  /** Guests who ordered before they sat down. */
+  const seats = (ticket: Ticket): boolean =>
+    restaurantOn(client.state, client.page.activeStore) && !tableOf(ticket) && client.can('table.move')
+
   function buttons(ticket: Ticket): Markup {
     const { id } = ticket
     const slip = client.state.kitchenOrders.some((order) => order.ticketId === id)
@@ -98,6 +110,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     return html`<div class="ticket-actions">
       ${primary(t('tickets.resume'), 'load-ticket', id)}
       ${client.can('ticket.split') && small(t('tickets.split'), 'split-ticket')}
+      ${seats(ticket) && small(t('tickets.seat'), 'floor-move')}
       ${client.can('kitchen.send') && small(html`${t('tickets.sendKitchen')}${deps.unprintedMark(id)}`, 'kitchen-send')}
       ${deps.billActions(ticket)}
       ${slip && small(t('tickets.printKitchen'), 'kitchen-print-ticket')}</div>`

@@ -76,7 +76,14 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
   function startTable({ id, name }: { id: string; name: string }, covers = 0): void {
     assertFree()
     const basketExt = { restaurant: { tableId: id, covers } } as unknown as Ext
-    Object.assign(page, { pendingTicketName: name, basketExt, diningOption: 'dine_in', ordering: null, view: 'pos' })
+    Object.assign(page, {
+      pendingTicketName: name,
+      basketExt,
+      diningOption: 'dine_in',
+      orderTypePick: '',
+      ordering: null,
+      view: 'pos',
+    })
     client.render()
     client.toast(t('tickets.placeStarted', { name }))
   }

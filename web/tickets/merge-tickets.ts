@@ -6,11 +6,12 @@ import { dishLines } from '../../shared/tickets/voids.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
+import { checkedValues } from '../ui/forms.ts'
 import { type Content, html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { voidList } from './kitchen-voids.ts'
 import type { SplitDeps } from './split-ticket.ts'
-import { ticketById } from './ticket-words.ts'
+import { dishWords, lineTitle, ticketById } from './ticket-words.ts'
 
 /** Joins open tickets into one, or deletes one that nobody will pay. */
 
@@ -48,10 +49,10 @@ export function createMergeTickets(
     const tickets = client.state.tickets.filter((ticket) => ticket.storeId === client.page.activeStore)
     const rows = tickets.map(
       (ticket) =>
-        html`<label class="choice"><input type="checkbox" name="ticket" value="${ticket.id}"><span class="choice-name">${ticket.name || t('common.openTicket')}${deps.billChip(ticket)}</span></label>`,
+        html`<label class="choice"><input type="checkbox" name="ticket" value="${ticket.id}"><span class="choice-name">${lineTitle(ticket.name || t('common.openTicket'), [dishWords(client.state, ticket)])}${deps.billChip(ticket)}</span></label>`,
     )
     const submit = (form: HTMLFormElement) => {
-      const ids = new FormData(form).getAll('ticket')
+      const ids = checkedValues(form, 'ticket')
       return merge(tickets.filter((ticket) => ids.includes(ticket.id)))
     }
     client.showModal(t('ticket.mergeTitle'), html`<div class="merge-list">${rows}</div>`, submit, {

@@ -4,6 +4,7 @@ import { pluginActive } from '../../shared/state/hooks.ts'
 import { setProduction, withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
+import { tableOf } from '../../shared/tickets/seats.ts'
 import { fixedDiscount } from '../../shared/tickets/split.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
@@ -14,6 +15,8 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { incrementalTicket, type TicketData } from './added-lines.ts'
+import { linesSince } from './leave-ticket.ts'
+import { createSeatOffer } from './seat-offer.ts'
 
 /** Puts the basket aside as an open ticket, under the name of its table or its guest. */
 
@@ -47,6 +50,7 @@ const CONFLICTS: readonly unknown[] = ['TICKET_REVISION_CONFLICT', 'TICKET_ADD_C
 
 export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   const { page } = client
+  const offer = createSeatOffer(client)
 
   /** The revision that the basket was built on, also after a reload. */
   const loadedRevision = (id: string): number =>
@@ -54,8 +58,10 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
   async function sendTicket(data: TicketData): Promise<void> {
     const stored = findById(client.state.tickets, data.id)
-    // Where the guests sit is told on the floor only: they may have moved since the order was opened here.
-    const current = stored ? withKitchenData(stored, { ...data, ...(stored.ext && { ext: stored.ext }) }) : data
+    // Guests who have a table change it on the floor only: they may have moved since the order was opened here.
+    const sitsDown = stored && !tableOf(stored) && tableOf(data)
+    const ext = stored?.ext && !sitsDown && { ext: stored.ext }
+    const current = stored ? withKitchenData(stored, { ...data, ...ext }) : data
     // The lines are compared as this till loaded them.
     const added = incrementalTicket(client.state, page, { ...current, lines: data.lines })
     if (added) await client.command('ticket.lines.add', added)
@@ -135,16 +141,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
    * False where there is nothing of the kind.
    */
   function leaveClosed(name: string): boolean {
-    const { ticketLines } = page
-    if (!ticketLines) return false
-    const since = page.basket.flatMap((line) => {
-      const paid = ticketLines.find(({ id }) => id === line.id)
-      if (!paid) return line
-      const quantity = roundQuantity(line.quantity - paid.quantity)
-      // What the kitchen knows of the line, and its discount, went with what was paid.
-      const { ext: _sent, discount: _given, ...dish } = line
-      return quantity > 0 ? { ...dish, id: client.uid(), quantity } : []
-    })
+    const since = page.ticketLines ? linesSince(page, client.uid) : []
     if (!since.length) return false
     Object.assign(page, {
       basket: since,
@@ -208,10 +205,11 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       required: true,
       placeholder: t('ticket.namePlaceholder'),
       attrs: { maxlength: MAX_NAME, autocomplete: 'off' },
-    })}`
+    })}${offer.draw(named)}`
 
     async function save(form: HTMLFormElement): Promise<void> {
-      const data = ticketData(formText(form, 'name'))
+      const name = formText(form, 'name')
+      const data = offer.seated(ticketData(name), form, name)
       // What another till changed is then refused here, and not once the guests are gone.
       if (page.currentTicket) await hearOthers(client)
       try {
@@ -224,7 +222,13 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       finish(t('ticket.held'))
     }
     const beside = deps.offerSend()
-    client.showModal(t('ticket.holdTitle'), body, save, { kind: 'sheet', cta: true, beside, name: 'ticket-save' })
+    client.showModal(t('ticket.holdTitle'), body, save, {
+      kind: 'sheet',
+      cta: true,
+      beside,
+      name: 'ticket-save',
+      input: [offer.input],
+    })
     // What others did to the table arrives while somebody looks at its name.
     if (page.currentTicket) void client.sync(false)
   }

@@ -5,10 +5,12 @@ import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
+import { dishLines } from '../../shared/tickets/voids.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { statusLine } from '../ui/kit.ts'
+import { voidList } from './kitchen-voids.ts'
 
 /** The order that somebody tapped, or that its guests have paid elsewhere meanwhile. */
 export function ticketById(state: State, id: string | null | undefined): Ticket {
@@ -30,6 +32,14 @@ export const lineWords = (line: SaleLine, note = line.note): string[] =>
     ...(line.menu?.parts ?? []).map((part) => menuPartLabel(part, line)),
     note,
   ].flatMap((text) => text || [])
+
+const NAMED_DISHES = 4
+
+/** What tells two orders of one name apart. */
+export function dishWords(state: State, ticket: Ticket): string {
+  const dishes = dishLines(state, ticket)
+  return `${voidList(dishes.slice(0, NAMED_DISHES))}${dishes.length > NAMED_DISHES ? '…' : ''}`
+}
 
 /** What was already paid on an open ticket. */
 export function ticketPaidLine(

@@ -3,6 +3,7 @@ import { applyCommand } from '../../shared/engine/apply.ts'
 import type { Command } from '../../shared/state/command.ts'
 import { command } from '../../shared/testing/shop.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
+import { seatOf } from '../../shared/tickets/seats.ts'
 import type { Client } from '../app/client.ts'
 import { buttonsOf } from '../app/fake-buttons.ts'
 import { fakeTill } from '../till/fake-till.ts'
@@ -291,4 +292,68 @@ test('a save from an older copy leaves what the kitchen was told meanwhile: who 
   elsewhere('production.release', { ticketId: 't4' })
   await change(4)
   expect(stored('t4')?.lines[0]?.ext).toBeUndefined()
+})
+
+/** Two tables, of which one has guests. */
+function restaurant() {
+  const guests = { ...table, ext: { restaurant: { tableId: 't4', covers: 2 } } } as unknown as Ticket
+  const made = till([guests, { id: 'bar', name: 'Bar', storeId: 'main', lines: [line('b', 'tea')] }], true)
+  const restaurantTables = ['4', '5'].map((n) => ({ id: `t${n}`, name: `Table ${n}`, storeId: 'main', zoneId: 'z' }))
+  made.client.state = { ...made.client.state, restaurantTables } as typeof made.client.state
+  const seats = () => made.client.state.tickets.map((ticket) => [ticket.name, seatOf(ticket)])
+  return { ...made, seats }
+}
+
+test.each([
+  ['a new order', null, true, { tableId: 't5', covers: 0 }],
+  ['one that was open', 'bar', true, { tableId: 't5', covers: 0 }],
+  ['one whose guests sit elsewhere', null, false, null],
+])('%s under the name of a free table takes it, if nobody says otherwise', async (_name, id, seat, taken) => {
+  const { ui, tap, confirm, seats } = restaurant()
+  if (id) ui.loadTicket(id)
+  tap('coffee')
+  ui.saveTicket()
+  await confirm({ name: 'table 5 ', seat } as never)
+  expect(seats().at(-1)).toEqual(['table 5', taken])
+})
+
+test('an order under the name of a table that is taken is another bill, and takes none', async () => {
+  const { ui, tap, confirm, seats } = restaurant()
+  tap('coffee')
+  ui.saveTicket()
+  await confirm({ name: 'Table 4', seat: true } as never)
+  expect(seats().at(-1)).toEqual(['Table 4', null])
+})
+
+test('a basket lets go of its table: what was rung up since is for somebody else', () => {
+  const { ui, tap, page, quantities } = restaurant()
+  const leave = () => buttonsOf(ui)['leave-ticket']?.({} as never)
+  ui.startTable({ id: 't5', name: 'Table 5' }, 3)
+  tap('coffee')
+  leave()
+  expect(page).toMatchObject({
+    pendingTicketName: '',
+    basketExt: null,
+    diningOption: '',
+    basket: [{ itemId: 'coffee' }],
+  })
+  page.basket = []
+  ui.loadTicket('t4')
+  tap('tea')
+  leave()
+  expect(page).toMatchObject({ currentTicket: null, basketExt: null, basket: [{ itemId: 'tea', quantity: 1 }] })
+  expect(quantities('t4')).toEqual([['coffee', 2]])
+})
+
+test.each([
+  ['the one with a table', undefined, 't4'],
+  ['the one on which somebody paid', 'bar', 'bar'],
+])('orders join %s', async (_name, paid, target) => {
+  const { ui, confirm, elsewhere, client, seats } = restaurant()
+  client.state.tickets.reverse()
+  if (paid) elsewhere('ticket.pay', { ticketId: paid, methodId: 'cash', amount: 1_000 })
+  ui.mergeTickets()
+  await confirm({ ticket: ['bar', 't4'] } as never)
+  expect(client.state.tickets.map(({ id }) => id)).toEqual([target])
+  expect(seats()).toEqual([['Table 4', { tableId: 't4', covers: 2 }]])
 })

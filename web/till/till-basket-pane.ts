@@ -119,13 +119,16 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   function head(sale: TillSale, count: number): Markup {
     const ticket = findById(client.state.tickets, page.currentTicket)
     const fresh = t(page.ordering ? 'orders.button' : 'pos.newSale')
-    const name = page.currentTicket ? ticket?.name || t('pos.savedTicket') : fresh
+    const place = ticket?.name || page.pendingTicketName
+    const name = place || (page.currentTicket ? t('pos.savedTicket') : fresh)
+    const isOthers = !page.ordering && (place || page.currentTicket)
     const title = html`<div class="basket-title"><h2>${t('pos.currentTicket')}</h2><p><b>${name}</b> · ${t('common.items', { count: formatNumber(count) })}</p></div>`
     return live(
       'div',
       { class: 'basket-head' },
       iconButton('back', t('pos.basketClose'), 'collapse-basket', { className: 'basket-back' }),
       title,
+      isOthers && iconButton('close', t('ticket.leave', { name }), 'leave-ticket', { className: 'basket-leave' }),
       !sale.discount && iconButton('percent', t('pos.discount'), 'ticket-discount'),
       iconButton('trash', t('pos.clear'), 'clear-basket', { disabled: !page.basket.length }),
       iconButton('more-vert', t('pos.ticketOptions'), 'basket-options'),
@@ -209,6 +212,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     return live(
       'div',
       { class: 'basket-bar' },
+      page.pendingTicketName && html`<b class="bar-place">${page.pendingTicketName}</b>`,
       live('button', toggle, uiIcon('cart'), count > 0 && html`<b class="badge-count">${formatNumber(count)}</b>`),
       sells &&
         sellsNow &&

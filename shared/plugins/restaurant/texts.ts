@@ -52,6 +52,12 @@ export const texts = {
   },
   'plugin.restaurant.minutes': { en: '{minutes} min', id: '{minutes} mnt', fr: '{minutes} min' },
   'plugin.restaurant.billGiven': { en: 'Bill given', id: 'Tagihan diberikan', fr: 'Addition remise' },
+  'plugin.restaurant.allPaid': { en: 'All paid', id: 'Sudah lunas', fr: 'Tout est payé' },
+  'plugin.restaurant.paidHelp': {
+    en: 'All paid: complete it to free the table',
+    id: 'Sudah lunas: selesaikan agar meja kosong lagi',
+    fr: 'Tout est payé : terminez-le pour libérer la table',
+  },
   'plugin.restaurant.claimedBy': {
     en: 'Taken by {name} until {time}',
     id: 'Dipegang {name} sampai {time}',

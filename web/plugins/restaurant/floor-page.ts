@@ -31,9 +31,10 @@ export function createFloorPage(client: FloorPageClient, { see, servedBy, claimT
 
   const note = (icon: IconName, text: string) => html`<span class="table-note">${uiIcon(icon)}${text}</span>`
 
-  function notes({ state, tickets, claim, billed }: SeenTable): Markup {
+  function notes({ state, tickets, claim, billed, paid }: SeenTable): Markup {
     if (state === 'locked') return note('lock', t('plugin.restaurant.openedBy', { name: servedBy(tickets[0]) }))
     const count = tickets.length > 1 && note('tickets', t('tickets.groupCount', { count: tickets.length }))
+    if (paid) return html`${count}${note('check', t('plugin.restaurant.allPaid'))}`
     const bill = billed && note('receipt', t('plugin.restaurant.billGiven'))
     return html`${count}${claim && note('lock', claimText(claim))}${bill}`
   }

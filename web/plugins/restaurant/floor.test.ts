@@ -200,3 +200,10 @@ test('a run of tables leaves out the names that are taken', async () => {
   expect(sheets.at(-1)).toBe('Tables')
   await expect(floor(room(), { role: 'waiter' }).act('floor-settings')).rejects.toThrow('role')
 })
+
+test('a table whose guests paid all of it in shares says so', () => {
+  const pay = (amount: number) => command('ticket.pay', { ticketId: 'a', methodId: 'cash', amount })
+  const part = run(room(), guests('a', 'T1', 2), pay(10_000))
+  expect(floor(part).tiles()[0]).toBe('occupied: T1 2/2 covers · Rp 25.000 0 min')
+  expect(floor(run(part, pay(15_000))).tiles()[0]).toBe('paid: T1 2/2 covers · Rp 25.000 0 min All paid')
+})

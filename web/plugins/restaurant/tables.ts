@@ -3,6 +3,7 @@ import { sum } from '../../../shared/core/money.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { billHeld } from '../../../shared/documents/bills.ts'
 import type { FloorTable } from '../../../shared/plugins/restaurant/floor.ts'
+import { ticketPaid } from '../../../shared/sale/held-parts.ts'
 import type { Ticket, TicketClaim } from '../../../shared/tickets/rows.ts'
 import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
 import type { Client } from '../../app/client.ts'
@@ -10,7 +11,7 @@ import { formatDate, t } from '../../i18n.ts'
 
 /** What somebody on the floor sees of a table: whether it is free, who serves it, how long its guests sit there. */
 
-export type TableState = 'free' | 'locked' | 'claimed' | 'billed' | 'occupied'
+export type TableState = 'free' | 'locked' | 'claimed' | 'paid' | 'billed' | 'occupied'
 
 export interface SeenTable extends FloorTable {
   state: TableState
@@ -22,12 +23,13 @@ export interface SeenTable extends FloorTable {
   /** A colleague has it in hand. */
   claim: TicketClaim | undefined
   billed: boolean
+  paid: boolean
 }
 
 export type TablesClient = Pick<Client, 'state' | 'page' | 'actor' | 'roleId' | 'now'>
 
 const MINUTE = 60_000
-const CLOCK: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
+export const CLOCK: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 const NOBODY = '—'
 
 export const laysOutFloor = (client: Pick<Client, 'can'>): boolean => client.can('catalog.write')
@@ -55,12 +57,19 @@ export function createTables(client: TablesClient, ticketTotal: (ticket: Ticket)
     return Math.max(0, minutes || 0)
   }
 
+  /** Its guests paid all of it in shares, and it only waits to be closed. */
+  function isPaid(ticket: Ticket): boolean {
+    const total = ticketTotal(ticket)
+    return total > 0 && ticketPaid(client.state, ticket.id) >= total
+  }
+
   function see(place: FloorTable): SeenTable {
     const { tickets } = place
     const seen = tickets.filter(visible)
     const claim = tickets.map(foreignClaim).find(Boolean)
     const billed = seen.some((ticket) => billHeld(client.state, ticket.id))
-    const taken = (claim && 'claimed') || (billed && 'billed') || 'occupied'
+    const paid = seen.length > 0 && seen.every(isPaid)
+    const taken = (claim && 'claimed') || (paid && 'paid') || (billed && 'billed') || 'occupied'
     return {
       ...place,
       state: (!tickets.length && 'free') || (!seen.length && 'locked') || taken,
@@ -69,10 +78,11 @@ export function createTables(client: TablesClient, ticketTotal: (ticket: Ticket)
       minutes: minutesSince(tickets),
       claim,
       billed,
+      paid,
     }
   }
 
-  return { see, visible, servedBy, foreignClaim, claimText }
+  return { see, isPaid, visible, servedBy, foreignClaim, claimText }
 }
 
 export type Tables = ReturnType<typeof createTables>

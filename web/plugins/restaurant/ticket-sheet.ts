@@ -2,17 +2,18 @@ import { findById } from '../../../shared/core/validate.ts'
 import { ticketsAt } from '../../../shared/plugins/restaurant/floor.ts'
 import { manifest } from '../../../shared/plugins/restaurant/manifest.ts'
 import { pluginConfig } from '../../../shared/plugins/switches.ts'
+import { ticketPaid } from '../../../shared/sale/held-parts.ts'
 import type { Table } from '../../../shared/schemas/floor.ts'
 import { ticketStore } from '../../../shared/state/shops.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import { coversOf, tableOf } from '../../../shared/tickets/seats.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
-import { t } from '../../i18n.ts'
-import { ticketById } from '../../tickets/ticket-words.ts'
-import { html } from '../../ui/html.ts'
+import { formatDate, t } from '../../i18n.ts'
+import { dishWords, ticketById, ticketPaidLine } from '../../tickets/ticket-words.ts'
+import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
-import type { Tables } from './tables.ts'
+import { CLOCK, type Tables } from './tables.ts'
 
 /** What a tap on a table leads to: its order, or the choice among several. */
 
@@ -29,23 +30,40 @@ export interface SheetDeps {
 }
 
 export function createTicketSheet(client: SheetClient, tables: Tables, deps: SheetDeps) {
-  const { visible, servedBy, foreignClaim, claimText } = tables
+  const { visible, servedBy, foreignClaim, claimText, isPaid } = tables
 
   const ticketOf = (id: string | undefined): Ticket => ticketById(client.state, id)
 
   const claimMinutes = (ticket: Ticket): number =>
     pluginConfig(client.state, manifest, ticketStore(ticket)).claimMinutes
 
-  const facts = (ticket: Ticket): string =>
-    [t('common.lines', { count: ticket.lines.length }), client.money(deps.ticketTotal(ticket))].join(' · ')
+  /** Two bills of one table mostly bear its name both. */
+  function billRow(ticket: Ticket, table: Table): Markup {
+    const { state } = client
+    const guest = findById(state.customers, ticket.customerId)?.name
+    const since = formatDate(ticket.createdAt, CLOCK)
+    const opened = [guest, since, t('plugin.restaurant.openedBy', { name: servedBy(ticket) })]
+    return listRow({
+      title: ticket.name || table.name,
+      subtitle: [dishWords(state, ticket), opened.filter(Boolean).join(' · ')],
+      trailing: html`<b class="amount">${client.money(deps.ticketTotal(ticket))}</b>`,
+      action: 'floor-ticket',
+      id: ticket.id,
+    })
+  }
 
   function sheetOf(ticket: Ticket) {
     const { id } = ticket
     const place = findById(client.state.restaurantTables, tableOf(ticket))?.name ?? ticket.name
     const claim = foreignClaim(ticket)
+    const total = deps.ticketTotal(ticket)
+    const paid = ticketPaid(client.state, id)
+    const help = isPaid(ticket)
+      ? t('plugin.restaurant.paidHelp')
+      : t('plugin.restaurant.openHelp', { minutes: claimMinutes(ticket) })
     const open = listRow({
       title: t('plugin.restaurant.open'),
-      subtitle: claim ? claimText(claim) : t('plugin.restaurant.openHelp', { minutes: claimMinutes(ticket) }),
+      subtitle: claim ? claimText(claim) : help,
       leading: uiIcon(claim ? 'lock' : 'tickets'),
       action: 'floor-open',
       id,
@@ -76,8 +94,8 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
       t('common.lines', { count: ticket.lines.length }),
     ]
     return {
-      title: [place, client.money(deps.ticketTotal(ticket))].filter(Boolean).join(' · '),
-      body: html`<p class="muted">${about.join(' · ')}</p>${listGroup([open, send, covers, move])}`,
+      title: [place, client.money(total)].filter(Boolean).join(' · '),
+      body: html`<p class="muted">${about.join(' · ')}</p>${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, { t, money: client.money })}${listGroup([open, send, covers, move])}`,
     }
   }
 
@@ -99,9 +117,7 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
   }
 
   function chooseTicket(table: Table, tickets: readonly Ticket[]): void {
-    const rows = tickets.map((ticket) =>
-      listRow({ title: ticket.name || table.name, subtitle: facts(ticket), action: 'floor-ticket', id: ticket.id }),
-    )
+    const rows = tickets.map((ticket) => billRow(ticket, table))
     client.showModal(table.name, listGroup(rows), null, { kind: 'sheet', footer: false, name: 'floor-tickets' })
   }
 
