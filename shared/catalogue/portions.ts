@@ -1,7 +1,8 @@
 import { rowById } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
+import type { BasketLine } from '../sale/rows.ts'
 import type { AvailabilityRow, State } from '../state/model.ts'
-import { rulingRows } from './availability-rows.ts'
+import { countedIn, rulingRows, type Unit } from './availability-rows.ts'
 import { businessDay } from './business-day.ts'
 import { isMenu, lineChoices } from './menus.ts'
 
@@ -32,25 +33,33 @@ export function isPaused(state: State, storeId: string, itemId: string, variantI
   return pausedUntil(state, storeId, itemId, variantId, at) !== null
 }
 
+/** What ordered lines hold, in base units: each item, and each pick of a set menu. */
+export function orderedUnits({ items }: Pick<State, 'items'>, lines: readonly BasketLine[]): Unit[] {
+  return lines.flatMap((line) => {
+    const quantity = Number.isFinite(line.quantity) ? line.quantity : 0
+    const item = rowById(items, line.itemId)
+    const factor = findById(item?.units, line.unitId)?.factor ?? 1
+    const own = { itemId: line.itemId, variantId: line.variantId ?? null, quantity: quantity * factor }
+    if (!item?.menu || !isMenu(item)) return own
+    const picks = lineChoices(item, line).map(
+      (pick): Unit => ({
+        itemId: pick.itemId,
+        variantId: pick.variantId ?? null,
+        quantity: (pick.quantity ?? 1) * quantity,
+      }),
+    )
+    return [own, ...picks]
+  })
+}
+
 /** What the open tickets of a store hold of an item, also as a pick of a set menu. */
 export function ticketQuantity(state: State, storeId: string, itemId: string, variantId: string | null = null): number {
-  const isAsked = (unit: { itemId: string; variantId?: string | null }) =>
-    unit.itemId === itemId && (variantId === null || unit.variantId === variantId)
-  let total = 0
-  for (const ticket of state.tickets) {
-    if ((ticket.storeId ?? 'main') !== storeId) continue
-    for (const line of ticket.lines) {
-      const quantity = Number.isFinite(line.quantity) ? line.quantity : 0
-      const item = rowById(state.items, line.itemId)
-      if (isAsked(line)) total += quantity * (findById(item?.units, line.unitId)?.factor ?? 1)
-      if (!item?.menu || !isMenu(item)) continue
-      for (const pick of lineChoices(item, line)) if (isAsked(pick)) total += (pick.quantity ?? 1) * quantity
-    }
-  }
-  return roundQuantity(total)
+  const lines = state.tickets.flatMap((ticket) => ((ticket.storeId ?? 'main') === storeId ? ticket.lines : []))
+  return roundQuantity(countedIn({ itemId, variantId }, orderedUnits(state, lines)))
 }
 
 export interface PortionsLeft {
+  /** Also without what was `taken`. */
   left: number
   initial: number
   sold: number
@@ -63,13 +72,14 @@ export function tightestCount(
   rows: readonly AvailabilityRow[],
   at: unknown,
   openTickets: boolean,
+  taken: readonly Unit[] = [],
 ): PortionsLeft | null {
   let tightest: PortionsLeft | null = null
   for (const { storeId, itemId, variantId, portions } of rows) {
     if (!portions || portions.day !== businessDay(state, storeId, at)) continue
     const { initial, sold } = portions
     const inTickets = openTickets ? ticketQuantity(state, storeId, itemId, variantId) : 0
-    const left = roundQuantity(initial - sold - inTickets)
+    const left = roundQuantity(initial - sold - inTickets - countedIn({ itemId, variantId }, taken))
     if (!tightest || left < tightest.left) tightest = { left, initial, sold, inTickets }
   }
   return tightest

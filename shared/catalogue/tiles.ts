@@ -7,7 +7,7 @@ import type { SaleWindow } from '../schemas/recipes.ts'
 import type { Favorite, IngredientPolicy, OutOfHours } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { stockOf } from '../stock/ledger.ts'
-import { rulingRows } from './availability-rows.ts'
+import { rulingRows, type Unit } from './availability-rows.ts'
 import { latestPause, type PortionsLeft, tightestCount } from './portions.ts'
 import { offsetOf, promotionActive } from './promotions.ts'
 
@@ -86,6 +86,12 @@ export interface TileVerdict {
   reason: TileReason
 }
 
+interface TileOptions {
+  openTickets?: boolean
+  /** What the till holds beside the open tickets. */
+  taken?: readonly Unit[]
+}
+
 /** Whether a tile may be sold now, and why not. Advice to the till: the engine records what is sold all the same. */
 export function tileAvailability(
   state: State,
@@ -93,11 +99,11 @@ export function tileAvailability(
   item: Item | null | undefined,
   variantId: string | null,
   at: string,
-  { openTickets = true }: { openTickets?: boolean } = {},
+  { openTickets = true, taken = [] }: TileOptions = {},
 ): TileVerdict {
   const rows = item ? rulingRows(state, storeId, item.id, variantId) : []
   const until = latestPause(rows, at)
-  const portions = tightestCount(state, rows, at, openTickets)
+  const portions = tightestCount(state, rows, at, openTickets, taken)
   const { ok, windows } = inWindow(state, item, at)
   const policy = storeIngredientPolicy(state, storeId)
   const ingredient = policy !== 'allow' && ingredientOut(state, storeId, item)

@@ -5,12 +5,18 @@ import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { applyStockChanges, pooledAt, slotVariant, stockOf } from '../stock/ledger.ts'
+import { applyStockChanges, lacks, pooledAt, slotVariant, stockOf } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
 import type { PricedBasket, SaleLine } from './rows.ts'
 
+/** What a line says of the goods it takes. */
+export type SoldGoods = Pick<
+  SaleLine,
+  'itemId' | 'variantId' | 'quantity' | 'baseQuantity' | 'stockComponents' | 'optionComponents'
+>
+
 /** What one line takes out of stock: its options' ingredients, then its recipe or, without one, the item itself. */
-function lineChanges(state: State, line: SaleLine, storeId: string, reason: string): StockChange[] {
+function lineChanges(state: State, line: SoldGoods, storeId: string, reason: string): StockChange[] {
   const used = (components: SaleLine['stockComponents']) =>
     componentStockChanges(components, storeId, -1, 'sale_component', reason)
   const options = line.optionComponents?.length ? used(line.optionComponents) : []
@@ -31,9 +37,8 @@ export interface MissingStock {
   needed: number
 }
 
-/** What a sale takes beyond the stock, where the shop sells no more than it has. */
-export function missingStock(state: State, { lines, storeId }: PricedBasket): MissingStock[] {
-  if (state.settings.allowNegativeStock === true) return []
+/** What lines take, by the slot of stock that it comes from. */
+export function takenGoods(state: State, lines: readonly SoldGoods[], storeId: string): Map<string, MissingStock> {
   const slots = new Map<string, MissingStock>()
   for (const change of lines.flatMap((line) => lineChanges(state, line, storeId, ''))) {
     const item = rowById(state.items, change.itemId)
@@ -44,7 +49,12 @@ export function missingStock(state: State, { lines, storeId }: PricedBasket): Mi
     const stock = stockOf(item, storeId, variantId)
     slots.set(key, { item, variantId, stock, needed: roundQuantity(before - change.delta) })
   }
-  return [...slots.values()].filter(({ stock, needed }) => needed > stock)
+  return slots
+}
+
+/** What a sale takes beyond the stock, where the shop sells no more than it has. */
+export function missingStock(state: State, { lines, storeId }: PricedBasket): MissingStock[] {
+  return [...takenGoods(state, lines, storeId).values()].filter(({ stock, needed }) => lacks(state, stock, needed))
 }
 
 /** Takes a sale out of stock: all of it, or nothing when one item is short. */

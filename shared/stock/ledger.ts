@@ -53,6 +53,11 @@ export function stockOf(item: Item, storeId = 'main', variantId?: string | null)
   return roundQuantity(stockTotal(entry))
 }
 
+/** Whether a shop holds too little for what is taken from it. Screens ask before, every change of stock when it comes. */
+export function lacks({ settings }: Pick<State, 'settings'>, held: number, taken: number): boolean {
+  return settings.allowNegativeStock !== true && taken > held
+}
+
 export function getStock(state: State, itemId: string, storeId = 'main', variantId?: string | null): number {
   assertId(itemId, 'itemId')
   assertId(storeId, 'storeId')
@@ -121,7 +126,7 @@ function planChanges(state: State, changes: readonly StockChange[], movedAt: str
     const after = roundQuantity(before + delta)
     const slotOf = { itemId: item.id, storeId, variantId }
     const count = change.absolute ? undefined : countAfter(state, slotOf, change.countedAt ?? movedAt)
-    if (after < 0 && !count && state.settings.allowNegativeStock !== true) {
+    if (!count && lacks(state, before, roundQuantity(-delta))) {
       // Clients read this wording to say what is missing: keep it word for word.
       const name = `"${item.name}"${variantId ? ` (${variantId})` : ''}`
       fail('INSUFFICIENT_STOCK', `${at}: ${name} at ${storeId} has ${before}, needs ${roundQuantity(-delta)}`)

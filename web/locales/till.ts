@@ -111,6 +111,11 @@ export const till = {
     id: 'Stok “{item}” tinggal {count} dan semuanya sudah ada di pesanan.',
     fr: 'Il ne reste que {count} « {item} » en stock, déjà dans le ticket.',
   },
+  'till.goodsShort': {
+    en: 'Not enough “{goods}” for “{item}”: {stock} in stock. A manager can correct the stock.',
+    id: 'Stok “{goods}” tidak cukup untuk “{item}”: tersedia {stock}. Manajer bisa menyesuaikan stoknya.',
+    fr: 'Pas assez de « {goods} » pour « {item} » : {stock} en stock. Un responsable peut corriger le stock.',
+  },
   'till.soldOutRefused': {
     en: 'Not enough stock for “{item}”: {stock} in stock, {needed} requested. Remove the line or lower the quantity, then charge.',
     id: 'Stok “{item}” tidak cukup: tersedia {stock}, diminta {needed}. Hapus barisnya atau kurangi jumlahnya, lalu bayar.',

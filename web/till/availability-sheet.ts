@@ -9,6 +9,7 @@ import { showInForm } from '../shell/form-check.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { html } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
+import { clockText } from './limit-words.ts'
 
 /** What a dish that runs out needs: a pause, or a count of what is left today. */
 
@@ -25,9 +26,6 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
   let open = { itemId: '', storeId: '' }
 
   const offsetMs = () => offsetOf(client.state.settings.utcOffsetMinutes) * MINUTE_MS
-
-  /** A time of day as the shop's clock shows it. */
-  const clockText = (instant: string): string => new Date(Date.parse(instant) + offsetMs()).toISOString().slice(11, 16)
 
   /** The next instant at which the shop's clock shows this time. */
   function nextInstant(text: string): string | null {
@@ -46,7 +44,7 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
     const count = portionsLeft(state, storeId, itemId, null, client.now(), { openTickets })
     return {
       left: count?.left ?? null,
-      paused: until ? t('avail.pausedUntil', { time: clockText(until) }) : '',
+      paused: until ? t('avail.pausedUntil', { time: clockText(state, until) }) : '',
       portions: count
         ? t('avail.portionsOf', { left: formatNumber(count.left), initial: formatNumber(count.initial) })
         : '',
@@ -122,7 +120,6 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
 
   return {
     openSheet,
-    clockText,
     statusText,
     actions: {
       'avail-pause': ({ dataset }: HTMLElement) => pause(dataset.id ?? ''),

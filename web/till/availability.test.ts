@@ -25,6 +25,7 @@ function bar(...commands: ReturnType<typeof command>[]) {
   })
   const availability = createAvailabilityUI(till.client, {
     document,
+    limitsBeside: till.basket.limitsBeside,
     askApproval: async (needs) => void asked.push(needs),
     editItem: () => undefined,
     showStock: () => undefined,
@@ -41,29 +42,24 @@ test('the portions of the day are those left after this basket', () => {
   const { availability, tap, page } = till
   const left = () => availability.view(anItem(till, 'tea'))
   tap('tea', 'tea')
-  expect(left()).toMatchObject({ left: 1, low: true, blocked: false })
+  expect(left()).toMatchObject({ left: 1, low: true, reason: '' })
   tap('tea')
-  expect(left()).toMatchObject({ left: 0, reason: 'portions', blocked: true })
+  expect(left()).toMatchObject({ left: 0, reason: 'portions' })
   // The lines of a saved ticket are counted as ordered already.
   page.currentTicket = 't1'
-  expect(left()).toMatchObject({ left: 3, blocked: false })
+  expect(left()).toMatchObject({ left: 3, reason: '' })
   // What the guests order on top isn't.
   page.ticketLines = [{ itemId: 'tea', quantity: 1 }]
-  expect(left()).toMatchObject({ left: 1, blocked: false })
+  expect(left()).toMatchObject({ left: 1, reason: '' })
 })
 
-test('a paused item waits for a manager, one outside its hours is not sold at all, and the rest is never asked about', async () => {
-  const till = bar(command('availability.pause', { ...target, until: 'plusHour' }))
+test('what a manager may pass goes on once they agree, and an item without limits is never asked about', async () => {
+  const till = bar()
   let passed = 0
-  const check = (id: string) => till.availability.check(anItem(till, id), null, () => passed++)
-  expect([check('tea'), check('coffee'), check('cake')]).toEqual([true, false, true])
+  expect(till.availability.check(() => passed++)).toBe(true)
   await Promise.resolve()
-  expect([passed, till.asked, till.notices]).toEqual([
-    1,
-    [[{ action: 'availability' }]],
-    ['cake is not sold at this hour'],
-  ])
-  expect(bar().availability.view(anItem(till, 'coffee'))).toBeNull()
+  expect([passed, till.asked]).toEqual([1, [[{ action: 'availability' }]]])
+  expect(till.availability.view(anItem(till, 'coffee'))).toBeNull()
 })
 
 test('what is set goes to the shop that was looked at, until the next time the clock shows that hour', async () => {

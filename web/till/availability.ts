@@ -1,14 +1,7 @@
-import {
-  inWindow,
-  storeFavorites,
-  storeOutOfHours,
-  storePortionAlert,
-  type TileVerdict,
-  tileAvailability,
-} from '../../shared/catalogue/tiles.ts'
+import { inWindow, storeFavorites, storeOutOfHours, storePortionAlert } from '../../shared/catalogue/tiles.ts'
 import { rowById } from '../../shared/core/row-index.ts'
-import { findById, roundQuantity } from '../../shared/core/validate.ts'
-import type { BasketLine } from '../../shared/sale/rows.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { isOut, type LimitReason, type SellingLimits } from '../../shared/sale/limits.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
@@ -17,21 +10,32 @@ import { classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { iconButton, listRow, primary } from '../ui/kit.ts'
 import { createAvailabilitySheet, type SheetClient } from './availability-sheet.ts'
+import { clockText } from './limit-words.ts'
 import type { TileFacts } from './tile-grid.ts'
 import { installTileHold } from './tile-hold.ts'
 import { createTileOrder, FAVORITES } from './tile-order.ts'
 
 /** What is out, what is nearly out, and how the tiles are arranged. The rules are the engine's; a till only warns. */
 
-export interface TileView extends Omit<TileVerdict, 'portions'> {
+export interface TileView {
+  /** The end of a pause. */
+  until: string | null
   /** Portions that can still be added to this basket; null without a count. */
   left: number | null
+  low: boolean
+  out: boolean
+  /** Something that it is made of is used up. */
+  goodsOut: boolean
+  /** Why it can't be sold now; empty when it can. */
+  reason: LimitReason | ''
 }
 
 export interface AvailabilityDeps {
   document: Document
   /** Asks a manager's PIN; rejects where none is given. */
   askApproval(needs: readonly { action: 'availability' }[]): Promise<unknown>
+  /** What can't be sold beside the basket. */
+  limitsBeside(): SellingLimits
   /** Opens the item form; without an id for a new item. */
   editItem(id?: string): unknown
   showStock(itemId: string): void
@@ -49,8 +53,11 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
   /** What a tile shows is kept: only a tile that says something else is drawn again. */
   let kept = new Map<string, { key: string; facts: TileFacts | null }>()
   let keptFor = ''
+  /** What the basket leaves, for all tiles that are drawn at once. */
+  let beside: SellingLimits | undefined
 
   function begin(): void {
+    beside = undefined
     pause = client.can('sale.complete')
     if (!client.can('catalog.write')) order.leave()
     const now = [getLanguage(), pause, order.editing(), page.activeStore].join()
@@ -63,44 +70,48 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     const { days, startTime, endTime } = item.availability ?? {}
     const category = item.categoryId ? findById(client.state.categories, item.categoryId) : undefined
     return Boolean(
-      client.state.availability?.length ||
+      item.trackStock !== false ||
+        client.state.availability?.length ||
         days ||
         startTime ||
         endTime ||
         category?.availability?.length ||
-        item.components?.length,
+        item.components?.length ||
+        item.menu,
     )
   }
 
-  function view(item: Item, variantId: string | null = null): TileView | null {
+  function view(item: Item, limits: SellingLimits = deps.limitsBeside()): TileView | null {
     if (!limited(item)) return null
-    const { portions, ...verdict } = tileAvailability(client.state, page.activeStore, item, variantId, client.now())
-    const inLines = (lines: readonly BasketLine[]) =>
-      lines.reduce((total, line) => total + (line.itemId === item.id ? line.quantity : 0), 0)
-    // What a saved ticket had when it was taken to the till is counted among the open tickets already.
-    const counted = page.currentTicket ? (page.ticketLines ?? page.basket) : []
-    const taken = inLines(page.basket) - inLines(counted)
-    const left = portions && roundQuantity(portions.left - taken)
+    const found = limits.tile(item)
+    const one = (reason: LimitReason) => found.find((limit) => limit.reason === reason)
+    const left = one('portions')?.more ?? null
     const out = left !== null && left <= 0
-    const low = left !== null && !out && left <= storePortionAlert(client.state, page.activeStore)
-    const others = verdict.reason === 'portions' ? '' : verdict.reason
-    const reason = verdict.paused ? 'paused' : out ? 'portions' : others
-    return { ...verdict, left, out, low, reason, blocked: reason !== '' }
+    return {
+      until: one('paused')?.until ?? null,
+      left,
+      out,
+      low: left !== null && !out && left <= storePortionAlert(client.state, page.activeStore),
+      reason: found.find(isOut)?.reason ?? '',
+      goodsOut: found.some((limit) => limit.reason === 'ingredient' || (isOut(limit) && limit.item.id !== item.id)),
+    }
   }
 
   // ---------- the tiles ----------
 
   const note = (text: string, kind: string) => html`<span class="${classes('item-note', kind)}">${text}</span>`
 
-  function noteOf({ paused, until, left, low, out, reason, ingredient }: TileView): Markup | undefined {
-    if (paused && until) return note(t('avail.ribbon', { time: sheet.clockText(until) }), 'out')
-    if (left !== null && !out) return note(t('avail.left', { count: formatNumber(left) }), low ? 'low' : '')
+  const pauseText = (until: string) => t('avail.ribbon', { time: clockText(client.state, until) })
+
+  function noteOf({ until, left, low, out, reason, goodsOut }: TileView, { menu }: Item): Markup | undefined {
+    if (until) return note(pauseText(until), 'out')
     if (reason === 'hours') return note(t('till.notNowShort'), 'out')
-    return ingredient ? note(t('avail.ingredientOut'), 'low') : undefined
+    if (goodsOut) return note(t(menu ? 'till.outOfStock' : 'avail.ingredientOut'), reason ? 'out' : 'low')
+    return left !== null && !out ? note(t('avail.left', { count: formatNumber(left) }), low ? 'low' : '') : undefined
   }
 
-  function ribbonOf({ paused, until, out }: TileView): Markup | undefined {
-    const text = paused && until ? t('avail.ribbon', { time: sheet.clockText(until) }) : out && t('avail.ribbonOut')
+  function ribbonOf({ until, out }: TileView): Markup | undefined {
+    const text = until ? pauseText(until) : out && t('avail.ribbonOut')
     return text ? html`<span class="ribbon">${text}</span>` : undefined
   }
 
@@ -110,12 +121,14 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     if (!shown && !holds && !editing) return null
     const ribbon = shown && ribbonOf(shown)
     const overlay = [...(ribbon ? [ribbon] : []), ...(editing ? [order.controls(item, drawn)] : [])]
-    const own = shown && noteOf(shown)
+    const own = shown && noteOf(shown, item)
     const label = t('avail.more', { item: item.name })
     return {
-      className: classes(shown?.blocked && 'sold-out', editing && 'arranging'),
+      className: classes(shown?.reason && 'sold-out', editing && 'arranging'),
       attrs: {
-        ...(shown?.blocked && { 'aria-disabled': 'true', 'data-reason': shown.reason }),
+        // A set still opens, and shows which dish is out.
+        ...(shown?.reason &&
+          !(item.menu && shown.goodsOut) && { 'aria-disabled': 'true', 'data-reason': shown.reason }),
       },
       overlay,
       ...(own && { note: own }),
@@ -126,7 +139,8 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
   }
 
   function tile(item: Item, drawn: readonly string[]): TileFacts | null {
-    const shown = view(item)
+    beside ??= deps.limitsBeside()
+    const shown = view(item, beside)
     const place = order.editing() ? [drawn.indexOf(item.id), drawn.length, order.isFavorite(item.id)] : []
     const key = JSON.stringify([item.name, shown, ...place])
     const known = kept.get(item.id)
@@ -147,26 +161,16 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
 
   // ---------- a tap on an item that is out ----------
 
-  async function askToPass(retry: () => unknown): Promise<void> {
-    try {
-      await deps.askApproval([{ action: 'availability' }])
-    } catch (error) {
-      // Whoever closed the sheet knows.
-      if ((error as { code?: string }).code !== 'APPROVAL_CANCELLED')
-        client.toast(client.errorText(error), { error: true })
-      return
-    }
-    retry()
-  }
-
   /** True when the tap must stop here; `retry` goes on once a manager lets it pass. */
-  function check(item: Item, variantId: string | null, retry: () => unknown): boolean {
-    const shown = view(item, variantId)
-    if (!shown) return false
-    if (shown.reason === 'hours') client.toast(t('till.notNow', { item: item.name }))
-    else if (shown.blocked) void askToPass(retry)
-    else if (shown.ingredient) client.toast(t('avail.ingredientWarn', { item: item.name }))
-    return shown.blocked
+  function check(retry: () => unknown): boolean {
+    void deps
+      .askApproval([{ action: 'availability' }])
+      .then(retry)
+      .catch((error) => {
+        // Whoever closed the sheet knows.
+        if (error.code !== 'APPROVAL_CANCELLED') client.toast(client.errorText(error), { error: true })
+      })
+    return true
   }
 
   // ---------- around the tiles ----------
@@ -217,7 +221,6 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     view,
     check,
     openSheet: sheet.openSheet,
-    clockText: sheet.clockText,
     statusText: sheet.statusText,
     installHold,
     editButton,

@@ -1,5 +1,6 @@
 import type { OfferedGroup } from '../../shared/catalogue/modifiers.ts'
 import type { ChargeKind } from '../../shared/documents/tax-rows.ts'
+import type { SellingLimit, SellingLimits } from '../../shared/sale/limits.ts'
 import type { BasketLine, SalePayload, SalePreview } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -61,6 +62,10 @@ export interface BasketController {
   stockMinus(line: BasketLine): boolean
   soldOut(item: Item): boolean
   refuseStock(item: Item, variantId?: string | null): void
+  limitsBeside(except?: number | null): SellingLimits
+  limitOn(line: BasketLine, place?: number | null): SellingLimit | undefined
+  limitText(item: Item, limit: SellingLimit): string
+  waitsForManager(item: Item, go: () => unknown): boolean
   soldOutText(item: Item, stock: number): string
 
   canPrice(): boolean

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { calculateSale } from '../../shared/sale/basket.ts'
-import { item } from '../../shared/testing/shop.ts'
+import { command, item, run } from '../../shared/testing/shop.ts'
 import { STUDIO } from '../../shared/testing/studio.ts'
 import { fakeTill } from './fake-till.ts'
 
@@ -46,6 +46,35 @@ test('nothing is sold beyond the stock, unless the shop allows it', () => {
   lenient.tap('cake', 'cake', 'cake', 'cake')
   expect(quantities(lenient)).toEqual([['cake', 4]])
   expect(lenient.basket.stockMinus(lenient.page.basket[0] as never)).toBe(true)
+})
+
+test('"+" asks the manager that a tap asks, and who has agreed is not asked again for the same line', () => {
+  const till = fakeTill({ items: [item('cake', 100, { variants: [{ id: 's', name: 'S', price: 1 }] })] })
+  till.client.state = run(
+    till.client.state,
+    command('availability.portions', { storeId: 'main', itemId: 'cake', count: 1 }),
+  )
+  const more = () => till.basket.actions.increase?.({ dataset: { id: '0' } } as never)
+  till.basket.addItem('cake', { variantId: 's' })
+  more()
+  expect([quantities(till), till.notices]).toEqual([[['cake', 1]], ['manager?']])
+  till.approve()
+  expect(quantities(till)).toEqual([['cake', 2]])
+  till.tap('cake')
+  till.approve()
+  till.basket.addItem('cake', { variantId: 's' })
+  expect([quantities(till), till.notices.length]).toEqual([[['cake', 3]], 2])
+})
+
+test('nobody is asked to approve what the stock refuses: the till names the goods that are short', () => {
+  const milk = item('milk', 0, { trackStock: true, stockByStore: { main: 0.3 } })
+  const flat = item('flat', 100, { components: [{ itemId: 'milk', quantity: 0.2 }] })
+  const till = fakeTill({ items: [milk, flat], stores: [{ id: 'main', name: 'Main', ingredientOut: 'block' }] })
+  till.tap('flat', 'flat')
+  expect([quantities(till), till.notices]).toEqual([
+    [['flat', 1]],
+    ['Not enough “milk” for “flat”: 0,3 in stock. A manager can correct the stock.'],
+  ])
 })
 
 test('what the shop lacks today is ordered for another day, and sold now only as far as it goes', () => {

@@ -3,6 +3,7 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { lineHeld } from '../../shared/plugins/production/line-data.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
+import { isFirm, isOut, type SellingLimit } from '../../shared/sale/limits.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
 import type { ActionTable, Client, NoticeOptions } from '../app/client.ts'
@@ -12,7 +13,6 @@ import { createBasketPricing, type PricingClient, type PricingDeps } from './bas
 import { findByCode } from './codes.ts'
 import { assertKept, takesOrders, wishOf } from './ordering.ts'
 import { createStockLimits } from './stock-limits.ts'
-import { unavailableReason } from './tiles.ts'
 import { createVariantPicker } from './variant-picker.ts'
 
 /** The basket being rung up: what a tap on an item does to it, and what it costs. */
@@ -23,8 +23,8 @@ export type BasketClient = PricingClient &
 export interface BasketDeps extends PricingDeps {
   /** Opens the line editor; without an index for a new line of the item. */
   editLine(index: number | null, itemId?: string, preset?: Partial<BasketLine>): unknown
-  /** True when the item is paused or used up and the add must stop; `retry` runs it again once a manager agrees. */
-  availabilityCheck(item: Item, variantId: string | null, retry: () => unknown): boolean
+  /** True when a limit that a manager may pass over stops the till; `retry` runs once they agree. */
+  availabilityCheck(retry: () => unknown): boolean
   /** Sells a balance, a pass or a gift card, which is asked for first. */
   sellValue(item: Item): unknown
   /** Saves the basket on the device, shortly after. */
@@ -47,7 +47,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
 
   const basketItem = (id: string): Item | undefined => rowById(catalogState().items, id)
   const optionGroups = (item: Item) => itemModifierGroups(catalogState(), item)
-  const limits = createStockLimits(client, basketItem)
+  const limits = createStockLimits(client, { basketItem, catalogState })
   const picker = createVariantPicker(client, limits.variantRows)
 
   function optionName(item: Item | undefined, optionId: string): string {
@@ -61,11 +61,24 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
 
   // ---------- adding ----------
 
-  /** Why an item can't be sold here and now, in words. */
-  function refusedNow(item: Item): string {
-    const reason = unavailableReason(catalogState(), item, page.activeStore, client.now())
-    if (!reason || (page.ordering && reason === 'hours')) return ''
-    return t(reason === 'hours' ? 'till.notNow' : 'till.notHere', { item: item.name })
+  /** What a manager let pass, until it lies in this basket: who then chooses a size or options isn't asked again. */
+  let letPass: { itemId: string; basket: readonly BasketLine[] } | null = null
+
+  /** True while a manager has to agree; `go` runs once they did. */
+  function waitsForManager(item: Item, go: () => unknown): boolean {
+    if (letPass?.itemId === item.id && letPass.basket === page.basket) return false
+    return deps.availabilityCheck(() => {
+      letPass = { itemId: item.id, basket: page.basket }
+      go()
+    })
+  }
+
+  /** True when a limit stops what was tapped: it says why, or waits for a manager. */
+  function stopped(item: Item, limit: SellingLimit | undefined, again: () => unknown): boolean {
+    if (!limit) return false
+    if (!isFirm(limit)) return waitsForManager(item, again)
+    toast(limits.limitText(item, limit), limit.reason === 'stock' ? orderInstead(again) : {})
+    return true
   }
 
   /** At a table, lines already sent to the kitchen stay as they are: a new one is added beside them. */
@@ -136,6 +149,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     const place = index ?? (value < 0 || isValue(basketItem(line.itemId)) ? basket.length : value)
     replace(place, index === null ? 0 : 1, line)
     page.touchedLine = place
+    letPass = null
   }
 
   /** What the shop lacks today may be ordered for another day. */
@@ -149,14 +163,6 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
 
   function addUnit(item: Item, variant: Variant | null): void {
     const variantId = variant?.id ?? null
-    if (limits.stockRoom(item.id, variantId) < 1) {
-      limits.refuseStock(
-        item,
-        variantId,
-        orderInstead(() => addUnit(item, variant)),
-      )
-      return
-    }
     const line = plainLine(item.id, variantId)
     const added = { id: client.uid(), itemId: item.id, quantity: 1, modifierIds: [], ...(variantId && { variantId }) }
     if (line) putLine({ ...line, quantity: roundQuantity(line.quantity + 1) }, page.basket.indexOf(line))
@@ -171,21 +177,13 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
       return
     }
     const { variantId = null, passed = false } = options
-    if (known && limits.soldOut(known)) {
-      limits.refuseStock(
-        known,
-        null,
-        orderInstead(() => addItem(itemId, options)),
-      )
-      return
+    if (known) {
+      if (passed) letPass = { itemId, basket: page.basket }
+      const around = limits.limitsBeside().offer(known, variantId)
+      const limit = around.find(isOut)
+      if (stopped(known, limit, () => addItem(itemId, options))) return
+      if (around.some(({ reason }) => reason === 'ingredient')) toast(t('avail.ingredientWarn', { item: known.name }))
     }
-    const refusal = known && refusedNow(known)
-    if (refusal) {
-      toast(refusal)
-      return
-    }
-    const retry = () => addItem(itemId, { ...options, passed: true })
-    if (known && !passed && !page.ordering && deps.availabilityCheck(known, variantId, retry)) return
 
     freezeCatalog()
     const item = basketItem(itemId)
@@ -242,17 +240,11 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   function increase(index: number): void {
     const line = page.basket[index]
     if (!line) return
-    const quantity = roundQuantity(line.quantity + 1)
-    if (quantity > limits.stockRoom(line.itemId, line.variantId, index)) {
-      limits.refuseStock(
-        basketItem(line.itemId),
-        line.variantId,
-        orderInstead(() => increase(index)),
-      )
-      return
-    }
+    const more = { ...line, quantity: roundQuantity(line.quantity + 1) }
+    const item = basketItem(line.itemId)
+    if (item && stopped(item, limits.limitOn(more, index), () => increase(page.basket.indexOf(line)))) return
     // A table has what was switched off since, and gets no more of it.
-    putLine({ ...line, quantity }, index)
+    putLine(more, index)
     client.render()
   }
 
@@ -322,6 +314,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     optionName,
     lineName,
     putLine,
+    waitsForManager,
     addItem,
     addByCode,
     removeLine,

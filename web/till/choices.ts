@@ -1,4 +1,5 @@
 import { groupCounts, isPrivateGroup, type OfferedGroup } from '../../shared/catalogue/modifiers.ts'
+import type { ModifierOption } from '../../shared/schemas/modifiers.ts'
 import { t } from '../i18n.ts'
 import { checkedValues } from '../ui/forms.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
@@ -76,28 +77,34 @@ export interface GroupsOptions {
   money(amount: number): string
   /** Name of the boxes. */
   field?: string
+  /** Why an option can't be had now; empty when it can. */
+  out(option: ModifierOption): string
 }
 
 export function groupsHtml(
   groups: readonly OfferedGroup[],
   chosen: readonly string[] = [],
-  { money, field = OPTION_FIELD }: GroupsOptions,
+  { money, field = OPTION_FIELD, out }: GroupsOptions,
 ): Markup {
   const sets = groups.map((group) =>
     choiceSet({
       rule: group,
       title: groupName(group),
       attrs: { 'data-group': group.id, 'data-choices': field },
-      chips: group.options.map(({ id, name, price }) =>
-        chip({
+      chips: group.options.map((option) => {
+        const reason = out(option)
+        const checked = chosen.includes(option.id)
+        return chip({
           type: 'checkbox',
           name: field,
-          value: id,
-          checked: chosen.includes(id),
-          label: name,
-          price: supplement(price, money),
-        }),
-      ),
+          value: option.id,
+          checked,
+          disabled: reason !== '' && !checked,
+          label: option.name,
+          price: supplement(option.price, money),
+          reason,
+        })
+      }),
     }),
   )
   return html`${sets}${groups.length > 0 && field === OPTION_FIELD && statusOf('options')}`

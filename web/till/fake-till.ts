@@ -24,6 +24,7 @@ export function fakeTill(more: Partial<State> = {}) {
   const page = createPageMemory('2026-03-02')
   const notices: string[] = []
   const opened: unknown[] = []
+  let approve = (): unknown => undefined
   let undo = (): unknown => undefined
   let ids = 0
   const clock = { now: NOON }
@@ -49,7 +50,11 @@ export function fakeTill(more: Partial<State> = {}) {
   } as unknown as Client & { state: State }
   const reset = () => resetBasket(page)
   const basket = createBasketController(client, {
-    availabilityCheck: () => false,
+    availabilityCheck: (go) => {
+      approve = go
+      notices.push('manager?')
+      return true
+    },
     orderType: () => ({}),
     soldLines: (lines) => lines,
     sellValue: ({ id }) => opened.push(id),
@@ -75,5 +80,17 @@ export function fakeTill(more: Partial<State> = {}) {
   const tap = (...ids: string[]) => {
     for (const id of ids) basket.addItem(id)
   }
-  return { client, page, basket, screen, notices, opened, clock, reset, tap, undo: () => undo() }
+  return {
+    client,
+    page,
+    basket,
+    screen,
+    notices,
+    opened,
+    clock,
+    reset,
+    tap,
+    undo: () => undo(),
+    approve: () => approve(),
+  }
 }

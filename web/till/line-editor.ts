@@ -2,8 +2,9 @@ import { modifierProblems } from '../../shared/catalogue/modifiers.ts'
 import { MAX_MONEY, MAX_QUANTITY } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
+import { isFirm, isOut, type SellingLimit } from '../../shared/sale/limits.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
-import type { Item, Variant } from '../../shared/schemas/items.ts'
+import type { Item } from '../../shared/schemas/items.ts'
 import { itemHasVariants } from '../../shared/stock/ledger.ts'
 import type { Client, SheetOptions } from '../app/client.ts'
 import type { PickupLine } from '../app/page-memory.ts'
@@ -19,9 +20,10 @@ import type { BasketController } from './basket-contract.ts'
 import { leadToChoice, mountMenu, mountSheet, moveOn } from './choice-sync.ts'
 import { chip, groupsHtml, missingText, readChosen } from './choices.ts'
 import { type createDiscounts, discountAmount, isNothing, typedDiscount } from './discounts.ts'
+import { limitWords } from './limit-words.ts'
 import { type LineExtrasContext, lineExtrasHtml, readLineExtras, readMenu } from './set-menu.ts'
 import { mountStepper } from './stepper.ts'
-import { negotiableFloor, unavailableReason } from './tiles.ts'
+import { negotiableFloor } from './tiles.ts'
 
 /** One line of the basket: what is chosen, how many, at which price, and what the kitchen should know. */
 
@@ -41,8 +43,11 @@ export interface LineEditorDeps
       | 'variantFace'
       | 'stockSlot'
       | 'stockRoom'
-      | 'soldOutText'
       | 'refuseStock'
+      | 'limitsBeside'
+      | 'limitOn'
+      | 'limitText'
+      | 'waitsForManager'
       | 'canPrice'
     >,
     Pick<ReturnType<typeof createDiscounts>, 'discountFields' | 'discountValue'> {
@@ -115,26 +120,32 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
   const floorOf = (item: Item, variantId?: string | null): number | null =>
     item.variablePrice || !item.negotiable ? null : negotiableFloor(item, deps.lineListPrice(item, variantId))
 
-  /** Why a choice of a set menu can't be sold here and now. */
-  function blocked(item: Item, variant?: Variant): string {
-    // A choice from before the item came in sizes names none of them: no cook knows which to make.
-    const unsized = !variant && itemHasVariants(item)
-    if (item.active === false || variant?.active === false || unsized) return t('menu.unavailable')
-    const closed = unavailableReason(client.state, item, client.page.activeStore, client.now())
-    if (closed) return t(closed === 'hours' ? 'menu.notNow' : 'menu.notHere')
-    return deps.stockRoom(item.id, variant?.id) < 1 ? t('till.outOfStock') : ''
+  /** Why a choice can't be had here and now. */
+  function refusals(place: Place): Pick<LineExtrasContext, 'blocked' | 'optionOut'> {
+    const around = deps.limitsBeside(place)
+    const words = (limits: readonly SellingLimit[]) => limitWords(client.state, limits.find(isOut))
+    return {
+      blocked(item, variant) {
+        // A choice from before the item came in sizes names none of them: no cook knows which to make.
+        const unsized = !variant && itemHasVariants(item)
+        if (item.active === false || variant?.active === false || unsized) return t('menu.unavailable')
+        return words(around.line({ itemId: item.id, variantId: variant?.id ?? null, quantity: 1 }))
+      },
+      optionOut: (item, option) => words(around.option(item, option)),
+    }
   }
 
-  const lineExtrasCtx = (line: Partial<BasketLine>): LineExtrasContext => ({
+  const lineExtrasCtx = (line: Partial<BasketLine>, place: Place): LineExtrasContext => ({
     money,
     itemOf: deps.basketItem,
     groupsOf: deps.optionGroups,
-    blocked,
+    ...refusals(place),
     floorOf: (item) => floorOf(item, line.variantId),
   })
 
   function body(item: Item, line: Partial<BasketLine>, place: Place): Markup {
     const { discount, note, variantId } = line
+    const context = lineExtrasCtx(line, place)
     // An open price that starts at nothing is left to type: one tap must not give the item away.
     const price =
       freePrice(item) &&
@@ -158,8 +169,8 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     return html`${summary(item, line.quantity ?? 1)}${price}${variants || null}${groupsHtml(
       deps.optionGroups(item),
       line.modifierIds,
-      { money },
-    )}${lineExtrasHtml(item, line, lineExtrasCtx(line))}
+      { money, out: (option) => context.optionOut(item, option) },
+    )}${lineExtrasHtml(item, line, context)}
     <details class="fold" ${more && html`open`}><summary>${t('options.more')}${uiIcon('expand')}</summary><div class="form-grid">${words}${fields}</div></details>${
       place !== null &&
       textButton(t('till.removeLine'), 'remove-line', {
@@ -249,25 +260,16 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
 
   // ---------- what it writes ----------
 
-  function assertStock(item: Item, quantity: number, variantId: string | null, place: Place): void {
-    const before = place === null ? null : client.page.basket[place]
-    if (quantity <= deps.stockRoom(item.id, variantId, place)) return
-    // Stock may have fallen since: what the line already holds can stay.
-    if (before && quantity <= before.quantity && variantId === (before.variantId ?? null)) return
-    throw new Error(deps.soldOutText(item, deps.stockSlot(item.id, variantId)?.stock ?? 0))
-  }
-
   function assertOptions(item: Item, modifierIds: readonly string[]): void {
     if (!modifierProblems(deps.catalogState(), item, modifierIds).length) return
     throw new Error(missingText(deps.optionGroups(item), modifierIds) || t('error.MODIFIER_LIMIT'))
   }
 
-  function readLine(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>, place: Place): BasketLine {
+  function readLine(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>): BasketLine {
     const values = formValues(form)
     const quantity = Number(values.quantity)
     if (!(quantity > 0)) throw new Error(t('line.quantityPositive'))
     const variantId = String(values.variantId || '') || null
-    assertStock(item, quantity, variantId, place)
     const modifierIds = readChosen(form)
     assertOptions(item, modifierIds)
     const discount = deps.discountValue(values, 'discountType', 'discount')
@@ -303,11 +305,22 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     const item = deps.basketItem(itemId || line.itemId || '')
     if (!item) throw new Error(t('line.notFound'))
 
-    const save = (form: HTMLFormElement) => {
+    /** Another window of this till may have sold it since. */
+    function placeNow(): Place {
       const at = place === null ? null : page.basket.indexOf(line as BasketLine)
-      // Another window of this till has sold it since.
       if (at === -1) throw new Error(t('sync.basketEnded'))
-      const edited = readLine(form, item, line, at)
+      return at
+    }
+
+    const save = (form: HTMLFormElement) => {
+      const edited = readLine(form, item, line)
+      const limit = deps.limitOn(edited, placeNow())
+      if (limit && isFirm(limit)) throw new Error(deps.limitText(item, limit))
+      if (!limit || !deps.waitsForManager(item, () => put(edited))) put(edited)
+    }
+
+    function put(edited: BasketLine): void {
+      const at = placeNow()
       if (at === null) deps.freezeCatalog()
       deps.putLine(edited, at)
       client.closeModal()

@@ -4,6 +4,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { BasketLine, MenuPick } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
 import type { MenuStep } from '../../shared/schemas/menus.ts'
+import type { ModifierOption } from '../../shared/schemas/modifiers.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -33,6 +34,8 @@ export interface LineExtrasContext {
   groupsOf(item: Item): OfferedGroup[]
   /** Why a choice can't be sold here and now; empty when it can. */
   blocked(item: Item, variant?: Variant): string
+  /** The same of an option, whose ingredient may be used up. */
+  optionOut(item: Item, option: ModifierOption): string
   floorOf(item: Item): number | null
 }
 
@@ -61,7 +64,11 @@ function stepHtml(
   const options = rows.map(({ item, key, name, pick }) => {
     const groups = groupsOf(item)
     if (!groups.length) return null
-    const inside = groupsHtml(groups, pick?.modifierIds, { money, field: pickOptions(key) })
+    const inside = groupsHtml(groups, pick?.modifierIds, {
+      money,
+      field: pickOptions(key),
+      out: (option) => context.optionOut(item, option),
+    })
     return html`<div class="pick-options" data-pick="${key}" ${!pick && html`hidden`}><b>${t('menu.optionsOf', { name })}</b>${inside}</div>`
   })
   return choiceSet({

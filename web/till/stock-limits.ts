@@ -1,16 +1,21 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { isFirm, isOut, type SellingLimit, type SellingLimits, sellingLimits } from '../../shared/sale/limits.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
+import type { State } from '../../shared/state/model.ts'
 import { pooledAt, stockOf } from '../../shared/stock/ledger.ts'
 import type { Client, NoticeOptions } from '../app/client.ts'
 import { formatNumber } from '../i18n.ts'
 import type { StockSlot, VariantRow } from './basket-contract.ts'
 
-/** Nothing is sold beyond what the shop holds, unless it allows negative stock. Stock is always the live one. */
+/** A limit is the same one though other goods lie beside it. */
+const limitKey = ({ reason, item, variantId }: SellingLimit): string => JSON.stringify([reason, item.id, variantId])
+
+/** What can't be sold now, or no more of it. Stock, pauses and portions are always the live ones. */
 export function createStockLimits(
-  client: Pick<Client, 'state' | 'page' | 't' | 'toast'>,
-  basketItem: (id: string) => Item | undefined,
+  client: Pick<Client, 'state' | 'page' | 't' | 'toast' | 'now'>,
+  { basketItem, catalogState }: { basketItem(id: string): Item | undefined; catalogState(): State },
 ) {
   const { t } = client
   const storeId = () => client.page.activeStore
@@ -19,6 +24,37 @@ export function createStockLimits(
   const negativeStock = (): boolean => client.state.settings.allowNegativeStock === true
   /** What somebody orders for another day doesn't have to be here yet. */
   const unlimited = (): boolean => negativeStock() || client.page.ordering !== null
+
+  /** Answers beside the basket, or beside all of it but one line. */
+  function limitsBeside(except: number | null = null): SellingLimits {
+    const { basket, currentTicket, ticketLines, ordering } = client.page
+    const limits = sellingLimits(client.state, {
+      storeId: storeId(),
+      at: client.now(),
+      catalogue: catalogState(),
+      basket: except === null ? basket : basket.filter((_, index) => index !== except),
+      // What a saved ticket had when it was taken to the till is counted among the open tickets already.
+      ordered: currentTicket ? (ticketLines ?? basket) : [],
+    })
+    if (!ordering) return limits
+    // What somebody orders for another day doesn't have to be here yet.
+    const lasting = (found: readonly SellingLimit[]) => found.filter(({ reason }) => reason === 'store')
+    return {
+      line: (line) => lasting(limits.line(line)),
+      offer: (item, variantId) => lasting(limits.offer(item, variantId)),
+      option: (item, option) => lasting(limits.option(item, option)),
+      tile: (item) => lasting(limits.tile(item)),
+    }
+  }
+
+  /** The limit that a line would pass. What it already holds can stay, also where there is less of it by now. */
+  function limitOn(line: BasketLine, place: number | null = null): SellingLimit | undefined {
+    const beside = limitsBeside(place)
+    const passed = (one: BasketLine) => beside.line(one).filter(({ more }) => one.quantity > more)
+    const before = place === null ? undefined : client.page.basket[place]
+    const kept = new Set(before && line.quantity <= before.quantity ? passed(before).map(limitKey) : [])
+    return passed(line).find((limit) => !kept.has(limitKey(limit)))
+  }
 
   function stockSlot(itemId: string, variantId?: string | null, except: number | null = null): StockSlot | null {
     if (!tracked(basketItem(itemId))) return null
@@ -37,8 +73,14 @@ export function createStockLimits(
     return slot ? roundQuantity(slot.stock - slot.taken) : Number.POSITIVE_INFINITY
   }
 
-  function stockRoom(itemId: string, variantId?: string | null, except?: number | null): number {
-    return unlimited() ? Number.POSITIVE_INFINITY : stockLeft(itemId, variantId, except)
+  /** The tightest of what nobody may pass over. */
+  function firmLimit(itemId: string, variantId: string | null, except?: number | null): SellingLimit | undefined {
+    const limits = limitsBeside(except).line({ itemId, variantId, quantity: 1 })
+    return limits.filter(isFirm).sort((one, other) => one.more - other.more)[0]
+  }
+
+  function stockRoom(itemId: string, variantId: string | null = null, except?: number | null): number {
+    return firmLimit(itemId, variantId, except)?.more ?? Number.POSITIVE_INFINITY
   }
 
   const stockMinus = (line: BasketLine): boolean => negativeStock() && stockLeft(line.itemId, line.variantId) < 0
@@ -54,13 +96,10 @@ export function createStockLimits(
       })
   }
 
-  function soldOut(item: Item | undefined): boolean {
-    if (!tracked(item) || unlimited()) return false
-    const rows = item.variants?.length ? variantRows(item) : []
-    if (rows.length) return rows.every(({ stock }) => stock <= 0)
-    const live = rowById(client.state.items, item.id)
-    return !live || stockOf(live, storeId()) <= 0
-  }
+  const soldOut = (item: Item): boolean =>
+    limitsBeside()
+      .offer(item)
+      .some((limit) => limit.reason === 'stock' && isOut(limit))
 
   function soldOutText(item: Item | undefined, stock: number): string {
     const name = item?.name ?? ''
@@ -69,9 +108,16 @@ export function createStockLimits(
       : t('till.soldOut', { item: name })
   }
 
-  function refuseStock(item: Item | undefined, variantId?: string | null, options?: NoticeOptions): void {
-    const slot = item && stockSlot(item.id, variantId)
-    client.toast(soldOutText(item, slot?.stock ?? 0), options)
+  /** Why an item can't be sold, for a whole sentence. */
+  function limitText(item: Item, { reason, item: goods, stock = 0 }: SellingLimit): string {
+    if (reason !== 'stock') return t(reason === 'hours' ? 'till.notNow' : 'till.notHere', { item: goods.name })
+    if (goods.id === item.id) return soldOutText(item, stock)
+    return t('till.goodsShort', { item: item.name, goods: goods.name, stock: formatNumber(stock) })
+  }
+
+  function refuseStock(item: Item, variantId: string | null = null, options?: NoticeOptions): void {
+    const limit = firmLimit(item.id, variantId)
+    client.toast(limit ? limitText(item, limit) : soldOutText(item, 0), options)
   }
 
   return {
@@ -79,6 +125,9 @@ export function createStockLimits(
     stockSlot,
     stockLeft,
     stockRoom,
+    limitsBeside,
+    limitOn,
+    limitText,
     stockMinus,
     variantRows,
     soldOut,

@@ -192,6 +192,7 @@ export function createTill(core: Core, hands: TillHands) {
   const availability = createAvailabilityUI(client, {
     document: page,
     askApproval: hands.askApproval,
+    limitsBeside: basket.limitsBeside,
     showStock: hands.showStock,
     editItem: (id) => hands.act(id ? 'edit-entity' : 'new-entity', { entity: 'items', ...(id && { id }) }),
   })

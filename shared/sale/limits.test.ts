@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import type { State } from '../state/model.ts'
+import { command, item, NOON, run, shop } from '../testing/shop.ts'
+import { isOut, sellingLimits } from './limits.ts'
+import type { BasketLine } from './rows.ts'
+
+const choose = (...ids: string[]) => ids.map((itemId) => ({ itemId, supplement: 0 }))
+const steps = [
+  { id: 'main', name: 'Main', min: 1, max: 1, choices: choose('soup', 'rice') },
+  { id: 'drink', name: 'Drink', min: 1, max: 1, choices: choose('beer') },
+]
+const oat = { id: 'oat', name: 'Oat', price: 0, ingredient: { itemId: 'oats', quantity: 2 } }
+const cafe = (...orders: ReturnType<typeof command>[]) =>
+  run(
+    shop({
+      items: [
+        item('set', 50_000, { menu: { allocation: 'list', steps } }),
+        item('soup', 20_000),
+        item('rice', 20_000, { availability: { startTime: '18:00', endTime: '22:00' } }),
+        item('beer', 30_000, { trackStock: true, stockByStore: { main: 3 } }),
+        item('coffee', 25_000, { modifiers: [oat] }),
+        item('oats', 0, { trackStock: true, stockByStore: { main: 5 } }),
+      ],
+    }),
+    ...orders,
+  )
+const portions = (count: number) => command('availability.portions', { storeId: 'main', itemId: 'soup', count })
+const pause = command('availability.pause', { storeId: 'main', itemId: 'soup', until: 'plusHour' })
+const set = (main: string, quantity = 1): BasketLine => ({
+  itemId: 'set',
+  quantity,
+  choices: [
+    { stepId: 'main', itemId: main },
+    { stepId: 'drink', itemId: 'beer' },
+  ],
+})
+const beside = (state: State, ...basket: BasketLine[]) =>
+  sellingLimits(state, { storeId: 'main', at: NOON, catalogue: state, basket, ordered: [] })
+
+test.each<[string, State, BasketLine, BasketLine[], unknown[]]>([
+  ['stock of a dish in a set', cafe(), set('soup'), [{ itemId: 'beer', quantity: 2 }], ['stock', 'beer', 1]],
+  ['stock that a set took', cafe(), { itemId: 'beer', quantity: 1 }, [set('soup', 3)], ['stock', 'beer', 0]],
+  ['hours of a dish in a set', cafe(), set('rice'), [{ itemId: 'beer', quantity: 1 }], ['stock', 'beer', 2]],
+  ['an option', cafe(), { itemId: 'coffee', quantity: 1, modifierIds: ['oat'] }, [], ['stock', 'oats', 2.5]],
+  ['portions', cafe(portions(4)), { itemId: 'soup', quantity: 1 }, [set('soup')], ['portions', 'soup', 3]],
+  ['a pause', cafe(pause), { itemId: 'soup', quantity: 1 }, [], ['paused', 'soup', 0]],
+])('how many more: %s', (_name, state, line, basket, expected) => {
+  const [first] = beside(state, ...basket).line(line)
+  expect([first?.reason, first?.item.id, first?.more]).toEqual(expected)
+})
+
+test('a set is lit while each of its steps has something to choose', () => {
+  const stops = (state: State, ...basket: BasketLine[]) => {
+    const menu = state.items.find(({ id }) => id === 'set')
+    const limit =
+      menu &&
+      beside(state, ...basket)
+        .tile(menu)
+        .find(isOut)
+    return limit && `${limit.item.id}: ${limit.reason}`
+  }
+  expect(stops(cafe())).toBeUndefined()
+  expect(stops(cafe(pause))).toBe('soup: paused')
+  expect(stops(cafe(), { itemId: 'beer', quantity: 3 })).toBe('beer: stock')
+})

@@ -1,0 +1,29 @@
+import { resolveMenuLine } from '../catalogue/menus.ts'
+import { resolveModifiers } from '../catalogue/modifiers.ts'
+import { rowById } from '../core/row-index.ts'
+import { findById, roundQuantity } from '../core/validate.ts'
+import type { State } from '../state/model.ts'
+import { lineCost } from './line-cost.ts'
+import type { BasketLine } from './rows.ts'
+import type { SoldGoods } from './sold-stock.ts'
+
+/** The goods that a line would take if it were sold now, without its price. What can't be sold at all is refused. */
+export function lineGoods(state: State, line: BasketLine, storeId: string): SoldGoods | null {
+  const item = rowById(state.items, line.itemId)
+  if (!item || item.kind === 'value') return null
+  const { quantity } = line
+  const variant = findById(item.variants, line.variantId) ?? null
+  const unit = findById(item.units, line.unitId)
+  const units = unit ? roundQuantity(quantity * unit.factor) : quantity
+  const options = resolveModifiers(state, item, line.modifierIds ?? [], 'line.modifierIds')
+  // An order is handed over as it was taken.
+  const menu =
+    line.engagementLineId == null ? resolveMenuLine(state, item, line, { path: 'line', quantity, storeId }) : null
+  return {
+    itemId: item.id,
+    variantId: variant?.id ?? null,
+    quantity,
+    ...(unit && { baseQuantity: units }),
+    ...lineCost({ state, storeId }, { item, variant, options, menu, quantity, units, inUnit: unit !== undefined }),
+  }
+}
