@@ -178,16 +178,11 @@ test('open tickets hold portions, also as picks of a set menu', () => {
     { itemId: 'set', quantity: 1, choices: [] },
     { itemId: 'rice', variantId: 'l', quantity: 1 },
   ]
-  const state = run(
-    {
-      ...cafe,
-      tickets: [
-        { id: 't', lines },
-        { id: 'n', storeId: 'north', lines },
-      ],
-    },
-    count(10, at(1)),
-  )
+  const tickets = [
+    { id: 't', lines },
+    { id: 'n', storeId: 'north', lines },
+  ]
+  const state = { ...run(cafe, count(10, at(1))), tickets }
   expect(ticketQuantity(state, 'main', 'set', null)).toBe(3)
   expect(ticketQuantity(state, 'main', 'rice', 's')).toBe(2)
   expect(portionsLeft(state, 'main', 'rice', null, at(2), { openTickets: true })).toEqual({
@@ -196,6 +191,20 @@ test('open tickets hold portions, also as picks of a set menu', () => {
     sold: 0,
     inTickets: 3,
   })
+})
+
+test('what guests ordered before the count lowers it neither while they eat nor when they pay', () => {
+  const lines = [{ itemId: 'rice', variantId: 's', quantity: 2 }]
+  const order = (id: string) => command('ticket.save', { id, lines }, { at: at(0) })
+  const pay = command(
+    'sale.complete',
+    { ticketId: 't1', lines, payments: [{ methodId: 'cash', amount: 100_000 }] },
+    { at: at(2) },
+  )
+  const leftNow = (state: State) => portionsLeft(state, 'main', 'rice', null, at(3), { openTickets: true })?.left
+  const counted = run(cafe, order('t1'), count(5, at(1)))
+  const paid = run(counted, pay)
+  expect([counted, paid, run(counted, order('t2')), run(paid, order('t2'))].map(leftNow)).toEqual([5, 5, 3, 3])
 })
 
 test('a crate takes as many portions as it holds', () => {

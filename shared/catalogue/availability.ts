@@ -15,7 +15,7 @@ import {
   type Target,
 } from './availability-rows.ts'
 import { businessDay, endOfBusinessDay, withinBusinessDay } from './business-day.ts'
-import { pauseEnd } from './portions.ts'
+import { pauseEnd, ticketQuantity } from './portions.ts'
 
 /** The longest pause: 7 days. */
 export const MAX_PAUSE_MS = 604_800_000
@@ -167,8 +167,9 @@ export function setPortions(state: State, command: Command<PortionsLeft>): void 
   const { portions, portionsRemoved: removed } = row
   if (day && isNewer(command, portions?.setAt ?? removed?.at, portions?.setBy ?? removed?.by)) {
     const { at, id } = command
-    row.portions =
-      count === null ? null : { day, initial: count, sold: soldSince(state, row, day, at), setAt: at, setBy: id }
+    const ordered = ticketQuantity(state, target.storeId, target.itemId, target.variantId)
+    const counted = { day, initial: count ?? 0, sold: soldSince(state, row, day, at), ...(ordered && { ordered }) }
+    row.portions = count === null ? null : { ...counted, setAt: at, setBy: id }
     if (count === null) row.portionsRemoved = { at, by: id }
     else delete row.portionsRemoved
     stamp(row, command)
@@ -180,6 +181,13 @@ export function setPortions(state: State, command: Command<PortionsLeft>): void 
 function countFor(state: State, row: AvailabilityRow, day: string | null, saleAt: string): PortionCount | null {
   const rules = row.portions && row.portions.day === day && row.portions.setAt <= saleAt
   return rules ? editRow(state.availability ?? [], row).portions : null
+}
+
+/** Guests who pay take their order off what stood on the tables at the count; gives how much they ordered since. */
+function orderedSince(count: PortionCount, quantity: number, { ticketId }: PlainObject): number {
+  const before = ticketId ? Math.min(count.ordered ?? 0, quantity) : 0
+  if (before > 0) count.ordered = roundQuantity((count.ordered ?? 0) - before)
+  return quantity - before
 }
 
 /** Counts a sale against the portions of its day, and notes what was sold while out; it never refuses. */
@@ -197,7 +205,7 @@ export function recordSaleAvailability(state: State, sale: SaleRow, command: Com
     for (const row of rulingRows(state, sale.storeId, unit.itemId, unit.variantId)) {
       const count = countFor(state, row, day, sale.at)
       if (count) {
-        count.sold = roundQuantity(count.sold + unit.quantity)
+        count.sold = roundQuantity(count.sold + orderedSince(count, unit.quantity, command.data))
         const left = roundQuantity(count.initial - count.sold)
         if (left < 0) note(AUDIT_OVERSOLD, row, { left })
       }

@@ -63,6 +63,7 @@ export interface PortionsLeft {
   left: number
   initial: number
   sold: number
+  /** Ordered since the count; below 0 where an earlier order was taken back. */
   inTickets: number
 }
 
@@ -77,8 +78,8 @@ export function tightestCount(
   let tightest: PortionsLeft | null = null
   for (const { storeId, itemId, variantId, portions } of rows) {
     if (!portions || portions.day !== businessDay(state, storeId, at)) continue
-    const { initial, sold } = portions
-    const inTickets = openTickets ? ticketQuantity(state, storeId, itemId, variantId) : 0
+    const { initial, sold, ordered = 0 } = portions
+    const inTickets = openTickets ? roundQuantity(ticketQuantity(state, storeId, itemId, variantId) - ordered) : 0
     const left = roundQuantity(initial - sold - inTickets - countedIn({ itemId, variantId }, taken))
     if (!tightest || left < tightest.left) tightest = { left, initial, sold, inTickets }
   }

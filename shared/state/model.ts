@@ -65,6 +65,8 @@ export interface PortionCount {
   day: string
   initial: number
   sold: number
+  /** What the guests had ordered when it was counted, and haven't paid yet: it isn't among the portions. */
+  ordered?: number
   setAt: string
   setBy: string
 }

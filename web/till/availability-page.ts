@@ -24,7 +24,7 @@ export function createAvailabilityPage(client: PageClient, { statusText }: Pick<
       (item) => item.active !== false && !item.deleted && item.name.toLowerCase().includes(words),
     )
     const listed = items.map((item) => {
-      const { paused, portions, left } = statusText(storeId, item.id, true)
+      const { paused, portions, left } = statusText(storeId, item.id)
       const isOut = (left !== null && left <= 0) || tileStock(client.state, item, storeId).out
       const mark = paused ? t('avail.paused') : isOut && t('avail.ribbonOut')
       const row = listRow({

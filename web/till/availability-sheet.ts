@@ -38,10 +38,10 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
     return new Date(at > now ? at : at + DAY_MS).toISOString()
   }
 
-  function statusText(storeId: string, itemId: string, openTickets = false) {
+  function statusText(storeId: string, itemId: string) {
     const { state } = client
     const until = pausedUntil(state, storeId, itemId, null, client.now())
-    const count = portionsLeft(state, storeId, itemId, null, client.now(), { openTickets })
+    const count = portionsLeft(state, storeId, itemId, null, client.now(), { openTickets: true })
     return {
       left: count?.left ?? null,
       paused: until ? t('avail.pausedUntil', { time: clockText(state, until) }) : '',
