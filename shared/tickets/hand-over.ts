@@ -1,36 +1,40 @@
+import { ticketAllergy } from '../catalogue/allergens.ts'
 import { sum } from '../core/money.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { lineSent } from './kitchen-data.ts'
-import type { KitchenOrder, Ticket } from './rows.ts'
+import type { KitchenOrder, LeftDish, Ticket } from './rows.ts'
+import { lastAllergy } from './slip-now.ts'
 import { dishKey, dishOfKey, slipDishes } from './slips.ts'
 import { type HeldDish, heldDishes, heldQuantities, isWaiting, shared, slipPicture } from './station-picture.ts'
 import { changeSlips, concerning, slipsBefore, slipsOf } from './ticket-slips.ts'
 
 /** Dishes go from one ticket to another, and what the stations made of them goes along. */
 
-type Handed = NonNullable<KitchenOrder['left']>[number]
+type WhereTo = Omit<LeftDish, 'key' | 'quantity' | 'told'>
 
 /** How many of a dish go, at most what this slip stands for. */
 type Take = (stationId: string, key: string, most: number) => number
 
 /** Nothing is cooked twice, and nothing that somebody takes back is forgotten. */
-function handOver(state: State, from: string, whereTo: Pick<Handed, 'to' | 'saleId'>, take: Take): void {
+function handOver(state: State, from: string, whereTo: WhereTo, take: Take): void {
   if (!state.kitchenOrders?.length) return
-  const gone = (key: string, quantity: number): Handed => ({ key, quantity, ...whereTo })
   const latest = new Map(slipsOf(state, from).map((slip) => [slip.stationId, slip]))
   changeSlips(state, concerning(state, from), (slip) => {
+    const { ticketName, ...who } = whereTo
+    const hasMoved = ticketName !== undefined && ticketName !== slip.ticketName
+    const gone = (key: string, quantity: number) => ({ key, quantity, ...who, ...(hasMoved && { ticketName }) })
     const isLatest = latest.get(slip.stationId) === slip
-    const isOnItsWay = (row: Handed) => row.to === from && !row.told
+    const isOnItsWay = (row: LeftDish) => row.to === from && !row.told
     if (!isLatest && !slip.left?.some(isOnItsWay)) return slip
-    const onTheirWay = (slip.left ?? []).flatMap((row): Handed[] => {
+    const onTheirWay = (slip.left ?? []).flatMap((row): LeftDish[] => {
       const going = isOnItsWay(row) ? take(slip.stationId, row.key, row.quantity) : 0
       const staying = roundQuantity(row.quantity - going)
       return [...(staying > 0 ? [{ ...row, quantity: staying }] : []), ...(going > 0 ? [gone(row.key, going)] : [])]
     })
-    const own = (isLatest ? slipPicture(slip) : []).flatMap(({ key, quantity }): Handed[] => {
+    const own = (isLatest ? slipPicture(slip) : []).flatMap(({ key, quantity }): LeftDish[] => {
       const going = take(slip.stationId, key, quantity)
       return going > 0 ? [gone(key, going)] : []
     })
@@ -134,10 +138,14 @@ export function takeFromStations(state: State, source: Ticket, newId: string, li
   handOver(state, source.id, { to: newId }, upTo(held, source.lines.some(lineSent) ? remembered : going))
 }
 
-/** What was paid is eaten: no station has to cancel it. */
-export function forgetPaid(state: State, ticketId: string, saleId: string, lines: Parted): void {
-  const held = heldDishes(state, ticketId)
-  if (held.length) handOver(state, ticketId, { saleId }, upTo(held, asSent(state, held, lines)))
+/** What was paid is eaten, or will be: no station has to cancel it. */
+export function forgetPaid(state: State, ticket: Ticket, saleId: string, lines: Parted): void {
+  const held = heldDishes(state, ticket.id)
+  if (!held.length) return
+  const { name: ticketName = '' } = ticket
+  const allergy = ticketAllergy(ticket) ?? lastAllergy(state, ticket.id)
+  const whereTo = { saleId, ticketName, ...(allergy && { allergy }) }
+  handOver(state, ticket.id, whereTo, upTo(held, asSent(state, held, lines)))
 }
 
 /** Tables become one: the stations made it all for the one that stays. */

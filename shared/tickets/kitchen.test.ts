@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
+import { slipNow } from './slip-now.ts'
 
 const save = (lines: object[], more = {}) =>
   command('ticket.save', { id: 't1', name: 'Table 7', lines, voidReason: { reason: 'Changed' }, ...more })
@@ -42,6 +43,40 @@ test('guests who pay apart, or join a table, change nothing of what is made; the
   const paid = run(joined, apart, command('sale.complete', { ticketId: 't3', lines: [coffee(1)], payments }))
   expect(refusal(() => run(paid, send()))).toContain('KITCHEN_NO_CHANGES')
   expect(run(paid, save([coffee(2)])).voids).toMatchObject([{ lines: [{ name: 'tea', quantity: 2 }] }])
+})
+
+test('a dish goes to whoever ordered it, also once they moved and paid, and without what their old table can’t eat', () => {
+  const sent = run(shop(), save([coffee(2), tea]), send())
+  const apart = command('ticket.split', {
+    id: 't1',
+    newId: 't3',
+    name: 'Table 9',
+    lines: [{ lineId: 'a', quantity: 1 }],
+  })
+  const payments = [{ methodId: 'cash', amount: 100_000 }]
+  const pay = (ticketId: string, ...lines: object[]) => command('sale.complete', { ticketId, lines, payments })
+  const read = (state: State) => {
+    const [first] = state.kitchenOrders
+    const { ticketName, allergy, lines = [] } = first ? slipNow(state, first) : {}
+    const dishes = lines.map(({ itemId, elsewhere }) =>
+      [itemId, elsewhere?.quantity, elsewhere?.ticketName].join(' ').trim(),
+    )
+    return [ticketName, ...dishes, ...(allergy?.allergens ?? [])]
+  }
+  const left = run(sent, apart, pay('t3', coffee(1)))
+  expect(read(left)).toEqual(['Table 7', 'coffee 1 Table 9', 'tea'])
+
+  const moved = run(sent, save([coffee(2), tea], { name: 'Table 8' }), pay('t1', coffee(2), tea))
+  const nuts = { ext: { production: { allergens: ['nuts'] } } }
+  expect(read(run(moved, save([tea], { id: 't5', ...nuts })))).toEqual(['Table 8', 'coffee', 'tea'])
+
+  const later = { id: 'c', itemId: 'tea', quantity: 1, note: 'iced' }
+  const allLeft = run(
+    sent,
+    save([coffee(2), tea, later]),
+    command('ticket.split', { id: 't1', newId: 't3', name: 'Table 9', lineIds: ['a', 'b'] }),
+  )
+  expect(read(allLeft)).toEqual(['Table 9', 'coffee', 'tea'])
 })
 
 test('a new note that was not sent yet goes with the guests who leave, and what the cook made of the dish', () => {

@@ -131,6 +131,17 @@ export interface VoidRow {
 }
 
 export const SLIP_STATUSES = ['new', 'preparing', 'ready', 'served', 'cancelled'] as const
+/** A dish that went on; who paid before they ate is still served where they sat then, if that isn't where the slip says. */
+export interface LeftDish {
+  key: string
+  quantity: number
+  to?: string
+  told?: true
+  saleId?: string
+  ticketName?: string
+  allergy?: Allergy
+}
+
 export type SlipStatus = (typeof SLIP_STATUSES)[number]
 
 export interface SlipLine {
@@ -155,6 +166,8 @@ export interface SlipLine {
   allergens?: Allergen[]
   /** Options that another station prepares: the dish they belong to. */
   optionOf?: string
+  /** How much of it is for guests who sit elsewhere by now. */
+  elsewhere?: { quantity: number; ticketName: string }
 }
 
 /** What a slip is about where stations are set up; a plain one lists dishes. */
@@ -207,7 +220,7 @@ export interface KitchenOrder {
   /** The ticket under which its dishes were sent before a split or a merge. */
   movedFrom?: string
   /** What of the snapshot went on: to another ticket, which a slip of that one may have `told` since, or with a sale. */
-  left?: Array<{ key: string; quantity: number; to?: string; told?: true; saleId?: string }>
+  left?: LeftDish[]
   reasonId?: string | null
   copies?: number
   printMode?: 'item'

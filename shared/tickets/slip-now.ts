@@ -1,45 +1,114 @@
 import { type Allergy, allergyHits, ticketAllergy } from '../catalogue/allergens.ts'
 import { rowsWith } from '../core/row-index.ts'
-import { findById } from '../core/validate.ts'
+import { findById, roundQuantity } from '../core/validate.ts'
+import { ALLERGENS } from '../schemas/allergens.ts'
 import type { State } from '../state/model.ts'
-import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
+import type { KitchenOrder, LeftDish, SlipLine, Ticket } from './rows.ts'
+import { latestSlip } from './slips.ts'
+import { slipPicture } from './station-picture.ts'
 
 /** A slip as it is to be read now: guests change tables and join others, and think of an allergy once the soup is on. */
 
-/** The open order of the guests who wait for a slip; none once they have paid. */
-export function ticketOfSlip(state: State, { ticketId, refTicketId }: KitchenOrder): Ticket | undefined {
+/** Who waits for a dish: the open order of the guests, or what it was when they paid. */
+type Guests = { ticket: Ticket; paid?: undefined } | { ticket?: undefined; paid: LeftDish }
+
+/** Follows what left a ticket through those that took it over. */
+function follow(state: State, left: readonly LeftDish[], isIt: (row: LeftDish) => boolean): Guests | undefined {
   const known = new Set<string>()
-  let next = [ticketId ?? refTicketId]
-  while (next.length) {
-    const ids = next.flatMap((id) => (id && !known.has(id) ? id : []))
+  let rows = left.filter(isIt).reverse()
+  let paid: LeftDish | undefined
+  while (rows.length) {
+    paid ??= rows.find(({ saleId }) => saleId)
+    const ids = [...new Set(rows.flatMap(({ to }) => (to && !known.has(to) ? to : [])))]
     for (const id of ids) {
       const ticket = findById(state.tickets, id)
-      if (ticket) return ticket
+      if (ticket) return { ticket }
       known.add(id)
     }
-    const slips = ids.flatMap((id) => rowsWith(state.kitchenOrders, 'ticketId', id))
-    next = slips.flatMap(({ left = [] }) => left.map(({ to }) => to)).reverse()
+    rows = ids.flatMap((id) => leftOf(state, id).filter(isIt)).reverse()
   }
-  return undefined
+  return paid && { paid }
 }
+
+const leftOf = (state: State, ticketId: string): LeftDish[] =>
+  rowsWith(state.kitchenOrders, 'ticketId', ticketId).flatMap(({ left = [] }) => left)
+
+function guestsOf(state: State, { ticketId, refTicketId }: KitchenOrder): Guests | undefined {
+  const id = ticketId ?? refTicketId
+  if (!id) return undefined
+  const ticket = findById(state.tickets, id)
+  return ticket ? { ticket } : follow(state, leftOf(state, id), () => true)
+}
+
+/** The open order of the guests who wait for a slip; none once they have paid. */
+export const ticketOfSlip = (state: State, slip: KitchenOrder): Ticket | undefined => guestsOf(state, slip)?.ticket
 
 /** The guests are the same, also where a till forgot what they can't eat. */
 export const lastAllergy = (state: State, ticketId: string): Allergy | null =>
   rowsWith(state.kitchenOrders, 'ticketId', ticketId).findLast((slip) => slip.allergy)?.allergy ?? null
 
-export function slipNow(state: State, slip: KitchenOrder): KitchenOrder {
-  const ticket = ticketOfSlip(state, slip)
-  const ticketName = ticket?.name ?? slip.ticketName
-  const told = ticket && (ticketAllergy(ticket) ?? lastAllergy(state, ticket.id))
-  const allergy = told ?? slip.allergy ?? (slip.ticketId ? lastAllergy(state, slip.ticketId) : null)
-  const hits = (line: SlipLine): SlipLine => {
-    const allergens = allergyHits(findById(state.items, line.itemId) ?? {}, allergy)
-    return allergens.length ? { ...line, allergens } : line
+interface Waiting {
+  line: SlipLine
+  /** How much of it isn't for those who kept the ticket. */
+  quantity: number
+  guests: Guests | undefined
+}
+
+/** For whom each dish of a slip is by now. Where some of a kind left, those who stayed get theirs first. */
+function waitingFor(state: State, slip: KitchenOrder, home: Guests | undefined): Waiting[] {
+  const { ticketId, stationId, lines } = slip
+  const latest = ticketId ? latestSlip(state, ticketId, stationId) : null
+  const stays = new Map(
+    latest && home?.ticket?.id === ticketId ? slipPicture(latest).map(({ key, quantity }) => [key, quantity]) : [],
+  )
+  const left = ticketId ? leftOf(state, ticketId) : []
+  return lines.map((line) => {
+    const quantity = roundQuantity(line.quantity - (stays.get(line.key) ?? 0))
+    const guests = quantity > 0 ? follow(state, left, ({ key }) => key === line.key) : undefined
+    return guests ? { line, quantity, guests } : { line, quantity: 0, guests: home }
+  })
+}
+
+/** Two parties on one slip: whatever either of them can't eat. */
+function together(allergies: ReadonlyArray<Allergy | null>): Allergy | null {
+  const told = allergies.filter((allergy) => allergy !== null)
+  if (told.length < 2) return told[0] ?? null
+  const notes = new Set(told.flatMap(({ note }) => note || []))
+  return {
+    allergens: ALLERGENS.filter((tag) => told.some(({ allergens }) => allergens.includes(tag))),
+    note: [...notes].join(' · '),
   }
+}
+
+export function slipNow(state: State, slip: KitchenOrder): KitchenOrder {
+  const home = guestsOf(state, slip)
+  const nameOf = (guests: Guests | undefined) => guests?.ticket?.name ?? guests?.paid?.ticketName ?? slip.ticketName
+  const allergyOf = (guests: Guests | undefined): Allergy | null => {
+    if (guests?.ticket)
+      return ticketAllergy(guests.ticket) ?? lastAllergy(state, guests.ticket.id) ?? slip.allergy ?? null
+    return guests?.paid?.allergy ?? slip.allergy ?? null
+  }
+  const waiting = waitingFor(state, slip, home)
+  // All of it went along with the same guests: the slip is theirs.
+  const [first] = waiting
+  const names = new Set(waiting.map(({ guests }) => nameOf(guests)))
+  const isWhole = waiting.every(({ line, quantity }) => quantity === line.quantity)
+  const ticketName = first && isWhole && names.size === 1 ? nameOf(first.guests) : nameOf(home)
+  const parties = new Set(waiting.map(({ guests }) => guests))
+  const allergy = together([...new Set([...(waiting.length ? parties : [home])].map(allergyOf))])
   return {
     ...slip,
     ticketName,
     ...(ticketName !== slip.ticketName && { previousTicketName: slip.ticketName }),
-    ...(allergy && { allergy, lines: slip.lines.map(hits) }),
+    ...(allergy && { allergy }),
+    lines: waiting.map(({ line, quantity, guests }): SlipLine => {
+      const place = nameOf(guests)
+      const allergens = allergyHits(findById(state.items, line.itemId) ?? {}, allergyOf(guests))
+      return {
+        ...line,
+        ...(quantity > 0 && place !== ticketName && { elsewhere: { quantity, ticketName: place } }),
+        ...(allergens.length && { allergens }),
+      }
+    }),
   }
 }

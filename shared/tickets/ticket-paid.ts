@@ -224,7 +224,7 @@ function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: r
     if (!isOwn && !gone.length) continue
     if (kept.length) assertCoversParts(state, ticket, { ...pricedTicket(ticket), lines: kept }, command)
     else assertNoParts(state, ticket)
-    forgetPaid(state, ticket.id, sale.id, { gone, kept })
+    forgetPaid(state, ticket, sale.id, { gone, kept })
     goOn(state, isOwn ? withoutGiven(state, ticket) : ticket, kept, command)
   }
 }
@@ -282,6 +282,6 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   )
   ticketLineVoid(state, command, ticket, lines, voidReason)
   // What was voided is still to be cancelled there.
-  forgetPaid(state, ticket.id, sale.id, { gone: lines, kept: [] })
+  forgetPaid(state, ticket, sale.id, { gone: lines, kept: [] })
   state.tickets = state.tickets.filter((row) => row !== ticket)
 }

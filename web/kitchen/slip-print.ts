@@ -6,6 +6,7 @@ import { html, type Markup } from '../ui/html.ts'
 import {
   allergenMark,
   allergyText,
+  elsewhereText,
   lineOptions,
   lineQuantity,
   orderLabel,
@@ -43,6 +44,7 @@ function lineText(line: SlipLine): string {
     `${isCancelled(line) ? `${t('kitchen.cancelLine')} ` : ''}${lineQuantity(line)} x ${name}${line.stationId ? ` [${stationLabel(line)}]` : ''}`,
     ...lineOptions(line).map((label) => `+ ${label}`),
     ...(line.note ? [`${t('kitchen.print.note')}: ${line.note}`] : []),
+    ...(line.elsewhere ? [`>> ${elsewhereText(line)}`] : []),
     ...(mark ? [`!! ${mark}`] : []),
   ].join('\n')
 }
@@ -52,7 +54,7 @@ export function slipLine(line: SlipLine): Markup {
   const mark = allergenMark(line)
   return html`<li class="slip-line${isCancelled(line) && ' cancelled'}"><span>${lineQuantity(line)} ×</span><span>${isCancelled(line) && html`<b>${t('kitchen.cancelLine')}</b> `}${line.name}</span>
     ${line.variantName && html`<small>${line.variantName}</small>`}${lineOptions(line).map((label) => html`<small>＋ ${label}</small>`)}
-    ${line.note && html`<small>↳ ${line.note}</small>`}${line.stationId && html`<small>${stationLabel(line)}</small>`}${mark && html`<small class="allergy">${mark}</small>`}</li>`
+    ${line.note && html`<small>↳ ${line.note}</small>`}${line.stationId && html`<small>${stationLabel(line)}</small>`}${line.elsewhere && html`<small><b>→ ${elsewhereText(line)}</b></small>`}${mark && html`<small class="allergy">${mark}</small>`}</li>`
 }
 
 export interface SlipPrintOptions {

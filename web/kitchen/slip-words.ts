@@ -76,6 +76,13 @@ export function allergyText({ allergy }: Pick<KitchenOrder, 'allergy'>): string 
 export const allergenMark = ({ allergens }: SlipLine): string =>
   allergens?.length ? t('kitchen.print.allergen', { allergens: allergenNames(allergens) }) : ''
 
+/** "Table 9", or "1 × Table 9" where the others stayed. */
+export function elsewhereText({ quantity, elsewhere }: SlipLine): string {
+  if (!elsewhere) return ''
+  const place = ticketTitle(elsewhere.ticketName)
+  return elsewhere.quantity < quantity ? `${formatNumber(elsewhere.quantity)} × ${place}` : place
+}
+
 export const lineOptions = ({ modifiers }: SlipLine): string[] => optionLabels(modifiers ?? [])
 
 export const lineQuantity = ({ quantity }: SlipLine): string => formatNumber(Math.abs(quantity))
