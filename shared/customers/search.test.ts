@@ -29,7 +29,8 @@ test('without a search the latest lead, and the others follow by name', () => {
     ['jose', 'albu'],
     ['jose', 'albu', 'abu', 'budi'],
   ])
-  expect(customerStats(sales, () => -5).get('albu')).toEqual({ count: 2, total: -10 })
+  const refunded = [...sales, { customerId: 'albu', storeId: 'main', type: 'REFUND' }]
+  expect(customerStats(refunded, () => -5).get('albu')).toEqual({ count: 2, total: -15 })
 })
 
 test('what names nobody yet becomes the start of a new customer', () => {

@@ -159,6 +159,7 @@ export function searchCustomers<Row extends Known>(
 type CustomerOf<Sale> = (sale: Sale) => string | null | undefined
 
 interface SoldTo {
+  type?: string
   customerId?: string | null
   storeId?: string
 }
@@ -207,7 +208,7 @@ export const addStats = (one: CustomerStats | undefined, other: CustomerStats, s
   total: (one?.total ?? 0) + sign * other.total,
 })
 
-/** Receipts and money of every customer, in one pass over the sales. */
+/** Purchases and money of every customer, in one pass over the receipts. What came back lowers the money only. */
 export function customerStats<Sale extends SoldTo>(
   sales: readonly Sale[] = [],
   signedTotal: (sale: Sale) => number,
@@ -218,7 +219,10 @@ export function customerStats<Sale extends SoldTo>(
     const customerId = customerOf(sale)
     if (!customerId) continue
     const before = stats.get(customerId) ?? { count: 0, total: 0 }
-    stats.set(customerId, { count: before.count + 1, total: before.total + signedTotal(sale) })
+    stats.set(customerId, {
+      count: before.count + (sale.type === 'REFUND' ? 0 : 1),
+      total: before.total + signedTotal(sale),
+    })
   }
   return stats
 }

@@ -27,7 +27,8 @@ export interface PageMemory {
   search: string
   category: string
   listLimit: number
-  filters: { from: string; to: string }
+  /** The days that an overview is about: a stretch that ends today, by its name, or dates that somebody typed. */
+  filters: string | { from: string; to: string }
 
   basket: BasketLine[]
   customerId: string

@@ -23,7 +23,7 @@ import type { Client } from './client.ts'
 import { createDispatcher } from './dispatch.ts'
 import { createErrorText } from './error-text.ts'
 import { createIdentity } from './identity.ts'
-import { createPageMemory, dayOf, enterWorkspace, isPickup, resetBasket } from './page-memory.ts'
+import { createPageMemory, enterWorkspace, isPickup, resetBasket } from './page-memory.ts'
 import { createCartSaver } from './saved-basket.ts'
 import { createSlotRegistry } from './slots.ts'
 
@@ -69,7 +69,7 @@ export function createCore(platform: Platform, late: LateParts) {
   }
   const now = () => new Date().toISOString()
   const uid = () => randomId('web')
-  const page = createPageMemory(dayOf(now()))
+  const page = createPageMemory()
   let workspace: Envelope | null = null
 
   const envelope = () => workspace

@@ -18,7 +18,7 @@ const sale = { ...coffee, payments: [{ methodId: 'cash', amount: 25_000 }] }
 /** A till at work: what it queues, what it asked a manager, and whether its basket may be saved. */
 function till(envelope: Partial<Envelope> = { demo: true }, staffId = 'ana') {
   const stored = { version: 1, state: shop(), outbox: [], deviceId: 'till-1', ...envelope } as Envelope
-  const page = Object.assign(createPageMemory('2026-03-02'), { currentStaff: staffId })
+  const page = Object.assign(createPageMemory(), { currentStaff: staffId })
   const identity = createIdentity({
     page,
     envelope: () => stored,

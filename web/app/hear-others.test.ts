@@ -3,7 +3,7 @@ import { hearOthers } from './hear-others.ts'
 import { createPageMemory } from './page-memory.ts'
 
 test('nobody leaves a sheet while its step waits for what other tills did', async () => {
-  const page = createPageMemory('2026-03-02')
+  const page = createPageMemory()
   const seen: boolean[] = []
   const sync = async () => void seen.push(page.busy)
   await hearOthers({ envelope: null, page, sync, networkDown: () => false })

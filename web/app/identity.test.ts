@@ -10,7 +10,7 @@ test.each<[session: string, envelope: Partial<Envelope>, actor: string]>([
   ['an enrolled till', { principal: { kind: 'device', deviceId: 'd', storeId: 'main' } }, 'ana'],
   ['the demo', { demo: true }, 'ana'],
 ])('%s acts as the right person', (_session, more, actor) => {
-  const page = Object.assign(createPageMemory('2026-03-02'), { currentStaff: 'ana' })
+  const page = Object.assign(createPageMemory(), { currentStaff: 'ana' })
   const envelope = () => ({ version: 1, state: shop(), outbox: [], deviceId: 'd', ...more }) as Envelope
   expect(
     createIdentity({
@@ -28,7 +28,7 @@ test('a manager sells into the drawer at hand, also when another till opened fir
   const openAt = (deviceId: string, staffId: string) =>
     command('shift.open', { id: `at-${deviceId}`, staffId }, { deviceId })
   const state = run(shop(), openAt('till-1', 'ana'), openAt('till-2', 'owner'))
-  const page = Object.assign(createPageMemory('2026-03-02'), { currentStaff: 'owner' })
+  const page = Object.assign(createPageMemory(), { currentStaff: 'owner' })
   const shiftAt = (deviceId: string) =>
     createIdentity({
       page,
@@ -46,7 +46,7 @@ test('a manager sells into the drawer at hand, also when another till opened fir
 })
 
 test('whoever looks at a store while it is deleted goes on in another', () => {
-  const page = Object.assign(createPageMemory('2026-03-02'), { activeStore: 'gone' })
+  const page = Object.assign(createPageMemory(), { activeStore: 'gone' })
   const envelope = () => ({ version: 1, state: shop(), outbox: [], deviceId: 'd' }) as Envelope
   createIdentity({
     page,

@@ -33,14 +33,14 @@ const emptyBasket = () => ({
   basketExpanded: false,
 })
 
-export function createPageMemory(today: string): PageMemory {
+export function createPageMemory(): PageMemory {
   return {
     view: 'pos',
     tab: '',
     search: '',
     category: 'all',
     listLimit: PAGE_SIZE,
-    filters: { from: today, to: today },
+    filters: '1',
     ...emptyBasket(),
     activeStore: 'main',
     currentStaff: '',

@@ -8,7 +8,7 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 function device() {
-  const page = createPageMemory('2026-03-02')
+  const page = createPageMemory()
   let stored = { version: 1, state: shop(), outbox: [], deviceId: 'till-1' } as Envelope
   const writes: string[] = []
   const saver = createCartSaver({
@@ -43,7 +43,7 @@ test('a burst of taps is written once, and a page that opens again has the baske
   await vi.runAllTimersAsync()
   expect(writes).toEqual(['coffee'])
 
-  const reopened = createPageMemory('2026-03-02')
+  const reopened = createPageMemory()
   restoreCart(reopened, deepFreeze(envelope()))
   expect(reopened).toMatchObject({
     basket: page.basket,
@@ -68,7 +68,7 @@ test('a till whose guest chose nothing shows the new prices, also where it opens
   page.basket.pop()
   saver.follow(now, now)
   expect(page.basketCatalog).toBeNull()
-  const reopened = createPageMemory('2026-03-02')
+  const reopened = createPageMemory()
   restoreCart(reopened, { ...envelope(), cart: { basket: [], ...old } as never })
   expect(reopened.basketCatalog).toBeNull()
 })
@@ -81,7 +81,7 @@ test('a page that opens again after a basket was cleared begins as after a sale'
   resetBasket(page)
   saver.schedule()
   await vi.runAllTimersAsync()
-  const reopened = createPageMemory('2026-03-02')
+  const reopened = createPageMemory()
   restoreCart(reopened, envelope())
   expect(reopened.diningOption).toBe('')
 })
@@ -124,7 +124,7 @@ test('a customer who is deleted while they are served leaves the basket to be so
 })
 
 test('a new card that nobody had paid for is drawn again: its code went with the page', () => {
-  const page = createPageMemory('2026-03-02')
+  const page = createPageMemory()
   const basket = [
     { id: 'l1', itemId: 'tea', quantity: 1 },
     { id: 'l2', itemId: 'gift', quantity: 1, code: 'hZp69vBxsgQ.CDEF' },

@@ -11,7 +11,7 @@ import { createScreens } from './screens.ts'
 function screensOf(plugins: Record<string, PluginSettings> = {}) {
   const client = {
     envelope: { state: shop({ settings: { ...shop().settings, plugins } }) },
-    page: createPageMemory('2026-03-02'),
+    page: createPageMemory(),
     render: vi.fn(),
     showError: vi.fn(),
   }

@@ -23,7 +23,7 @@ function clientOf(state: State, actor: string, ensureShift = async (_id: string)
     sync: async () => {},
     networkDown: () => false,
     envelope: { version: 1, state, outbox: [], deviceId: 'till-1' },
-    page: createPageMemory('2026-03-02'),
+    page: createPageMemory(),
     money: (amount) => formatMoney(amount),
     command: async (type, data) => {
       sent.push([type, data])

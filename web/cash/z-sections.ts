@@ -88,10 +88,11 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       row(tr('zreport.receipts'), receipts),
       row(tr('zreport.sales'), money(salesTotal)),
       row(tr('zreport.refunds', { count: refundCount }), signed(-refunds)),
-      ...(voidCount ? [row(tr('zreport.voids', { count: voidCount }), money(voids))] : []),
       row(tr('zreport.netSales'), money(netSales), strong),
       row(tr('zreport.discounts'), money(discounts)),
       ...taxRows(),
+      // No part of the sums above: the sales that were voided aren't in them either.
+      ...(voidCount ? [row(tr('zreport.voids', { count: voidCount }), money(voids))] : []),
     ]
   }
 

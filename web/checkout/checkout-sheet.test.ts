@@ -40,7 +40,7 @@ function till(
   state: State,
   more: { basket?: { itemId: string; quantity: number }[]; fast?: boolean; news?: State; asks?: PayExtra } = {},
 ) {
-  const page = createPageMemory('2026-03-02')
+  const page = createPageMemory()
   page.basket = more.basket ?? [{ itemId: 'coffee', quantity: 3 }]
   const log: string[] = []
   let shown: Record<string, Markup> = {}

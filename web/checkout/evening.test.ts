@@ -71,7 +71,7 @@ function unlessRefused<T>(work: () => T): T | null {
 function evening(seed: number) {
   const draw = dice(seed)
   const { below, chance, pick } = draw
-  const page = createPageMemory('2026-03-02')
+  const page = createPageMemory()
   const start = moneyShop(seed, ['one'])
   const qris = { id: 'qris', name: 'QRIS', type: 'qris', active: true } as const
   let state: State = run(

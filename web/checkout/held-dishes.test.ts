@@ -20,7 +20,7 @@ const table = run(
 )
 
 function till() {
-  const page = createPageMemory('2026-03-02')
+  const page = createPageMemory()
   Object.assign(page, { currentTicket: 't1', basket: [...(table.tickets[0]?.lines ?? [])] })
   const log: string[] = []
   let state = table

@@ -80,7 +80,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
   function knownSince(id: string): string {
     const { state } = client
     const held = receiptsOf(state, id)
-    if (deps.statsOf(id).count <= held.length) return ''
+    if (deps.statsOf(id).count <= held.filter(({ type }) => type === 'SALE').length) return ''
     return (read.has(id) && held.at(-MAX_ROWS)?.at) || String(state.history?.from ?? '')
   }
 

@@ -37,9 +37,9 @@ export const reports = {
   },
   'dashboard.margin': { en: 'Gross margin', id: 'Laba kotor', fr: 'Marge brute' },
   'dashboard.marginFoot': {
-    en: 'Sales excl. tax − item cost',
-    id: 'Penjualan sebelum pajak − HPP',
-    fr: 'Ventes HT − coût des articles',
+    en: 'Sales excl. tax and service − item cost',
+    id: 'Penjualan sebelum pajak dan layanan − HPP',
+    fr: 'Ventes HT hors service − coût des articles',
   },
   'dashboard.taxCollected': { en: 'Tax collected', id: 'Pajak terkumpul', fr: 'Taxes collectées' },
   'dashboard.refunded': { en: '{amount} refunded', id: 'Refund {amount}', fr: '{amount} remboursés' },
@@ -60,6 +60,11 @@ export const reports = {
     en: 'No payments in this period',
     id: 'Tidak ada pembayaran dalam periode ini',
     fr: 'Aucun paiement sur cette période',
+  },
+  'dashboard.withSurcharges': {
+    en: 'of which payment fees',
+    id: 'termasuk biaya pembayaran',
+    fr: 'dont frais de paiement',
   },
   'dashboard.surcharges': {
     en: 'Payment fees charged',

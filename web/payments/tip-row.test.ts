@@ -14,7 +14,7 @@ import { createTipRow } from './tip-row.ts'
 /** A coffee and a tea, 40,000 in all, and what was chosen beside the payment. */
 function sheet() {
   const state = shop({ stores: [{ id: 'main', name: 'Main', tipsEnabled: true }] })
-  const page = createPageMemory('2026-03-02')
+  const page = createPageMemory()
   const client = {
     state,
     page,

@@ -13,7 +13,7 @@ function openPanel(answer: () => Promise<unknown>, more: Partial<Client> = {}) {
   const asked: string[] = []
   const client = {
     state,
-    page: createPageMemory('2026-03-04'),
+    page: createPageMemory(),
     envelope: {},
     networkDown: () => false,
     render: () => {},

@@ -1,6 +1,6 @@
 import { businessDay, clockMinutes, shiftDay } from '../../shared/core/business-day.ts'
 import { csv } from '../../shared/core/csv.ts'
-import { DAY_MS, DEFAULT_TIME_ZONE } from '../../shared/core/time.ts'
+import { DEFAULT_TIME_ZONE } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { compare } from '../../shared/reports/compare.ts'
 import type { SummaryReport } from '../../shared/reports/summary.ts'
@@ -9,9 +9,8 @@ import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
 import { alerting, stockStatus } from '../../shared/stock/thresholds.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { dayOf } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
-import { formatDate, formatNumber, shortNumber, signedMoney, TIME_ZONE, t } from '../i18n.ts'
+import { formatNumber, shortNumber, signedMoney, TIME_ZONE, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
 import { type Figure, figures } from '../ui/column-table.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
@@ -19,7 +18,17 @@ import { ghost, listGroup, listRow, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { methodName } from '../ui/method-name.ts'
 import { tag } from '../ui/states.ts'
-import { dayText, periodForm, periodOf, periodText, typedPeriod } from './periods.ts'
+import {
+  type ChosenDays,
+  daysOf,
+  dayText,
+  periodForm,
+  periodOf,
+  periodText,
+  tradingDay,
+  typedPeriod,
+  weekdayText,
+} from './periods.ts'
 import { noticesOf } from './served-notice.ts'
 import type { Served, ServedReports } from './served-reports.ts'
 
@@ -44,7 +53,8 @@ const WEEK = [6, 5, 4, 3, 2, 1, 0]
 
 export function createDashboardUI(client: OverviewClient, { document, reports, saleTable }: OverviewDeps) {
   const money = (amount: number) => client.money(amount)
-  const today = () => dayOf(client.now())
+  const today = () => tradingDay(client, client.page.activeStore)
+  const period = () => daysOf(client.page.filters, today())
   const activeStore = () => findById(client.state.stores, client.page.activeStore)
 
   function summary(from: string, to: string, timeZone: string): Served<SummaryReport> {
@@ -110,7 +120,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
     const rows = ranked(
       methods.map((row) => ({ title: methodName(client.state, row) || '—', amount: row.amount + row.surcharge })),
     )
-    if (surcharges) rows.push(listRow({ title: t('dashboard.surcharges'), trailing: money(surcharges) }))
+    if (surcharges) rows.push(listRow({ title: t('dashboard.withSurcharges'), trailing: money(surcharges) }))
     const none = html`<p class="muted">${t('dashboard.noPayments')}</p>`
     return panel(t('dashboard.payments'), rows.length ? listGroup(rows, 'ranked') : none)
   }
@@ -139,19 +149,18 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   }
 
   function week(): Markup {
-    const now = Date.parse(client.now())
-    const instants = WEEK.map((days) => new Date(now - days * DAY_MS).toISOString())
-    const [from = '', to = ''] = [instants[0], instants.at(-1)].map((instant) => dayOf(instant ?? ''))
+    const { from, to } = periodOf('7', today())
     const { salesByDay } = reports.counted('summary', {
       storeId: client.page.activeStore,
       from,
       to,
       timeZone: TIME_ZONE,
     })
-    const days = instants.map((instant) => ({
-      label: formatDate(instant, { weekday: 'short' }),
-      amount: salesByDay.find(({ date }) => date === dayOf(instant))?.total ?? 0,
-    }))
+    const days = WEEK.map((before) => {
+      const day = shiftDay(to, -before)
+      const amount = salesByDay.find(({ date }) => date === day)?.total ?? 0
+      return { label: weekdayText(day), amount }
+    })
     const highest = Math.max(...days.map(({ amount }) => Math.abs(amount))) || 1
     const bars = days.map(({ label, amount }, at) => {
       const share = Math.max(0.02, Math.round((Math.abs(amount) / highest) * 100) / 100)
@@ -199,7 +208,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   }
 
   function renderDashboard(): Markup {
-    const { filters } = client.page
+    const filters = period()
     const answer = summary(filters.from, filters.to, TIME_ZONE)
     const { value } = answer
     const { lasting, counting } = noticesOf(answer)
@@ -229,7 +238,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
 
   async function exportSales(): Promise<void> {
     if (!client.can('sales.viewAll')) throw new Error(t('auth.roleDenied'))
-    const { filters, activeStore: storeId } = client.page
+    const [filters, { activeStore: storeId }] = [period(), client.page]
     const rows = await reports.salesRows({ ...filters, storeId })
     const name = `tobrena-${t('export.file.sales')}-${today()}.csv`
     download(document, name, csv(rows), 'text/csv;charset=utf-8')
@@ -239,15 +248,15 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
     client.toast(`${t('export.done')} ${periodText(filters)}${nights ? `. ${t('export.calendarDays')}` : ''}`)
   }
 
-  function setPeriod(period: { from: string; to: string }): void {
-    Object.assign(client.page.filters, period)
+  function setPeriod(chosen: ChosenDays): void {
+    client.page.filters = chosen
     client.render()
   }
 
   const actions: ActionTable = {
     'export-sales': exportSales,
     'apply-filters': () => setPeriod(typedPeriod(document, 'report')),
-    'dashboard-range': ({ dataset }) => setPeriod(periodOf(dataset.id ?? '', today())),
+    'dashboard-range': ({ dataset }) => setPeriod(dataset.id ?? ''),
   }
 
   return { pages: { dashboard: renderDashboard }, actions } satisfies Screen

@@ -1,5 +1,7 @@
-import { shiftDay } from '../../shared/core/business-day.ts'
-import { formatDate, type TextKey, t } from '../i18n.ts'
+import { businessDay, shiftDay } from '../../shared/core/business-day.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/state/model.ts'
+import { formatDate, type TextKey, TIME_ZONE, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, segmented } from '../ui/kit.ts'
@@ -15,7 +17,20 @@ export interface Period {
 const RANGES = ['1', 'yesterday', '7', '30'] as const
 type Range = (typeof RANGES)[number]
 
+/** A named stretch goes on by itself when a new day begins. */
+export type ChosenDays = Period | string
+
+/** Today where a shop sells: a bar's evening is the same day after midnight. */
+export function tradingDay(client: { state: Pick<State, 'stores'>; now(): string }, storeId: string): string {
+  const { dayStartsAt } = findById(client.state.stores, storeId) ?? {}
+  return businessDay(Date.parse(client.now()), dayStartsAt || '00:00', TIME_ZONE)
+}
+
+export const daysOf = (chosen: ChosenDays, today: string): Period =>
+  typeof chosen === 'string' ? periodOf(chosen, today) : chosen
+
 export function periodOf(range: string, today: string): Period {
+  if (range === 'month') return { from: `${today.slice(0, 8)}01`, to: today }
   if (range === 'yesterday') return { from: shiftDay(today, -1), to: shiftDay(today, -1) }
   return { from: shiftDay(today, 1 - (Number(range) || 1)), to: today }
 }
@@ -29,9 +44,12 @@ export function rangeOf({ from, to }: Period, today: string): Range | null {
   return RANGES.find(same) ?? null
 }
 
+const noonText = (day: string, parts: Intl.DateTimeFormatOptions) => formatDate(`${day}T12:00:00+08:00`, parts)
+
 /** A day as the reader writes it. */
 export const dayText = (day: string, more: Intl.DateTimeFormatOptions = {}): string =>
-  formatDate(`${day}T12:00:00+08:00`, { day: '2-digit', month: 'short', ...more })
+  noonText(day, { day: '2-digit', month: 'short', ...more })
+export const weekdayText = (day: string): string => noonText(day, { weekday: 'short' })
 
 export const periodText = ({ from, to }: Period): string =>
   from === to ? dayText(to, { year: 'numeric' }) : `${dayText(from)} – ${dayText(to, { year: 'numeric' })}`

@@ -2,12 +2,13 @@ import { expect, test } from 'vitest'
 import { sum } from '../../shared/core/money.ts'
 import { salesBreakdown } from '../../shared/reports/breakdown.ts'
 import { stockReport } from '../../shared/reports/stock-report.ts'
-import { busyMonth, FIRST_DAY } from '../../shared/testing/month.ts'
+import { busyMonth } from '../../shared/testing/month.ts'
 import type { Client } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { hasKey, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { createDashboardUI } from './overview.ts'
+import { daysOf, tradingDay } from './periods.ts'
 import { type Labels, reportTable, type TableName } from './report-tables.ts'
 import { REPORT_TABS } from './report-tabs.ts'
 import { createReportsUI } from './reports.ts'
@@ -40,7 +41,7 @@ test.each([
 })
 
 function openPage(storeAllowed = (_id: string) => true) {
-  const page = { ...createPageMemory(FIRST_DAY), view: 'reports' as const, activeStore: 'main' }
+  const page = { ...createPageMemory(), view: 'reports' as const, activeStore: 'main' }
   const client = {
     state,
     page,
@@ -87,7 +88,7 @@ test('who runs one of two shops reads its figures, and is offered no other', () 
 test('the overview names what was paid with a method that the shop deleted since', () => {
   const client = {
     state: { ...state, paymentMethods: [] },
-    page: createPageMemory(FIRST_DAY),
+    page: createPageMemory(),
     envelope: { demo: true },
     money: String,
     now: () => '2026-03-04T04:00:00.000Z',
@@ -99,4 +100,11 @@ test('the overview names what was paid with a method that the shop deleted since
   const reports = createServedReports(client, { partial: () => false, windowFrom: () => '' })
   const { pages } = createDashboardUI(client, { document: {} as Document, reports, saleTable: () => html`` })
   expect(pages.dashboard().text).toMatch(/>Cash</)
+})
+
+test('after midnight today is still the evening of a bar whose day begins at four', () => {
+  const stores = state.stores.map((store) => ({ ...store, dayStartsAt: '04:00' }))
+  const client = { state: { ...state, stores }, now: () => '2026-03-04T16:30:00.000Z' }
+  expect(tradingDay(client, 'main')).toBe('2026-03-04')
+  expect(daysOf('7', tradingDay(client, 'main'))).toEqual({ from: '2026-02-26', to: '2026-03-04' })
 })

@@ -7,7 +7,6 @@ import type { HourRow, RefundReportRow, SalesBreakdown } from '../../shared/repo
 import { type StockReport, stockReport } from '../../shared/reports/stock-report.ts'
 import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { dayOf } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
 import { formatNumber, type TextKey, TIME_ZONE, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
@@ -18,7 +17,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { appBar, ghost, listRow, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
-import { periodForm, periodOf, periodText, typedPeriod } from './periods.ts'
+import { type ChosenDays, daysOf, periodForm, periodText, tradingDay, typedPeriod } from './periods.ts'
 import { reportStores } from './report-stores.ts'
 import { type Labels, type ReportData, reportTable, type TableName } from './report-tables.ts'
 import { type OwnReports, REPORT_TABS, type ReportTab, type TabData } from './report-tabs.ts'
@@ -56,8 +55,10 @@ function busyHours(rows: readonly HourRow[]): readonly HourRow[] {
 
 export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   const money = (amount: number) => client.money(amount)
-  const today = () => dayOf(client.now())
-  const filters = { ...periodOf('7', today()), storeId: client.page.activeStore }
+  const today = () => tradingDay(client, client.page.activeStore)
+  let days: ChosenDays = '7'
+  let store = client.page.activeStore
+  const period = () => daysOf(days, today())
   let chosen = ''
 
   const added = (id: string) => findById(deps.own()?.reportKinds() ?? [], id)
@@ -85,9 +86,8 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
 
   function served(): Served<SalesBreakdown> {
     const { reads } = stores()
-    if (!reads(filters.storeId)) filters.storeId = reads('') ? '' : client.page.activeStore
-    const { from, to, storeId } = filters
-    return deps.reports.report('breakdown', { storeId: storeId || null, from, to, timeZone: TIME_ZONE })
+    if (!reads(store)) store = reads('') ? '' : client.page.activeStore
+    return deps.reports.report('breakdown', { storeId: store || null, ...period(), timeZone: TIME_ZONE })
   }
 
   /** All stock, orders and invoices are read only for a report that shows them. */
@@ -97,7 +97,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       breakdown,
       money,
       get stock() {
-        stock ??= stockReport(client.state, filters.storeId || null, formatNumber)
+        stock ??= stockReport(client.state, store || null, formatNumber)
         return stock
       },
     }
@@ -106,7 +106,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   function labelsOf({ totals, categories }: SalesBreakdown): Labels {
     const { staff } = client.state
     return {
-      allStores: !filters.storeId,
+      allStores: !store,
       service: totals.serviceCharge !== 0,
       viaMenu: categories.some((row) => row.viaMenu !== undefined),
       staff: (id, name) =>
@@ -121,24 +121,23 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
 
   // ---------- filters and figures ----------
 
-  const storeText = () => (filters.storeId ? storeName(filters.storeId) : t('reports.allStores'))
+  const storeText = () => (store ? storeName(store) : t('reports.allStores'))
 
   const scopeOf = (tab: Tab) => {
-    if (tab.id === 'digest') return deps.digest.scopeText(filters.storeId)
-    return tab.id === 'stock' ? storeText() : `${storeText()} · ${periodText(filters)}`
+    if (tab.id === 'digest') return deps.digest.scopeText(store)
+    return tab.id === 'stock' ? storeText() : `${storeText()} · ${periodText(period())}`
   }
 
   function filterForm(): Markup {
-    const { storeId } = filters
-    const options = stores().options(storeId)
+    const options = stores().options(store)
     return periodForm({
       name: 'reports',
-      period: filters,
+      period: period(),
       today: today(),
       range: 'reports-range',
       apply: 'reports-apply',
       scope: storeText(),
-      fields: field('reports-store', t('reports.store'), storeId, 'select', { options }),
+      fields: field('reports-store', t('reports.store'), store, 'select', { options }),
     })
   }
 
@@ -246,7 +245,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
         ...charges(value),
         kinds(tab),
         tab.id === 'digest'
-          ? live('section', report, head, deps.digest.panel(filters.storeId))
+          ? live('section', report, head, deps.digest.panel(store))
           : html`<section ${attributes(report)}>${head}${reportBody(tab, value)}</section>`,
       ]
     } catch (error) {
@@ -276,16 +275,15 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       columns.map((column) => column.label),
       ...rows.map((row) => columns.map((column) => column.value(row))),
     ])
-    const { from, to, storeId } = filters
-    const file = ['tobrena', added(tab.id)?.file ?? t(`reports.file.${tab.id}` as TextKey), `${from}_${to}`, storeId]
+    const { from, to } = period()
+    const file = ['tobrena', added(tab.id)?.file ?? t(`reports.file.${tab.id}` as TextKey), `${from}_${to}`, store]
       .filter(Boolean)
       .join('-')
     download(deps.document, `${file}.csv`, text, 'text/csv;charset=utf-8')
     client.toast(t('export.done'))
   }
 
-  const typedStore = () =>
-    deps.document.querySelector<HTMLSelectElement>('#field-reports-store')?.value ?? filters.storeId
+  const typedStore = () => deps.document.querySelector<HTMLSelectElement>('#field-reports-store')?.value ?? store
 
   function show(tab: string): void {
     client.page.tab = tab
@@ -297,11 +295,13 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     'reports-tab': ({ dataset }) => show(dataset.id ?? ''),
     'reports-home': () => show(''),
     'reports-apply': () => {
-      Object.assign(filters, typedPeriod(deps.document, 'reports'), { storeId: typedStore() })
+      days = typedPeriod(deps.document, 'reports')
+      store = typedStore()
       client.render()
     },
     'reports-range': ({ dataset }) => {
-      Object.assign(filters, periodOf(dataset.id ?? '', today()), { storeId: typedStore() })
+      days = dataset.id ?? ''
+      store = typedStore()
       client.render()
     },
     'reports-export': exportReport,

@@ -58,7 +58,7 @@ async function office() {
     get state() {
       return envelope.state
     },
-    page: createPageMemory('2026-03-02'),
+    page: createPageMemory(),
     networkDown: () => false,
     homeView: () => 'pos' as const,
     actor: () => 'owner',

@@ -33,7 +33,7 @@ const sale = (id: string, at: string, total: number, more: object = {}) =>
 
 function pages(more: Partial<State>, { actor = 'owner' } = {}) {
   const state = shop(more)
-  const page = createPageMemory('2026-03-02')
+  const page = createPageMemory()
   const client: SalesClient = {
     state,
     page,

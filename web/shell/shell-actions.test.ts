@@ -3,7 +3,7 @@ import { createPageMemory } from '../app/page-memory.ts'
 import { createShellActions } from './shell-actions.ts'
 
 function shellOf(...pages: string[]) {
-  const page = createPageMemory('2026-03-02')
+  const page = createPageMemory()
   let renders = 0
   let closed = 0
   const client = {

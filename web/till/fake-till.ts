@@ -21,7 +21,7 @@ const ALL_THERE: AvailabilityControls = {
 
 /** A till without a page, for tests: what it says and opens is written down. */
 export function fakeTill(more: Partial<State> = {}) {
-  const page = createPageMemory('2026-03-02')
+  const page = createPageMemory()
   const notices: string[] = []
   const opened: unknown[] = []
   let approve = (): unknown => undefined

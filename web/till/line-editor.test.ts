@@ -14,7 +14,7 @@ import { createReasons } from './reasons.ts'
 
 /** The till's sheets over a real basket: what a sheet is submitted with, and what then lies in the basket. */
 function till(more: Partial<State> = {}) {
-  const page = createPageMemory('2026-03-02')
+  const page = createPageMemory()
   const sent: unknown[][] = []
   let sheet: { body: string; submit: SubmitHandler | null } | null = null
   let next = 0

@@ -5,10 +5,9 @@ import type { ReceiptRow } from '../../../shared/sale/receipt-rows.ts'
 import { pluginActive } from '../../../shared/state/hooks.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import type { Identity } from '../../app/identity.ts'
-import { dayOf } from '../../app/page-memory.ts'
 import type { Screen } from '../../app/screen.ts'
 import { formatDate, formatNumber, shortNumber, TIME_ZONE, t } from '../../i18n.ts'
-import { dayText, type Period } from '../../reports/periods.ts'
+import { daysOf, dayText, type Period, tradingDay } from '../../reports/periods.ts'
 import { noticesOf } from '../../reports/served-notice.ts'
 import type { Served, ServedReports } from '../../reports/served-reports.ts'
 import type { Motion } from '../../shell/motion.ts'
@@ -17,7 +16,7 @@ import { attributes, type Content, classes, html, type Markup } from '../../ui/h
 import { chips, dataAttr, ghost, listGroup, listRow, primary, stat, textButton } from '../../ui/kit.ts'
 import { live } from '../../ui/live.ts'
 import { countNotice, itemFace, tradeConfig } from './home.ts'
-import { chartPeriod, PRESETS, presetOf, presetPeriod } from './period.ts'
+import { chartPeriod, PRESETS, presetOf } from './period.ts'
 import { buyerName } from './ways.ts'
 import '../../ui/styles/trade.css'
 
@@ -55,7 +54,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
   let custom = false
 
   const money = (amount: number) => client.money(amount)
-  const today = () => dayOf(client.now())
+  const today = () => tradingDay(client, client.page.activeStore)
 
   interface Figures {
     figures: TradeSummary
@@ -263,7 +262,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
   }
 
   function renderOverview(): Markup {
-    const { filters } = client.page
+    const filters = daysOf(client.page.filters, today())
     const { figures, answer } = figuresOf(filters)
     const days = chartPeriod(filters)
     const week = days.from === filters.from ? { figures, answer } : figuresOf(days)
@@ -307,7 +306,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
       return
     }
     custom = false
-    Object.assign(client.page.filters, presetPeriod(range, today()))
+    client.page.filters = range
     client.render()
     moveIn()
   }

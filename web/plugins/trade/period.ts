@@ -1,19 +1,14 @@
 import { shiftDay } from '../../../shared/core/business-day.ts'
-import type { Period } from '../../reports/periods.ts'
+import { type Period, periodOf } from '../../reports/periods.ts'
 
 /** The stretches of days that a shop on notas looks at. */
 
 export const PRESETS = ['1', '7', '30', 'month'] as const
 export type Preset = (typeof PRESETS)[number]
 
-export function presetPeriod(preset: string, today: string): Period {
-  const from = preset === 'month' ? `${today.slice(0, 8)}01` : shiftDay(today, 1 - (Number(preset) || 1))
-  return { from, to: today }
-}
-
 /** On the first of a month both it and the day are meant: the shorter one is said. */
 export const presetOf = ({ from, to }: Period, today: string): Preset | undefined =>
-  PRESETS.find((preset) => to === today && presetPeriod(preset, today).from === from)
+  PRESETS.find((preset) => to === today && periodOf(preset, today).from === from)
 
 /** The days of the chart: one day alone says little without the week before it. */
 export const chartPeriod = ({ from, to }: Period): Period => ({ from: from === to ? shiftDay(to, -6) : from, to })
