@@ -3,7 +3,8 @@ import { typedPrice } from '../access/command-rules.ts'
 import { findById } from '../core/validate.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { CommandTable } from '../state/command-table.ts'
-import { anyShop, ofDataAnd, ofRow } from '../state/shops.ts'
+import { anyShop, ofData, ofDataAnd, ofRow } from '../state/shops.ts'
+import { clearSlips } from './earlier-slips.ts'
 import { changeKitchenStatus, sendToKitchen } from './kitchen.ts'
 import { mergeTickets } from './merge.ts'
 import { payTicket, refundTicketPayment } from './payments.ts'
@@ -110,5 +111,13 @@ export const TICKET_COMMANDS = {
     shops: anyShop,
     practised: true,
     relayed: { carried: true },
+  },
+  'kitchen.clear': {
+    run: clearSlips,
+    needs: 'kitchen.send',
+    cashier: 'self',
+    waiter: 'self',
+    shops: ofData,
+    practised: true,
   },
 } satisfies CommandTable

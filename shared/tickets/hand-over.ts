@@ -5,7 +5,7 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { lineSent } from './kitchen-data.ts'
-import type { KitchenOrder, LeftDish, Ticket } from './rows.ts'
+import type { KitchenOrder, LeftDish, SlipStatus, Ticket } from './rows.ts'
 import { lastAllergy } from './slip-now.ts'
 import { dishKey, dishOfKey, slipDishes } from './slips.ts'
 import { type HeldDish, heldDishes, heldQuantities, isWaiting, shared, slipPicture } from './station-picture.ts'
@@ -162,12 +162,20 @@ export function settleArrivals(state: State, ticketId: string, stationIds: reado
   })
 }
 
-/** Nobody works on it, or will. */
-export function closeSlip(slip: KitchenOrder, { at, actor }: Pick<Command, 'at' | 'actor'>): KitchenOrder {
-  const status = 'cancelled' as const
-  const statusHistory = [...slip.statusHistory, { status, at, actor }]
-  return { ...slip, status, updatedAt: at, statusHistory, closedAt: at }
+type Stamp = Pick<Command, 'at' | 'actor'>
+
+export function stepSlip(slip: KitchenOrder, status: SlipStatus, { at, actor }: Stamp): KitchenOrder {
+  return {
+    ...slip,
+    status,
+    updatedAt: at,
+    statusHistory: [...slip.statusHistory, { status, at, actor }],
+    ...((status === 'served' || status === 'cancelled') && { closedAt: at }),
+  }
 }
+
+/** Nobody works on it, or will. */
+export const closeSlip = (slip: KitchenOrder, command: Stamp): KitchenOrder => stepSlip(slip, 'cancelled', command)
 
 /**
  * Stations that were switched off leave to others what nobody there had begun, and the slips that ask for it go. Where a

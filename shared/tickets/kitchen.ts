@@ -6,7 +6,7 @@ import { activeStationIds } from '../schemas/stations.ts'
 import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { settleArrivals } from './hand-over.ts'
+import { settleArrivals, stepSlip } from './hand-over.ts'
 import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
 import {
   assertChosen,
@@ -95,14 +95,7 @@ export function changeKitchenStatus(state: State, command: Command<SlipStep>): K
   if (!NEXT_STATUSES[slip.status]?.includes(status)) {
     fail('KITCHEN_TRANSITION_INVALID', 'this slip status change is not allowed')
   }
-  const { at, actor } = command
-  const next: KitchenOrder = {
-    ...slip,
-    status,
-    updatedAt: at,
-    statusHistory: [...slip.statusHistory, { status, at, actor }],
-    ...((status === 'served' || status === 'cancelled') && { closedAt: at }),
-  }
+  const next = stepSlip(slip, status, command)
   replaceRow(state.kitchenOrders, slip, next)
   return next
 }

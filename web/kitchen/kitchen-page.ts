@@ -1,9 +1,11 @@
 import { activeStationIds } from '../../shared/schemas/stations.ts'
 import type { State } from '../../shared/state/model.ts'
+import { fromEarlierDay } from '../../shared/tickets/earlier-slips.ts'
 import type { KitchenOrder, SlipStatus } from '../../shared/tickets/rows.ts'
 import { slipNow } from '../../shared/tickets/slip-now.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { attributes, classes, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
 import { chips, ghost, iconButton, primary, textButton } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { empty } from '../ui/states.ts'
@@ -94,12 +96,15 @@ function card(slip: KitchenOrder, now: string): Markup {
 export function renderKitchen(state: State, view: KitchenView): Markup {
   const { storeId, station: chosen, history = false, now, columns = 1 } = view
   const here = state.kitchenOrders.filter((slip) => slip.storeId === storeId)
-  const open = here.filter((slip) => !isFinished(slip))
+  const isEarlier = fromEarlierDay(state, storeId, now)
+  const open = here.filter((slip) => !isFinished(slip) && !isEarlier(slip))
   // A station that was switched off keeps its tab until its last order is out. Its cook then sees what the others get.
   const stations = [...new Set([...activeStationIds(state), ...open.map((slip) => slip.stationId)])]
   const station = chosen && stations.includes(chosen) ? chosen : 'all'
-  const shown = (history ? here : open)
-    .filter((slip) => station === 'all' || slip.stationId === station)
+  const isShown = (slip: KitchenOrder) => station === 'all' || slip.stationId === station
+  const earlier = here.filter((slip) => isEarlier(slip) && isShown(slip))
+  const shown = (history ? here.filter((slip) => !isEarlier(slip)) : open)
+    .filter(isShown)
     .sort(
       (one, other) => Number(isFinished(one)) - Number(isFinished(other)) || (one.createdAt < other.createdAt ? -1 : 1),
     )
@@ -121,17 +126,21 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
   })
   // What is done stays as it was.
   const draw = (slip: KitchenOrder) => card(isFinished(slip) ? slip : slipNow(state, slip), now)
+  const columnsOf = (slips: readonly KitchenOrder[]) =>
+    live(
+      'div',
+      { class: 'slips' },
+      slipColumns(slips, columns).map((column) => longList('div', { class: 'slip-column' }, column, draw, SLIP)),
+    )
   return live(
     'main',
     { class: 'main kitchen' },
     chips({ label: t('kitchenSend.station'), action: 'kitchen-filter', value: station, options }),
     html`<div class="slip-counts">${counter('kitchen.toStart', 'new')}${counter('kitchen.status.preparing', 'preparing')}${counter('kitchen.toServe', 'ready')}${historyChip}${iconButton('sync', t('kitchen.refresh'), 'sync')}</div>`,
     shown.length
-      ? live(
-          'div',
-          { class: 'slips' },
-          slipColumns(shown, columns).map((slips) => longList('div', { class: 'slip-column' }, slips, draw, SLIP)),
-        )
+      ? columnsOf(shown)
       : html`<section class="panel">${empty(t('kitchen.emptyTitle'), t('kitchen.emptyHint'), { icon: 'kitchen' })}</section>`,
+    earlier.length > 0 &&
+      html`<section class="slips-earlier">${ghost(t('kitchen.clearEarlier'), 'kitchen-clear', { id: station })}<details class="fold"><summary>${t('kitchen.earlier', { count: earlier.length })}${uiIcon('expand')}</summary>${columnsOf(earlier)}</details></section>`,
   )
 }

@@ -80,6 +80,20 @@ test('open orders say where the guests sit now, and an allergy they thought of l
   expect(read(state)).toMatch(/Table 5New.*MOVED: Table 4 → Table 5.*ALLERGY · Tree nuts/)
 })
 
+test('a day begins with its own orders: those that nobody ticked off stand below, and go at once', () => {
+  const ordered = (id: string, at: string) => [
+    command('ticket.save', { id, name: id, lines: [coffee(1)] }, { at }),
+    command('kitchen.send', { ticketId: id }, { at }),
+  ]
+  const midnight = '2026-03-02T16:00:00.000Z'
+  const orders = [...ordered('Lunch', NOON), ...ordered('Late', '2026-03-02T15:50:00.000Z')]
+  const state = run(shop(), ...orders, ...ordered('Early', midnight))
+  const board = read(state, { now: midnight })
+  expect(board).toMatch(/2 To start.*Late.*Early.*Mark all as served1 order from earlier days.*Lunch/)
+  const cleared = run(state, command('kitchen.clear', { storeId: 'main' }, { at: midnight }))
+  expect(cleared.kitchenOrders.map(({ status }) => status)).toEqual(['served', 'new', 'new'])
+})
+
 test('a party of many dishes pushes no other table down', () => {
   const [order] = run(shop(), save(1), send('kitchen')).kitchenOrders as [KitchenOrder]
   const dishes = (id: string, count: number) => ({ ...order, id, lines: Array(count).fill(order.lines[0]) })

@@ -54,6 +54,10 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
       page.kitchenHistory = !page.kitchenHistory
       client.render()
     },
+    'kitchen-clear': async ({ dataset: { id: stationId = 'all' } }) => {
+      await client.command('kitchen.clear', { storeId: page.activeStore, ...(stationId !== 'all' && { stationId }) })
+      client.render()
+    },
     'kitchen-status': ({ dataset }) => setStatus(dataset.id ?? '', dataset.status as SlipStatus),
     'kitchen-cancel': cancel,
     'kitchen-print': ({ dataset }) => sending.printKitchen(dataset.id ?? ''),

@@ -34,6 +34,16 @@ export const kitchen = {
     id: '{count} item',
     fr: { one: '{count} article', other: '{count} articles' },
   },
+  'kitchen.earlier': {
+    en: { one: '{count} order from earlier days', other: '{count} orders from earlier days' },
+    id: '{count} pesanan dari hari sebelumnya',
+    fr: { one: '{count} commande des jours précédents', other: '{count} commandes des jours précédents' },
+  },
+  'kitchen.clearEarlier': {
+    en: 'Mark all as served',
+    id: 'Tandai semua sudah disajikan',
+    fr: 'Tout marquer comme servi',
+  },
   'kitchen.elapsed': { en: '{minutes} min', id: '{minutes} mnt', fr: '{minutes} min' },
   'kitchen.status.new': { en: 'New', id: 'Baru', fr: 'Nouveau' },
   'kitchen.status.preparing': { en: 'Preparing', id: 'Disiapkan', fr: 'En préparation' },

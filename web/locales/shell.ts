@@ -638,6 +638,11 @@ export const shell = {
   'syncStatus.type.ticket.split': { en: 'Ticket split', id: 'Pesanan dipisah', fr: 'Ticket divisé' },
   'syncStatus.type.ticket.merge': { en: 'Tickets merged', id: 'Pesanan digabung', fr: 'Tickets fusionnés' },
   'syncStatus.type.kitchen.send': { en: 'Kitchen ticket', id: 'Bon dapur', fr: 'Bon de cuisine' },
+  'syncStatus.type.kitchen.clear': {
+    en: 'Earlier kitchen orders served',
+    id: 'Pesanan dapur lama selesai',
+    fr: 'Anciennes commandes de cuisine servies',
+  },
   'syncStatus.type.kitchen.status': { en: 'Kitchen progress', id: 'Status dapur', fr: 'Suivi en cuisine' },
   'syncStatus.type.entity.upsert': {
     en: 'Change in the shop’s data',

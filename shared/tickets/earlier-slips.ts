@@ -1,0 +1,42 @@
+import { endOfBusinessDay } from '../catalogue/business-day.ts'
+import { fail } from '../core/errors.ts'
+import { allowKeys, assertId, findById } from '../core/validate.ts'
+import type { Command } from '../state/command.ts'
+import type { State } from '../state/model.ts'
+import { stepSlip } from './hand-over.ts'
+import type { KitchenOrder } from './rows.ts'
+import { changeSlips } from './ticket-slips.ts'
+
+/** Slips that nobody ticked off: the next day begins without them. */
+
+const DAY_MS = 86_400_000
+/** Who ordered just before the day ended is still waiting. */
+const WAITING_MS = 4 * 3_600_000
+
+/** Tells at an instant which open slips of a store are of an earlier business day. */
+export function fromEarlierDay(state: State, storeId: string, at: string): (slip: KitchenOrder) => boolean {
+  const began = Date.parse(endOfBusinessDay(state, storeId, at) ?? '') - DAY_MS
+  const before = Math.min(began, Date.parse(at) - WAITING_MS)
+  return (slip) =>
+    slip.storeId === storeId &&
+    slip.status !== 'served' &&
+    slip.status !== 'cancelled' &&
+    Date.parse(slip.createdAt) < before
+}
+
+export interface SlipsClearing {
+  storeId: string
+  /** Every station where it names none. */
+  stationId?: string
+}
+
+/** What was made that day was eaten that day. */
+export function clearSlips(state: State, command: Command<SlipsClearing>): void {
+  const data = allowKeys(command.data, ['storeId', 'stationId'], 'data')
+  const storeId = assertId(data.storeId, 'data.storeId')
+  if (!findById(state.stores, storeId)) fail('UNKNOWN_STORE', 'data.storeId names an unknown store')
+  const stationId = data.stationId === undefined ? null : assertId(data.stationId, 'data.stationId')
+  const isEarlier = fromEarlierDay(state, storeId, command.at)
+  const slips = state.kitchenOrders.filter((slip) => isEarlier(slip) && (!stationId || slip.stationId === stationId))
+  changeSlips(state, slips, (slip) => stepSlip(slip, 'served', command))
+}
