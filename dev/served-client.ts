@@ -54,16 +54,3 @@ export async function buildClient(mode = 'production'): Promise<string> {
   await build({ mode, logLevel: 'error', build: { outDir, emptyOutDir: true } })
   return outDir
 }
-
-/** Builds the client and serves it with a shop. */
-export async function serveClient(): Promise<ServedShop> {
-  const outDir = await buildClient()
-  const shop = await serveShop(outDir)
-  return {
-    ...shop,
-    async close() {
-      await shop.close()
-      rmSync(outDir, { recursive: true })
-    },
-  }
-}

@@ -85,5 +85,3 @@ export function createProvider(shop: Shop) {
 
   return { find, start, cancel, play, all: () => transactions.all().flatMap(({ id }) => find(id) ?? []) }
 }
-
-export type Provider = ReturnType<typeof createProvider>

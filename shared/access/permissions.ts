@@ -4,6 +4,7 @@ import { ADDED_RIGHTS } from './added-rights.ts'
 
 export const ROLE_BASES = ['owner', 'manager', 'cashier', 'waiter', 'stock'] as const
 export type RoleBase = (typeof ROLE_BASES)[number]
+/** @public */
 export const ROLES = ROLE_BASES
 
 export const PERMISSION_GROUPS = [

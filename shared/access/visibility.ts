@@ -42,6 +42,7 @@ export const ticketsAtHand = (state: Rows, viewer: Viewer, storeId: string): Tic
     (ticket) => (!ticket.storeId || ticket.storeId === storeId) && ticketVisible(state, viewer, ticket),
   )
 
+/** @public */
 export function canViewExpected(state: Rows, role: string): boolean {
   const settings = state.settings as Settings | undefined
   return roleCan(state, role, 'shift.viewExpected') || settings?.showExpectedAtClose === true

@@ -118,6 +118,7 @@ export function estimatedCommission({ commission }: OrderType, total: number): n
   return commission ? percentOf(total, commission.percent) + commission.fixed : 0
 }
 
+/** @public */
 export function feeTotal(lines: ReadonlyArray<{ orderFee?: number }>): number {
   return sum(lines, (line) => line.orderFee)
 }

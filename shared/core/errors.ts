@@ -39,8 +39,3 @@ export class Fault<Key extends string = string> extends Error {
     this.values = values
   }
 }
-
-/** Refuses what this version does not do yet, so that nothing ever seems done that was not. */
-export function unavailable(what: string): never {
-  return fail('NOT_AVAILABLE', `${what} is not available in this version`)
-}

@@ -26,8 +26,3 @@ function sortKeys(value: unknown): unknown {
 export function sameJson(one: unknown, other: unknown): boolean {
   return JSON.stringify(sortKeys(one)) === JSON.stringify(sortKeys(other))
 }
-
-/** Members that are present and hold a value, for rows whose optional keys are absent rather than empty. */
-export function present<T extends object>(members: { [K in keyof T]: T[K] | undefined }): Partial<T> {
-  return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as Partial<T>
-}

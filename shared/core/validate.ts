@@ -2,6 +2,7 @@ import { fail } from './errors.ts'
 
 export const MAX_MONEY = 10_000_000_000_000
 export const MAX_QUANTITY = 1_000_000
+/** @public */
 export const QUANTITY_DECIMALS = 3
 export const MAX_LINES = 500
 export const MAX_PHOTO_LENGTH = 1_000_000

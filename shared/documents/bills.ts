@@ -58,6 +58,7 @@ export function nextBill(state: Pick<State, 'tickets' | 'bills'>, ticketId: stri
   return { ticketId, revision, ...billNumber(ticketBills(state, ticketId), revision) }
 }
 
+/** @public */
 export function isBillCopy(state: Pick<State, 'bills'>, { ticketId, revision }: PlainObject): boolean {
   return typeof ticketId === 'string' && ticketBills(state, ticketId).some((bill) => bill.revision === revision)
 }

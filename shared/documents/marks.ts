@@ -71,6 +71,7 @@ export function approvalMark(
   return approved?.staffId ? t('receipt.approvedBy', { name: staffName(approved.staffId) }) : ''
 }
 
+/** @public */
 export function openedByMark(staffId: string, { t, staffName }: Pick<MarkWords, 't' | 'staffName'>): string {
   return t('tickets.openedBy', { name: staffName(staffId) })
 }

@@ -32,6 +32,7 @@ export const EVENT_SCOPES = Object.freeze({
 } as const)
 
 export type EventType = keyof typeof EVENT_SCOPES
+/** @public */
 export const EVENT_TYPES = Object.freeze(Object.keys(EVENT_SCOPES) as EventType[])
 
 export interface IntegrationEvent {

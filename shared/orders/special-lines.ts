@@ -144,6 +144,7 @@ export function specialLineStatus(
   return line.documentId && linkedDocument(state, line.documentId)?.ordered ? 'ordered' : 'not_ordered'
 }
 
+/** @public */
 export function specialOrderLines(state: State, engagement: Pick<Engagement, 'status' | 'lines'>) {
   return engagement.lines.flatMap((line) => {
     const status = specialLineStatus(state, engagement, line)

@@ -98,9 +98,11 @@ export function paymentProofsOf(state: ProofState, sale: ProvenReceipt | undefin
   )
 }
 
+/** @public */
 export const proofMissing = (state: ProofState, sale: ProvenReceipt, index: number): boolean =>
   paymentProofsOf(state, sale)[index]?.missing === true
 
+/** @public */
 export const saleProofMissing = (state: ProofState, sale: ProvenReceipt): boolean =>
   paymentProofsOf(state, sale).some(({ missing }) => missing)
 

@@ -58,6 +58,7 @@ export function serviceRows(state: State, scope: ReportScope): ServiceRow[] {
   return [...rows.values()].sort((one, other) => (key(one) < key(other) ? -1 : 1))
 }
 
+/** @public */
 export function serviceBreakdown(state: State, filters: ReportFilters = {}): ServiceRow[] {
   return serviceRows(state, reportScope(state, filters))
 }

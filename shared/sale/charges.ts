@@ -18,7 +18,10 @@ export function isOrderTax(tax: { kind?: string }): boolean {
   return tax.kind === 'order' || tax.kind === 'pb1'
 }
 
-/** The older name of the same question. */
+/**
+ * The older name of the same question.
+ * @public
+ */
 export const isPb1 = isOrderTax
 
 type Classified = Pick<Item, 'taxClass' | 'categoryId'>

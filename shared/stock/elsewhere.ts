@@ -6,7 +6,10 @@ import { restocked } from './replenish.ts'
 
 /** What other stores hold of an item, for a till that knows its own stock alone. Quantities only, never a cost. */
 
-/** In bytes: above it, the state sent to tills leaves the map out and they ask item by item. */
+/**
+ * In bytes: above it, the state sent to tills leaves the map out and they ask item by item.
+ * @public
+ */
 export const STOCK_ELSEWHERE_BUDGET = 100_000
 
 /** The key of a store that keeps one quantity for all variants. */
@@ -52,7 +55,10 @@ export function stockElsewhereOf(
   return { itemId, stores: stockElsewhere({ ...state, items: [item] }, options)?.[itemId] ?? {} }
 }
 
-/** Up to when a map made of this state knows what moved. */
+/**
+ * Up to when a map made of this state knows what moved.
+ * @public
+ */
 export function stockElsewhereAt(state: State): string | null {
   return state.stockMovements.reduce<string | null>((last, { at }) => (last === null || at > last ? at : last), null)
 }

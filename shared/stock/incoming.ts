@@ -93,10 +93,12 @@ export function pendingAt(state: State, storeId: string, since: string | null = 
   )
 }
 
+/** @public */
 export function orderedOf(state: State, storeId: string, itemId: string, variantId: string | null = null): number {
   return bySlot(orderedLines(state, storeId))(itemId, variantId)
 }
 
+/** @public */
 export function inTransitOf(state: State, storeId: string, itemId: string, variantId: string | null = null): number {
   return bySlot(transitLines(state, storeId))(itemId, variantId)
 }

@@ -7,6 +7,7 @@ import type { SerialEvent, SerialStatus, SerialSummary, SerialUnit } from './doc
 
 /** Goods of which each unit has a number of its own, so that no unit is ever in two hands. */
 
+/** @public */
 export const SERIAL_STATUSES: readonly SerialStatus[] = ['in_stock', 'sold', 'returned']
 export const MAX_SERIAL = 60
 
@@ -24,6 +25,7 @@ export function serialTracked(state: State, itemId: string): boolean {
   return state.history?.serials?.some((row) => row.itemId === itemId) ?? false
 }
 
+/** @public */
 export function serialsInStock(
   state: State,
   itemId: string,

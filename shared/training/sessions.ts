@@ -16,6 +16,7 @@ export function trainingOptions(state: State, storeId: string): TrainingOptions 
   return { enabled: enabled === true, printKitchen: printKitchen === true }
 }
 
+/** @public */
 export function openTrainingSession(state: State, deviceId: string): Readonly<TrainingSession> | null {
   return state.trainingSessions?.find((row) => row.deviceId === deviceId && !row.stoppedAt) ?? null
 }

@@ -46,6 +46,7 @@ export const engagementHeld = (state: State, id: string): number => sum(engageme
 export const engagementPaid = (state: State, id: string): number =>
   sum(engagementDeposits(state, id), ({ amount }) => amount)
 
+/** @public */
 export function paymentStatus(
   state: State,
   { id, total }: Pick<Engagement, 'id' | 'total'>,

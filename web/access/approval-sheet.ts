@@ -197,5 +197,3 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
 
   return { ask, approvers, describe, close }
 }
-
-export type Approvals = ReturnType<typeof createApproval>

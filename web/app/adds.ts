@@ -99,5 +99,3 @@ export function createAdds(isOn: (plugin: PluginId) => boolean) {
       (places[place] ?? []).filter(({ plugin }) => !plugin || isOn(plugin)).map(({ one }) => one),
   }
 }
-
-export type AllAdds = ReturnType<typeof createAdds>

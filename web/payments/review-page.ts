@@ -46,6 +46,7 @@ const NO_FILTER: Required<Omit<ReviewFilter, 'query'>> & { page: number } = {
 
 /** As it was left, also after a look at another page. */
 const filter = { ...NO_FILTER }
+/** @public */
 export const resetReviewFilters = (): void => void Object.assign(filter, NO_FILTER)
 
 export const reviewCsvRows = (rows: readonly ReviewRow[]) => [

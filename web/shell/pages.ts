@@ -72,6 +72,7 @@ export function canOpen(state: State | null, roleId: string, key: string): boole
   return opens
 }
 
+/** @public */
 export function roleViews(state: State | null): Map<string, string[]> {
   const ids = state ? roleList(state).map((role) => role.id) : [...ROLE_BASES]
   return new Map(ids.map((id) => [id, navigationKeys().filter((key) => canOpen(state, id, key))]))

@@ -41,7 +41,10 @@ export function tilePricer(state: State, context: TillPriceContext): (item: Item
   }
 }
 
-/** The price of one unit where a list changes it; null where the catalogue's own holds. */
+/**
+ * The price of one unit where a list changes it; null where the catalogue's own holds.
+ * @public
+ */
 export const tileListPrice = (state: State, item: Item, context: TillPriceContext): TileListPrice | null =>
   tilePricer(state, context)(item)
 

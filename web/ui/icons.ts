@@ -216,7 +216,9 @@ const family =
 
 export const uiIcon: (name: IconName, className?: string) => Markup = family('chevron')
 export const icon = family('catalog', 1.6)
+/** @public */
 export const tillIcon = family('plus')
 export const payIcon = family('other')
 export const glyph = family('task')
+/** @public */
 export const officeIcon = family('general')

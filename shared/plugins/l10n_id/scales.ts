@@ -139,6 +139,7 @@ export const REGENCIES: ScaleTable = assertScales({
   }),
 })
 
+/** @public */
 export const REGENCY_IDS: readonly string[] = Object.keys(REGENCIES)
 
 export interface ScaleRate {

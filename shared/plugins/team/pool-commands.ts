@@ -9,6 +9,7 @@ import { computeServicePool, standingPools } from './service-pool.ts'
 
 /** A pool that somebody validated is never worked out again: what its period still collects reaches the next one. */
 
+/** @public */
 export const POOL_COMMANDS = ['team.pool.validate', 'team.pool.void'] as const
 
 const VALIDATION = ['id', 'storeId', 'from', 'to', 'fingerprint', 'note', ...OPTION_KEYS] as const

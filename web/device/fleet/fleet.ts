@@ -74,5 +74,3 @@ export function createFleet(client: FleetClient, deps: FleetDeps) {
 
   return { report, synced, notice }
 }
-
-export type Fleet = ReturnType<typeof createFleet>

@@ -301,5 +301,3 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
 
   return { check, notice, panel, open, start, apply, rendered, latestVersion, state }
 }
-
-export type AppUpdate = ReturnType<typeof createAppUpdate>
