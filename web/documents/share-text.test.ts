@@ -5,6 +5,7 @@ const refuses = (name: string) => async () => {
   throw Object.assign(new Error(name), { name })
 }
 const takes = async () => undefined
+const page = (dataset: object) => ({ documentElement: { dataset } }) as unknown as Document
 
 test.each<[device: string, navigator: object, shown: string[]]>([
   ['shares', { share: takes, clipboard: { writeText: takes } }, []],
@@ -17,7 +18,21 @@ test.each<[device: string, navigator: object, shown: string[]]>([
   const log: string[] = []
   const client = { toast: (text: string) => log.push(text), showModal: (title: string) => log.push(title) }
   const bridge = { native: () => false, bridgeCall: () => undefined }
-  const shareText = createShareText(client as unknown as Parameters<typeof createShareText>[0], bridge, navigator)
+  const shareText = createShareText(
+    client as unknown as Parameters<typeof createShareText>[0],
+    bridge,
+    navigator,
+    page({}),
+  )
   await shareText({ title: 'Receipt', text: 'Total: 1', copied: 'copied', heading: 'by hand' })
   expect(log).toEqual(shown)
+})
+
+test('what somebody practises is shared with nobody', async () => {
+  const left: string[] = []
+  const bridge = { native: () => true, bridgeCall: (name: string) => left.push(name) }
+  const client = {} as Parameters<typeof createShareText>[0]
+  const shareText = createShareText(client, bridge, {}, page({ training: 'on' }))
+  await expect(shareText({ title: '', text: 'Total: 1', copied: '', heading: '' })).rejects.toThrow('Training mode')
+  expect(left).toEqual([])
 })

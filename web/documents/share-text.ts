@@ -1,5 +1,6 @@
 import type { Client } from '../app/client.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
+import { assertLeaves } from '../device/stays-here.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 
@@ -17,6 +18,7 @@ export function createShareText(
   { showModal, toast }: Pick<Client, 'showModal' | 'toast'>,
   bridge: Pick<Bridge, 'native' | 'bridgeCall'>,
   device: Partial<Pick<Navigator, 'share' | 'clipboard'>>,
+  page: Document,
 ) {
   /** A share sheet that is closed again is no failure. */
   async function hasShared(title: string, text: string): Promise<boolean> {
@@ -38,6 +40,7 @@ export function createShareText(
   }
 
   return async function shareText({ title, text, copied, heading }: SharedText): Promise<void> {
+    assertLeaves(page)
     if (bridge.native()) {
       bridge.bridgeCall('share', text)
       return

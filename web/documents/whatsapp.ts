@@ -2,6 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
+import { assertLeaves } from '../device/stays-here.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -16,6 +17,7 @@ import { whatsappText } from './whatsapp-text.ts'
 /** The app opens what its page goes to; a browser keeps the page. */
 export function createOpenExternal(page: Document, bridge: Pick<Bridge, 'native'>) {
   return function openExternal(address: string): void {
+    assertLeaves(page)
     const view = page.defaultView
     if (bridge.native()) view?.location.assign(address)
     else view?.open(address, '_blank', 'noopener')
@@ -38,7 +40,7 @@ export interface ChatMessage {
 export type ShareClient = Pick<Client, 'state' | 'command' | 'showModal' | 'toast'>
 
 /** The sheet that shows a message and asks for the number it goes to. */
-export function createChatSheet(client: ShareClient, openExternal: (address: string) => void) {
+export function createChatSheet(client: ShareClient, page: Document, openExternal: (address: string) => void) {
   return function chatSheet({ title, notice: words, text, mark, customerId, record, opened }: ChatMessage): void {
     const phone = findById(client.state.customers, customerId)?.phone ?? ''
     const body = html`${field('phone', t('whatsapp.phone'), phone, 'tel', {
@@ -51,6 +53,7 @@ export function createChatSheet(client: ShareClient, openExternal: (address: str
     async function submit(form: HTMLFormElement): Promise<void> {
       const number = normalizeWhatsAppNumber(formValues(form).phone)
       if (!number) throw new Error(t('whatsapp.invalid'))
+      assertLeaves(page)
       await record(number)
       openExternal(whatsappUrl(number, text))
       opened()

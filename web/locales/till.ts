@@ -457,6 +457,11 @@ export const till = {
     id: 'Mode latihan: tanpa cetak, tanpa laci, tanpa mesin EDC.',
     fr: 'Mode formation : aucune impression, ni tiroir, ni TPE.',
   },
+  'training.staysHere': {
+    en: 'Training mode: nothing is sent, shared or saved as a file.',
+    id: 'Mode latihan: tidak ada yang dikirim, dibagikan, atau disimpan sebagai file.',
+    fr: 'Mode formation : rien n’est envoyé, partagé ni enregistré dans un fichier.',
+  },
   'training.exit': { en: 'End training', id: 'Akhiri latihan', fr: 'Terminer la formation' },
   'training.stopped': {
     en: 'Training ended: the till is back to real sales',

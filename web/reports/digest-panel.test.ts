@@ -27,7 +27,7 @@ function openPanel(answer: () => Promise<unknown>, more: Partial<Client> = {}) {
   } as unknown as Client
   const { panel } = createDigestPanel(client, {
     document: {} as Document,
-    bridge: { native: () => false },
+    openExternal: () => {},
     storeAllowed: () => true,
   })
   const shown = async () => {

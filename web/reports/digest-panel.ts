@@ -7,7 +7,6 @@ import { digestText } from '../../shared/reports/digest-text.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
 import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import type { Bridge } from '../device/hardware/bridge.ts'
 import { type ServerError, withParams } from '../device/transport.ts'
 import { formatDate, hasKey, localeOf, t, translate } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -27,7 +26,7 @@ type DigestClient = Pick<
 
 export interface DigestDeps {
   document: Document
-  bridge: Pick<Bridge, 'native'>
+  openExternal(address: string): void
   storeAllowed(storeId: string): boolean
 }
 
@@ -60,7 +59,7 @@ const FRESH_MS = 60_000
 const MAX_ENTRIES = 30
 const FORBIDDEN = 403
 
-export function createDigestPanel(client: DigestClient, { document, bridge, storeAllowed }: DigestDeps) {
+export function createDigestPanel(client: DigestClient, { document, openExternal, storeAllowed }: DigestDeps) {
   const asked: { day?: string; storeId?: string } = {}
   const entries = new Map<string, Entry>()
 
@@ -189,12 +188,7 @@ export function createDigestPanel(client: DigestClient, { document, bridge, stor
       Object.assign(asked, { day, storeId: typed('store') })
       client.render()
     },
-    'digest-whatsapp': (link) => {
-      const { href } = link as HTMLAnchorElement
-      // The app opens what its page goes to; a browser keeps the page.
-      if (bridge.native()) document.defaultView?.location.assign(href)
-      else document.defaultView?.open(href, '_blank', 'noopener')
-    },
+    'digest-whatsapp': (link) => openExternal((link as HTMLAnchorElement).href),
   }
 
   return { scopeText, panel: digestPanel, actions }

@@ -7,7 +7,7 @@ import { markExported, quarantine } from '../device/refused/quarantine.ts'
 import type { EnvelopeStorage } from '../device/store/storage.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { notice } from '../ui/states.ts'
-import { download, pickFile } from './files.ts'
+import { pickFile, saveFile } from './files.ts'
 
 /** The whole workspace as one file: refused work leaves the device only inside one. */
 
@@ -76,7 +76,7 @@ export function createBackup(client: BackupClient, { page, storage, resetBasket 
     const exportedAt = client.now()
     const held = envelope ?? (await readableRows())
     const content = JSON.stringify({ ...held, exportedAt }, withoutSecrets, 2)
-    download(page, `tobrena-${t('backup.fileSlug')}-${dayOf(exportedAt)}.json`, content, 'application/json')
+    saveFile(page, `tobrena-${t('backup.fileSlug')}-${dayOf(exportedAt)}.json`, content, 'application/json')
     client.toast(t('backup.exported'))
     if (!envelope) await storage.leaveOut()
     // A refusal that arrives while the file is written is in no backup.

@@ -1,9 +1,17 @@
+import { assertLeaves } from '../device/stays-here.ts'
+
 /** Files to and from the device. */
 
 /** A slow device is still reading the file when the tap has long been answered. */
 const READING_TIME = 30_000
 
 export function download(page: Document, name: string, content: string, type: string): void {
+  assertLeaves(page)
+  saveFile(page, name, content, type)
+}
+
+/** Also while somebody practises: for a backup, which holds the real shop. */
+export function saveFile(page: Document, name: string, content: string, type: string): void {
   const url = URL.createObjectURL(new Blob([content], { type }))
   const link = page.createElement('a')
   link.href = url

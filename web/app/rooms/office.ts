@@ -11,7 +11,7 @@ async function reports({ client, identity, platform, slots, adds }: Core, till: 
     import('../../reports/digest-panel.ts'),
     import('../../reports/overview.ts'),
   ])
-  const { page, bridge } = platform
+  const { page } = platform
   const { storeAllowed } = identity
   const deps = { document: page, reports: served.createServedReports(client, till.older) }
   const figures = reports.createReportsUI(client, {
@@ -20,7 +20,7 @@ async function reports({ client, identity, platform, slots, adds }: Core, till: 
     more: () => slots.render('report.tab'),
     own: () => adds.to('reports')[0],
     reasonLabel: till.reasons.reasonLabel,
-    digest: digest.createDigestPanel(client, { document: page, bridge, storeAllowed }),
+    digest: digest.createDigestPanel(client, { document: page, openExternal: till.openExternal, storeAllowed }),
   })
   const home = overview.createDashboardUI(client, { ...deps, saleTable: till.sales.saleTable })
   return { parts: [home, figures] } satisfies Screen

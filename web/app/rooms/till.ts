@@ -153,7 +153,7 @@ export function createTill(core: Core, hands: TillHands) {
     queue: hardware,
     printBrowser: (markup: string) => printBrowser(page, markup, client.state.settings.paperWidth),
   }
-  const shareText = createShareText(client, bridge, globalThis.navigator)
+  const shareText = createShareText(client, bridge, globalThis.navigator, page)
   const older = createOlderReceipts(client)
   const dispatch = createDispatch(client, paper)
   const isBusy = () => client.page.busy || core.identity.locked()
@@ -225,7 +225,7 @@ export function createTill(core: Core, hands: TillHands) {
   })
 
   const openExternal = createOpenExternal(page, bridge)
-  const chatSheet = createChatSheet(client, openExternal)
+  const chatSheet = createChatSheet(client, page, openExternal)
   const ticketTotal = createOpenTotals(client)
   const bills = createBills(client, {
     onBill(bill) {
