@@ -20,7 +20,7 @@ import { RECEIPT_NUMBER } from './records.ts'
 import type { BasketLine, PricedBasket, SalePayload } from './rows.ts'
 import { resolveShift } from './shift.ts'
 import { moveSoldStock } from './sold-stock.ts'
-import { saleTip } from './tips.ts'
+import { defaultTipStaff, saleTip } from './tips.ts'
 
 /** The plugin whose fiscal classes a sale freezes on its lines. */
 export const FISCAL_CLASS_PLUGIN = 'l10n_id'
@@ -136,6 +136,8 @@ export function completeSale(
     at,
     ...(data.offlineAt && { offlineAt: data.offlineAt }),
   }
+  const servedBy = defaultTipStaff(state, data, sale)
+  if (servedBy && servedBy !== sale.staffId) sale.servedBy = servedBy
   Object.assign(sale, saleTip(state, basket, settlement.payments, data, sale))
   storeValueLines(state, sale)
   recordSaleAvailability(state, sale, command)

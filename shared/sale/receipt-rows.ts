@@ -34,6 +34,8 @@ export interface SaleRow extends PricedBasket, ReceiptTrail {
   surcharge?: number
   rounding?: number
   offlineAt?: string
+  /** Who took the order, where somebody else was at the till. */
+  servedBy?: string
   tip?: number
   tipStaff?: TipShare[]
   batch?: { itemId: string; accountId: string; count: number }

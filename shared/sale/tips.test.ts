@@ -181,6 +181,15 @@ describe('afterwards', () => {
     expect(saleTipStaff(after, sale).map((share) => share.staffId)).toEqual(['ana', 'budi'])
   })
 
+  test('goes to who took the order, as one at the till would have', () => {
+    const lines = [{ itemId: 'coffee', quantity: 1 }]
+    const order = command('ticket.lines.add', { id: 't1', name: 'Table 1', lines }, { actor: 'budi' })
+    const payments = [{ methodId: 'cash', amount: 25_000 }]
+    const paid = command('sale.complete', { id: 's2', ticketId: 't1', lines, payments }, { actor: 'ana' })
+    const after = run(cafe({ sales: [] }), order, paid, tip({ saleId: 's2' }))
+    expect(after.tips?.[0]?.staff).toEqual([{ staffId: 'budi', amount: 10_000 }])
+  })
+
   test.each<[string, Partial<State>, ReturnType<typeof tip>, string]>([
     ['twice', { tips: [{ id: 'tip1' }] as State['tips'] & object }, tip(), 'TIP_EXISTS'],
     ['on an unknown sale', {}, tip({ saleId: 's9' }), 'UNKNOWN_SALE: data.saleId references unknown sale "s9"'],

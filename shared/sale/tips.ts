@@ -254,7 +254,7 @@ export function tipCommand(state: State, command: Command<TipTaking>): TipRow {
   const cash = method.type === 'cash'
   const shiftId = tipShift(state, sale, cash, command)
   if (cash && !shiftId) fail('SHIFT_REQUIRED', 'a cash tip goes into an open session')
-  const recipient = sale.tipStaff?.length === 1 ? sale.tipStaff[0]?.staffId : sale.staffId
+  const recipient = sale.tipStaff?.length === 1 ? sale.tipStaff[0]?.staffId : (sale.servedBy ?? sale.staffId)
   const staff = parseTipStaff(state, data.staff, amount, 'data.staff', recipient || null)
 
   const row: TipRow = {

@@ -1,5 +1,6 @@
 import { rowAccount } from '../accounts/ledger.ts'
 import { creditPaidOut } from '../accounts/paid-charges.ts'
+import { EngineError } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
@@ -150,6 +151,23 @@ export function wayBack(state: State, sale: EffectiveSale, { lines, by, at, void
   const payments = paymentsBy(state, sale, preview, by, at)
   const rows = refundMoney(state, sale, payments, preview, voided)
   return { total: preview.total + (preview.valueTotal ?? 0), payments, rows }
+}
+
+/**
+ * Whether the engine takes a refund that goes back this way. Where the shop has cards, credit of nobody in particular gets
+ * a new one.
+ */
+export function isOpenWay(state: State, sale: EffectiveSale, asked: Asked, hasCards: boolean): boolean {
+  try {
+    const rows = wayBack(state, sale, asked).rows.map((row) => ({ ...row }))
+    returnDeposits(state, sale, rows)
+    const isNewCard = asked.by === STORE_CREDIT && hasCards && !sale.customerId
+    if (!isNewCard) returnPrepaid(state, sale, rows, sale.id, asked.at, asked.lines)
+    return true
+  } catch (error) {
+    if (error instanceof EngineError) return false
+    throw error
+  }
 }
 
 /** What somebody hands over for a payment, or gets back: fees, coins and a tip move along. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { RefundRow, SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { correctedSale } from '../../shared/sale/records.ts'
 import type { PaymentInput } from '../../shared/sale/rows.ts'
-import { AS_PAID, wayBack } from '../../shared/sale/way-back.ts'
+import { AS_PAID, isOpenWay, STORE_CREDIT, wayBack } from '../../shared/sale/way-back.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
@@ -83,4 +83,26 @@ test('a sale that was paid in cash after all was paid in coins that there are', 
   const cash = repayment(state, state.sales.at(-1) as SaleRow, { id: 'cash', type: 'cash' })
   const repaid = run(state, command('sale.repay', { saleId: 's1', payments: [cash], reason: 'Wrong button' }))
   expect(repaid.paymentCorrections?.[0]).toMatchObject({ tendered: 22_000, rounding: 350, change: 0 })
+})
+
+test.each<[string, PaymentInput, State['customers'], boolean, string[]]>([
+  [
+    'a tip is no credit',
+    { methodId: 'qris', amount: 65_000, verified: true, tip: 5_000 },
+    [{ id: 'budi', name: 'Budi' }],
+    true,
+    ['cash', 'card'],
+  ],
+  ['credit is somebody’s', { methodId: 'qris', amount: 65_000, verified: true }, [], false, ['cash', 'card']],
+  ['or a new card’s', { methodId: 'qris', amount: 65_000, verified: true }, [], true, ['cash', 'card', STORE_CREDIT]],
+])('a void offers only ways that are taken: %s', (_name, paid, customers, hasCards, expected) => {
+  const stores = [{ id: 'main', name: 'Main', tipsEnabled: true }]
+  const settings = { ...shop().settings, prepaid: { enabled: true } }
+  const open = shop({ paymentMethods: METHODS, items: [item('feast', 65_000)], stores, settings, customers })
+  const lines = [{ itemId: 'feast', quantity: 1 }]
+  const sale = { id: 's1', lines, payments: [paid], ...(customers[0] && { customerId: customers[0].id }) }
+  const state = run(open, command('sale.complete', sale))
+  const row = state.sales.at(-1) as SaleRow
+  const isOpen = (by: string) => isOpenWay(state, row, { lines: wholeSale(row), by, at: NOON, voided: true }, hasCards)
+  expect(refundMethods(state, row, t, NOON, isOpen).options.map(({ id }) => id)).toEqual(expected)
 })

@@ -3,6 +3,7 @@ import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
 import { rowDueAmount } from '../../shared/sale/payment-rules.ts'
 import type { EffectiveSale } from '../../shared/sale/receipt-rows.ts'
 import { isCredit } from '../../shared/sale/refund-payments.ts'
+import { refundStatus } from '../../shared/sale/refund-status.ts'
 import type { SaleLine } from '../../shared/sale/rows.ts'
 import { AS_PAID, cannotReturn, openWays, paysOut, STORE_CREDIT } from '../../shared/sale/way-back.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
@@ -19,8 +20,14 @@ export interface RefundMethods {
   options: { id: string; name: string }[]
 }
 
-/** The ways in which the money of a sale may go back, the likeliest one chosen. */
-export function refundMethods(state: State, sale: EffectiveSale, t: Client['t'], at: string): RefundMethods {
+/** The ways in which the money of a sale may go back, the likeliest one chosen. The sheets offer those that `isOpen`. */
+export function refundMethods(
+  state: State,
+  sale: EffectiveSale,
+  t: Client['t'],
+  at: string,
+  isOpen: (by: string) => boolean = () => true,
+): RefundMethods {
   const { prepaid } = state.settings
   const used = new Set(sale.payments.map((row) => row.methodId))
   const qris = sale.payments.some((row) => cannotReturn(state, row))
@@ -36,17 +43,16 @@ export function refundMethods(state: State, sale: EffectiveSale, t: Client['t'],
   const asPaid = qris ? sale.payments.some(isCredit) : ways.size > 1 || isOwn
   const same = qris ? undefined : findById(offered, [...ways.keys()][0])
   const usual = same ?? offered.find((method) => method.type === 'cash') ?? offered[0]
-  return {
-    qris,
-    selected: asPaid ? AS_PAID : (usual?.id ?? ''),
-    options: [
-      ...(asPaid ? [{ id: AS_PAID, name: t('refund.asPaid', { methods: [...ways.values()].join(' + ') }) }] : []),
-      ...offered.map(({ id, name }) => ({ id, name })),
-      ...(prepaid?.enabled && prepaid.storeCredit !== false
-        ? [{ id: STORE_CREDIT, name: t('prepaid.refund.credit') }]
-        : []),
-    ],
-  }
+  const options = [
+    ...(asPaid ? [{ id: AS_PAID, name: t('refund.asPaid', { methods: [...ways.values()].join(' + ') }) }] : []),
+    ...offered.map(({ id, name }) => ({ id, name })),
+    ...(prepaid?.enabled && prepaid.storeCredit !== false
+      ? [{ id: STORE_CREDIT, name: t('prepaid.refund.credit') }]
+      : []),
+  ].filter(({ id }) => isOpen(id))
+  const likeliest = asPaid ? AS_PAID : (usual?.id ?? '')
+  const selected = options.some(({ id }) => id === likeliest) ? likeliest : (options[0]?.id ?? '')
+  return { qris, selected, options }
 }
 
 /** A service has nothing to put back; what the catalogue no longer knows counts as goods. */
@@ -74,6 +80,12 @@ export function refundEntries(sale: EffectiveSale, values: Values): RefundEntry[
   })
   const value = (sale.valueLines ?? []).filter(({ id }) => values[`refund-value-${id}`] === true)
   return [...goods, ...value.map(({ id }) => ({ lineId: id, quantity: 1 }))]
+}
+
+/** What earlier refunds left of the goods. */
+export function restOfSale(state: State, sale: EffectiveSale): RefundEntry[] {
+  const lines = refundStatus(state, sale.id)?.lines ?? []
+  return lines.flatMap(({ lineId, remaining }) => (remaining > 0 ? [{ lineId, quantity: remaining }] : []))
 }
 
 export function wholeSale(sale: EffectiveSale): RefundEntry[] {

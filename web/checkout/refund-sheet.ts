@@ -11,7 +11,15 @@ import type { Refunding } from '../../shared/sale/refunds.ts'
 import type { RefundPaymentInput, SaleLine, ValueLine } from '../../shared/sale/rows.ts'
 import { shiftGivingBack } from '../../shared/sale/shift.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
-import { AS_PAID, openWays, paidMeanwhile, STORE_CREDIT, type WayBack, wayBack } from '../../shared/sale/way-back.ts'
+import {
+  AS_PAID,
+  isOpenWay,
+  openWays,
+  paidMeanwhile,
+  STORE_CREDIT,
+  type WayBack,
+  wayBack,
+} from '../../shared/sale/way-back.ts'
 import type { ReasonType } from '../../shared/schemas/reasons.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -30,7 +38,16 @@ import { nameAmount } from '../ui/submit-amount.ts'
 import { namesTaken } from '../ui/taken-money.ts'
 import { moneyShift } from './drawer.ts'
 import { payMethods } from './open-session.ts'
-import { refundEntries, refundMethods, repayment, touchesStock, type Values, wholeSale } from './refund-data.ts'
+import {
+  type RefundEntry,
+  refundEntries,
+  refundMethods,
+  repayment,
+  restOfSale,
+  touchesStock,
+  type Values,
+  wholeSale,
+} from './refund-data.ts'
 
 export type RefundClient = HearingClient &
   Pick<
@@ -105,8 +122,14 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     return effectiveSale(client.state, row)
   }
 
-  function viaField(sale: EffectiveSale): Markup {
-    const { qris, selected, options } = refundMethods(client.state, sale, t, client.now())
+  /** Whether these goods can go back by a way. While none are named, each may still be chosen. */
+  const opens =
+    (state: State, sale: EffectiveSale, lines: readonly RefundEntry[], voided = false) =>
+    (by: string): boolean =>
+      !lines.length || isOpenWay(state, sale, { lines, by, at: client.now(), voided }, Boolean(deps.vouchers()))
+
+  function viaField(sale: EffectiveSale, isOpen: (by: string) => boolean): Markup {
+    const { qris, selected, options } = refundMethods(client.state, sale, t, client.now(), isOpen)
     const byCode = sale.payments.some((row) => isQris(client.state, row))
     const help = qris ? t(byCode ? 'refund.qrisHelp' : 'refund.providerHelp') : undefined
     return field('refundMethod', t('refund.via'), selected, 'select', { options, help, full: true })
@@ -192,7 +215,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const stocked = sale.lines.some((line) => touchesStock(state, line))
     const body = html`${notice(t(stocked ? 'receipt.refundNotice' : 'receipt.refundNoticeNoStock'))}
       <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index))}${(sale.valueLines ?? []).map(valueBlock)}</div>
-      ${viaField(sale)}
+      ${viaField(sale, opens(state, sale, restOfSale(state, sale)))}
       <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>
       <div class="refund-back" data-refund-back></div>
       ${fieldGroup(t('receipt.refundReason'), reasons)}`
@@ -216,6 +239,17 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     })
   }
 
+  /** Takes away what these goods can't go back by, such as credit for value that was sold; gives the way that is chosen. */
+  function keepOpen(form: HTMLFormElement, isOpen: (by: string) => boolean): string | undefined {
+    const choice = form.querySelector<HTMLSelectElement>('[name="refundMethod"]')
+    if (!choice) return undefined
+    const open = [...choice.options].filter((option) => isOpen(option.value))
+    // Of a quantity that is still being typed, none may be open.
+    for (const option of choice.options) option.disabled = open.length > 0 && !open.includes(option)
+    if (open[0] && choice.selectedOptions[0]?.disabled) choice.value = open[0].value
+    return choice.value
+  }
+
   /** What the quantities typed so far come to; a dash while they make no refund. */
   function showBack(form: HTMLFormElement, sale: EffectiveSale, state: State): void {
     const total = form.querySelector('[data-refund-total]')
@@ -223,7 +257,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     if (!total || !place) return
     const values = formValues(form)
     const lines = refundEntries(sale, values)
-    const by = String(values.refundMethod)
+    const by = keepOpen(form, opens(state, sale, lines)) ?? String(values.refundMethod)
     const back = lines.length ? unlessRefused(() => wayBack(state, sale, { lines, by, at: client.now() })) : null
     total.textContent = back ? money(back.total) : NO_TOTAL
     fill(place, back ? backRows(sale, back, false) : html``)
@@ -248,7 +282,8 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const lines = wholeSale(sale)
     const title = t('voids.saleTitle')
     const backBy = (by: string) => wayBack(state, sale, { lines, by, at: client.now(), voided: true })
-    const { qris, selected } = refundMethods(state, sale, t, client.now())
+    const isOpen = opens(state, sale, lines, true)
+    const { qris, selected } = refundMethods(state, sale, t, client.now(), isOpen)
     const first = qris ? selected : AS_PAID
     const back = backBy(first)
     const submit = t('voids.saleSubmit')
@@ -274,7 +309,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       full: true,
       attrs: { maxlength: MAX_REASON_NOTE },
     })
-    const body = html`${words}${viaField(sale)}${told}${deps.reasonChoices('void', REASON)}${note}`
+    const body = html`${words}${viaField(sale, isOpen)}${told}${deps.reasonChoices('void', REASON)}${note}`
     client.showModal(
       title,
       body,
