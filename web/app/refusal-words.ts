@@ -69,8 +69,9 @@ export function refusedName(detail: string, types: readonly OrderType[] = []): s
   if (dish) return dish
   const [, quoted, platform] = NAMED_TYPE.exec(detail) ?? []
   const name = quoted ?? platform
+  if (!name) return ''
   const type = types.find((row) => [row.name, row.key, row.id].includes(name))
-  return type ? orderTypeLabel(type, t) : (name ?? '')
+  return type ? orderTypeLabel(type, t) : name
 }
 
 const RULES: ReadonlyArray<readonly [rule: RegExp, text: TextKey]> = [

@@ -392,7 +392,15 @@ describe('a sale', () => {
   })
 
   test('keeps the price it opened with', async () => {
-    const happyHour = { id: 'happy', name: 'Happy', type: 'percent', value: 10, startsAt: '2026-03-02T04:01:00.000Z' }
+    const happyHour = {
+      id: 'happy',
+      name: 'Happy',
+      type: 'percent',
+      value: 10,
+      startTime: '12:01',
+      endTime: '23:00',
+      itemIds: ['coffee'],
+    }
     const { tap, wait, see, confirm, sale } = till({ ...state, promotions: [happyHour as never] })
     tap('checkout')
     wait('2026-03-02T04:02:00.000Z')
@@ -400,6 +408,26 @@ describe('a sale', () => {
     expect(see('.quick-amounts')).toContain('Exact amount 75000')
     await confirm()
     expect(sale().total).toBe(75_000)
+  })
+
+  test.each([
+    ['goes on by itself where it comes to the same', [], 75_000],
+    [
+      'says what it comes to now, before anybody pays',
+      [{ id: 'late', name: 'Late', type: 'percent', value: 20 }],
+      60_000,
+    ],
+  ])('whose guests took half an hour to pay %s', async (_, promotions, total) => {
+    const later = promotions.map((row) => ({ ...row, startTime: '12:20', endTime: '23:00', itemIds: ['coffee'] }))
+    const { tap, wait, confirm, sale, log } = till({ ...state, promotions: later as never })
+    tap('checkout')
+    wait('2026-03-02T04:31:00.000Z')
+    await confirm()
+    if (promotions.length) {
+      expect(log).toEqual(['open', 'open'])
+      await confirm()
+    }
+    expect(sale()).toMatchObject({ total, change: 0 })
   })
 
   test('keeps its price when its customer joins a group meanwhile, also where the shop hears of the sale later', async () => {
@@ -593,15 +621,13 @@ describe('a payment that is not there yet', () => {
   })
 
   test('leaves the sheet open with its rows, whoever refuses it', async () => {
-    const { tap, type, wait, confirm, log, page, sent, see } = till(state)
+    const { tap, type, confirm, log, page, sent, see } = till(state)
     tap('checkout')
     type(1, '50000')
     await expect(confirm()).rejects.toThrow('The amount received does not cover the total.')
     type(1, '-1')
     await expect(confirm()).rejects.toThrow('Payments must have positive amounts.')
     type(1, '75000')
-    wait('2026-03-02T04:31:00.000Z')
-    await expect(confirm()).rejects.toThrow('PRICED_AT_OUT_OF_RANGE')
     expect([log, sent, page.basket.length, see('#pay-due')]).toEqual([['open'], [], 1, 'Change due0'])
   })
 })

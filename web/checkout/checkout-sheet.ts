@@ -1,6 +1,7 @@
 import { clone } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { PRICED_WINDOW } from '../../shared/sale/complete.ts'
 import { completesOnTap, type PayTrigger } from '../../shared/sale/payment-rules.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
@@ -12,8 +13,8 @@ import { statusLine, textButton } from '../ui/kit.ts'
 import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
-import { followCustomer, openAgain, openSession } from './open-session.ts'
-import { changeMethod, keepingExact, mostOf, rowDue, sayAmount } from './pay-amounts.ts'
+import { openAgain, openSession, priceAnew } from './open-session.ts'
+import { changeMethod, keepingExact, mostOf, payDue, rowDue, sayAmount } from './pay-amounts.ts'
 import {
   activeRow,
   addRow,
@@ -168,6 +169,19 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     onceSeen(() => client.sync(false), ON_GLASS)
   }
 
+  /** Prices hold for half an hour. Where the same is to pay after that, nobody has to hear of it. */
+  function isCurrent(): boolean {
+    if (!session || Date.parse(client.now()) - Date.parse(session.pricedAt) < PRICED_WINDOW) return true
+    const before = payDue(session)
+    priceAnew(client, session, priced(), client.now())
+    paymentClock = session.pricedAt
+    const after = payDue(session)
+    if (after === before) return true
+    showSheet(session)
+    client.toast(t('priceList.repriced', { before: client.money(before), after: client.money(after) }))
+    return false
+  }
+
   // ---------- the rows ----------
 
   /** What will be refused is said before anybody hands over money. */
@@ -246,7 +260,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const open = session
     // Closed elsewhere by now, a shift would have the sale refused after the customer paid.
     moneyShift(client)
-    if (!open || completion.refusal(open) !== null) return
+    if (!open || !isCurrent() || completion.refusal(open) !== null) return
     await completion.rehearse(open)
     if (session === open) qris.show()
   }
@@ -312,6 +326,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     end() {
       session = null
     },
+    isCurrent,
     setPayRow,
     keepToDue,
     nextNumber,
@@ -342,7 +357,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       basket.sellTo(customerId)
       client.render()
       if (!session) return
-      followCustomer(client, session, priced())
+      priceAnew(client, session, priced())
       showSheet(session)
     },
   }

@@ -85,6 +85,8 @@ export interface CompletedSheet {
   drawRows(): void
   /** The next customer comes. */
   end(): void
+  /** False where guests have to hear another sum, since the prices are no longer those of the sheet. */
+  isCurrent(): boolean
   setPayRow(id: number): void
   /** Nobody is asked for more than is due. */
   keepToDue(row: PayRow): void
@@ -133,7 +135,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     try {
       const data = dataOf(asIfCovered(open), true)
       const { envelope } = client
-      const by = { actor: client.actor(), deviceId: envelope?.deviceId ?? '', at: client.now() }
+      const by = { actor: client.actor(), deviceId: envelope?.deviceId ?? '', at: open.pricedAt }
       rehearseSale(basket.catalogState(), { id: open.saleId, type: 'sale.complete', data, ...by })
       return null
     } catch (error) {
@@ -166,7 +168,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   async function completeSheet(open: PaySession): Promise<void> {
     if (page.basket !== open.basket) throw new Error(t('sync.basketEnded'))
-    if (followShares(open)) return
+    if (!sheet.isCurrent() || followShares(open)) return
     if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
       throw new Error(t('checkout.positive'))
     }
@@ -250,7 +252,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   async function payPart(): Promise<void> {
     const open = sheet.session()
     if (!open || completing) return
-    if (followShares(open)) return
+    if (!sheet.isCurrent() || followShares(open)) return
     if (payFigures(open).onTop) throw new Error(t('tip.notOnShare'))
     completing = true
     const { held } = open

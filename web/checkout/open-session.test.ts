@@ -4,7 +4,7 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
-import { followCustomer, openSession } from './open-session.ts'
+import { openSession, priceAnew } from './open-session.ts'
 import { changeMethod } from './pay-amounts.ts'
 import { addRow, type PayExtra, type PayMethod } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
@@ -42,7 +42,7 @@ test('a sale that becomes somebody else’s is paid with what they have, and wit
   for (const row of session.rows) changeMethod(session, row, held)
   addRow(session, 'cash', 12_000)
   for (const row of session.rows.slice(0, 1)) row.amount = 8_000
-  followCustomer(client, session, { ...opening, payload: { lines } })
+  priceAnew(client, session, { ...opening, payload: { lines } })
   expect(session.methods).toEqual([cash])
   expect([session.total, session.rows.map(({ methodId, amount }) => [methodId, amount])]).toEqual([
     25_000,

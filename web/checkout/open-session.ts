@@ -118,13 +118,21 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
   return session
 }
 
-/** The sale is somebody else's now: their prices hold, what they have with the shop pays, and nothing of the last customer's. */
-export function followCustomer(client: SessionClient, session: PaySession, opening: Opening): void {
-  const { priced, total, methods } = payTerms(client, opening, session.pricedAt)
+/**
+ * Other prices hold, as where the sale is somebody else's now: what they have with the shop pays, and nothing of the last
+ * customer's.
+ */
+export function priceAnew(
+  client: SessionClient,
+  session: PaySession,
+  opening: Opening,
+  pricedAt = session.pricedAt,
+): void {
+  const { priced, total, methods } = payTerms(client, opening, pricedAt)
   const { customerGroupId = null } = opening.payload
   keepingExact(session, () => {
     const before = payDue(session)
-    Object.assign(session, { priced, total, methods, customerGroupId })
+    Object.assign(session, { pricedAt, priced, total, methods, customerGroupId })
     shareAnew(session, before)
   })
   const [first] = session.methods

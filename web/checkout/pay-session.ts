@@ -55,7 +55,7 @@ export interface SettlingRow extends PayRow {
 export interface PaySession {
   /** Every submit of one sheet names the same sale, so a payment taken by a provider finds it. */
   readonly saleId: string
-  readonly pricedAt: string
+  pricedAt: string
   /** The basket that is paid: a page that holds another list by now sold, saved or cleared this one. */
   readonly basket: readonly BasketLine[]
   /** The sale without its payments, and the rules by which they are settled. */

@@ -27,7 +27,8 @@ export function asIfCovered(session: PaySession): PaySession {
   const [method] = session.methods
   const rest = method && addRow(paid, method.id)
   if (rest) rest.amount = rowDue(paid, rest)
-  return paid
+  // The sheet has a field of its own for the number that a platform gives.
+  return { ...paid, externalRef: paid.externalRef.trim() || paid.saleId }
 }
 
 interface Booked extends Settlement {

@@ -97,8 +97,13 @@ const methodOf = (session: PaySession): string => activeRow(session)?.methodId ?
 export function splitEvenly(session: PaySession, n: number): void {
   const methodId = methodOf(session)
   const amounts = splitEqual(splitBase(session), n)
-  session.rows = keptRows(session)
-  const [first] = amounts.map((share) => Object.assign(addRow(session, methodId), { share }))
+  const kept = keptRows(session)
+  // Whoever gave a tip, or named their card, is the first of them.
+  const notes = session.rows.filter((row) => !kept.includes(row)).map((row) => row.notes)
+  session.rows = kept
+  const [first] = amounts.map((share, at) =>
+    Object.assign(addRow(session, methodId), { share, notes: notes[at] ?? {} }),
+  )
   for (const row of session.rows) if (!isKept(session, row)) row.amount = rowDue(session, row)
   session.activeId = first?.id ?? 0
 }

@@ -149,6 +149,11 @@ export const checkout = {
     },
   },
   'points.insufficient': { en: 'Not enough points.', id: 'Poin tidak cukup.', fr: 'Pas assez de points.' },
+  'points.lessThanDiscount': {
+    en: 'The order has {amount} off already, which is worth more than these points. Remove that discount first.',
+    id: 'Pesanan ini sudah mendapat diskon {amount}, lebih besar dari nilai poin ini. Hapus dulu diskonnya.',
+    fr: 'La commande a déjà {amount} de remise, plus que ne valent ces points. Retirez d’abord cette remise.',
+  },
   'points.note': {
     en: { one: 'Loyalty: {count} point used', other: 'Loyalty: {count} points used' },
     id: 'Loyalitas: {count} poin dipakai',

@@ -173,6 +173,11 @@ export const tickets = {
     id: 'Simpan pesanan dulu, lalu terima pembayaran sebagian.',
     fr: 'Mettez d’abord le ticket en attente, puis encaissez la part.',
   },
+  'ticket.valueIsPaidNow': {
+    en: 'Gift cards and balances are paid at once: charge this order, or remove them before you save it.',
+    id: 'Kartu hadiah dan saldo dibayar langsung: bayar pesanan ini, atau hapus dulu sebelum menyimpannya.',
+    fr: 'Les cartes cadeaux et les soldes se paient tout de suite : encaissez la commande, ou retirez-les avant de l’enregistrer.',
+  },
   'ticketPay.howMuch': {
     en: 'Enter what this guest pays, or split the bill.',
     id: 'Isi berapa yang dibayar tamu ini, atau bagi tagihannya.',

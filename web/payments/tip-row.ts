@@ -56,7 +56,19 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   /** What the guest hands over without a tip: lifted to a round sum, it is one that coins can pay. */
   function collected(session: PaySession, row: PayRow): number {
     const { bill, fees, rounding } = payFigures(session)
-    return row.share === null ? bill + fees + rounding : rowDue(session, row) - tipOf(row).amount
+    if (row.share === null) return bill + fees + rounding
+    return rowDue(session, row) - (rowMethod(session, row)?.type === 'cash' ? tipOf(row).amount : 0)
+  }
+
+  /** Why the sale can't take a tip as it stands. */
+  function missing(row: PayRow, session: PaySession): string | null {
+    const { amount } = tipOf(row)
+    if (!amount || !isOn(session)) return null
+    if (!isMoney(session, row)) return t('tip.offAccount')
+    const { remaining } = payFigures(session)
+    if (rowMethod(session, row)?.type === 'cash' && (remaining > 0 || row.amount < amount)) return t('tip.cashShort')
+    if (remaining > 0) return null
+    return isTaken(session, row) ? null : t('tip.afterwards')
   }
 
   function status(session: PaySession, row: PayRow): Content {
@@ -64,7 +76,8 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     const due = session.priced.sale.total
     const tips = sum(session.rows, (each) => tipOf(each).amount)
     if (!amount) return false
-    if (!isMoney(session, row)) return statusLine(t('tip.offAccount'), 'error')
+    const why = missing(row, session)
+    if (why && (!isMoney(session, row) || !payFigures(session).remaining)) return statusLine(why, 'error')
     if (tips > due) return statusLine(t('error.TIP_TOO_HIGH'), 'error')
     return amount * 100 > due * TIP_WARN_PERCENT && statusLine(t('tip.high'), 'warn')
   }
@@ -82,10 +95,10 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     if (!row) return html``
     const tip = tipOf(row)
     const store = findById(client.state.stores, page.activeStore)
-    const suggestions = tipSuggestions(collected(session, row), store?.tipSuggestions).filter(
-      (amount) => amount <= session.priced.sale.total,
-    )
     const change = changeOf(session, row)
+    const suggestions = tipSuggestions(collected(session, row), store?.tipSuggestions).filter(
+      (amount) => amount <= session.priced.sale.total && amount !== change,
+    )
     const typed = tip.typed || (tip.amount > 0 && ![...suggestions, change].includes(tip.amount))
     const isPicked = (amount: number) => tip.amount === amount && !tip.typed
     const keep = html`${t('tip.fromChange')} <span class="amount">${money(change)}</span>`
@@ -93,7 +106,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
       t('tip.label'),
       html`<div class="chips" role="group" aria-label="${t('tip.add')}">${chip(t('tip.none'), !tip.amount && !tip.typed, 'pay-tip', 0)}${suggestions.map(
         (amount) => chip(money(amount), isPicked(amount), 'pay-tip', amount),
-      )}${change > 0 && !suggestions.includes(change) && chip(keep, isPicked(change), 'pay-tip-change', change)}${chip(t('tip.custom'), typed, 'pay-tip-custom')}</div>
+      )}${change > 0 && chip(keep, isPicked(change), 'pay-tip-change', change)}${chip(t('tip.custom'), typed, 'pay-tip-custom')}</div>
         ${tip.amount > 0 && members(tip)}<div role="status">${status(session, row)}</div>`,
     )
   }
@@ -118,15 +131,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     name: 'tip',
     whole,
     onTop: (row, session) => (isOn(session) ? tipOf(row).amount : 0),
-    missing(row, session) {
-      const { amount } = tipOf(row)
-      if (!amount || !isOn(session)) return null
-      if (!isMoney(session, row)) return t('tip.offAccount')
-      const { remaining } = payFigures(session)
-      if (rowMethod(session, row)?.type === 'cash' && (remaining > 0 || row.amount < amount)) return t('tip.cashShort')
-      if (remaining > 0) return null
-      return isTaken(session, row) ? null : t('tip.afterwards')
-    },
+    missing,
     sends(row, session) {
       const tip = sum([row, ...(row.more ?? [])], (each) => tipOf(each).amount)
       return tip > 0 && isOn(session) ? { tip } : {}

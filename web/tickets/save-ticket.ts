@@ -1,3 +1,4 @@
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine, SalePayload } from '../../shared/sale/rows.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
@@ -197,6 +198,8 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
   function saveTicket(): void {
     if (!page.basket.length) throw new Error(t('ticket.empty'))
+    const isValue = ({ itemId }: BasketLine) => rowById(client.state.items, itemId)?.kind === 'value'
+    if (page.basket.some(isValue)) throw new Error(t('ticket.valueIsPaidNow'))
     const closed = closedElsewhere()
     if (deps.needVoidReason(saveTicket)) return
     const named = findById(client.state.tickets, page.currentTicket)?.name || page.pendingTicketName

@@ -79,6 +79,11 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
       const owed = toCollect(sale) - (sale.valueTotal ?? 0)
       const left = Math.max(0, owed - ticketPaid(client.state, page.currentTicket))
       const count = Math.min(typed, Math.floor(prorate(goods, left, owed) / pointsValue))
+      // They would take its place.
+      const { ticketDiscount } = deps.basket.safeSale()
+      if (!page.redeemedPoints && ticketDiscount > count * pointsValue) {
+        throw new Error(t('points.lessThanDiscount', { amount: client.money(ticketDiscount) }))
+      }
       page.redeemedPoints = count
       page.basketDiscount = { type: 'fixed', value: count * pointsValue }
       client.closeModal()

@@ -7,7 +7,6 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { itemHasVariants } from '../../shared/stock/ledger.ts'
 import type { Client, SheetOptions } from '../app/client.ts'
-import type { PickupLine } from '../app/page-memory.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field, numberInput } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
@@ -184,11 +183,15 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
 
   // ---------- what it comes to ----------
 
-  /** The amount the basket will show for this line. */
-  function amountOf(line: BasketLine): number {
-    const { pickupEngagementId: _, ...sold } = line as PickupLine
-    const payload = { ...deps.salePayload(), lines: [sold], discount: 0, redeemedPoints: 0 }
-    const [priced] = calculateSale(deps.catalogState(), payload, { at: client.now() }).lines
+  /** The amount the basket will show for this line: with what stands there, its price may be that of a larger quantity. */
+  function amountOf(line: BasketLine, place: Place): number {
+    const { basket, ordering } = client.page
+    // What was ordered for another day keeps its price beside any other dish.
+    const others = ordering ? [] : basket
+    const at = ordering ? 0 : (place ?? 0)
+    const lines = others.toSpliced(at, place === null ? 0 : 1, line)
+    const payload = { ...deps.salePayload(lines), discount: 0, redeemedPoints: 0 }
+    const priced = calculateSale(deps.catalogState(), payload, { at: client.now() }).lines[at]
     return priced ? lineAmount(priced) : 0
   }
 
@@ -212,9 +215,9 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     }
   }
 
-  function showAmount(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>): void {
+  function showAmount(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>, place: Place): void {
     try {
-      nameAmount(form, money(amountOf(draft(form, item, previous))))
+      nameAmount(form, money(amountOf(draft(form, item, previous), place)))
     } catch {
       // What is not complete yet has no price.
       nameAmount(form, '')
@@ -245,7 +248,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     const isBox = (input: HTMLInputElement) => input.type === 'checkbox' || input.type === 'radio'
     form.addEventListener('input', ({ target }) => {
       // A box is settled by its change event, which follows.
-      if (!isBox(target as HTMLInputElement)) showAmount(form, item, line)
+      if (!isBox(target as HTMLInputElement)) showAmount(form, item, line, place)
     })
     form.addEventListener('change', ({ target }) => {
       const input = target as HTMLInputElement
@@ -253,9 +256,9 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
         syncFloor(form, item, input.value)
         moveOn(form, input)
       }
-      showAmount(form, item, line)
+      showAmount(form, item, line, place)
     })
-    showAmount(form, item, line)
+    showAmount(form, item, line, place)
   }
 
   // ---------- what it writes ----------

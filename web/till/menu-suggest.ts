@@ -39,11 +39,10 @@ export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCar
     if (!page.basket.length) return NONE
     const priced = basket.catalogState()
     if (!isOn(priced)) return NONE
-    const payload = basket.salePayload()
-    const { customerId, diningOption, orderTypeId = '' } = payload
-    const key = JSON.stringify([page.activeStore, customerId, diningOption, orderTypeId, page.basket])
-    if (memo?.key === key && memo.priced === priced) return memo.offers
     const at = client.now()
+    // Promotions start and end on the minute.
+    const key = JSON.stringify([basket.salePayload(), Math.floor(Date.parse(at) / 60_000)])
+    if (memo?.key === key && memo.priced === priced) return memo.offers
     const offers = menuCandidates(priced, page.basket, {
       storeId: page.activeStore,
       at,

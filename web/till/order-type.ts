@@ -3,7 +3,7 @@ import { offeredOrderTypes, orderTypeDining, typeOfDining } from '../../shared/c
 import { findById } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
-import type { SalePayload } from '../../shared/sale/rows.ts'
+import { toCollect } from '../../shared/sale/value-rows.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { attachCustomer, isPickup } from '../app/page-memory.ts'
@@ -83,36 +83,41 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     return page.customerId && page.customerId === owing(chosen()) ? '' : page.customerId
   }
 
-  function apply(type: OrderType): void {
+  function choose(type: OrderType): void {
     attachCustomer(page, customerWith(type))
     Object.assign(page, { orderTypePick: type.id, diningOption: orderTypeDining(type) })
+  }
+
+  function apply(type: OrderType): void {
+    choose(type)
     client.closeModal()
     client.render()
   }
 
-  const totalOf = (sale: SalePayload): number =>
-    calculateSale(deps.basket.catalogState(), sale, { at: client.now() }).total
+  /** What the guest pays. */
+  const totalNow = (): number =>
+    toCollect(
+      calculateSale(deps.basket.catalogState(), { ...deps.basket.salePayload(), ...payload() }, { at: client.now() }),
+    )
 
-  /** What the basket costs now; nothing where it can't be sold as it stands, which another type may mend. */
-  function totalNow(): number | null {
+  /** The basket is priced as the type would have it, and is then as it was. */
+  function totalWith(type: OrderType): number {
+    const { customerId, redeemedPoints, basketDiscount, orderTypePick, diningOption } = page
     try {
-      return totalOf(deps.basket.salePayload())
-    } catch {
-      return null
+      choose(type)
+      return totalNow()
+    } finally {
+      Object.assign(page, { customerId, redeemedPoints, basketDiscount, orderTypePick, diningOption })
     }
   }
 
-  function totalWith(type: OrderType): number {
-    const { customerGroupId, ...sale } = deps.basket.salePayload()
-    const customerId = customerWith(type) || null
-    return totalOf({
-      ...sale,
-      ...(customerGroupId && customerId === sale.customerId && { customerGroupId }),
-      customerId,
-      ...(sale.redeemedPoints && customerId !== sale.customerId && { redeemedPoints: 0, discount: 0 }),
-      orderTypeId: type.id,
-      diningOption: orderTypeDining(type),
-    })
+  /** Nothing where the basket can't be sold as it stands, which another type may mend. */
+  function totalBefore(): number | null {
+    try {
+      return totalNow()
+    } catch {
+      return null
+    }
   }
 
   function setType(id: string | undefined): void {
@@ -121,7 +126,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     client.closeModal()
     if (type.id === shown()?.id) return
     if (ticketPaid(client.state, page.currentTicket) > 0) throw new Error(t('error.ORDER_TYPE_PAID'))
-    const before = page.basket.length ? totalNow() : null
+    const before = page.basket.length ? totalBefore() : null
     const after = page.basket.length ? totalWith(type) : null
     if (before === null || before === after) {
       apply(type)

@@ -164,6 +164,10 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const value = !!sale.valueTotal && summaryRow(t('prepaid.basketValue'), money(sale.valueTotal))
     const lessText = `− ${money(sale.discount)}`
     const less = html`<button type="button" class="summary-row" ${dataAttr('ticket-discount')}><span>${t('pos.discount')}</span><span class="amount">${lessText}</span></button>`
+    const isTooLarge = sale.error !== undefined && sale.lines.length > 0 && page.basketDiscount !== 0
+    const tooLarge =
+      isTooLarge &&
+      notice(t('error.DISCOUNT_EXCEEDS_AMOUNT'), 'warn', { actions: textButton(t('pos.discount'), 'ticket-discount') })
     const open = page.summaryOpen
     const toggle =
       between &&
@@ -173,6 +177,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       { class: classes('basket-summary', open && 'open'), role: 'status' },
       between && summaryRow(t('common.subtotal'), money(sale.subtotal)),
       sale.discount !== 0 && less,
+      tooLarge,
       charges.map((row) => summaryRow(row.label, money(row.amount), `is-${row.kind}`)),
       value,
       html`<div class="summary-row total"><span>${t('common.total')}${toggle}</span><span class="amount">${money(toCollect(sale))}</span></div>`,
