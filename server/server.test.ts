@@ -285,16 +285,18 @@ test('a till need not fetch what it sold itself, but all that anybody else did',
 })
 
 test('a room that was closed comes back to the till whose refund leaves a credit on it', async () => {
-  const { push, till, owner, grant } = await openTill({
+  const { push, till, owner, grant, clock } = await openTill({
     staff: [{ id: 'ana', name: 'Ana', role: 'manager', active: true }],
   })
   const payments = [{ methodId: 'room', amount: 25_000, accountId: 'villa' }]
+  // Whoever left in the last weeks is known anyway.
+  const at = new Date(clock.now - 40 * 86_400_000).toISOString()
   const commands = [
     command('entity.upsert', { id: 'room', name: 'Room', type: 'account' }, { entity: 'paymentMethods' }),
     command('account.open', { id: 'villa', kind: 'folio', label: 'Villa' }),
     command('account.open', { id: 'agency', kind: 'agent', label: 'PT Wisata' }),
     command('sale.complete', { id: 's', lines: [{ itemId: 'coffee', quantity: 1 }], payments }),
-    command('account.close', { id: 'villa', carryTo: { accountId: 'agency' }, reason: 'Their bill' }),
+    command('account.close', { id: 'villa', carryTo: { accountId: 'agency' }, reason: 'Their bill' }, { at }),
   ]
   expect(await owner('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
   const known = async (tag = '') => {

@@ -1,6 +1,5 @@
 import { profileProjection } from '../../shared/access/device-profile.ts'
 import { withLedgerOf } from '../../shared/accounts/own-shops.ts'
-import { deviceAccounts } from '../../shared/accounts/pockets.ts'
 import { changeOf } from '../../shared/core/changes.ts'
 import { runHooks } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -17,7 +16,7 @@ import { createNumbersView } from './history.ts'
 import { madeAllSince } from './makers.ts'
 import { withReferences } from './media.ts'
 import { createPrepaidView } from './prepaid.ts'
-import { createDuesView } from './receivables.ts'
+import { createDuesView, withAccounts } from './receivables.ts'
 import { withoutEarnings } from './team.ts'
 
 /** What devices hold, and what they are told of all the rest. Each remembers what it read of the years. */
@@ -42,8 +41,7 @@ function viewFor(shop: Shop, principal: Principal, days: number, views: ReturnTy
   const team = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
   const recent = withoutEarnings(shop, principal, team)
   if (kind !== 'device' || !deviceId) return recent
-  const accounts = shop.state.accounts && { accounts: deviceAccounts(shop.state, storeId ?? MAIN_STORE) }
-  const ofTill = { ...recent, ...accounts }
+  const ofTill = withAccounts(shop.state, recent, storeId ?? MAIN_STORE)
   const view = runHooks('projection.device', ofTill, ofTill, { storeId: storeId ?? null })
   return profileProjection(view, shop.devices.get(deviceId)?.profile)
 }

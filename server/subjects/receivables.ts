@@ -1,7 +1,9 @@
+import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { carriedDues } from '../../shared/accounts/carried.ts'
 import { receivableBalances } from '../../shared/accounts/ledger.ts'
-import { customerAccountId } from '../../shared/accounts/model.ts'
+import { accountCustomerId, customerAccountId } from '../../shared/accounts/model.ts'
 import { withLedgerOf } from '../../shared/accounts/own-shops.ts'
+import { deviceAccounts } from '../../shared/accounts/pockets.ts'
 import type { CarriedDue } from '../../shared/accounts/rows.ts'
 import { entriesCsv, receivablesAnswer } from '../../shared/accounts/statement.ts'
 import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
@@ -46,6 +48,20 @@ export function createDuesView(shop: Pick<Shop, 'state'>) {
     }
     return { ...view, history: { ...view.history, carryDues } }
   }
+}
+
+/** The accounts that a till works with, and the names of the others that its rows tell of. */
+export function withAccounts(whole: State, view: State, storeId: string): State {
+  if (!whole.accounts) return view
+  const accounts = deviceAccounts(whole, storeId, null, String(view.history?.from ?? ''))
+  const held = new Set(accounts.map(({ id }) => id))
+  const named = [
+    ...(view.valueEntries ?? []).map(({ accountId }) => accountId),
+    ...view.sales.flatMap(({ payments }) => payments?.flatMap(({ routedFrom }) => routedFrom ?? []) ?? []),
+  ]
+  const lacking = [...new Set(named)].filter((id) => !held.has(id) && accountCustomerId(id) === null)
+  const accountNames = Object.fromEntries(lacking.map((id) => [id, accountTitle(whole, id)]))
+  return { ...view, accounts, history: { ...view.history, ...(lacking.length && { accountNames }) } }
 }
 
 /** What accounts owe, over the whole history. */

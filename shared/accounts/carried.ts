@@ -1,4 +1,5 @@
 import type { State } from '../state/model.ts'
+import { aboutMove } from './about-line.ts'
 import { accountDuesOf } from './dues.ts'
 import type { CarriedDue } from './rows.ts'
 
@@ -14,6 +15,8 @@ export function carriedDues(whole: State, copy: State, accountId: string): Carri
     const own = held.get(saleId)
     if (own?.charged) return []
     const amount = charged - refunded + (own?.refunded ?? 0)
-    return [{ saleId, ...(number && { number }), ...(storeId && { storeId }), at, dueAt, amount }]
+    const about = aboutMove(whole, { id: saleId, accountId, kind: 'charge' })
+    const named = { saleId, ...(number && { number }), ...(storeId && { storeId }) }
+    return [{ ...named, at, dueAt, amount, ...(about && { about }) }]
   })
 }

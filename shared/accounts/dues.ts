@@ -38,6 +38,7 @@ export interface Dues {
 
 export const byTime = (one: { at: string }, other: { at: string }) =>
   one.at < other.at ? -1 : one.at > other.at ? 1 : 0
+const leftOutFirst = (one: DueRow, other: DueRow) => Number(other.leftOut ?? false) - Number(one.leftOut ?? false)
 const left = (row: DueRow) => Math.max(0, row.charged - row.refunded - row.settled)
 
 function newRow(saleId: string, at: string): DueRow {
@@ -122,7 +123,8 @@ function settle(
 /** The dues that follow from the moves of one account. Days are counted where an instant is given. */
 export function duesOf(moves: readonly ReceivableMove[], at: string | null = null, settledBy?: SettledBy): Dues {
   const byKey = chargesOf(moves)
-  const rows = [...byKey.values()].sort(byTime)
+  // What is left out is paid already: whatever names no receipt went there first.
+  const rows = [...byKey.values()].sort((one, other) => leftOutFirst(one, other) || byTime(one, other))
   const credits = moves.filter((move) => move.amount < 0 && move.kind !== 'refund' && move.kind !== 'charge')
   const credit = settle(rows, byKey, credits.sort(byTime), settledBy)
   const now = at === null ? 0 : Date.parse(at)

@@ -8,7 +8,7 @@ import type { State } from '../state/model.ts'
 import type { ValueReceipt } from '../value/rows.ts'
 import { charged, chargedAccounts, chargedAfterwards } from './charged.ts'
 import { accountCustomerId, customerAccountId } from './model.ts'
-import type { AccountEntry, AccountPost, AccountSettlement, Allocation, CustomerSettlement } from './rows.ts'
+import type { AccountEntry, AccountPost, AccountSettlement, Allocation, CustomerSettlement, LineAbout } from './rows.ts'
 
 /**
  * What each account owes, read from records that never change: no balance is ever written down. Whoever asks what somebody
@@ -31,6 +31,8 @@ export interface ReceivableMove {
   allocations?: readonly Allocation[] | null
   /** It stands for receipts that this copy leaves out, and that are paid. */
   leftOut?: true
+  /** Of a receipt that this copy leaves out. */
+  about?: LineAbout
 }
 
 /** Money received against what an account owes. */
@@ -202,7 +204,8 @@ function carries(state: State, only: string | null): ReceivableMove[] {
     const dues = (valueById(history?.carryDues, accountId) ?? []).filter((due) => !rowById(state.sales, due.saleId))
     const charges = dues.map((due, index): ReceivableMove => {
       const { saleId = null, number = null, storeId = null } = due
-      const carried = { accountId, amount: due.amount, saleId, number, storeId, at: due.at, dueAt: due.dueAt }
+      const { amount, at, dueAt, about } = due
+      const carried = { accountId, amount, saleId, number, storeId, at, dueAt, ...(about && { about }) }
       return saleId
         ? { ...carried, id: saleId, kind: 'charge' }
         : { ...carried, id: `carry:${id}:${index}`, kind: 'carry' }

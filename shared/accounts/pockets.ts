@@ -94,10 +94,13 @@ export function deviceAccounts(
   state: State,
   storeId: string,
   balances: ReadonlyMap<string, number> | null = null,
+  /** Whoever left since then may still get a late charge, or something back. */
+  since: string | null = null,
 ): AccountRow[] {
   const owes = (id: string) => Boolean(balances ? balances.get(id) : receivableBalance(state, id))
   return (state.accounts ?? []).filter((row) => {
-    if (row.status === 'closed' && !owes(row.id)) return false
+    const justLeft = since !== null && String(row.closedAt) >= since
+    if (row.status === 'closed' && !justLeft && !owes(row.id)) return false
     const shops = row.kind === 'customer' ? [] : row.storeIds
     return shops.includes(storeId) || (shops.length === 0 && !THIRD_PARTIES.includes(row.kind))
   })

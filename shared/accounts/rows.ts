@@ -115,6 +115,20 @@ export interface Allocation {
   amount: number
 }
 
+/** What a line of an account is for; only what there is. */
+export interface LineAbout {
+  /** The receipt that a refund or a transfer belongs to; a charge has its own number. */
+  number?: string
+  /** The room, guest or company that it came from. */
+  from?: string
+  /** Who took it over. */
+  to?: string
+  /** Goods, an excursion, a reason, how it was paid. */
+  what?: string
+  /** It sums up what this copy doesn't hold line by line. */
+  earlier?: boolean
+}
+
 /** A charge that is still to pay, where its receipt is left out. That of a shop whose books stay closed has no names. */
 export interface CarriedDue {
   saleId?: string
@@ -123,6 +137,7 @@ export interface CarriedDue {
   at: string
   dueAt: string
   amount: number
+  about?: LineAbout
 }
 
 /** Money received against what a customer owes. */

@@ -3,11 +3,12 @@ import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { assertISODate } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
+import { aboutMove } from './about-line.ts'
 import { AGE_BUCKETS, type AgedBalance, agedDues, byTime, type DueRow, duesOf } from './dues.ts'
 import { type ReceivableMove, receivableMoves } from './ledger.ts'
 import { type Account, findAccount, termsOf } from './model.ts'
 import { accountPockets, type GroupBalance, groupBalance, type Pockets } from './pockets.ts'
-import type { AccountKind } from './rows.ts'
+import type { AccountKind, LineAbout } from './rows.ts'
 
 /** What an account did over a period, and what every account owes. */
 
@@ -22,6 +23,7 @@ export interface StatementLine {
   storeId: string | null
   at: string
   dueAt: string | null
+  about?: LineAbout
 }
 
 export interface AccountStatement {
@@ -67,9 +69,11 @@ export function accountStatement(
   let balance = opening
   const lines = moves
     .filter((move) => !isBefore(move) && (to === null || move.at <= to))
-    .map(({ id, kind, amount, saleId, number = null, storeId = null, at: when, dueAt = null }): StatementLine => {
+    .map((move): StatementLine => {
+      const { id, kind, amount, saleId, number = null, storeId = null, at: when, dueAt = null } = move
       balance += amount
-      return { id, kind, amount, balance, saleId, number, storeId, at: when, dueAt }
+      const about = aboutMove(state, move)
+      return { id, kind, amount, balance, saleId, number, storeId, at: when, dueAt, ...(about && { about }) }
     })
   const instant = at ?? to ?? new Date().toISOString()
   const dues = duesOf(moves, instant)

@@ -35,7 +35,7 @@ test('a statement fits the paper of the shop, and follows its labels in a messag
     'period 2026-03-01 2026-03-31',
     '-'.repeat(32),
     'opening                   Rp 100',
-    '2026-03-05 post · Beach',
+    '2026-03-05 charge · Beach',
     '                           Rp 30',
     '-'.repeat(32),
     'closing                   Rp 130',
@@ -43,5 +43,5 @@ test('a statement fits the paper of the shop, and follows its labels in a messag
     '',
   ])
   const message = statementText(model, { ...words, width: 0 })
-  expect(message).toContain('opening: Rp 100\n2026-03-05 post · Beach\nRp 30\nclosing: Rp 130\n')
+  expect(message).toContain('opening: Rp 100\n2026-03-05 charge · Beach\nRp 30\nclosing: Rp 130\n')
 })

@@ -1,4 +1,4 @@
-import { type AccountStatement, accountStatement } from '../accounts/statement.ts'
+import { type AccountStatement, accountStatement, type StatementLine } from '../accounts/statement.ts'
 import { findById } from '../core/validate.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
@@ -44,6 +44,7 @@ export function statementModel(
       storeName: findById(state.stores, line.storeId)?.name ?? '',
       amount: line.amount,
       balance: line.balance,
+      ...(line.about && { about: line.about }),
     })),
     dues: dues.map(({ saleId, number, remaining, dueAt, overdueDays }) => {
       return { saleId, number, remaining, dueAt, overdueDays }
@@ -57,24 +58,31 @@ export type StatementDocument = ReturnType<typeof statementModel>
 
 const NAMED = ['charge', 'refund', 'settlement', 'transfer', 'carry', 'writeoff'] as const
 type NamedLine = (typeof NAMED)[number]
-type LineKind = AccountStatement['lines'][number]['kind']
+
+type LineKey = `accounts.line.${NamedLine | 'earlier' | 'from' | 'to'}`
+type LineT = (key: LineKey, params?: Record<string, string>) => string
 
 type StatementKey =
-  | `accounts.line.${NamedLine}`
-  | `statement.${'title' | 'period' | 'opening' | 'closing' | 'dueBy' | 'deposit' | 'guarantee'}`
+  LineKey | `statement.${'title' | 'period' | 'opening' | 'closing' | 'dueBy' | 'deposit' | 'guarantee'}`
 
 export interface StatementWords {
   t(key: StatementKey, params?: Record<string, string | number>): string
   money(amount: number): string
   date(at: string | null | undefined): string
-  /** Nobody owes by the minute. */
-  day?(at: string): string
 }
 
-/** A charge from outside has no word of its own. */
-export function lineName(kind: LineKind, t: (key: `accounts.line.${NamedLine}`) => string): string {
-  const named = NAMED.find((one) => one === kind)
-  return named ? t(`accounts.line.${named}`) : kind
+type TitledLine = Pick<StatementLine, 'kind' | 'about'> & { number?: string | null }
+
+/** What happened, and on which receipt. An excursion that was put on the bill is a charge like any other. */
+export function lineTitle({ kind, number, about }: TitledLine, t: LineT): string {
+  const named = about?.earlier ? 'earlier' : (NAMED.find((one) => one === kind) ?? 'charge')
+  return [t(`accounts.line.${named}`), number || about?.number].filter(Boolean).join(' ')
+}
+
+/** Whom it concerns, and what it is for. */
+export function lineDetail({ about: { from, to, what } = {} }: Pick<StatementLine, 'about'>, t: LineT): string {
+  const other = from ? t('accounts.line.from', { name: from }) : to && t('accounts.line.to', { name: to })
+  return [other, what].filter(Boolean).join(' · ')
 }
 
 const NARROW_ROLL = 58
@@ -87,10 +95,21 @@ function labelled(label: string, value: string, width: number): string {
   return `${label.slice(0, room).padEnd(room)} ${value}`
 }
 
+/** A text in lines of the paper's width, broken between words. */
+function wrapped(text: string, width: number): string[] {
+  const lines = ['']
+  for (const word of text.split(' ')) {
+    const line = lines.at(-1) ? `${lines.at(-1)} ${word}` : word
+    if (!width || line.length <= width || !lines.at(-1)) lines[lines.length - 1] = line
+    else lines.push(word)
+  }
+  return lines
+}
+
 /** The statement as text: in the columns of the shop's paper, or without any for a message. */
 export function statementText(
   model: StatementDocument,
-  { t, money, date, day = date, width }: StatementWords & { width?: number | undefined },
+  { t, money, date, width }: StatementWords & { width?: number | undefined },
 ): string {
   const { header, refs, params, opening, closing, dueAt, pockets } = model
   const columns = width ?? (params.paperWidth === NARROW_ROLL ? COLUMNS.narrow : COLUMNS.wide)
@@ -98,8 +117,13 @@ export function statementText(
   const row = (label: string, amount: number) => labelled(label, money(amount), columns)
   const period = { from: refs.from ? date(refs.from) : '…', to: date(refs.to ?? refs.at) }
   const lines = model.lines.flatMap((line) => {
-    const what = [date(line.at), lineName(line.kind, t), line.number].filter(Boolean).join(' ')
-    return [line.storeName ? `${what} · ${line.storeName}` : what, row('', line.amount)]
+    const what = `${date(line.at)} ${lineTitle(line, t)}`
+    const about = wrapped(lineDetail(line, t), columns)
+    // The amount ends the last of them where there is room.
+    const last = about.at(-1) ?? ''
+    const fits = !columns || last.length + money(line.amount).length < columns
+    const end = fits ? [row(last, line.amount)] : [last, row('', line.amount)]
+    return [line.storeName ? `${what} · ${line.storeName}` : what, ...about.slice(0, -1), ...end]
   })
   const rows = [
     ...[header.businessName, header.address, header.phone, rule],
@@ -110,7 +134,7 @@ export function statementText(
     ...lines,
     rule,
     row(t('statement.closing'), closing),
-    dueAt && closing > 0 && labelled(t('statement.dueBy'), day(dueAt), columns),
+    dueAt && closing > 0 && labelled(t('statement.dueBy'), date(dueAt), columns),
     pockets.deposit !== 0 && row(t('statement.deposit'), pockets.deposit),
     pockets.guarantee !== 0 && row(t('statement.guarantee'), pockets.guarantee),
     model.texts.footer,

@@ -106,6 +106,8 @@ export interface HistoryWindow extends PlainObject {
   numbers?: Record<string, string>
   /** What accounts hold from entries older than the window. */
   valueCarry?: Record<string, Partial<Record<Pocket, number>>>
+  /** The names of accounts that the rows of this device name, and that it doesn't hold. */
+  accountNames?: Record<string, string>
   /** What is still to pay of those balances, by account, each with its own due date. */
   carryDues?: Record<string, CarriedDue[]>
   /** Units of goods with numbers of their own that were sold before the window, counted by item and shop. */

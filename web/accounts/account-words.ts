@@ -2,8 +2,7 @@ import { type FolioKind, holderOf, isFolioKind } from '../../shared/accounts/fol
 import type { Account } from '../../shared/accounts/model.ts'
 import { limitPolicyOf } from '../../shared/accounts/model.ts'
 import type { AccountKind, OpenedAccount } from '../../shared/accounts/rows.ts'
-import type { AccountStatement } from '../../shared/accounts/statement.ts'
-import { lineName } from '../../shared/documents/statement.ts'
+import { lineDetail as detailOf, lineTitle as titleOf } from '../../shared/documents/statement.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -15,7 +14,7 @@ import { ghost } from '../ui/kit.ts'
 /** What the screens of accounts say of one. */
 
 const DAY: Intl.DateTimeFormatOptions = { weekday: 'short', day: 'numeric', month: 'short' }
-const SHORT_DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
+export const SHORT_DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
 
 export const dayName = (instant: string): string => formatDate(instant, SHORT_DAY)
 
@@ -37,8 +36,10 @@ export function aboutAccount(state: State, account: Account & Partial<Pick<Opene
   return html`${about}${about && until && ' · '}${until && html`<span class="${late && 'is-late'}">${until}</span>`}`
 }
 
-export const lineTitle = ({ kind, number }: Pick<AccountStatement['lines'][number], 'kind' | 'number'>): string =>
-  [lineName(kind, t), number].filter(Boolean).join(' · ')
+type Line = Parameters<typeof titleOf>[0]
+
+export const lineTitle = (line: Line): string => titleOf(line, t)
+export const lineDetail = (line: Line): string => detailOf(line, t)
 
 /** The limit with what happens above it, the shop's own rule included. */
 export function limitLine({ state, page, money }: Pick<Client, 'state' | 'page' | 'money'>, account: Account): Content {

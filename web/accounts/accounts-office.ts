@@ -5,17 +5,15 @@ import {
   type AccountStatement,
   type AccountSummary,
   accountSummaries,
-  entriesCsv,
   overdueOf,
   type StatementLine,
 } from '../../shared/accounts/statement.ts'
-import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { watchPresses } from '../app/watch-presses.ts'
 import { formatDate, t } from '../i18n.ts'
-import { accountantFile } from '../shell/accountant-file.ts'
+import { download } from '../shell/files.ts'
 import { columnTable } from '../ui/column-table.ts'
 import { deal } from '../ui/deal.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
@@ -25,9 +23,10 @@ import { live, longList } from '../ui/live.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { createAccountEditors } from './account-editors.ts'
-import { balanceFigure, dayName, kindName, lineTitle, tile } from './account-words.ts'
+import { balanceFigure, dayName, kindName, lineDetail, lineTitle, tile } from './account-words.ts'
 import { chargingNotice } from './charging.ts'
 import {
+  CSV_TYPE,
   createReceivables,
   isKind,
   KINDS,
@@ -36,6 +35,7 @@ import {
   type ReceivablesDeps,
 } from './receivables-page.ts'
 import { createServedAccounts } from './served-accounts.ts'
+import { statementFile } from './statement-file.ts'
 
 /** The accounts of the shop: who has one, what they owe, and everything that the office does about it. */
 
@@ -123,6 +123,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
             rows: lines,
             columns: [
               { label: t('common.type'), type: 'text', value: lineTitle },
+              { label: t('accounts.for'), type: 'text', value: lineDetail },
               { label: t('common.date'), type: 'text', value: ({ at }) => formatDate(at) },
               {
                 label: t('statement.dueBy'),
@@ -212,12 +213,8 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
       client.render()
     },
     'folio-open': ({ dataset }) => openSheet(dataset.id ?? ''),
-    'folio-csv': ({ dataset: { id = '' } }) =>
-      accountantFile(client, deps.document, {
-        name: `account-${id}`,
-        query: { kind: 'account-entries', accountId: id, storeId: client.page.activeStore },
-        own: () => BYTE_ORDER_MARK + entriesCsv(client.state, id),
-      }),
+    'folio-csv': async ({ dataset: { id = '' } }) =>
+      download(deps.document, `account-${id}.csv`, statementFile(await served.statementOf(id)), CSV_TYPE),
   }
   return { pages: { accounts: renderAccounts }, actions, parts: [receivables, editors] } satisfies Screen
 }

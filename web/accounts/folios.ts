@@ -12,7 +12,7 @@ import { deal } from '../ui/deal.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { withAmount } from '../ui/submit-amount.ts'
-import { aboutAccount, balanceFigure, limitLine, lineTitle, tile } from './account-words.ts'
+import { aboutAccount, balanceFigure, limitLine, lineDetail, lineTitle, SHORT_DAY, tile } from './account-words.ts'
 import { createCheckOut } from './check-out.ts'
 import { type CreditDeps, createCredit } from './credit.ts'
 import { createFoliosPage } from './folios-page.ts'
@@ -80,7 +80,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
       rows.map((line) =>
         listRow({
           title: lineTitle(line),
-          subtitle: formatDate(line.at),
+          subtitle: [formatDate(line.at, SHORT_DAY), lineDetail(line)].filter(Boolean).join(' · '),
           trailing: html`<span class="${classes('amount', line.amount < 0 && 'is-credit')}">${money(line.amount)}</span>`,
         }),
       ),

@@ -25,7 +25,7 @@ export const isKind = (value: string | undefined): value is KindFilter => KINDS.
 /** Providers, authorities and bearers are one kind to the office. */
 export const kindGroup = (kind: AccountKind): KindFilter => KINDS.find((group) => group === kind) ?? 'other'
 
-const CSV_TYPE = 'text/csv;charset=utf-8'
+export const CSV_TYPE = 'text/csv;charset=utf-8'
 
 /** From 61 days on a debt asks for a look. */
 const OLD: readonly AgeBucket[] = ['d90', 'over90']

@@ -10,13 +10,13 @@ import { watchPresses } from '../app/watch-presses.ts'
 import type { PrintJob } from '../documents/dispatch.ts'
 import { receiptStatusNames, receiptWords } from '../documents/receipt-words.ts'
 import type { ChatMessage } from '../documents/whatsapp.ts'
-import { formatDate, t } from '../i18n.ts'
+import { t } from '../i18n.ts'
 import { deal } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { tag } from '../ui/states.ts'
-import { balanceFigure, dayName, tile } from './account-words.ts'
+import { balanceFigure, tile } from './account-words.ts'
 import type { ServedAccounts } from './served-accounts.ts'
 
 /** What somebody owes on paper, by message and by e-mail, and the reminder of what is late. */
@@ -60,8 +60,8 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
 
   /** In the language of the receipts; for a message without columns. */
   function textOf(model: StatementDocument, width?: 0): string {
-    const { t: word, money } = receiptWords(client.state.settings)
-    return statementText(model, { t: word, money, date: (at) => formatDate(at), day: dayName, width })
+    const { t: word, money, day } = receiptWords(client.state.settings)
+    return statementText(model, { t: word, money, date: day, width })
   }
 
   function printText(kind: 'statement' | 'settlement', id: string, label: string, text: string): Promise<unknown> {
@@ -137,10 +137,10 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
 
   function remind(id: string, model: StatementDocument): void {
     const late = sum(model.dues, (due) => (due.overdueDays > 0 ? due.remaining : 0))
-    const { t: word, money } = receiptWords(client.state.settings)
+    const { t: word, money, day } = receiptWords(client.state.settings)
     const owed = { label: model.refs.label, amount: money(Math.min(late || model.closing, model.closing)) }
     const asks = model.dueAt
-      ? word('statement.remind', { ...owed, date: dayName(model.dueAt) })
+      ? word('statement.remind', { ...owed, date: day(model.dueAt) })
       : word('statement.remindUndated', owed)
     message(id, `${asks}\n\n${textOf(model, 0)}`, client.closeModal)
   }

@@ -1,3 +1,4 @@
+import { aboutMove } from '../../shared/accounts/about-line.ts'
 import { accountDuesOf, agedDues } from '../../shared/accounts/dues.ts'
 import { type ReceivableMove, receivableBalance, receivableMoves } from '../../shared/accounts/ledger.ts'
 import { customerAccountId } from '../../shared/accounts/model.ts'
@@ -5,6 +6,7 @@ import { overdueOf } from '../../shared/accounts/statement.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
+import { lineDetail, lineTitle } from '../../shared/documents/statement.ts'
 import { receiptsOf } from '../../shared/payments/sale-customer.ts'
 import { listedTotal, paymentKind } from '../../shared/sale/receipt-lists.ts'
 import { effectivePayments } from '../../shared/sale/records.ts'
@@ -34,15 +36,6 @@ export interface CustomerDeps {
   more(customer: Customer): Content
   /** What they did, between the entries of their account and their receipts. */
   past(customerId: string): Content
-}
-
-const KINDS = ['charge', 'refund', 'settlement', 'carry'] as const
-
-function moveName({ kind }: ReceivableMove): string {
-  // Booked from outside the till, it is a charge all the same.
-  const own = KINDS.find((one) => one === (kind === 'post' ? 'charge' : kind))
-  if (own) return t(`account.kind.${own}`)
-  return kind === 'transfer' || kind === 'writeoff' ? t(`accounts.line.${kind}`) : kind
 }
 
 export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
@@ -91,10 +84,12 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
     const moves = all.filter(({ at }) => at >= since)
     const rest = moves.length < MAX_ROWS && moves.length < all.length
     const row = (move: ReceivableMove) => {
+      const about = aboutMove(state, move)
+      const line = { ...move, ...(about && { about }) }
       const receipt = rowById(state.sales, move.id) ?? rowById(state.accountPayments, move.id)
       return listRow({
-        title: moveName(move),
-        subtitle: formatDate(move.at),
+        title: lineTitle(line, t),
+        subtitle: [formatDate(move.at), lineDetail(line, t)].filter(Boolean).join(' · '),
         trailing: html`<span class="${classes('amount', move.amount < 0 && 'is-credit')}">${signed(move.amount)}</span>`,
         ...(receipt && { action: 'receipt', id: move.id }),
       })

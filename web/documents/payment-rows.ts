@@ -9,9 +9,11 @@ import { documentFormat, type Paper } from './paper.ts'
 /** One line under the total; `rule` divides what is owed from how it was paid. */
 export type ReceiptPaymentRow = { label: string; amount?: string; bold?: true } | 'rule'
 
-/** As the paper called it when it was printed first. */
-export const paymentName = ({ state, words }: Paper, row: PaymentRow): string =>
-  heldValueName(row, words.t) ?? (row.name || methodName(state, row))
+/** As the paper called it when it was printed first, with the room or company that it charged. */
+export function paymentName({ state, words }: Paper, row: PaymentRow): string {
+  const name = heldValueName(row, words.t) ?? (row.name || methodName(state, row))
+  return row.accountName ? `${name} · ${row.accountName}` : name
+}
 
 const namedPayments = (paper: Paper, { payments = [] }: ReceiptRecord): PaymentRow[] =>
   payments.map((row) => ({ ...row, name: paymentName(paper, row) }))

@@ -19,12 +19,16 @@ export const PAPER_TIME = {
   minute: '2-digit',
 } as const
 
+const PAPER_DAY = { day: 'numeric', month: 'short', year: 'numeric' } as const
+
 /** Words, amounts and times in the language that the shop prints its receipts in. */
 export interface ReceiptWords {
   language: Language
   t: ReturnType<typeof translator>
   money: (amount: number) => string
   date: (instant: string | null | undefined) => string
+  /** Where nobody asks for the hour. */
+  day: (instant: string | null | undefined) => string
   /** A weight of 1.233 kg would read as over a thousand where the full stop groups digits. */
   number: (value: number) => string
 }
@@ -39,6 +43,7 @@ export function receiptWords({
     t: translator(language),
     money: (amount) => formatMoney(amount, { currency, lang: language }),
     date: (instant) => formatDate(instant, PAPER_TIME, language),
+    day: (instant) => formatDate(instant, PAPER_DAY, language),
     number: (value) => formatNumber(value, language),
   }
 }

@@ -1,0 +1,101 @@
+import { rowById } from '../core/row-index.ts'
+import { valueById } from '../core/validate.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import { effectiveSale } from '../sale/records.ts'
+import type { PaymentRow } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
+import { type ReceivableMove, rowAccount } from './ledger.ts'
+import { findAccount } from './model.ts'
+import type { LineAbout } from './rows.ts'
+
+/**
+ * What a line of an account is for and whom it concerns, read from the record behind it: papers, screens and files all say
+ * the same, also of what was written years ago.
+ */
+
+const NAMED_GOODS = 3
+
+/** The name of an account with the guest who holds it: a room has another one each week. */
+export function accountTitle(state: State, id: string | null | undefined): string {
+  if (!id) return ''
+  const account = findAccount(state, id)
+  if (!account) return valueById(state.history?.accountNames, id) ?? ''
+  const holder = rowById(state.customers, account.customerId)?.name ?? ''
+  return holder && !account.label.includes(holder) ? `${account.label} (${holder})` : account.label
+}
+
+const joined = (...texts: ReadonlyArray<string | null | undefined>) => texts.filter(Boolean).join(' · ')
+
+interface Goods {
+  name: string
+  quantity: number
+  categoryId?: string | null
+}
+
+/** The first goods by name. A part of a kilo is told by its name alone. */
+function goodsText(goods: readonly Goods[]): string {
+  const names = goods.map(({ name, quantity }) =>
+    Number.isInteger(quantity) && quantity > 1 ? `${quantity}× ${name}` : name,
+  )
+  const rest = names.length - NAMED_GOODS
+  return names.slice(0, NAMED_GOODS).join(', ') + (rest > 0 ? ` +${rest}` : '')
+}
+
+function receiptNumberOf(state: State, id: string | null | undefined): string {
+  const row = rowById(state.sales, id)
+  return (row && 'number' in row ? row.number : valueById(state.history?.numbers, id ?? '')) ?? ''
+}
+
+/** What a receipt charged to an account: the goods of the categories that were sent on to it, or all of them. */
+function ofReceipt(state: State, row: ReceiptRow, accountId: string): LineAbout {
+  const sale = effectiveSale(state, row)
+  const parts = sale.payments.filter((payment) => rowAccount(sale, payment) === accountId)
+  const sentOn = parts.length > 0 && parts.every((payment) => payment.routedFrom)
+  const categories = parts.flatMap((payment) => payment.routeCategoryIds ?? [])
+  const goods: Goods[] = [
+    ...(sale.lines ?? []).filter(({ categoryId }) => !sentOn || categories.includes(categoryId ?? '')),
+    ...(sale.valueLines ?? []).map(({ name }) => ({ name, quantity: 1 })),
+  ]
+  const own = findAccount(state, accountId)?.customerId
+  const buyer = sale.customerId && sale.customerId !== own ? sale.customerName : ''
+  const number = row.type === 'REFUND' ? receiptNumberOf(state, row.originalSaleId) : ''
+  return {
+    number,
+    from: accountTitle(state, parts.find((payment) => payment.routedFrom)?.routedFrom),
+    what: joined(buyer, goodsText(goods)),
+  }
+}
+
+const paidWith = (payments: readonly PaymentRow[]) =>
+  [...new Set(payments.map(({ name, reference }) => joined(name, reference)))].join(', ')
+
+/** What the record of that id says of this account; null where this copy doesn't hold it. */
+function readAbout(state: State, accountId: string, id: string): LineAbout | null {
+  const receipt = rowById(state.sales, id)
+  if (receipt) return ofReceipt(state, receipt, accountId)
+  const entry = rowById(state.valueEntries, id)
+  if (entry?.kind === 'writeoff') return { what: entry.reason }
+  if (entry) {
+    const other = accountTitle(state, rowById(state.valueEntries, entry.linkedId)?.accountId)
+    const number = receiptNumberOf(state, entry.saleId ?? entry.fromSaleId)
+    return { number, [entry.amount < 0 ? 'to' : 'from']: other, what: entry.reason }
+  }
+  const piece = rowById(state.accountPayments, id) ?? rowById(state.valueReceipts, id)
+  if (piece?.type === 'ACCOUNT_POST') {
+    const { routedFrom, label, note, reference } = piece
+    return { from: accountTitle(state, routedFrom), what: label || note || reference }
+  }
+  if (piece?.type !== 'SETTLEMENT') return null
+  const payer = 'groupAccountId' in piece && piece.groupAccountId !== accountId ? piece.groupAccountId : null
+  return { from: accountTitle(state, payer), what: paidWith(piece.payments ?? []) }
+}
+
+/** Nothing where the record says no more than its kind. */
+export function aboutMove(
+  state: State,
+  { id, accountId, kind, about }: Pick<ReceivableMove, 'id' | 'accountId' | 'kind' | 'about'>,
+): LineAbout | null {
+  const read = about ?? readAbout(state, accountId, id) ?? { earlier: kind === 'carry' }
+  const told = Object.entries(read).filter(([, value]) => value)
+  return told.length ? Object.fromEntries(told) : null
+}
