@@ -301,10 +301,12 @@ test('a room that was closed comes back to the till whose refund leaves a credit
   expect(await owner('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
   const known = async (tag = '') => {
     const [, { etag, state }] = await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${tag}"` })
-    return { etag: String(etag), accounts: (state as State | undefined)?.accounts?.map(({ id }) => id) }
+    const { accounts, history } = (state ?? {}) as Partial<State>
+    return { etag: String(etag), accounts: accounts?.map(({ id }) => id), names: history?.accountNames }
   }
-  const { etag, accounts } = await known()
-  expect(accounts).toEqual(['agency'])
+  const { etag, accounts, names } = await known()
+  // The agency's bill still says whose it was.
+  expect([accounts, names]).toEqual([['agency'], { villa: 'Villa' }])
   const back = { saleId: 's', lines: [{ lineId: 1, quantity: 1 }], payments, reason: 'Cold' }
   expect(await push(command('sale.refund', back, { actor: 'ana', grant }))).toEqual([200])
   expect((await known(etag)).accounts).toEqual(['villa', 'agency'])

@@ -125,6 +125,21 @@ describe('what accounts owe', () => {
       0,
     ],
     [
+      'what was paid of older receipts that a till lacks is paid before all it holds',
+      {
+        valueReceipts: [settled('p', 150, day(3))],
+        history: { from: day(2), accountCarry: { sari: 150 } },
+        valueEntries: [entry('t:2', SARI, 30, { at: day(1) })],
+      },
+      [
+        ['carry:sari', 0],
+        ['a', 100],
+        ['t:2', 30],
+        ['b', 100],
+      ],
+      0,
+    ],
+    [
       'a balance that is carried away pays its receipt first',
       { valueEntries: [entry('t:1', SARI, -100, { saleId: 'b' })] },
       [

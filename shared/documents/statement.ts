@@ -95,15 +95,19 @@ function labelled(label: string, value: string, width: number): string {
   return `${label.slice(0, room).padEnd(room)} ${value}`
 }
 
-/** A text in lines of the paper's width, broken between words. */
-function wrapped(text: string, width: number): string[] {
-  const lines = ['']
+/** A text under its line, broken between words where the paper ends. */
+function indented(text: string, width: number): string[] {
+  if (!text || !width) return [text]
+  const lines: string[] = []
+  let line = ' '
   for (const word of text.split(' ')) {
-    const line = lines.at(-1) ? `${lines.at(-1)} ${word}` : word
-    if (!width || line.length <= width || !lines.at(-1)) lines[lines.length - 1] = line
-    else lines.push(word)
+    if (line.trim() && line.length + word.length >= width) {
+      lines.push(line)
+      line = ' '
+    }
+    line += ` ${word}`
   }
-  return lines
+  return [...lines, line]
 }
 
 /** The statement as text: in the columns of the shop's paper, or without any for a message. */
@@ -118,7 +122,7 @@ export function statementText(
   const period = { from: refs.from ? date(refs.from) : '…', to: date(refs.to ?? refs.at) }
   const lines = model.lines.flatMap((line) => {
     const what = `${date(line.at)} ${lineTitle(line, t)}`
-    const about = wrapped(lineDetail(line, t), columns)
+    const about = indented(lineDetail(line, t), columns)
     // The amount ends the last of them where there is room.
     const last = about.at(-1) ?? ''
     const fits = !columns || last.length + money(line.amount).length < columns

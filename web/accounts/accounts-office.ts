@@ -12,7 +12,7 @@ import type { State } from '../../shared/state/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { watchPresses } from '../app/watch-presses.ts'
-import { formatDate, t } from '../i18n.ts'
+import { t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
 import { columnTable } from '../ui/column-table.ts'
 import { deal } from '../ui/deal.ts'
@@ -124,7 +124,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
             columns: [
               { label: t('common.type'), type: 'text', value: lineTitle },
               { label: t('accounts.for'), type: 'text', value: lineDetail },
-              { label: t('common.date'), type: 'text', value: ({ at }) => formatDate(at) },
+              { label: t('common.date'), type: 'text', value: ({ at }) => dayName(at) },
               {
                 label: t('statement.dueBy'),
                 type: 'text',
