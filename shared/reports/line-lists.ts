@@ -52,7 +52,7 @@ export function createLineLists(state: State) {
   const categories = new Map<string | null, CategoryRow>()
   const options = new Map<string, OptionRow>()
   const takers = new Map<string | null, TakerRow & { documents: Set<string> }>()
-  const menus = createMenuFigures()
+  const menus = createMenuFigures(state)
 
   function addToCategory(
     categoryId: string | null,
@@ -106,6 +106,7 @@ export function createLineLists(state: State) {
       const { id: optionId, name, groupId = null, groupName = '' } = option
       const make = () => ({ optionId, name, groupId, groupName, quantity: 0, amount: 0 })
       const row = rowOf(options, `${groupId ?? ''}|${optionId}`, make)
+      Object.assign(row, { name, groupName })
       addQuantity(row, sign * line.quantity)
       row.amount = plus(row.amount, sign * mulMoney(amountOf(option.price, 'option.price'), line.quantity))
     }

@@ -3,6 +3,7 @@ import type { State } from '../state/model.ts'
 import { amountOf } from './amounts.ts'
 import { staffNameOf } from './control.ts'
 import { amountsOf, eventsOf, groupBy, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
+import { dishToday } from './names.ts'
 import { isCancelled } from './receipts.ts'
 import { writtenAt } from './written.ts'
 
@@ -60,8 +61,7 @@ function lossRows(state: State, row: RefundRow): LossRow[] {
       reasonId: row.reasonId ?? null,
       reason: row.reason ?? '',
       itemId: line.itemId,
-      name: line.name || line.itemId,
-      variantName: line.variantName ?? null,
+      ...dishToday(state, line),
       quantity: Number(line.quantity) || 0,
       cost: amountOf(line.costTotal, 'line.costTotal'),
       amount: amountOf(line.total, 'line.total'),

@@ -1,6 +1,8 @@
 import type { MenuPartShare } from '../catalogue/menu-parts.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { State } from '../state/model.ts'
 import { addQuantity, plus, rowOf } from './amounts.ts'
+import { dishToday, nameToday } from './names.ts'
 
 /** Set menus sold, and what was chosen in them. */
 
@@ -54,50 +56,53 @@ export interface MenuFigures {
 
 const numberOf = (sale: ReceiptRow) => (sale.type === 'SALE' && sale.number) || sale.id
 
-export function createMenuFigures() {
+export function createMenuFigures(state: Pick<State, 'items'>) {
   const menus = new Map<string, MenuRow>()
   const parts = new Map<string, MenuPartRow>()
   const lines: MenuLineRow[] = []
 
-  function addPart(part: MenuPartShare, sign: number): void {
-    const { menuItemId, menuName, stepId, stepName, itemId, name, variantId, variantName, categoryId } = part
+  function addPart(part: MenuPartShare, menuName: string, sign: number): void {
+    const { menuItemId, stepId, stepName, itemId, variantId, categoryId } = part
     const row = rowOf(parts, `${menuItemId}|${stepId}|${itemId}|${variantId}`, () => ({
       menuItemId,
       menuName,
       stepId,
       stepName,
       itemId,
-      name,
+      name: '',
       variantId,
-      variantName,
+      variantName: null,
       categoryId,
       quantity: 0,
       net: 0,
     }))
+    Object.assign(row, { menuName }, dishToday(state, part))
     addQuantity(row, sign * part.quantity)
     row.net = plus(row.net, sign * part.total)
   }
 
   /** Adds one line of a receipt that sold, or gave back, a set menu. */
   function add(sale: ReceiptRow, at: string, quantity: number, shares: readonly MenuPartShare[]): void {
-    const [{ menuItemId, menuName }] = shares as [MenuPartShare]
+    const [{ menuItemId, menuName: sold }] = shares as [MenuPartShare]
+    const menuName = nameToday(state.items, menuItemId, sold)
     const sign = sale.type === 'REFUND' ? -1 : 1
     const menu = rowOf(menus, menuItemId, () => ({
       itemId: menuItemId,
-      name: menuName,
+      name: '',
       quantity: 0,
       sales: 0,
       refunds: 0,
       net: 0,
       cost: 0,
     }))
+    menu.name = menuName
     addQuantity(menu, sign * quantity)
     for (const part of shares) {
       if (sign > 0) menu.sales = plus(menu.sales, part.total)
       else menu.refunds = plus(menu.refunds, part.total)
       menu.net = plus(menu.net, sign * part.total)
       menu.cost = plus(menu.cost, sign * part.cost)
-      addPart(part, sign)
+      addPart(part, menuName, sign)
       lines.push({
         at,
         saleId: sale.id,
@@ -108,8 +113,7 @@ export function createMenuFigures() {
         menuName,
         stepName: part.stepName,
         itemId: part.itemId,
-        name: part.name,
-        variantName: part.variantName,
+        ...dishToday(state, part),
         categoryId: part.categoryId,
         quantity: sign * part.quantity,
         net: sign * part.total || 0,

@@ -41,12 +41,12 @@ const emptyType = (id: string): OrderTypeRow => ({
   margin: 0,
 })
 
-/** Adds a receipt to the row of its order type; names come from what the sales froze. */
+/** Adds a receipt to the row of its order type; what is gone is named by what its last sale froze. */
 export function addOrderType(rows: OrderTypeRows, sale: ReceiptRow, figures: ReceiptFigures): void {
   const id = sale.orderTypeId ?? ''
   const row = rowOf(rows, id, () => emptyType(id))
   const frozen = sale.type === 'SALE' ? sale.orderType : undefined
-  row.name ||= frozen?.name ?? ''
+  row.name = frozen?.name || row.name
   if (!row.kind && frozen) {
     row.kind = frozen.kind
     row.key ||= frozen.key ?? ''
@@ -68,7 +68,7 @@ export function orderTypeRows(state: State, rows: OrderTypeRows): OrderTypeRow[]
   if (![...rows.keys()].some(Boolean)) return null
   for (const row of rows.values()) {
     const stored = findById(state.orderTypes, row.id)
-    row.name ||= stored?.name ?? ''
+    row.name = stored?.name || row.name
     row.key ||= stored?.key ?? ''
     row.kind ||= stored?.kind ?? ''
     row.averageTicket = averageOf(row.total, row.tickets)

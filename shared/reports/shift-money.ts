@@ -4,6 +4,7 @@ import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { amountOf, plus, rowOf, signedAmountOf } from './amounts.ts'
+import { nameToday } from './names.ts'
 import { labelOrder } from './order-types.ts'
 
 /** The money that one shift took and gave back, by method. */
@@ -87,7 +88,7 @@ export function emptyTotals(): ShiftTotals {
 }
 
 /** The money of a shift, by method. */
-export function createShiftMoney(totals: ShiftTotals) {
+export function createShiftMoney({ paymentMethods }: State, totals: ShiftTotals) {
   const methods = new Map<string, ShiftMethodRow>()
 
   function add(row: Money, label: string, sign: number): void {
@@ -97,7 +98,7 @@ export function createShiftMoney(totals: ShiftTotals) {
       methodId,
       (): ShiftMethodRow => ({
         methodId,
-        name: name || methodId,
+        name: nameToday(paymentMethods, methodId, name),
         type: type || 'other',
         sales: 0,
         refunds: 0,
@@ -169,7 +170,13 @@ export function shiftSettlements(state: State, shiftId: string) {
   const rows = settledInShift(state, shiftId)
   let cashSettlements = 0
   for (const { methodId, name, type, ...row } of rows.flatMap((settled) => settled.payments ?? [])) {
-    const make = () => ({ methodId, name: name || methodId, type: type || 'other', amount: 0, surcharge: 0 })
+    const make = () => ({
+      methodId,
+      name: nameToday(state.paymentMethods, methodId, name),
+      type: type || 'other',
+      amount: 0,
+      surcharge: 0,
+    })
     const method = rowOf(methods, methodId, make)
     const amount = amountOf(row.amount, 'payment.amount')
     method.amount = plus(method.amount, amount)

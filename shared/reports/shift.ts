@@ -20,6 +20,7 @@ import { type ApprovalSummary, approvalSummary } from './approvals.ts'
 import { type CashOutSummary, cashOutSummary } from './cash-outs.ts'
 import { type ControlSummary, controlRows, controlSummary } from './control.ts'
 import type { Selection } from './groups.ts'
+import { nameToday } from './names.ts'
 import { addOrderType, type OrderTypeRow, orderTypeRows } from './order-types.ts'
 import { compAmountOf, isCancelled, isVoid, receiptFigures, roundingOf, voidedSales } from './receipts.ts'
 import { type BillSummary, billSummary } from './shift-bills.ts'
@@ -221,7 +222,11 @@ function cashMovementsOf(state: State, shift: Shift): ShiftCashMovement[] {
 
 function correctionsOf(state: State, shift: Shift): ShiftCorrection[] {
   const methods = (rows: readonly PaymentRow[]) =>
-    rows.map(({ methodId, name, amount }) => ({ methodId, name: name || methodId, amount }))
+    rows.map(({ methodId, name, amount }) => ({
+      methodId,
+      name: nameToday(state.paymentMethods, methodId, name),
+      amount,
+    }))
   return (state.paymentCorrections ?? [])
     .filter((row) => row.shiftId === shift.id)
     .map(({ id, saleId, number = null, total, from, to, reason, actor, at }) => ({
@@ -256,7 +261,7 @@ export function shiftReport(state: State, shiftId: string): ShiftReport {
   const { id, storeId, staffId } = shift
   const closed = shift.status === 'closed' || Boolean(shift.closedAt)
   const totals = emptyTotals()
-  const money = createShiftMoney(totals)
+  const money = createShiftMoney(state, totals)
   const read = readReceipts(state, shift, money, totals)
   const parts = readParts(state, shift, money, totals)
   const movements = cashMovementsOf(state, shift)

@@ -13,6 +13,7 @@ import type { State } from '../state/model.ts'
 import { addQuantity, amountOf, plus, rowOf, signedAmountOf, soldQuantity } from './amounts.ts'
 import { compared, type WithComparison } from './compare.ts'
 import type { ReportFilters } from './filters.ts'
+import { dishToday, nameToday } from './names.ts'
 import { averageOf } from './order-types.ts'
 import { addCharges, isValueOnly, isVoid, type ReceiptFigures, receiptFigures, revenueShare } from './receipts.ts'
 import { type DayStart, type ReportScope, reportScope } from './scope.ts'
@@ -165,27 +166,28 @@ function createLists() {
   }
 }
 
-function addMethod(methods: Map<string, MethodRow>, row: PaymentRow, sign: number): void {
+function addMethod({ paymentMethods }: State, methods: Map<string, MethodRow>, row: PaymentRow, sign: number): void {
   const { methodId, name, type } = row
   const method = rowOf(methods, methodId, () => ({
     methodId,
-    name: name || methodId,
+    name: '',
     type: type || 'other',
     amount: 0,
     surcharge: 0,
     rounding: 0,
   }))
+  method.name = nameToday(paymentMethods, methodId, name)
   method.amount = plus(method.amount, sign * revenueShare(row))
   method.surcharge = plus(method.surcharge, sign * amountOf(row.surcharge, 'payment.surcharge'))
   method.rounding = plus(method.rounding, sign * signedAmountOf(row.rounding, 'payment.rounding'))
 }
 
-function addItem(items: Map<string, ItemRow>, line: Receipt['lines'][number], sign: number): void {
+function addItem(state: State, items: Map<string, ItemRow>, line: Receipt['lines'][number], sign: number): void {
   const { itemId, name } = line
   // What another system sold may stand in no catalogue: there only its name tells it from the rest.
   const item = rowOf(items, itemId ?? `name:${name}`, () => ({
     itemId,
-    name: name || itemId,
+    name: '',
     quantity: 0,
     total: 0,
     netSales: 0,
@@ -194,6 +196,7 @@ function addItem(items: Map<string, ItemRow>, line: Receipt['lines'][number], si
     cost: 0,
     margin: 0,
   }))
+  item.name = dishToday(state, line).name
   const total = amountOf(line.total, 'line.total')
   const tax = amountOf(line.tax, 'line.tax')
   const serviceCharge = amountOf(line.serviceCharge, 'line.serviceCharge')
@@ -208,7 +211,7 @@ function addItem(items: Map<string, ItemRow>, line: Receipt['lines'][number], si
   item.margin = item.netSales - item.cost
 }
 
-function addPrepaid(report: { prepaid?: PrepaidSold }, sale: Receipt, sign: number): void {
+function addPrepaid({ paymentMethods }: State, report: { prepaid?: PrepaidSold }, sale: Receipt, sign: number): void {
   if (!sale.valueLines?.length) return
   report.prepaid ??= { sold: 0, refunded: 0, payments: [] }
   const { prepaid } = report
@@ -219,7 +222,7 @@ function addPrepaid(report: { prepaid?: PrepaidSold }, sale: Receipt, sign: numb
     if (!paid) continue
     let row = prepaid.payments.find((other) => other.methodId === methodId)
     if (!row) {
-      row = { methodId, name: name || methodId, type: type || 'other', amount: 0 }
+      row = { methodId, name: nameToday(paymentMethods, methodId, name), type: type || 'other', amount: 0 }
       prepaid.payments.push(row)
     }
     row.amount = plus(row.amount, sign * amountOf(paid, 'payment.value'))
@@ -264,8 +267,8 @@ function summaryOf(state: State, filters: ReportFilters): SummaryReport {
     totals.rounding = plus(totals.rounding, sign * figures.rounding)
     addTaxClasses(state, sale, figures, lists.classes)
     for (const detail of sale.taxSummary ?? []) addTax(lists.taxes, detail, sign)
-    addPrepaid(value, sale, sign)
-    for (const row of sale.payments ?? []) addMethod(lists.methods, row, sign)
+    addPrepaid(state, value, sale, sign)
+    for (const row of sale.payments ?? []) addMethod(state, lists.methods, row, sign)
     if (isValueOnly(sale)) continue
 
     if (sign > 0) totals.grossSales = plus(totals.grossSales, amountOf(sale.subtotal, 'sale.subtotal'))
@@ -274,7 +277,7 @@ function summaryOf(state: State, filters: ReportFilters): SummaryReport {
     addCharges(row, figures)
     countReceipt(row, figures)
     countReceipt(totals, figures)
-    for (const line of sale.lines) addItem(lists.items, line, sign)
+    for (const line of sale.lines) addItem(state, lists.items, line, sign)
   }
   for (const row of scope.receiptsWith(isVoid)) {
     totals.voids = plus(totals.voids, amountOf(row.total, 'sale.total'))

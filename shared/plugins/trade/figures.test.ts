@@ -74,8 +74,8 @@ it('tells money that came in from what was only sold', () => {
   })
   // Two packs of five count ten of the unit that the item is kept in; a refund takes its goods back.
   expect(figures.products).toMatchObject([
-    { name: 'Semen', quantity: 1, amount: 540_000, notas: 2 },
-    { name: 'Semen · Abu', quantity: 10, amount: 100_000, notas: 1 },
+    { name: 'cement', quantity: 1, amount: 540_000, notas: 2 },
+    { name: 'cement · Abu', quantity: 10, amount: 100_000, notas: 1 },
   ])
   expect(figures.buyers).toMatchObject([
     { id: 'dewi', name: 'Toko Dewi', notas: 1, due: 500_000 },

@@ -7,6 +7,7 @@ import { DAY_MS, DEFAULT_TIME_ZONE, dayBefore, dayIn, instantAt, localDay } from
 import { findById, roundQuantity } from '../../core/validate.ts'
 import { missesTransfer, paymentReviewRows } from '../../payments/review.ts'
 import { unproven } from '../../payments/unproven.ts'
+import { dishToday } from '../../reports/names.ts'
 import { voidedSales } from '../../reports/receipts.ts'
 import { receiptsBetween } from '../../reports/scope.ts'
 import type { EffectiveSale, RefundRow } from '../../sale/receipt-rows.ts'
@@ -152,7 +153,8 @@ function productsOf(state: State, sales: readonly Sale[]): TradeProduct[] {
       let row = rows.get(key)
       if (!row) {
         const item = itemId ? items.get(itemId) : undefined
-        const name = line.variantName ? `${line.name} · ${line.variantName}` : line.name || item?.name || ''
+        const named = itemId ? dishToday(state, { ...line, itemId }) : line
+        const name = named.variantName ? `${named.name} · ${named.variantName}` : named.name || ''
         const unit = item?.unit || ('unit' in line && line.unit) || ''
         row = { itemId, variantId, name, unit, quantity: 0, amount: 0, notas: 0, sold: new Set() }
         rows.set(key, row)

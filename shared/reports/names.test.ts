@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { command, item, run, shop } from '../testing/shop.ts'
+import { report } from './summary.ts'
+
+test('somebody or something renamed has one name in every report, and what is gone its last one', () => {
+  const sell = (name: string) => [
+    command('entity.upsert', item('es', 10_000, { name }), { entity: 'items' }),
+    command('sale.complete', {
+      lines: [{ itemId: 'es', quantity: 1 }],
+      payments: [{ methodId: 'cash', amount: 10_000 }],
+    }),
+  ]
+  const renamed = run(shop(), ...sell('Es teh'), ...sell('Es teh manis'), ...sell('Es lemon').slice(0, 1))
+  const methods = renamed.paymentMethods.map((row) => (row.id === 'cash' ? { ...row, name: 'Kas' } : row))
+  const named = (state: typeof renamed) => [
+    report(state).topItems.map(({ name }) => name),
+    report(state).payments.map(({ name }) => name),
+  ]
+  expect(named({ ...renamed, paymentMethods: methods })).toEqual([['Es lemon'], ['Kas']])
+  expect(report({ ...renamed, items: [] }).topItems.map(({ name }) => name)).toEqual(['Es teh manis'])
+})

@@ -1,0 +1,28 @@
+import { rowById } from '../core/row-index.ts'
+import { findById } from '../core/validate.ts'
+import type { State } from '../state/model.ts'
+
+/** One name on all reports of a day: today's. What is gone keeps the one that it was last sold by. */
+
+interface Named {
+  id: string
+  name: string
+}
+
+export const nameToday = (rows: readonly Named[] | undefined, id: string, sold: string | undefined): string =>
+  (rows && rowById(rows, id)?.name) || sold || id
+
+interface Sold {
+  itemId: string
+  name?: string
+  variantId?: string | null
+  variantName?: string | null
+}
+
+export function dishToday(state: Pick<State, 'items'>, line: Sold): { name: string; variantName: string | null } {
+  const item = rowById(state.items, line.itemId)
+  return {
+    name: item?.name || line.name || line.itemId,
+    variantName: findById(item?.variants, line.variantId)?.name || line.variantName || null,
+  }
+}
