@@ -39,6 +39,13 @@ export interface BillMark {
   stale: boolean
 }
 
+/** What guests of the ticket have paid already. */
+export interface BillHeld {
+  amount: number
+  /** How much of each line, by its place in the sale. */
+  dishes?: ReadonlyMap<number, number>
+}
+
 export interface DocumentOptions {
   /** The live state, whose plugins add their sections. */
   state?: State | null
@@ -47,7 +54,7 @@ export interface DocumentOptions {
   language?: string
   storeId?: string | null
   copy?: Partial<CopyMark> | null
-  bill?: Partial<BillMark> & { ticketId: string }
+  bill?: Partial<BillMark> & { ticketId: string; held?: BillHeld }
   /** Read for tax labels, tax numbers and the order type only; a reprint passes this one and no live state. */
   taxState?: State | null
 }
@@ -68,8 +75,10 @@ interface DocumentFrame {
 }
 
 /** A receipt or a bill as data, before any renderer: screen, paper and messages all say the same. */
-export interface SaleDocument extends DocumentFrame, Omit<SaleBody, 'refs'> {
+export interface SaleDocument extends DocumentFrame, Omit<SaleBody, 'refs' | 'lines'> {
   type: 'receipt' | 'bill'
+  /** Of a bill, with what is already paid of each. */
+  lines: Array<SaleBody['lines'][number] & { paid?: number }>
   refs: SaleBody['refs'] & { openedBy?: string; ticketName?: string }
   header: DocumentHeader
   bill?: BillMark
@@ -115,6 +124,23 @@ function billMark({
   }
 }
 
+/** A bill asks for what is left, and tells which dishes are paid. */
+function lessHeld({ lines, totals }: SaleBody, total: number, { amount, dishes }: BillHeld) {
+  const left = Math.max(0, total - amount)
+  const rows = [
+    { key: 'held', amount },
+    { key: 'due', amount: left },
+  ]
+  return {
+    lines: lines.map((line) => {
+      const paid = dishes?.get(Number(line.lineId))
+      return paid ? { ...line, paid } : line
+    }),
+    totals: [...totals, ...rows],
+    split: billSplits(left),
+  }
+}
+
 /** What only receipts and bills hold, between the texts and the sections. */
 function saleExtras(type: 'receipt' | 'bill', source: ReceiptSource, body: SaleBody, options: DocumentOptions) {
   const taxState = options.taxState ?? options.state
@@ -126,6 +152,7 @@ function saleExtras(type: 'receipt' | 'bill', source: ReceiptSource, body: SaleB
   const value = type === 'receipt' && taxState ? valueBlock(taxState, source) : null
   return {
     ...(bill && { bill, split: billSplits(total) }),
+    ...(bill && options.bill?.held?.amount && lessHeld(body, total ?? 0, options.bill.held)),
     ...(charges.length && { charges }),
     ...(order && { order }),
     ...(value && { value }),

@@ -22,6 +22,9 @@ type TextKey =
   | 'documents.npwpd'
   | 'documents.nitku'
   | 'documents.taxes'
+  | 'documents.billHeld'
+  | 'documents.billLeft'
+  | 'documents.linePaid'
   | 'documents.billSplit'
   | 'documents.billSplitPart'
   | 'documents.proof.declared'
@@ -79,6 +82,8 @@ export function totalLabel(row: TotalRow, { t, number }: Pick<DocumentFormat, 't
   if (key === 'compTicket') return t('receipt.compTicket')
   if (key === 'total') return t('receipt.totalCaps')
   if (key === 'taxes') return t('documents.taxes')
+  if (key === 'held') return t('documents.billHeld')
+  if (key === 'due') return t('documents.billLeft')
   const unnamed = key === 'fee' ? t('orderType.fee') : key === 'service' ? t('charges.service') : ''
   const name = row.label || row.name || unnamed
   if (row.included) return t('charges.includedRate', { name, rate: number(rate ?? 0) })
@@ -162,6 +167,12 @@ export const lineRows = (line: TextLine, { money, number }: Pick<DocumentFormat,
   money(line.amount),
 ]
 
+/** On a bill, of a dish whose guest has left. */
+export const paidNote = (
+  { paid }: SaleDocument['lines'][number],
+  { t, number }: Pick<DocumentFormat, 't' | 'number'>,
+) => (paid ? t('documents.linePaid', { count: number(paid) }) : '')
+
 const paymentRows = (row: SaleDocument['payments'][number], { t, money }: DocumentFormat): Rows => [
   `${row.name}: ${money(row.amount)}`,
   row.reference && `  ${t('receipt.reference', { reference: row.reference })}`,
@@ -175,7 +186,15 @@ export function documentText(model: SaleDocument, fmt: DocumentFormat): string {
   const words: MarkWords = { t, time: date, staffName }
   const rows: Rows = [
     ...headRows(model, fmt),
-    ...(model.lines.length ? [...model.lines.flatMap((line) => lineRows(line, fmt)), RULE] : []),
+    ...(model.lines.length
+      ? [
+          ...model.lines.flatMap((line) => [
+            ...lineRows(line, fmt),
+            line.paid !== undefined && `  ${paidNote(line, fmt)}`,
+          ]),
+          RULE,
+        ]
+      : []),
     ...(sellsValueOnly({ lines: model.lines, valueTotal: model.collected.value }) ? [] : model.totals).map(
       (row) => totalLabel(row, fmt) + (row.amount === null ? '' : `: ${money(row.amount)}`),
     ),

@@ -4,6 +4,7 @@ import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { ticketDue } from './payments.ts'
+import { heldOf } from './ticket-shares.ts'
 
 const method = (id: string, type: PaymentMethod['type'], more = {}): PaymentMethod => ({
   id,
@@ -113,6 +114,29 @@ describe('a share given back', () => {
     expect(refusal(() => run(returned, giveBack('p1')))).toContain('PAYMENT_ALREADY_REFUNDED')
     expect(refusal(() => run(returned, giveBack('r1')))).toContain('UNKNOWN_PAYMENT')
     expect(refusal(() => run(returned, pay(5_000, { id: 'p1' })))).toContain('PAYMENT_EXISTS')
+  })
+
+  it('leaves out what others paid since, and never its money', () => {
+    const two = { lineShares: [{ lineId: 'l1', quantity: 2 }], asSeen: true }
+    const both = run(table(10_000), pay(15_000, two), pay(10_000, two), pay(5_000, two))
+    expect(both.ticketPayments?.map((row) => 'lineShares' in row && row.lineShares)).toEqual([
+      [{ lineId: 'l1', quantity: 2 }],
+      [{ lineId: 'l1', quantity: 1 }],
+      false,
+    ])
+  })
+
+  it('keeps paying its dishes where another table joins theirs, twice', () => {
+    const join = (id: string) => [
+      command('ticket.save', { id, lines: [{ id: `of-${id}`, itemId: 'coffee', quantity: 1 }] }),
+      command('ticket.merge', { ids: [id, 't1'], targetId: 't1' }),
+    ]
+    const paid = pay(20_000, { lineShares: [{ lineId: 't1:line2', quantity: 2 }] })
+    const state = run(table(10_000), ...join('t2'), paid, ...join('t3'))
+    const [ticket] = state.tickets
+    const { lines = [] } = ticket ?? {}
+    const sold = lines.map((line, index) => ({ ...line, id: index + 1 }))
+    expect(heldOf(state, 't1', lines, sold)).toEqual({ held: 20_000, paidShares: [{ lineId: 3, quantity: 2 }] })
   })
 
   it('returns the rounding in cash, and a surcharge only by its own method', () => {

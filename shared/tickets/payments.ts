@@ -37,6 +37,7 @@ export const TICKET_PAY_KEYS = [
   'verified',
   'payer',
   'lineShares',
+  'asSeen',
   'shiftId',
   'attemptId',
 ] as const
@@ -135,6 +136,8 @@ export interface TicketPaying {
   verified?: boolean
   payer?: string | null
   lineShares?: Array<{ lineId: string; quantity: number }>
+  /** Those dishes were unpaid as far as the till knew. */
+  asSeen?: boolean
   shiftId?: string | null
   attemptId?: string
 }
@@ -155,7 +158,8 @@ export function payTicket(state: State, command: Command<TicketPaying>): TicketP
   const rounding = clears ? cashRoundingFor(amount, [method], storeCashRounding(state, storeId)) : 0
   const collected = amount + rounding
   const tendered = cashTendered(data.tendered, method, collected, 'data.tendered')
-  const lineShares = data.lineShares === undefined ? null : partShares(state, ticket, data.lineShares)
+  const asSeen = data.asSeen !== undefined && assertBoolean(data.asSeen, 'data.asSeen')
+  const lineShares = data.lineShares === undefined ? null : partShares(state, ticket, data.lineShares, asSeen)
   const taken = trail(state, command, storeId)
   const rate = surchargeRate(method)
   const notes = partNotes(method, data)
@@ -172,7 +176,7 @@ export function payTicket(state: State, command: Command<TicketPaying>): TicketP
     ...(data.tendered !== undefined && { tendered, change: tendered - collected }),
     ...(rate > 0 && { surchargeRate: rate, surcharge: percentOf(amount, rate) }),
     ...notes,
-    ...(lineShares && { lineShares }),
+    ...(lineShares?.length && { lineShares }),
   }
   runHooks('payment.validate', state, row, {
     storeId,

@@ -1,10 +1,10 @@
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
-import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { listedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { rehearseSale } from '../../shared/sale/rehearse.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
 import type { Approval } from '../../shared/state/command.ts'
+import { heldOf } from '../../shared/tickets/ticket-shares.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
 import type { BasketController } from '../till/basket-contract.ts'
 import { onceSeen } from '../ui/once-seen.ts'
@@ -158,9 +158,10 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   /** A colleague took a share of the ticket, or gave one back: the sheet goes on with what is left. True when it did. */
   function followShares(open: PaySession): boolean {
-    const held = ticketPaid(client.state, page.currentTicket)
+    const now = heldOf(client.state, page.currentTicket, open.basket, open.priced.sale.lines)
+    const { held } = now
     if (held === open.held) return false
-    setHeld(open, held)
+    setHeld(open, now)
     sheet.show(open)
     client.toast(t('ticketPay.summary', { paid: client.money(held), due: client.money(payDue(open)) }))
     return true

@@ -2,7 +2,6 @@ import { findById } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
 import { PRICED_WINDOW } from '../../shared/sale/complete.ts'
-import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { typeAllowsMethod } from '../../shared/sale/payment-rules.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import { toCollect } from '../../shared/sale/value-rows.ts'
@@ -10,6 +9,7 @@ import { type OrderType, orderTypeList } from '../../shared/schemas/order-types.
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
+import { heldOf } from '../../shared/tickets/ticket-shares.ts'
 import type { Client } from '../app/client.ts'
 import { changeMethod, keepingExact, payDue, rowDue } from './pay-amounts.ts'
 import {
@@ -79,7 +79,7 @@ export function openSession(
     basket: page.basket,
     ...terms,
     customerGroupId: payload.customerGroupId ?? null,
-    held: ticketPaid(state, page.currentTicket),
+    ...heldOf(state, page.currentTicket, payload.lines, terms.priced.sale.lines),
     rounding: storeCashRounding(catalog, page.activeStore),
     rows: [],
     activeId: 0,

@@ -153,9 +153,9 @@ export function settlingRows(session: PaySession): SettlingRow[] {
 }
 
 /** More of the ticket was paid meanwhile: of a divided bill, the last guests who have not paid owe that much less. */
-export function setHeld(session: PaySession, held: number): void {
+export function setHeld(session: PaySession, held: Pick<PaySession, 'held' | 'paidShares'>): void {
   keepingExact(session, () => {
-    session.held = held
+    Object.assign(session, held)
     let over = sum(session.rows, (row) => row.share ?? 0) - payDue(session)
     for (const row of session.rows.toReversed()) {
       if (row.share === null || over <= 0 || !isOpen(row)) continue

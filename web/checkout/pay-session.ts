@@ -1,5 +1,12 @@
 import type { CashRounding } from '../../shared/sale/cash-rounding.ts'
-import type { BasketLine, PaymentInput, PricedBasket, SalePayload, SplitPart } from '../../shared/sale/rows.ts'
+import type {
+  BasketLine,
+  LineShare,
+  PaymentInput,
+  PricedBasket,
+  SalePayload,
+  SplitPart,
+} from '../../shared/sale/rows.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
@@ -66,6 +73,8 @@ export interface PaySession {
   customerGroupId: string | null
   /** Already paid on the open ticket. */
   held: number
+  /** The dishes of guests who paid their own and left. */
+  paidShares: readonly LineShare[]
   readonly rounding: CashRounding | null
   readonly orderType: OrderType | null
   methods: readonly PayMethod[]

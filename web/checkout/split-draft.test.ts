@@ -20,6 +20,7 @@ function bill(total: number, more: Partial<PaySession> = {}): PaySession {
   const session = {
     total,
     held: 0,
+    paidShares: [],
     rounding: null,
     methods: METHODS,
     rows: [],

@@ -42,8 +42,10 @@ export const newDraft = (session: PaySession): SplitDraft => ({
   error: '',
 })
 
-export const takenShares = (session: PaySession): LineShare[] =>
-  session.rows.flatMap((row) => row.part?.lineShares ?? [])
+export const takenShares = ({ paidShares, rows }: PaySession): LineShare[] => [
+  ...paidShares,
+  ...rows.flatMap((row) => row.part?.lineShares ?? []),
+]
 
 /** What guests owe of each line: a punch card has paid its own. */
 export const owedLines = ({ priced }: PaySession): SaleLine[] =>
@@ -140,7 +142,7 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
 export function shareAnew(session: PaySession, before: number): void {
   const lines = owedLines(session)
   const shared = sum(session.rows, ({ share }) => share)
-  const earlier: LineShare[] = []
+  const earlier: LineShare[] = [...session.paidShares]
   for (const row of session.rows) {
     const { lineShares = [] } = row.part ?? {}
     if (lineShares.length && !isSettled(row)) row.share = partAmount({ lines }, lineShares, earlier)

@@ -1,9 +1,9 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import { partCommands, type ShareRow } from '../../shared/sale/payment-rules.ts'
 import { partBack } from '../../shared/tickets/payments.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
+import { heldOf, namesOfLines } from '../../shared/tickets/ticket-shares.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
@@ -54,6 +54,17 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     }
   }
 
+  /** The dishes that a payment was for; what pays less than they cost leaves them to the others. */
+  function dishesOf(session: PaySession, row: PayRow, paid: number, due = 0) {
+    const { lineShares = [] } = row.part ?? {}
+    if (!lineShares.length || paid < Math.min(row.share ?? 0, due)) return {}
+    const names = namesOfLines(session.basket, session.priced.sale.lines)
+    return {
+      lineShares: lineShares.map(({ lineId, quantity }) => ({ lineId: names.get(lineId) ?? '', quantity })),
+      asSeen: true,
+    }
+  }
+
   /**
    * Takes each payment as a share and returns what came in. A refusal leaves the sheet with what is still to take, and
    * never takes a share twice.
@@ -76,10 +87,11 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       const [share] = partCommands([shareOf(session, row, dues.get(row))], payDue(session), place)
       if (!share) continue
       const clears = share.amount === payDue(session)
-      await client.command('ticket.pay', { id: client.uid(), ...share, ...(clears && { clears }) })
+      const dishes = dishesOf(session, row, share.amount, dues.get(row))
+      await client.command('ticket.pay', { id: client.uid(), ...share, ...dishes, ...(clears && { clears }) })
       taken += share.amount
       session.rows = session.rows.filter((each) => each !== row)
-      session.held = ticketPaid(client.state, ticket.id)
+      Object.assign(session, heldOf(client.state, ticket.id, session.basket, session.priced.sale.lines))
     }
     if (!taken) throw new Error(t('ticketPay.nothing'))
     void giveBack()

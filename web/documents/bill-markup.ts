@@ -1,6 +1,6 @@
 import type { SaleDocument } from '../../shared/documents/document.ts'
 import { orderTypeLine } from '../../shared/documents/marks.ts'
-import { type DocumentFormat, splitText, totalLabel } from '../../shared/documents/text.ts'
+import { type DocumentFormat, paidNote, splitText, totalLabel } from '../../shared/documents/text.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { documentFormat, type Paper } from './paper.ts'
 
@@ -30,11 +30,10 @@ function header({ header: shop, refs }: SaleDocument, { t, date }: DocumentForma
   }<div>${date(refs.at)}</div></header>`
 }
 
-function line(
-  { quantity, name, variantName, options, note, amount, each }: SaleDocument['lines'][number],
-  fmt: DocumentFormat,
-) {
-  const notes = [each && `@ ${fmt.money(each)}`, variantName, ...options.map((option) => `+ ${option}`), note].filter(
+function line(entry: SaleDocument['lines'][number], fmt: DocumentFormat) {
+  const { quantity, name, variantName, options, note, amount, each } = entry
+  const price = each && `@ ${fmt.money(each)}`
+  const notes = [price, variantName, ...options.map((option) => `+ ${option}`), note, paidNote(entry, fmt)].filter(
     Boolean,
   )
   const small = notes.map((text) => html`<small class="receipt-line-note">${text}</small>`)
@@ -44,7 +43,7 @@ function line(
 function total(entry: SaleDocument['totals'][number], fmt: DocumentFormat): Markup {
   const label = totalLabel(entry, fmt)
   const amount = entry.amount === null ? '' : fmt.money(entry.amount)
-  if (entry.key !== 'total') return row(label, amount)
+  if (entry.key !== 'total' && entry.key !== 'due') return row(label, amount)
   return html`<div class="receipt-row receipt-total"><span>${label}</span><span>${amount}</span></div>`
 }
 

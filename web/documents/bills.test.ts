@@ -55,6 +55,17 @@ test('guests are never sent a bill that has changed since it was written', async
   expect(client.state.bills).toMatchObject([{ version: 1, total: 50_000 }])
 })
 
+test('a bill names what guests have paid already, and divides what is left', async () => {
+  const [{ id: lineId = '' } = {}] = table.tickets[0]?.lines ?? []
+  const share = { ticketId: 't1', methodId: 'cash', amount: 25_000, lineShares: [{ lineId, quantity: 1 }] }
+  const papers: string[] = []
+  const dispatch: BillsDeps['dispatch'] = async ({ payload }) => papers.push(payload.text, payload.html)
+  await till(run(table, command('ticket.pay', share)), { dispatch }).tap('print-bill')
+  const left = /1 already paid .*Already paid:? Rp 25.000 Still to pay:? Rp 25.000 Split evenly: ÷ 2 = Rp 12.500/
+  expect(papers).toHaveLength(2)
+  for (const paper of papers) expect(paper.replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')).toMatch(left)
+})
+
 test('a table that has no price any more gets no bill of 0', async () => {
   const off = { ...table, tickets: table.tickets.map((row) => ({ ...row, discount: { id: 'gone' } })) } as State
   const { client, log, tap } = till(off)

@@ -8,6 +8,7 @@ import type { PricedBasket } from '../../shared/sale/rows.ts'
 import { priceTicket } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketDiningOption } from '../../shared/tickets/slips.ts'
+import { heldOf } from '../../shared/tickets/ticket-shares.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -62,11 +63,18 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     const ticket = ticketOf(ticketId)
     const priced = priceTicket(state, ticket, page.activeStore, at)
     const next = nextBill(state, ticketId)
+    const { held, paidShares } = heldOf(state, ticketId, ticket.lines, priced.lines)
+    const dishes = new Map(paidShares.map(({ lineId, quantity }) => [lineId, quantity]))
     const model = withPresentation(state, null, ({ words }) =>
       documentModel(
         'bill',
         { ...priced, ticketId, at },
-        { settings: state.settings, taxState: state, language: words.language, bill: next },
+        {
+          settings: state.settings,
+          taxState: state,
+          language: words.language,
+          bill: { ...next, held: { amount: held, dishes } },
+        },
       ),
     )
     return { ticket, priced, next, model: { ...model, refs: { ...model.refs, ticketName: ticket.name ?? '' } } }
@@ -104,6 +112,8 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
   function billShareText({ ticket, priced, model }: BillPreview): string {
     const { state } = client
     const paid = ticketPaid(state, ticket.id)
+    // Said below, as of every bill that is sent.
+    const totals = model.totals.filter(({ key }) => key !== 'held' && key !== 'due')
     return withPresentation(state, null, ({ words: { t: word, money } }) => {
       const customer = findById(state.customers, ticket.customerId)
       const rows = [
@@ -112,7 +122,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
         word('documents.billPaid', { amount: money(paid) }),
         word('documents.billDue', { amount: money(Math.max(0, priced.total - paid)) }),
       ]
-      return `${billText(model)}${rows.join('\n')}\n`
+      return `${billText({ ...model, totals })}${rows.join('\n')}\n`
     })
   }
 
