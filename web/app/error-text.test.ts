@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { EngineError } from '../../shared/core/errors.ts'
-import { finalizeOrderType } from '../../shared/schemas/order-types.ts'
+import { finalizeOrderType, orderTypeList } from '../../shared/schemas/order-types.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import { setLanguage } from '../i18n.ts'
 import { createErrorText, refusalError } from './error-text.ts'
@@ -44,6 +44,20 @@ test.each([
   const nameOf = (field: string) => (field === 'value' ? 'Nilai diskon' : undefined)
   expect(text(new EngineError(code, detail), nameOf)).toBe(words)
   setLanguage('en')
+})
+
+test.each([
+  ['ITEM_HIDDEN_FOR_PRICE_LIST', 'data.lines[1]: "Beer" is not sold with this list', 'Beer: '],
+  [
+    'ORDER_TYPE_FIELD_REQUIRED',
+    'data: order type "takeaway" needs a customer with a phone number',
+    'Takeaway · Customer phone: required.',
+  ],
+  ['ORDER_TYPE_CUSTOMER_MISMATCH', 'data.customerId: a GoFood order belongs to its settlement customer', 'GoFood: '],
+] as const)('%s names the dish or the order type', (code, detail, words) => {
+  const orderTypes = [...orderTypeList({})]
+  const text = createErrorText({ ...NOWHERE, state: () => shop({ orderTypes }), maySetUp: () => false })
+  expect(text(new EngineError(code, detail))).toContain(words)
 })
 
 test('a plugin that is off keeps what the server refused later, and nothing of a sheet that was still open', () => {

@@ -85,7 +85,7 @@ export function createErrorText({ state, maySetUp, handsOver, isTill }: ErrorTex
     if (code && (name === 'EngineError' || status) && hasKey(key)) {
       const missing = code === 'ORDER_TYPE_FIELD_REQUIRED' ? missingWords(detail) : null
       const named = refusedName(detail, state()?.orderTypes)
-      if (named) return `${named}: ${missing ?? t(key, { detail })}`
+      if (named) return missing ? `${named} · ${missing}` : `${named}: ${t(key, { detail })}`
       const text = t(key, { detail })
       // Only a text that quotes its detail would show where in a command the value stood.
       return (text.includes(detail) && refusalWords(detail, nameOf)) || text

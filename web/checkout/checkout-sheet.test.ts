@@ -51,6 +51,8 @@ function till(
   let clock = NOON
   let ids = 0
   const sent: ClientCommand[] = []
+  /** Tried, with whatever a manager has to agree to. */
+  const tried: string[] = []
 
   const view: PayView = {
     frame: () => {},
@@ -87,6 +89,7 @@ function till(
       const record = command(type, data as ClientCommand['data'], { at: clock })
       if (rehearse) {
         applyCommand(state, record)
+        tried.push(type)
         return record
       }
       state = applyCommand(state, record)
@@ -145,6 +148,7 @@ function till(
   return {
     log,
     sent,
+    tried,
     page,
     tap: (action: string, dataset: Record<string, string> = {}) =>
       ({ ...ui.actions, ...proof.actions })[action]?.(element(dataset)),
@@ -505,7 +509,7 @@ describe('a sale', () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 6 }] }
     const part = { ticketId: 't1', methodId: 'cash', amount: 50_000, storeId: 'main' }
     state = run(state, command('ticket.save', ticket), command('ticket.pay', part))
-    const { tap, type, page, see, sent, log } = till(state, { basket: state.tickets[0]?.lines ?? [] })
+    const { tap, type, page, see, sent, log, tried } = till(state, { basket: state.tickets[0]?.lines ?? [] })
     page.currentTicket = 't1'
     tap('checkout')
     tap('pay-method', { id: 'edc' })
@@ -517,6 +521,7 @@ describe('a sale', () => {
     tap('pay-method', { id: 'cash' })
     type(2, '60000')
     await tap('pay-part')
+    expect(tried).toEqual(['sale.complete'])
     expect(sent.map(({ data }) => [data.methodId, data.amount, data.tendered])).toEqual([
       ['edc', 60_000, undefined],
       ['cash', 40_000, 60_000],
@@ -565,6 +570,15 @@ test.each<[string, string[], [row: number, amount: string]?]>([
 })
 
 describe('a payment that is not there yet', () => {
+  test('is asked of nobody where the sale would be refused', async () => {
+    const scarce = { ...state, items: [item('coffee', 25_000, { trackStock: true, stockByStore: { main: 1 } })] }
+    const { tap, see, log } = till(scarce)
+    tap('checkout')
+    expect(see('#pay-refusal')).toContain('INSUFFICIENT_STOCK')
+    await tap('pay-method', { id: 'qris' })
+    expect(log).toEqual(['open'])
+  })
+
   test('by QRIS waits until the cashier has seen this very amount', async () => {
     const { tap, type, see, confirm, ticksQris, log, sent } = till(state)
     tap('checkout')

@@ -9,8 +9,9 @@ import type { ActionTable, Client, LeaveQuestion, SheetListener } from '../app/c
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber } from '../device/sync/numbering.ts'
 import { attributes, type Content, html } from '../ui/html.ts'
-import { statusLine, textButton } from '../ui/kit.ts'
+import { textButton } from '../ui/kit.ts'
 import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
+import { notice } from '../ui/states.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
 import { openAgain, openSession, priceAnew } from './open-session.ts'
@@ -102,7 +103,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const label = attributes({ 'aria-label': t('checkout.split') })
     view.frame(
       textButton(t('checkout.splitAction'), 'add-payment', { icon: 'plus', attrs: label }),
-      html`<div id="pay-refusal" role="status"></div><div id="pay-due" role="status"></div>`,
+      html`<div id="pay-due" role="status"></div>`,
     )
     updatePaymentTotals()
     // What was paid ahead stands there already: the rest is typed.
@@ -200,7 +201,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const refused = refusalText(session)
     const parts = {
       ...paintedParts(session, client),
-      '#pay-refusal': html`${refused && statusLine(refused, 'error')}`,
+      '#pay-refusal': html`${refused && notice(refused, 'error')}`,
     }
     view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '' })
     for (const watcher of deps.watchers()) watcher.update()

@@ -67,7 +67,7 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
   const { t, money } = texts
   const caption = `${t('common.items', { count: formatNumber(roundQuantity(parts.quantity)) })} · ${parts.customer}`
   return html`<div class="pay">
-    <div class="pay-headline"><small>${caption}</small><div class="checkout-total amount">${money(session.total)}</div>${parts.held}${parts.booked}${session.extras.map((extra) => extra.headline?.(session))}</div>
+    <div class="pay-headline"><small>${caption}</small><div class="checkout-total amount">${money(session.total)}</div>${parts.held}${parts.booked}${session.extras.map((extra) => extra.headline?.(session))}<div id="pay-refusal" class="pay-refusal" role="status"></div></div>
     <div class="pay-summary" id="pay-summary"></div>
     <div class="pay-main">
       <section class="methods" aria-label="${t('payment.method')}">${session.methods.map(methodButton)}</section>

@@ -92,6 +92,16 @@ test('guests who pay apart each give their own', () => {
   ])
 })
 
+test('a tip in cash leaves alone what another guest has transferred', () => {
+  const { session, tip } = sheet()
+  const [first] = session.rows
+  changeMethod(session, first as never, session.methods.find(({ type }) => type === 'card') as never)
+  Object.assign(first as object, { amount: 25_000 })
+  addRow(session, 'cash').amount = 15_000
+  tip(5_000)
+  expect(session.rows.map(({ amount }) => amount)).toEqual([25_000, 20_000])
+})
+
 test('a tip needs a payment: where nothing is due there is none, and one that only brings a tip goes with other cash', () => {
   const { session, tip, gaps, drawn, sold } = sheet()
   const [first] = session.rows

@@ -196,12 +196,13 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     return { ...payload, lines, discount, redeemedPoints, ...(diningOption && { diningOption }), id, name, ...built }
   }
 
-  function saveTicket(): void {
+  /** `then` goes on with the order, once it has its name. */
+  function saveTicket(then?: (ticketId: string) => unknown): void {
     if (!page.basket.length) throw new Error(t('ticket.empty'))
     const isValue = ({ itemId }: BasketLine) => rowById(client.state.items, itemId)?.kind === 'value'
     if (page.basket.some(isValue)) throw new Error(t('ticket.valueIsPaidNow'))
     const closed = closedElsewhere()
-    if (deps.needVoidReason(saveTicket)) return
+    if (deps.needVoidReason(() => saveTicket(then))) return
     const named = findById(client.state.tickets, page.currentTicket)?.name || page.pendingTicketName
     const body = html`${closed}${places()}${field('name', t('ticket.name'), named, 'text', {
       full: true,
@@ -223,6 +224,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
         throw error
       }
       finish(t('ticket.held'))
+      then?.(data.id)
     }
     const beside = deps.offerSend()
     client.showModal(t('ticket.holdTitle'), body, save, {
@@ -237,7 +239,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   }
 
   const actions: ActionTable = {
-    'save-ticket': saveTicket,
+    'save-ticket': () => saveTicket(),
     'pick-ticket-name': (place) => {
       const form = place.closest('form')
       const name = form?.querySelector<HTMLInputElement>('[name="name"]')

@@ -162,6 +162,13 @@ test('a discount for more than is in the basket takes the price from nothing', (
   expect([quantities(till)[0], till.basket.safeSale().total]).toEqual([['tea', 2], 35_000])
 })
 
+test('a customer who can’t have the basket is refused, and its prices stay', () => {
+  const till = fakeTill({ customers: [{ id: 'ayu', name: 'Ayu', active: false }] })
+  till.tap('tea')
+  expect(() => till.basket.sellTo('ayu')).toThrow('CUSTOMER_INACTIVE')
+  expect([till.page.customerId, till.basket.safeSale().total]).toEqual(['', 15_000])
+})
+
 test('what is weighed can take the last of the stock', () => {
   const till = fakeTill({ items: [item('rice', 100, { trackStock: true, stockByStore: { main: 1.128 } })] })
   till.page.basket.push({ itemId: 'rice', quantity: 0.128 })

@@ -144,8 +144,8 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
 
   function setDiscount(discount: DiscountRecord): void {
     const { page } = client
-    const { error, lines } = deps.safeSale(undefined, { discount })
-    if (error && lines.length) throw new Error(t('error.DISCOUNT_EXCEEDS_AMOUNT'))
+    const isPriced = (discount: DiscountSpec) => deps.safeSale(undefined, { discount }).error === undefined
+    if (!isPriced(discount) && isPriced(0)) throw new Error(t('error.DISCOUNT_EXCEEDS_AMOUNT'))
     page.basketDiscount = isNothing(discount) ? 0 : discount
     // Points pay through the discount that this one replaces: without it they would be spent for nothing.
     page.redeemedPoints = 0

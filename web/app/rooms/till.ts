@@ -9,6 +9,7 @@ import { createShiftUI } from '../../cash/shifts.ts'
 import { createZSheet } from '../../cash/z-sheet.ts'
 import { createCheckoutUI } from '../../checkout/checkout-sheet.ts'
 import { createHeldDishes } from '../../checkout/held-dishes.ts'
+import { createOrderNeeds } from '../../checkout/order-needs.ts'
 import { createPayView } from '../../checkout/pay-view.ts'
 import { createRefundUI } from '../../checkout/refund-sheet.ts'
 import { createSaleNews } from '../../checkout/sale-news.ts'
@@ -297,6 +298,14 @@ export function createTill(core: Core, hands: TillHands) {
     total: () => toCollect(basket.safeSale()),
     sellTo: basket.sellTo,
   })
+  const needs = createOrderNeeds(client, {
+    sheet: checkout.sheet,
+    chooseCustomer: customers.chooseCustomer,
+    nameOrder: tickets.saveTicket,
+    loadTicket: tickets.loadTicket,
+    checkout: checkout.checkout,
+  })
+  core.adds.add('payment', needs)
   const refunds = createRefundUI(client, {
     document: page,
     ...reasons,
@@ -341,6 +350,7 @@ export function createTill(core: Core, hands: TillHands) {
     production,
     checkout,
     held,
+    needs,
     split,
     refunds,
     receipts,

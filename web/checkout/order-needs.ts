@@ -1,0 +1,70 @@
+import { findById } from '../../shared/core/validate.ts'
+import type { Client } from '../app/client.ts'
+import type { Screen } from '../app/screen.ts'
+import { t } from '../i18n.ts'
+import { field } from '../ui/fields.ts'
+import { html } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
+import type { OpenSheet, PayExtra } from './pay-session.ts'
+
+/** What an order type needs to know of its guests is asked for on the payment, and not refused at its end. */
+
+export interface NeedsDeps {
+  sheet: Pick<OpenSheet, 'paint'>
+  /** Both leave the payment, and come back to it. */
+  chooseCustomer(then: () => unknown): void
+  nameOrder(then: (ticketId: string) => unknown): void
+  loadTicket(id: string): void
+  checkout(): void
+}
+
+type NeedsClient = Pick<Client, 'state' | 'page' | 'can' | 'command'>
+
+export function createOrderNeeds(client: NeedsClient, deps: NeedsDeps): PayExtra & Screen {
+  const { page } = client
+  const customer = () => findById(client.state.customers, page.customerId)
+
+  function phone() {
+    if (customer()?.phone?.trim()) return false
+    const label = t('orderTypes.requires.phone')
+    if (!customer() || !client.can('customers.write')) return ghost(label, 'pay-customer', { icon: 'person-add' })
+    return field('customerPhone', label, '', 'tel', {
+      full: true,
+      autocomplete: 'off',
+      attrs: { maxlength: 40, 'data-needed-phone': true },
+    })
+  }
+
+  function ticketName() {
+    if (findById(client.state.tickets, page.currentTicket)?.name?.trim()) return false
+    return ghost(t('orderTypes.requires.ticketName'), 'pay-name-order', { icon: 'edit' })
+  }
+
+  return {
+    name: 'needs',
+    whole({ orderType }) {
+      const needs = orderType?.requires ?? []
+      const asked = [needs.includes('phone') && phone(), needs.includes('ticketName') && ticketName()]
+      return html`${asked.some(Boolean) && html`<div class="chips">${asked}</div>`}`
+    },
+    actions: {
+      'pay-customer': () => deps.chooseCustomer(deps.checkout),
+      'pay-name-order': () =>
+        deps.nameOrder((id) => {
+          deps.loadTicket(id)
+          deps.checkout()
+        }),
+    },
+    change: [
+      {
+        in: 'anywhere',
+        on: '[data-needed-phone]',
+        async run({ value }) {
+          if (!value.trim()) return
+          await client.command('entity.upsert', { id: page.customerId, phone: value.trim() }, { entity: 'customers' })
+          deps.sheet.paint()
+        },
+      },
+    ],
+  }
+}
