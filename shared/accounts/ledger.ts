@@ -81,12 +81,22 @@ const rowsOf = <T extends object>(rows: readonly T[] | undefined, accounts: Name
   only === null ? (rows ?? []).filter((row) => accounts(row).length > 0) : rowsNaming(rows, accounts, only)
 
 /** A settlement that the shop server copied stands in both lists, and counts once. */
-const isCopied = (state: State, row: { id: string }) => rowById(state.accountPayments, row.id) !== undefined
+const isCopied = (state: Pick<State, 'accountPayments'>, row: { id: string }) =>
+  rowById(state.accountPayments, row.id) !== undefined
 
 /** Settlements written by account. */
-export function settlementPieces(state: State): AccountSettlement[] {
+export function settlementPieces(state: Pick<State, 'accountPayments' | 'valueReceipts'>): AccountSettlement[] {
   const rows = rowsWith(state.valueReceipts, 'type', 'SETTLEMENT') as AccountSettlement[]
   return rows.filter((row) => !isCopied(state, row))
+}
+
+/** Money that a customer paid on their account, or a company on its own. */
+export function settlementById(
+  state: Pick<State, 'accountPayments' | 'valueReceipts'>,
+  id: unknown,
+): Settlement | undefined {
+  const piece = rowById(state.valueReceipts, id)
+  return rowById(state.accountPayments, id) ?? (piece?.type === 'SETTLEMENT' ? piece : undefined)
 }
 
 /** Money received in a shift against what accounts owe. */

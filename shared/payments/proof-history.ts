@@ -1,4 +1,4 @@
-import type { CustomerSettlement } from '../accounts/rows.ts'
+import { type Settlement, settlementById } from '../accounts/ledger.ts'
 import { fail } from '../core/errors.ts'
 import { cashPhotos } from '../core/photos.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
@@ -118,9 +118,9 @@ export function missingProofPhotos(
 
 // ---------- a change ----------
 
-function provenReceipt(state: State, value: unknown): SaleRow | CustomerSettlement {
+function provenReceipt(state: State, value: unknown): SaleRow | Settlement {
   const saleId = assertId(value, 'data.saleId')
-  const receipt = rowById(state.sales, saleId) ?? rowById(state.accountPayments, saleId)
+  const receipt = rowById(state.sales, saleId) ?? settlementById(state, saleId)
   if (!receipt) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
   if (receipt.type === 'REFUND' || ('archived' in receipt && receipt.archived)) {
     return fail('PROOF_INVALID', 'a proof is added to a sale or settlement receipt of this POS')

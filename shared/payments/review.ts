@@ -1,4 +1,4 @@
-import type { CustomerSettlement } from '../accounts/rows.ts'
+import { type Settlement, settlementPieces } from '../accounts/ledger.ts'
 import { sum } from '../core/money.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import type { ReceiptRow, SaleRow } from '../sale/receipt-rows.ts'
@@ -41,8 +41,8 @@ export interface ReviewFilter {
   query?: string
 }
 
-type ReviewState = Pick<State, 'sales' | 'accountPayments' | 'paymentProofs' | 'saleCustomers'>
-type Receipt = SaleRow | CustomerSettlement
+type ReviewState = Pick<State, 'sales' | 'accountPayments' | 'valueReceipts' | 'paymentProofs' | 'saleCustomers'>
+type Receipt = SaleRow | Settlement
 
 const timeOf = ({ createdAt, at, date }: { createdAt?: string; at?: string; date?: string }) =>
   createdAt ?? at ?? date ?? ''
@@ -113,12 +113,12 @@ export function paymentReviewRows(state: ReviewState, { storeId }: { storeId?: s
     const status = refunded.get(row.id) ?? 'ok'
     return status === 'ok' && !touched.has(row.id) ? writtenRows(row) : rowsOfReceipt(state, row, status)
   }
-  const isListed = (row: ReceiptRow | CustomerSettlement): row is Receipt =>
+  const isListed = (row: ReceiptRow | Settlement): row is Receipt =>
     row.type !== 'REFUND' &&
     !('archived' in row && row.archived) &&
     (!storeId || !row.storeId || row.storeId === storeId)
   return (
-    [...state.sales, ...(state.accountPayments ?? [])]
+    [...state.sales, ...(state.accountPayments ?? []), ...settlementPieces(state)]
       .filter(isListed)
       .flatMap(rowsOf)
       // They come by their time: nearly sorted, the other way round.

@@ -39,7 +39,8 @@ export const ofDataAnd =
 
 /** Receipts are many, and found by index. One without a shop is of the main one. */
 export function receiptShop(state: Rows, id: unknown): string | undefined {
-  const receipt = rowById(rowsOf<InShop>(state, 'sales'), id) ?? findById(rowsOf<InShop>(state, 'accountPayments'), id)
+  const lists = ['sales', 'accountPayments', 'valueReceipts'].map((name) => rowById(rowsOf<InShop>(state, name), id))
+  const receipt = lists.find((row) => row !== undefined)
   return receipt && (receipt.storeId || MAIN_STORE)
 }
 

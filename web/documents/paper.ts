@@ -1,4 +1,6 @@
+import { settlementById, settlementPieces } from '../../shared/accounts/ledger.ts'
 import { promotionLabel } from '../../shared/catalogue/promotions.ts'
+import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { presentationSettings, shopPlace } from '../../shared/documents/presentation.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
@@ -8,7 +10,6 @@ import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/docum
 import type { DocumentFormat } from '../../shared/documents/text.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
-import { rowsOf } from '../../shared/schemas/fields.ts'
 import type { State } from '../../shared/state/model.ts'
 import { signedMoney } from '../i18n.ts'
 import { type ReceiptWords, receiptWords } from './receipt-words.ts'
@@ -40,23 +41,22 @@ export function documentFormat({ state, words }: Paper): DocumentFormat {
   return { t: t as DocumentFormat['t'], money, signedMoney: signed, date, number, staffName }
 }
 
-interface Settlement extends Pick<ReceiptRecord, 'id' | 'payments' | 'storeId' | 'at'> {
-  amount: number
-  balanceAfter: number
-  note?: string
-}
-
-/** Money received against what a customer owes, as a receipt of one line. */
+/** Money received against what somebody owes, as a receipt of one line. */
 function settlementRecord(state: State, id: string): ReceiptRecord | null {
-  const row = findById(rowsOf<Settlement>(state, 'accountPayments'), id)
+  const row = settlementById(state, id)
   if (!row) return null
-  const { amount, balanceAfter, note, ...paid } = row
+  // What a company paid for its whole group stands in a row for each of its accounts.
+  const groupId = 'groupId' in row ? row.groupId : undefined
+  const pieces = groupId ? settlementPieces(state).filter((piece) => piece.groupId === groupId) : [row]
+  const [amount, change] = [sum(pieces, (piece) => piece.amount), sum(pieces, (piece) => piece.change)]
+  const { note, balanceAfter, ...paid } = { ...row, change, payments: pieces.flatMap((piece) => piece.payments) }
+  const who = 'accountName' in row && !row.customerId ? row.accountName : ''
   const { t, money } = receiptWords(state.settings)
-  const left = `${t('account.balanceAfter')}: ${money(balanceAfter)}`
+  const left = !groupId && `${t('account.balanceAfter')}: ${money(balanceAfter)}`
   return {
     ...paid,
     type: 'SETTLEMENT',
-    lines: [{ quantity: 1, name: t('account.settlementLine'), total: amount }],
+    lines: [{ quantity: 1, name: [t('account.settlementLine'), who].filter(Boolean).join(' · '), total: amount }],
     subtotal: amount,
     discount: 0,
     tax: 0,

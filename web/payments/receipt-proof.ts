@@ -1,3 +1,4 @@
+import { settlementById } from '../../shared/accounts/ledger.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
@@ -40,8 +41,8 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
 
   /** The receipt as it was written: proofs name its own payments, whatever was corrected since. */
   function stored(id: string | undefined): Proven | undefined {
-    const { sales, accountPayments } = client.state
-    return (rowById(sales, id ?? '') ?? rowById(accountPayments, id ?? '')) as Proven | undefined
+    const { state } = client
+    return (rowById(state.sales, id) ?? settlementById(state, id)) as Proven | undefined
   }
 
   function isEditable({ id, type, archived }: Proven): boolean {

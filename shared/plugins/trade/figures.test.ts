@@ -1,4 +1,5 @@
 import { expect, it, test } from 'vitest'
+import { receivablesReport } from '../../accounts/statement.ts'
 import { salesBreakdown } from '../../reports/breakdown.ts'
 import { report } from '../../reports/summary.ts'
 import type { ReceiptRow } from '../../sale/receipt-rows.ts'
@@ -94,6 +95,17 @@ test.each([{ customerId: 'dewi' }, { accountId: 'cust:dewi' }])('counts what %o 
   )
   const figures = tradeSummary(settled, { from: SATURDAY, to: SATURDAY })
   expect(figures).toMatchObject({ received: { cash: 200_000 }, revenue: 5_000, due: 300_000 })
+})
+
+it('names whoever owes, companies too, and the sum that the list of debts has', () => {
+  const state = run(
+    hardware(),
+    command('account.open', { id: 'maju', kind: 'company', label: 'CV Maju' }),
+    command('account.post', { accountId: 'maju', amount: 620_000, reference: 'x' }),
+  )
+  const { customers, due } = tradeSummary(state, friday)
+  expect(customers.map(({ name }) => name)).toEqual(['CV Maju', 'Toko Dewi'])
+  expect(due).toBe(receivablesReport(state).totals.total)
 })
 
 it('rides on the reports of the shops that work this way', () => {

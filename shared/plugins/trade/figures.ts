@@ -1,5 +1,6 @@
 import { receivableBalances, settlementPieces } from '../../accounts/ledger.ts'
 import { customerAccountId } from '../../accounts/model.ts'
+import type { OpenedAccount } from '../../accounts/rows.ts'
 import { isDay, shiftDay } from '../../core/business-day.ts'
 import { sum } from '../../core/money.ts'
 import { rowById, rowsWhere } from '../../core/row-index.ts'
@@ -32,9 +33,11 @@ export interface TradeOptions {
 }
 
 export interface Debtor {
+  /** Of the customer, or of an account that is no customer's. */
   id: string
   name: string
   due: number
+  accountId?: string
 }
 
 export interface TradeStock {
@@ -211,10 +214,13 @@ function missingTransfers(state: State, storeId: string) {
   return paymentReviewRows({ ...state, sales }, { storeId }).filter(missesTransfer)
 }
 
-/** Customers who owe something now, wherever they bought; the largest debt first. */
+/** Whoever owes something now, wherever they bought: customers, companies and guests; the largest debt first. */
 export function debtorsOf(state: State, balances: Balances = receivableBalances(state)): Debtor[] {
-  return state.customers
-    .map(({ id, name }) => ({ id, name, due: owedBy(balances, id) }))
+  const opened = (state.accounts ?? []).filter((row): row is OpenedAccount => row.kind !== 'customer')
+  return [
+    ...state.customers.map(({ id, name }): Debtor => ({ id, name, due: owedBy(balances, id) })),
+    ...opened.map(({ id, label }): Debtor => ({ id, name: label, due: balances.get(id) ?? 0, accountId: id })),
+  ]
     .filter(({ due }) => due > 0)
     .sort((one, other) => other.due - one.due)
 }

@@ -1,5 +1,5 @@
 import { expect, it, test, vi } from 'vitest'
-import { accountBalance } from '../../../shared/accounts/ledger.ts'
+import { receivableBalance } from '../../../shared/accounts/ledger.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../../app/client.ts'
@@ -17,11 +17,15 @@ test.each([
   expect([answer.allocations.map((row) => row.amount), answer.rest]).toEqual([shares, rest])
 })
 
-it('takes the money once, also when its photo is refused at first', async () => {
+it.each([
+  ['a customer', { id: 'dewi' }, 'cust:dewi'],
+  ['a company', { id: 'maju', account: 'maju' }, 'maju'],
+])('takes the money of %s once, also when its photo is refused at first', async (_who, dataset, accountId) => {
   const customers = [{ id: 'dewi', name: 'Dewi' }] as State['customers']
   let state = run(
     shop({ customers }),
-    command('account.post', { accountId: 'cust:dewi', amount: 90_000, reference: 'x' }),
+    command('account.open', { id: 'maju', kind: 'company', label: 'CV Maju' }),
+    command('account.post', { accountId, amount: 90_000, reference: 'x' }),
   )
   const sent: string[] = []
   let submit: SubmitHandler | null = null
@@ -54,13 +58,13 @@ it('takes the money once, also when its photo is refused at first', async () => 
     takePhoto: async () => `data:image/jpeg;base64,${'A'.repeat(40)}`,
     showReceipt,
   })
-  actions['trade-collect-customer']?.({ dataset: { id: 'dewi' } } as unknown as HTMLElement)
+  actions['trade-collect-customer']?.({ dataset } as unknown as HTMLElement)
   await actions['trade-photo']?.({} as HTMLElement)
   const form = fakeForm({ amount: '40000', methodId: 'transfer', note: '' })
   const record = () => (submit as unknown as SubmitHandler)(form)
   await expect(record()).rejects.toThrow('refused')
   await record()
   expect(sent).toEqual(['account.settle', 'sale.paymentProof', 'sale.paymentProof'])
-  expect(accountBalance(state, 'dewi')).toBe(50_000)
+  expect(receivableBalance(state, accountId)).toBe(50_000)
   expect(showReceipt).toHaveBeenCalledOnce()
 })

@@ -1,9 +1,13 @@
+import { aboutMove } from '../../../shared/accounts/about-line.ts'
 import { accountDuesOf, type DueRow } from '../../../shared/accounts/dues.ts'
-import { accountBalance } from '../../../shared/accounts/ledger.ts'
-import { customerAccountId } from '../../../shared/accounts/model.ts'
+import { receivableBalance, settlementById } from '../../../shared/accounts/ledger.ts'
+import { customerAccountId, findAccount } from '../../../shared/accounts/model.ts'
+import { groupBalance } from '../../../shared/accounts/pockets.ts'
 import { sum } from '../../../shared/core/money.ts'
+import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { receiptNumber } from '../../../shared/documents/source.ts'
+import { lineDetail, lineTitle } from '../../../shared/documents/statement.ts'
 import type { PaymentProofRow } from '../../../shared/payments/rows.ts'
 import { debtorsOf } from '../../../shared/plugins/trade/figures.ts'
 import { isByHand } from '../../../shared/sale/payment-rules.ts'
@@ -60,13 +64,13 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
   // ---------- who pays ----------
 
   function pick(): void {
-    const rows = debtorsOf(client.state).map(({ id, name, due }) =>
+    const rows = debtorsOf(client.state).map(({ id, name, due, accountId }) =>
       listRow({
         title: name,
         trailing: html`<b class="amount">${money(due)}</b>`,
         action: 'trade-collect-customer',
         id,
-        attrs: { 'data-name': name.toLowerCase() },
+        attrs: { 'data-name': name.toLowerCase(), 'data-account': accountId },
       }),
     )
     const body = rows.length
@@ -93,29 +97,43 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       ? html`<img class="collect-photo" src="${photo}" alt="${t('plugin.trade.proof')}">${iconButton('close', t('proof.remove', { n: 1 }), 'trade-photo-remove')}`
       : html`${ghost(t('plugin.trade.proof'), 'trade-photo', { icon: 'camera' })}<span class="muted">${t('plugin.trade.proofLater')}</span>`
 
-  function notasPart(notas: readonly DueRow[]): Markup | false {
-    const row = ({ saleId, number, at, remaining }: DueRow) =>
-      html`<label class="choice nota"><input type="checkbox" name="notas" value="${saleId}"><span class="choice-name">#${receiptNumber({ id: saleId, ...(number && { number }) })} <small>${dayText(dayOf(at))}</small></span><b class="amount">${money(remaining)}</b></label>`
+  function notasPart(accountId: string, notas: readonly DueRow[]): Markup | false {
+    const row = ({ saleId, number, at, remaining, carry, kind = carry ? 'carry' : 'charge' }: DueRow) => {
+      const about = aboutMove(client.state, { id: saleId, accountId, kind }) ?? {}
+      const name =
+        kind === 'charge'
+          ? `#${receiptNumber({ id: saleId, ...(number && { number }) })}`
+          : lineTitle({ kind, about }, t)
+      const what = [dayText(dayOf(at)), lineDetail({ about }, t)].filter(Boolean).join(' · ')
+      return html`<label class="choice nota"><input type="checkbox" name="notas" value="${saleId}"><span class="choice-name">${name} <small>${what}</small></span><b class="amount">${money(remaining)}</b></label>`
+    }
     return (
       notas.length > 0 &&
       html`<fieldset class="choices"><legend><b>${t('plugin.trade.invoices')}</b></legend><p class="muted">${t('plugin.trade.allocation')}</p>${notas.map(row)}</fieldset>`
     )
   }
 
-  function collect(customerId: string): void {
+  function collect(accountId: string): void {
     const { state, page } = client
-    const customer = findById(state.customers, customerId)
-    const due = customer ? accountBalance(state, customerId) : 0
-    if (!customer || due <= 0) throw new Error(t('account.nothingDue'))
+    const account = findAccount(state, accountId)
+    // Whoever pays for a group pays the oldest of all its bills.
+    const group = groupBalance(state, accountId)
+    const owed = group
+      ? [group.own, ...group.members.map(({ balance }) => balance)]
+      : [receivableBalance(state, accountId)]
+    const due = sum(owed, (balance) => Math.max(0, balance))
+    if (!account || due <= 0) throw new Error(t('account.nothingDue'))
+    const payer = account.kind === 'customer' && account.customerId ? { customerId: account.customerId } : { accountId }
     const methods = state.paymentMethods.filter(
       (method) => isByHand(method) && (method.type === 'cash' || method.type === 'transfer'),
     )
     // What this device holds only as a sum can't be named: the server knows its notas, and no such one.
-    const { rows } = accountDuesOf(state, customerAccountId(customerId))
-    const notas = rows.filter(({ remaining, carry }) => remaining > 0 && !carry)
+    const { rows } = accountDuesOf(state, accountId)
+    const isKnown = ({ saleId, carry }: DueRow) => !carry || rowById(state.valueEntries, saleId) !== undefined
+    const notas = group ? [] : rows.filter((row) => row.remaining > 0 && isKnown(row))
     // One sheet is one payment, however often its button is pressed.
     const [id, proofId] = [client.uid(), client.uid()]
-    const isRecorded = () => findById(client.state.accountPayments, id) !== undefined
+    const isRecorded = () => settlementById(client.state, id) !== undefined
     photo = null
 
     /** The money as it was typed, or why it can't be taken. */
@@ -133,7 +151,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       const note = formText(form, 'note')
       return {
         id,
-        customerId,
+        ...payer,
         storeId: page.activeStore,
         amount,
         payments: [{ methodId: method.id, amount, ...(note && { reference: note }) }],
@@ -181,9 +199,9 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       ${field('amount', t('plugin.trade.amount'), due, 'number', { required: true, min: 1, max: due, step: 1 })}
       ${methodChoice('methodId', methods)}
       <div class="collect-proof" ${attributes({ id: 'collect-proof' })}>${proofPart()}</div>
-      ${notasPart(notas)}
+      ${notasPart(accountId, notas)}
       ${field('note', t('plugin.trade.notes'), '', 'text', { autocomplete: 'off', attrs: { maxlength: NOTE_MAX } })}</div>`
-    client.showModal(`${t('plugin.trade.collect')} · ${customer.name}`, body, submit, {
+    client.showModal(`${t('plugin.trade.collect')} · ${account.label}`, body, submit, {
       name: SHEET,
       cta: true,
       submit: t('plugin.trade.pay'),
@@ -203,7 +221,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
 
   const actions: ActionTable = {
     'trade-collect': pick,
-    'trade-collect-customer': ({ dataset }) => collect(dataset.id ?? ''),
+    'trade-collect-customer': ({ dataset }) => collect(dataset.account || customerAccountId(dataset.id ?? '')),
     'trade-photo': async () => {
       const chosen = await takePhoto()
       if (chosen) setPhoto(chosen)

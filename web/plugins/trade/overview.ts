@@ -200,12 +200,13 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
   }
 
   function debtors({ customers, missingCount }: TradeSummary): Markup {
-    const rows = customers.slice(0, SHOWN).map(({ id, name, due }) =>
+    const rows = customers.slice(0, SHOWN).map(({ id, name, due, accountId }) =>
       listRow({
         title: name,
         trailing: html`<b class="amount">${money(due)}</b>`,
         action: 'trade-collect-customer',
         id,
+        attrs: { 'data-account': accountId },
       }),
     )
     const proofs =
