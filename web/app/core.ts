@@ -27,6 +27,9 @@ import { createPageMemory, enterWorkspace, isPickup, resetBasket } from './page-
 import { createCartSaver } from './saved-basket.ts'
 import { createSlotRegistry } from './slots.ts'
 
+/** Where the goods of a sale are chosen. */
+const SELLING: readonly string[] = ['pos', 'floor', 'tickets']
+
 /** What the client runs on: a browser window, the Android app, or a test. */
 export interface Platform {
   page: Document
@@ -90,6 +93,7 @@ export function createCore(platform: Platform, late: LateParts) {
   const errorText = createErrorText({
     state: () => workspace?.state ?? null,
     maySetUp: () => workspace !== null && identity.canView('settings'),
+    sells: () => SELLING.includes(page.view),
     handsOver: () => isPickup(page),
     isTill: () => workspace?.principal?.kind === 'device',
   })

@@ -5,7 +5,7 @@ import { shop } from '../../shared/testing/shop.ts'
 import { setLanguage } from '../i18n.ts'
 import { createErrorText, refusalError } from './error-text.ts'
 
-const NOWHERE = { state: () => shop(), handsOver: () => false, isTill: () => false }
+const NOWHERE = { state: () => shop(), sells: () => false, handsOver: () => false, isTill: () => false }
 
 test('errors are shown in words, by who raised them', () => {
   const text = createErrorText({ ...NOWHERE, maySetUp: () => false })
@@ -13,6 +13,9 @@ test('errors are shown in words, by who raised them', () => {
   const answer = (status: number, message: string, code?: string) =>
     Object.assign(new Error(message), { status, ...(code && { code }) })
   expect(text(stock)).toContain('Iced "tea"')
+  // Whoever moves goods between shops charges nobody.
+  const atTill = createErrorText({ ...NOWHERE, maySetUp: () => false, sells: () => true })
+  expect([text(stock), atTill(stock)].map((told) => told.includes('then charge'))).toEqual([false, true])
   expect(text(answer(409, 'INSUFFICIENT_STOCK', 'INSUFFICIENT_STOCK'))).not.toContain('INSUFFICIENT')
   expect(text(answer(502, 'HTTP 502'))).toContain('502')
   expect(text(Object.assign(new Error('Ask a manager.'), { code: 'APPROVAL_REQUIRED' }))).toBe('Ask a manager.')

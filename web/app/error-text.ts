@@ -45,22 +45,25 @@ export interface ErrorTextDeps {
   state(): State | null
   /** Whether the operator could change the setting that the text speaks of. */
   maySetUp(): boolean
+  /** Whether somebody is at a basket or a table, where what is missing can be left out of the sale. */
+  sells(): boolean
   /** Whether the basket is an order that is handed over, which is whole or not at all. */
   handsOver(): boolean
   /** Whether this device is a till, which only a setup code signs in again. */
   isTill(): boolean
 }
 
-export function createErrorText({ state, maySetUp, handsOver, isTill }: ErrorTextDeps) {
+export function createErrorText({ state, maySetUp, sells, handsOver, isTill }: ErrorTextDeps) {
   function stockRefusal(detail: string): string | null {
     const match = STOCK_REFUSAL.exec(detail)
-    if (!match) return maySetUp() ? null : t('till.soldOutRefusedShort')
+    if (!match) return maySetUp() ? null : t(sells() ? 'till.soldOutRefusedShort' : 'stock.tooLittleShort')
     const [, name = '', variantId] = match
     const [stock = '', needed = ''] = match.slice(3).map((quantity) => formatNumber(quantity))
     const variants = state()?.items.flatMap((item) => item.variants ?? []) ?? []
     const variant = variantId && variants.find((row) => row.id === variantId)
     const item = variant ? `${name} / ${variant.name}` : name
-    const operator = handsOver() ? 'till.orderNotInStock' : 'till.soldOutRefused'
+    const selling = handsOver() ? 'till.orderNotInStock' : 'till.soldOutRefused'
+    const operator = sells() ? selling : 'stock.tooLittle'
     return t(maySetUp() ? 'error.insufficientStockDetail' : operator, { item, stock, needed })
   }
 

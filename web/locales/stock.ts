@@ -58,6 +58,16 @@ export const stock = {
   'movement.staff_transfer_cancelled': { en: 'Transfer cancelled', id: 'Transfer dibatalkan', fr: 'Transfert annulé' },
 
   // Stock card: tabs, filters and figures
+  'stock.tooLittle': {
+    en: 'Not enough stock for “{item}”: {stock} in stock, {needed} requested. Lower the quantity, or have the stock counted.',
+    id: 'Stok “{item}” tidak cukup: tersedia {stock}, diminta {needed}. Kurangi jumlahnya, atau minta stok dihitung.',
+    fr: 'Stock insuffisant pour « {item} » : {stock} en stock, {needed} demandés. Baissez la quantité, ou faites compter le stock.',
+  },
+  'stock.tooLittleShort': {
+    en: 'Not enough stock. Lower the quantity, or have the stock counted.',
+    id: 'Stok tidak cukup. Kurangi jumlahnya, atau minta stok dihitung.',
+    fr: 'Stock insuffisant. Baissez la quantité, ou faites compter le stock.',
+  },
   'stockcard.levels': { en: 'Stock levels', id: 'Jumlah stok', fr: 'Niveaux de stock' },
   'stockcard.movements': { en: 'Movements', id: 'Mutasi', fr: 'Mouvements' },
   'stockcard.valuation': { en: 'Valuation', id: 'Nilai stok', fr: 'Valorisation' },

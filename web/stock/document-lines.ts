@@ -37,6 +37,8 @@ export interface LineListOptions {
 }
 
 const LINE = '.document-line'
+/** Other sheets look for goods in the same way, and take them themselves. */
+const IN_DOCUMENT = 'form:has(.document-lines)'
 const FLASH_MS = 900
 
 type Part = 'variant' | 'quantity' | 'cost'
@@ -213,10 +215,10 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
         pickDocumentLine(dataset.item ?? '', dataset.variant || undefined)
       },
     },
-    input: [{ in: 'anywhere', on: LINE_SEARCH, run: showResults }],
+    input: [{ in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH}`, run: showResults }],
     enter: [
-      { in: 'anywhere', on: LINE_SEARCH, run: searchEnter },
-      { in: 'anywhere', on: `form:has(.document-lines) input:not(${LINE_SEARCH})`, run: focusNextField },
+      { in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH}`, run: searchEnter },
+      { in: 'anywhere', on: `${IN_DOCUMENT} input:not(${LINE_SEARCH})`, run: focusNextField },
     ],
   } satisfies Screen & Record<string, unknown>
 }
