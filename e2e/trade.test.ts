@@ -49,9 +49,7 @@ test('a hardware store sells on account, collects on Friday, and its owner sees 
   await sheet(phone)
     .getByLabel(/^Semen/)
     .fill('40')
-  await confirm(phone, 'Confirm the count')
-  // An item that nobody counted holds the count back.
-  await expect(sheet(phone).getByRole('alert').innerText()).resolves.toContain('Paku')
+  await sheet(phone).getByRole('searchbox').fill('paku')
   await sheet(phone).getByLabel(/^Paku/).fill('12,5')
   await confirm(phone, 'Confirm the count')
   await phone.getByText('12,5').waitFor()

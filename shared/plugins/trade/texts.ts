@@ -144,9 +144,9 @@ export const texts = {
     fr: 'Le stock initial doit être compté. Les quantités disponibles ne sont pas vérifiées tant que le comptage n’est pas enregistré.',
   },
   'plugin.trade.countHelp': {
-    en: 'Enter physical quantities in each item’s unit. Every item must be counted.',
-    id: 'Isi jumlah fisik dalam satuan tiap barang. Semua barang harus dihitung.',
-    fr: 'Saisissez les quantités physiques dans l’unité de chaque article. Chaque article doit être compté.',
+    en: 'Each item starts from the stock that is known. Change what the shelf says otherwise.',
+    id: 'Tiap barang dimulai dari stok yang sudah tercatat. Ubah yang berbeda dengan isi rak.',
+    fr: 'Chaque article part du stock connu. Changez ce qui diffère du rayon.',
   },
   'plugin.trade.countConfirm': { en: 'Confirm the count', id: 'Konfirmasi hitungan', fr: 'Confirmer le comptage' },
   'plugin.trade.quantityInvalid': {

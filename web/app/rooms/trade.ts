@@ -27,7 +27,10 @@ async function loadOffice({ client, identity, platform, motion }: Core, { older,
     enter: motion.enter,
   })
   const collect = createCollect(client, { document, takePhoto: photos.takePhoto, showReceipt: receipts.showReceipt })
-  const screen = { plugin: 'trade', parts: [overview, collect, createOpeningSheets(client)] } satisfies Screen
+  const screen = {
+    plugin: 'trade',
+    parts: [overview, collect, createOpeningSheets(client, { document })],
+  } satisfies Screen
   return { screen, renderOverview: overview.renderOverview }
 }
 

@@ -1,6 +1,4 @@
-import { roundQuantity } from '../../../shared/core/validate.ts'
 import { countedItems } from '../../../shared/plugins/trade/figures.ts'
-import { stockOf } from '../../../shared/stock/ledger.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import type { Screen } from '../../app/screen.ts'
 import { t } from '../../i18n.ts'
@@ -9,19 +7,17 @@ import { formText } from '../../ui/forms.ts'
 import { html } from '../../ui/html.ts'
 import { primary } from '../../ui/kit.ts'
 import { empty, notice } from '../../ui/states.ts'
+import { openOpeningCount } from './opening-count.ts'
 import { runsShop } from './ways.ts'
 
 /** Two things that a shop does once: it counts what lies there, and says what that cost. */
 
 type OpeningClient = Pick<
   Client,
-  'state' | 'page' | 'role' | 'command' | 'showModal' | 'closeModal' | 'render' | 'navigate'
+  'state' | 'page' | 'role' | 'command' | 'showModal' | 'closeModal' | 'render' | 'navigate' | 'toast'
 >
 
-/** Tells an opening count from later ones in the ledger, whatever the language. */
-const OPENING = 'Opening physical inventory'
-
-export function createOpeningSheets(client: OpeningClient) {
+export function createOpeningSheets(client: OpeningClient, { document }: { document: Document }) {
   const { page } = client
 
   /** What was typed for each item, by its place in the sheet. */
@@ -43,34 +39,14 @@ export function createOpeningSheets(client: OpeningClient) {
     return true
   }
 
-  /** What was sent before a refusal is right already: the next try sends the rest. */
   function countStock(): void {
-    if (!runsShop(client)) return
-    const storeId = page.activeStore
-    const items = countedItems(client.state)
-    if (lacksGoods(t('plugin.trade.count'), items)) return
-    const rows = items.map(({ name, unit }, at) =>
-      field(`item${at}`, unit ? `${name} · ${unit}` : name, '', 'number', { required: true, min: 0, step: 0.001 }),
-    )
-    const submit = async (form: HTMLFormElement) => {
-      const counted = typed(form, items.length)
-      if (counted.some((quantity) => !Number.isFinite(quantity) || quantity < 0)) {
-        throw new Error(t('plugin.trade.quantityInvalid'))
-      }
-      for (const [at, { id }] of items.entries()) {
-        const item = client.state.items.find((row) => row.id === id)
-        const quantity = item ? roundQuantity((counted[at] ?? 0) - stockOf(item, storeId)) : 0
-        if (quantity) await client.command('stock.adjust', { itemId: id, storeId, quantity, reason: OPENING })
-      }
-      await raise('inventoryReady', storeId)
-      await client.command('settings.update', { allowNegativeStock: false })
-      client.closeModal()
-      client.render()
-    }
-    client.showModal(t('plugin.trade.count'), html`${notice(t('plugin.trade.countHelp'))}${rows}`, submit, {
-      name: 'trade-count',
-      cta: true,
-      submit: t('plugin.trade.countConfirm'),
+    if (!runsShop(client) || lacksGoods(t('plugin.trade.count'), countedItems(client.state))) return
+    openOpeningCount(client, {
+      document,
+      async done(storeId) {
+        await raise('inventoryReady', storeId)
+        await client.command('settings.update', { allowNegativeStock: false })
+      },
     })
   }
 

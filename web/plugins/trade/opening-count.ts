@@ -1,0 +1,138 @@
+import { findById, roundQuantity } from '../../../shared/core/validate.ts'
+import { countedItems } from '../../../shared/plugins/trade/figures.ts'
+import type { Item } from '../../../shared/schemas/items.ts'
+import { pooledAt, stockOf } from '../../../shared/stock/ledger.ts'
+import { codeEntry } from '../../../shared/stock/stock-entries.ts'
+import type { Client } from '../../app/client.ts'
+import { formatNumber, t } from '../../i18n.ts'
+import { field } from '../../ui/fields.ts'
+import { fill, html, type Markup } from '../../ui/html.ts'
+import { tellChanged } from '../../ui/list-changed.ts'
+import { countStep } from '../../ui/number-field.ts'
+import { notice, searchBox } from '../../ui/states.ts'
+
+/** What lies in the shop, counted once: it starts from what is known, and only what differs is sent. */
+
+type CountClient = Pick<Client, 'state' | 'page' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+
+/** Tells an opening count from later ones in the ledger, whatever the language. */
+const OPENING = 'Opening physical inventory'
+/** A shop may have thousands; the others are found by name or code. */
+const SHOWN = 50
+const ROWS = '[data-opening-rows]'
+const SEARCH = '#opening-search'
+
+interface Slot {
+  name: string
+  item: Item
+  variantId?: string
+}
+
+/** Every quantity that the shop keeps: one for an item, or one for each of its variants. */
+const slotsOf = (items: readonly Item[], storeId: string): Slot[] =>
+  items.flatMap((item): Slot[] =>
+    pooledAt(item, storeId)
+      ? [{ name: item.name, item }]
+      : (item.variants ?? [])
+          .filter(({ active }) => active !== false)
+          .map(({ id, name }) => ({ name: `${item.name} · ${name}`, item, variantId: id })),
+  )
+
+export function openOpeningCount(
+  client: CountClient,
+  { document, done }: { document: Document; done(storeId: string): Promise<unknown> },
+): void {
+  const storeId = client.page.activeStore
+  const slots = slotsOf(countedItems(client.state), storeId)
+  /** By the place of its slot, also where the search hides it by now. */
+  const typed = new Map<number, string>()
+
+  const held = ({ item, variantId }: Slot) => stockOf(findById(client.state.items, item.id) ?? item, storeId, variantId)
+
+  function rows(query: string): Markup {
+    const asked = query.trim().toLowerCase()
+    const found = [...slots.entries()].filter(([, { name }]) => name.toLowerCase().includes(asked))
+    const drawn = found.slice(0, SHOWN).map(([at, slot]) => {
+      const { name, item } = slot
+      // What was sold before anybody counted may stand below zero.
+      const known = typed.get(at) ?? Math.max(0, held(slot))
+      return field(`slot${at}`, item.unit ? `${name} · ${item.unit}` : name, known, 'number', {
+        min: 0,
+        step: countStep(item.soldByWeight || !Number.isInteger(held(slot))),
+      })
+    })
+    const rest = found.length > SHOWN && t('list.ofTotal', { shown: SHOWN, total: formatNumber(found.length) })
+    return html`${drawn}${rest && html`<p class="muted">${rest}</p>`}${!found.length && html`<p class="muted">${t('list.noResults')}</p>`}`
+  }
+
+  const search = () => document.querySelector<HTMLInputElement>(`#modal-root ${SEARCH}`)
+
+  function show(query: string): HTMLInputElement | null {
+    const list = document.querySelector<HTMLElement>(`#modal-root ${ROWS}`)
+    if (!list) return null
+    fill(list, rows(query))
+    // A number that the search hides was typed all the same.
+    if (typed.size) tellChanged(list)
+    return list.querySelector('input')
+  }
+
+  function scan(code: string, { lenient = false } = {}): boolean {
+    const match = codeEntry(client.state, code)
+    const slot = slots.find(
+      ({ item, variantId }) =>
+        item.id === match?.itemId && (!variantId || match.ambiguous || variantId === match.variantId),
+    )
+    if (!match || !slot) {
+      if (!lenient) client.toast(t('scan.noCode', { code }), { error: true })
+      return !lenient
+    }
+    const name = match.ambiguous ? match.item.name : slot.name
+    const box = search()
+    if (box) box.value = name
+    const first = show(name)
+    first?.focus()
+    first?.select()
+    return true
+  }
+
+  const submit = async () => {
+    const counted = slots.map((slot, at) => {
+      const text = typed.get(at)?.trim()
+      return { slot, quantity: text ? Number(text) : Math.max(0, held(slot)) }
+    })
+    const wrong = counted.find(({ quantity }) => !Number.isFinite(quantity) || quantity < 0)
+    if (wrong) throw new Error(`${wrong.slot.name}: ${t('plugin.trade.quantityInvalid')}`)
+    // What was sent before a refusal is right already: the next try sends the rest.
+    for (const { slot, quantity: now } of counted) {
+      const quantity = roundQuantity(now - held(slot))
+      const { item, variantId } = slot
+      const of = { itemId: item.id, ...(variantId && { variantId }), storeId }
+      if (quantity) await client.command('stock.adjust', { ...of, quantity, reason: OPENING })
+    }
+    await done(storeId)
+    client.closeModal()
+    client.render()
+  }
+
+  const body = html`${notice(t('plugin.trade.countHelp'))}${searchBox('', t('staff.scanOrSearch'), SEARCH.slice(1))}
+    <div class="opening-rows" data-opening-rows data-scan-capture>${rows('')}</div>`
+  client.showModal(t('plugin.trade.count'), body, submit, {
+    name: 'trade-count',
+    cta: true,
+    submit: t('plugin.trade.countConfirm'),
+    scan,
+    input: [
+      { on: SEARCH, run: ({ value }) => show(value) },
+      { on: `${ROWS} input`, run: ({ name, value }) => typed.set(Number(name.slice('slot'.length)), value) },
+    ],
+    enter: [
+      {
+        on: SEARCH,
+        run({ value }) {
+          if (!scan(value, { lenient: true })) document.querySelector<HTMLElement>(`#modal-root ${ROWS} input`)?.focus()
+          return true
+        },
+      },
+    ],
+  })
+}
