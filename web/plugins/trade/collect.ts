@@ -201,7 +201,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       <div class="collect-proof" ${attributes({ id: 'collect-proof' })}>${proofPart()}</div>
       ${notasPart(accountId, notas)}
       ${field('note', t('plugin.trade.notes'), '', 'text', { autocomplete: 'off', attrs: { maxlength: NOTE_MAX } })}</div>`
-    client.showModal(`${t('plugin.trade.collect')} · ${account.label}`, body, submit, {
+    client.showModal(`${t('plugin.trade.collect')}\u00a0· ${account.label}`, body, submit, {
       name: SHEET,
       cta: true,
       submit: t('plugin.trade.pay'),

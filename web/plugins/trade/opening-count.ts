@@ -10,6 +10,7 @@ import { fill, html, type Markup } from '../../ui/html.ts'
 import { tellChanged } from '../../ui/list-changed.ts'
 import { countStep } from '../../ui/number-field.ts'
 import { notice, searchBox } from '../../ui/states.ts'
+import '../../ui/styles/trade.css'
 
 /** What lies in the shop, counted once: it starts from what is known, and only what differs is sent. */
 
@@ -49,9 +50,11 @@ export function openOpeningCount(
 
   const held = ({ item, variantId }: Slot) => stockOf(findById(client.state.items, item.id) ?? item, storeId, variantId)
 
-  function rows(query: string): Markup {
+  /** Those that match, and before them the one that was scanned. */
+  function rows(query: string, scanned?: Slot): Markup {
     const asked = query.trim().toLowerCase()
-    const found = [...slots.entries()].filter(([, { name }]) => name.toLowerCase().includes(asked))
+    const matching = [...slots.entries()].filter(([, { name }]) => name.toLowerCase().includes(asked))
+    const found = matching.sort(([, one], [, other]) => Number(other === scanned) - Number(one === scanned))
     const drawn = found.slice(0, SHOWN).map(([at, slot]) => {
       const { name, item } = slot
       // What was sold before anybody counted may stand below zero.
@@ -67,10 +70,10 @@ export function openOpeningCount(
 
   const search = () => document.querySelector<HTMLInputElement>(`#modal-root ${SEARCH}`)
 
-  function show(query: string): HTMLInputElement | null {
+  function show(query: string, scanned?: Slot): HTMLInputElement | null {
     const list = document.querySelector<HTMLElement>(`#modal-root ${ROWS}`)
     if (!list) return null
-    fill(list, rows(query))
+    fill(list, rows(query, scanned))
     // A number that the search hides was typed all the same.
     if (typed.size) tellChanged(list)
     return list.querySelector('input')
@@ -89,7 +92,7 @@ export function openOpeningCount(
     const name = match.ambiguous ? match.item.name : slot.name
     const box = search()
     if (box) box.value = name
-    const first = show(name)
+    const first = show(name, slot)
     first?.focus()
     first?.select()
     return true
@@ -114,8 +117,8 @@ export function openOpeningCount(
     client.render()
   }
 
-  const body = html`${notice(t('plugin.trade.countHelp'))}${searchBox('', t('staff.scanOrSearch'), SEARCH.slice(1))}
-    <div class="opening-rows" data-opening-rows data-scan-capture>${rows('')}</div>`
+  const body = html`<div class="opening-count" data-scan-capture>${notice(t('plugin.trade.countHelp'))}
+    ${searchBox('', t('staff.scanOrSearch'), SEARCH.slice(1))}<div class="opening-rows" data-opening-rows>${rows('')}</div></div>`
   client.showModal(t('plugin.trade.count'), body, submit, {
     name: 'trade-count',
     cta: true,
