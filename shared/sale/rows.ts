@@ -68,6 +68,8 @@ export interface SalePayload {
     joined?: string[]
     /** What of it was on its way to the shop: it may not have come before this. */
     orders?: Array<{ id: string; lines: Array<Pick<BasketLine, 'id' | 'quantity'>> }>
+    /** What guests who pay apart had of it: their split may not have come before this either. */
+    apart?: Array<Pick<BasketLine, 'id' | 'quantity'>>
   }
   number?: string
   voidReason?: ReasonSpec

@@ -6,7 +6,7 @@ import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { toldOf } from './changes-since.ts'
 import { orderAsItFits } from './late-order.ts'
-import { ordersUnderWay } from './orders-under-way.ts'
+import { dishesApart, ordersUnderWay } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
 
 /** Two tills serve the same tables, each from the copy that it last saw. */
@@ -146,6 +146,19 @@ test('guests pay a dish whose order the shop refused with their own sale, and no
   const later = run(apart, order)
   const own = pay(later, 40_000, { changedFrom: { lines: ticket(later).lines, orders } })
   expect(run(apart, own).tickets.map(({ id, lines }) => [id, dishes(lines)])).toEqual([['half', [['coffee', 2]]]])
+})
+
+test('guests pay the round that the shop has yet to hear of, and no like dish of those who split off before it heard of that', () => {
+  const seen = run(cafe(), open({ id: 'first', ...line('coffee', 2) }, { id: 'k', ...line('cake') }))
+  const order = add({ id: 'more', ...line('coffee', 2) })
+  const split = command('ticket.split', { id: 't', newId: 'half', lines: [{ lineId: 'first', quantity: 1 }] })
+  const till = run(seen, split, order)
+  const orders = [{ id: order.id, lines: [{ id: 'more', quantity: 2 }] }]
+  const apart = dishesApart(ticket(till), till.tickets)
+  const sale = pay(till, 90_000, { changedFrom: { lines: ticket(till).lines, orders, apart } })
+  const paid = run(seen, sale)
+  expect(dishes(ticket(paid).lines)).toEqual([['coffee', 1]])
+  expect(refusal(() => run(paid, order))).toContain('paid or sent back')
 })
 
 test('an order that comes after its guests paid or sent back some of it brings the rest alone', () => {

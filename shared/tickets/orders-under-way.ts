@@ -34,6 +34,12 @@ export function ordersUnderWay(ticket: Ticket, commands: readonly ClientCommand[
   })
 }
 
+/** What stands on the bills of guests who pay apart from a ticket, by its first names. */
+export const dishesApart = ({ id }: Ticket, tickets: readonly Ticket[]): Dish[] =>
+  tickets
+    .filter((bill) => bill.id !== id && bill.cameFrom?.includes(id))
+    .flatMap((bill) => bill.lines.map((line) => ({ id: firstId(bill, idText(line.id)), quantity: line.quantity })))
+
 /** How much of a dish, by its first name, a till had on its copy that never came to the shop, as its order calls it. */
 export function neverHeard({ audit }: Pick<State, 'audit'>, copy: unknown): (name: string) => Dish & { id: string } {
   const orders = isPlainObject(copy) && Array.isArray(copy.orders) ? copy.orders.filter(isPlainObject) : []

@@ -63,6 +63,21 @@ function copyOfLines({ changedFrom }: SalePayload): Map<string, number> | null {
   return lines && new Map(lines.filter(isPlainObject).map(({ id, quantity }) => [idText(id), Number(quantity) || 0]))
 }
 
+/** Keeps the dishes of guests who pay apart from those who don't, until the function that it gives is called. */
+function setAside(rows: readonly Known[], copy: SalePayload['changedFrom']): () => void {
+  const apart = isPlainObject(copy) && Array.isArray(copy.apart) ? copy.apart.filter(isPlainObject) : []
+  const kept = apart.flatMap(({ id, quantity }) => {
+    const row = rows.find(({ name, line }) => line.quantity > 0 && mayBeOf(name, [idText(id)]))
+    const theirs = Math.min(row?.line.quantity ?? 0, Number(quantity) || 0)
+    if (!row || theirs <= 0) return []
+    row.line.quantity = roundQuantity(row.line.quantity - theirs)
+    return { row, theirs }
+  })
+  return () => {
+    for (const { row, theirs } of kept) row.line.quantity = roundQuantity(row.line.quantity + theirs)
+  }
+}
+
 interface Left {
   lines: BasketLine[][]
   /** What guests paid though somebody had taken it off. */
@@ -126,9 +141,11 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
   // At a table of their own, another till may have noted it. Guests who joined them, or pay apart, keep their like dishes.
   const theirs = tickets.findIndex(({ id, cameFrom }) => id === sale.ticketId && !cameFrom)
   const atTheirs = payable.filter(({ line }) => left[theirs]?.some((row) => row === line))
+  const giveBack = setAside(payable, sale.changedFrom)
   pay(isAlike, atTheirs)
   pay(isDish, atTheirs)
   const unheard = withoutUnheard()
+  giveBack()
   pay(isAlike)
   pay(isDish)
   const gone = due.find(({ line }) => line.quantity > 0)?.line

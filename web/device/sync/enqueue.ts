@@ -6,7 +6,7 @@ import { assertRefundAdmissible } from '../../../shared/sale/refund-admission.ts
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { toldOf } from '../../../shared/tickets/changes-since.ts'
-import { ordersUnderWay } from '../../../shared/tickets/orders-under-way.ts'
+import { dishesApart, ordersUnderWay } from '../../../shared/tickets/orders-under-way.ts'
 import { isBuiltOn } from '../../../shared/tickets/ticket-record.ts'
 import { changesCatalog, commandVersion, isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
 import { t } from '../../i18n.ts'
@@ -86,10 +86,12 @@ function withCopy({ state: { tickets }, outbox, relay }: Envelope, command: Clie
   const { firstIds, joined = [] } = paid
   // Its own, and those of other tills in the room.
   const orders = ordersUnderWay(paid, [...outbox, ...(relay?.peers ?? []).map(({ cmd }) => cmd)])
+  const apart = dishesApart(paid, tickets)
   const known = {
     ...(firstIds && { firstIds }),
     ...(joined.length > 0 && { joined }),
     ...(orders.length > 0 && { orders }),
+    ...(orders.length > 0 && apart.length > 0 && { apart }),
   }
   return { ...command, data: { ...data, changedFrom: { lines, ...known } } }
 }
