@@ -30,6 +30,8 @@ export interface SellingLimit {
   until?: string
   /** What the shop holds of it. */
   stock?: number
+  /** That without what the basket takes. */
+  left?: number
 }
 
 export const isFirm = ({ reason }: SellingLimit): boolean =>
@@ -75,7 +77,7 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
     held ??= takenGoods(state, basket.flatMap(goodsIn), storeId)
     return [...takenGoods(state, goods, storeId)].flatMap(([key, { item, variantId, stock, needed }]) => {
       const left = roundQuantity(stock - (held?.get(key)?.needed ?? 0))
-      return needed > 0 ? { reason: 'stock', more: pieces(sold, left / needed), item, variantId, stock } : []
+      return needed > 0 ? { reason: 'stock', more: pieces(sold, left / needed), item, variantId, stock, left } : []
     })
   }
 

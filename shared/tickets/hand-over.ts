@@ -5,6 +5,7 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { lineSent } from './kitchen-data.ts'
+import { servedAt } from './places.ts'
 import type { KitchenOrder, LeftDish, SlipStatus, Ticket } from './rows.ts'
 import { lastAllergy } from './slip-now.ts'
 import { dishKey, dishOfKey, slipDishes } from './slips.ts'
@@ -142,7 +143,7 @@ export function takeFromStations(state: State, source: Ticket, newId: string, li
 export function forgetPaid(state: State, ticket: Ticket, saleId: string, lines: Parted): void {
   const held = heldDishes(state, ticket.id)
   if (!held.length) return
-  const { name: ticketName = '' } = ticket
+  const ticketName = servedAt(state, ticket)
   const allergy = ticketAllergy(ticket) ?? lastAllergy(state, ticket.id)
   const whereTo = { saleId, ticketName, ...(allergy && { allergy }) }
   handOver(state, ticket.id, whereTo, upTo(held, asSent(state, held, lines)))

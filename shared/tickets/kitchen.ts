@@ -7,6 +7,7 @@ import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { settleArrivals, stepSlip } from './hand-over.ts'
+import { servedAt } from './places.ts'
 import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
 import {
   assertChosen,
@@ -46,7 +47,7 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
   const { lines: had, from: movedFrom } = stationPicture(state, ticket.id, stationId)
   const lines = freezeTicketLines(state, ticket.lines)
   const snapshot = runHooks('kitchen.route', state, lines, { storeId, stationId, ticket, command })
-  const ticketName = ticket.name ?? ''
+  const ticketName = servedAt(state, ticket)
   const note = ticket.note ? assertString(ticket.note, 'ticket.note', { max: 1000 }) : ''
   const diningOption = ticketDiningOption(ticket)
 

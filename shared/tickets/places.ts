@@ -1,4 +1,4 @@
-import { findById } from '../core/validate.ts'
+import { findById, isPlainObject } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 
@@ -8,6 +8,14 @@ export const placeNames = (state: State, storeId: string): readonly string[] =>
   findById(state.stores, storeId)?.ticketNames ?? []
 
 export const ticketKey = (name: string | null | undefined): string => (name ?? '').trim().toLowerCase()
+
+/** Where a dish is carried to: an order may bear the name of its guest, who sits at a table all the same. */
+export function servedAt({ restaurantTables }: State, { name = '', ext }: Pick<Ticket, 'name' | 'ext'>): string {
+  const seat = isPlainObject(ext) ? ext.restaurant : undefined
+  const table = isPlainObject(seat) ? findById(restaurantTables, seat.tableId)?.name : undefined
+  if (!table || `${ticketKey(name)} `.startsWith(`${ticketKey(table)} `)) return name
+  return name ? `${table} · ${name}` : table
+}
 
 /** The tickets by the place they take; those without a name only where they are asked for. */
 export function ticketsByKey(tickets: readonly Ticket[], unnamed = false): Map<string, Ticket[]> {

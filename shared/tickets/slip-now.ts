@@ -3,6 +3,7 @@ import { rowsWith } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { ALLERGENS } from '../schemas/allergens.ts'
 import type { State } from '../state/model.ts'
+import { servedAt } from './places.ts'
 import type { KitchenOrder, LeftDish, SlipLine, Ticket } from './rows.ts'
 import { latestSlip } from './slips.ts'
 import { slipPicture } from './station-picture.ts'
@@ -82,7 +83,8 @@ function together(allergies: ReadonlyArray<Allergy | null>): Allergy | null {
 
 export function slipNow(state: State, slip: KitchenOrder): KitchenOrder {
   const home = guestsOf(state, slip)
-  const nameOf = (guests: Guests | undefined) => guests?.ticket?.name ?? guests?.paid?.ticketName ?? slip.ticketName
+  const nameOf = (guests: Guests | undefined) =>
+    guests?.ticket ? servedAt(state, guests.ticket) : (guests?.paid?.ticketName ?? slip.ticketName)
   const allergyOf = (guests: Guests | undefined): Allergy | null => {
     if (guests?.ticket)
       return ticketAllergy(guests.ticket) ?? lastAllergy(state, guests.ticket.id) ?? slip.allergy ?? null

@@ -112,9 +112,9 @@ export const till = {
     fr: 'Il ne reste que {count} « {item} » en stock, déjà dans le ticket.',
   },
   'till.goodsShort': {
-    en: 'Not enough “{goods}” for “{item}”: {stock} in stock. A manager can correct the stock.',
-    id: 'Stok “{goods}” tidak cukup untuk “{item}”: tersedia {stock}. Manajer bisa menyesuaikan stoknya.',
-    fr: 'Pas assez de « {goods} » pour « {item} » : {stock} en stock. Un responsable peut corriger le stock.',
+    en: 'Not enough “{goods}” for “{item}”: {left} left. A manager can correct the stock.',
+    id: 'Stok “{goods}” tidak cukup untuk “{item}”: sisa {left}. Manajer bisa menyesuaikan stoknya.',
+    fr: 'Pas assez de « {goods} » pour « {item} » : il en reste {left}. Un responsable peut corriger le stock.',
   },
   'till.soldOutRefused': {
     en: 'Not enough stock for “{item}”: {stock} in stock, {needed} requested. Remove the line or lower the quantity, then charge.',

@@ -73,7 +73,7 @@ test('nobody is asked to approve what the stock refuses: the till names the good
   till.tap('flat', 'flat')
   expect([quantities(till), till.notices]).toEqual([
     [['flat', 1]],
-    ['Not enough “milk” for “flat”: 0,3 in stock. A manager can correct the stock.'],
+    ['Not enough “milk” for “flat”: 0,1 left. A manager can correct the stock.'],
   ])
 })
 

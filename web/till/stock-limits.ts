@@ -109,10 +109,10 @@ export function createStockLimits(
   }
 
   /** Why an item can't be sold, for a whole sentence. */
-  function limitText(item: Item, { reason, item: goods, stock = 0 }: SellingLimit): string {
+  function limitText(item: Item, { reason, item: goods, stock = 0, left = 0 }: SellingLimit): string {
     if (reason !== 'stock') return t(reason === 'hours' ? 'till.notNow' : 'till.notHere', { item: goods.name })
     if (goods.id === item.id) return soldOutText(item, stock)
-    return t('till.goodsShort', { item: item.name, goods: goods.name, stock: formatNumber(stock) })
+    return t('till.goodsShort', { item: item.name, goods: goods.name, left: formatNumber(Math.max(0, left)) })
   }
 
   function refuseStock(item: Item, variantId: string | null = null, options?: NoticeOptions): void {

@@ -7,6 +7,7 @@ import { type Station, stationList } from '../../schemas/stations.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { lineSent } from '../../tickets/kitchen-data.ts'
+import { servedAt } from '../../tickets/places.ts'
 import type { KitchenOrder, SlipLine, Ticket, VoidRow } from '../../tickets/rows.ts'
 import {
   assertPrepared,
@@ -77,7 +78,7 @@ function ticketSource(state: State, ticketId: string, mode: SendMode): SendSourc
       ticket,
       storeId: ticketStore(ticket),
       lines: ticket.lines,
-      name: ticket.name ?? '',
+      name: servedAt(state, ticket),
       note: ticket.note ? assertString(ticket.note, 'ticket.note', { max: MAX_NOTE }) : '',
       diningOption: ticketDiningOption(ticket),
     }

@@ -13,6 +13,7 @@ import { stationList } from '../../schemas/stations.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE, ticketStore } from '../../state/shops.ts'
+import { servedAt } from '../../tickets/places.ts'
 import { type KitchenOrder, PRINT_TRANSPORTS, type PrintAttempt } from '../../tickets/rows.ts'
 import { changeSlips } from '../../tickets/ticket-slips.ts'
 import { MAX_ROUTE_STATIONS } from './routes.ts'
@@ -57,7 +58,7 @@ export function messageCommand(state: State, command: Command<StationMessage>): 
   )
   const content = {
     ticketId: null,
-    ticketName: ticket?.name ?? '',
+    ticketName: ticket ? servedAt(state, ticket) : '',
     storeId,
     note: '',
     diningOption: '',

@@ -45,6 +45,13 @@ test('guests stay on the floor, also where a till seated them that had not heard
   expect(floorPlan(seated).map(({ tables }) => tables.map(({ table: { name } }) => name))).toEqual([['T2']])
 })
 
+test('the kitchen reads the table also where an order bears its guest’s name', () => {
+  const send = (ticketId: string) => command('kitchen.send', { ticketId })
+  const named = guests('b', 'T1', 2, { name: 'Rina' })
+  const state = run(floor(), guests('a', 'T10', 2, { name: 'T10 · 2' }), named, send('a'), send('b'))
+  expect(state.kitchenOrders.map(({ ticketName }) => ticketName)).toEqual(['T10 · 2', 'T1 · Rina'])
+})
+
 test('guests change tables, beside others only when that is wanted', () => {
   const state = run(floor(), guests('a', 'T1', 2), guests('b', 'T2', 2))
   const move = (more: object = {}) => command('restaurant.table.move', { id: 'a', toTableId: 'T2', ...more })
