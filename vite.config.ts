@@ -1,30 +1,31 @@
 import { defineConfig } from 'vite'
 import { writtenInfo } from './dev/build-info.ts'
+import { compressedFiles } from './dev/compressed-files.ts'
+import { customerDisplay } from './dev/customer-display.ts'
 import { earlyProgram } from './dev/early-program.ts'
 import { offlineShell } from './dev/offline-shell.ts'
-import { served } from './dev/served.ts'
+import { shopServer } from './dev/shop-plugin.ts'
 import { splitTexts } from './dev/split-texts.ts'
 
 /** Where the links in mails lead, outside the application. */
 const ACCOUNT_PAGES = ['invite', 'reset', 'forgot', 'verify'].map((name) => `console/${name}.html`)
 
-const { preview, plugins } = served()
-
 export default defineConfig(({ command }) => ({
   // The page works from any folder, and at `/console` as well as at `/`.
   base: './',
   server: { host: 'localhost', fs: { deny: ['.env', '.env.*', '*.{crt,pem}', '**/.git/**', '**/.data/**'] } },
-  preview,
+  preview: { host: 'localhost' },
   // What is built is what a shop runs, also when a test builds it.
   define: {
     BUILD_INFO: JSON.stringify(writtenInfo()),
     ...(command === 'build' && { 'import.meta.env.PROD': 'true', 'import.meta.env.DEV': 'false' }),
   },
   build: {
+    outDir: 'dist/client',
     // One file: without a network it must all be there anyway.
     chunkSizeWarningLimit: 4_000,
     // Making the files small takes longer than all the rest, and is worth it.
     rollupOptions: { input: ['index.html', ...ACCOUNT_PAGES], checks: { pluginTimings: false } },
   },
-  plugins: [splitTexts(), earlyProgram(), ...plugins, offlineShell()],
+  plugins: [splitTexts(), earlyProgram(), compressedFiles(), shopServer(), customerDisplay(), offlineShell()],
 }))

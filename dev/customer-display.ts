@@ -35,7 +35,7 @@ interface Built {
   output: ReadonlyArray<{ fileName: string; code?: string; source?: string | Uint8Array }>
 }
 
-/** The server gives the page of the customer's display where the client is asked for by that mode. */
+/** Vite gives the page of the customer's display where the client is asked for by that mode. */
 const chosen: Connect.NextHandleFunction = (request: IncomingMessage, _response, next) => {
   const [path = '', query = ''] = (request.url ?? '').split('?')
   if (path.endsWith('/') && asksDisplay(query)) request.url = `${path}${DISPLAY_PAGE}?${query}`
@@ -61,6 +61,5 @@ export function customerDisplay(): Plugin {
       }
     },
     configureServer: ({ middlewares }) => void middlewares.use(chosen),
-    configurePreviewServer: ({ middlewares }) => void middlewares.use(chosen),
   }
 }

@@ -1,46 +1,41 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { build, preview } from 'vite'
+import { build } from 'vite'
 import { mailsOf } from '../server/mail.ts'
 import { openedShop } from '../server/opened-shop.ts'
-import { served } from './served.ts'
+import { serve } from '../server/serve.ts'
+import { OUTSIDE } from './outside/outside.ts'
 
 export interface ServedShop {
   url: string
   ownerKey: string
   /** The file of the mails that its server sends. */
   mails: string
+  /** Its server starts anew, with the client that stands there now. */
+  restart(): Promise<void>
   close(): Promise<void>
 }
-
-/** Where to look for a free port: below those that the system gives to connections, which take one between look and use. */
-export const somePort = (): number => 20_000 + Math.floor(Math.random() * 10_000)
 
 /** Serves a built client as a shop would have it. The shop is empty unless it gets a past, and gone afterwards. */
 export async function serveShop(outDir: string, past: (folder: string) => unknown = () => null): Promise<ServedShop> {
   const folder = mkdtempSync(join(tmpdir(), 'shop-'))
   const file = join(folder, 'shop.db')
   past(folder)
-  // The server that `preview` starts opens this shop again, and with it the key that was made here.
   const first = openedShop(file, { mail: () => undefined })
   const ownerKey = first.newOwnerKey()
   first.close()
-  const { preview: how, plugins } = served(file)
-  const server = await preview({
-    // Reading the configuration anew for each shop takes longer than opening it.
-    configFile: false,
-    logLevel: 'error',
-    build: { outDir },
-    preview: { ...how, port: somePort() },
-    plugins,
-  })
-  const address = server.httpServer.address()
-  const port = typeof address === 'object' ? address?.port : undefined
+  const open = (port = 0) => serve({ file, client: outDir, port, outside: OUTSIDE })
+  let server = await open()
+  const { url } = server
   return {
-    url: `http://localhost:${port}/`,
+    url,
     ownerKey,
     mails: mailsOf(file),
+    async restart() {
+      await server.close()
+      server = await open(Number(new URL(url).port))
+    },
     async close() {
       await server.close()
       rmSync(folder, { recursive: true })

@@ -21,6 +21,7 @@ test('a till that was left open opens every page after a new release came, also 
 
   // Written otherwise, every file has another name.
   await build({ mode: 'test', logLevel: 'error', build: { outDir, emptyOutDir: true, minify: false } })
+  await shop.restart()
   await page.evaluate(async () => {
     const replaced = new Promise((resolve) => navigator.serviceWorker.addEventListener('controllerchange', resolve))
     await (await navigator.serviceWorker.ready).update()

@@ -1,7 +1,6 @@
 import type { Page } from 'playwright-core'
 import { createServer, type ViteDevServer } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { somePort } from '../dev/served-client.ts'
 import type { CartSnapshot, Envelope } from '../web/device/envelope.ts'
 import { kill, useBrowser } from './browser.ts'
 import type { StoredTill } from './storage.page.ts'
@@ -14,7 +13,7 @@ const openDevice = useBrowser()
 let server: ViteDevServer
 
 beforeAll(async () => {
-  server = await createServer({ configFile: false, logLevel: 'error', server: { host: 'localhost', port: somePort() } })
+  server = await createServer({ configFile: false, logLevel: 'error', server: { host: 'localhost', port: 0 } })
   await server.listen()
 })
 afterAll(() => server.close())

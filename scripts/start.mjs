@@ -1,7 +1,8 @@
 import { parseArgs } from 'node:util'
+import { CLIENT, ensureBuilt, isBuilt, loadServer } from './built.mjs'
 import { ensureInstalled } from './tools.mjs'
 
-/** Builds the client and serves it with a shop server of its own, on this machine only. */
+/** Serves the built client with a shop server of its own, on this machine only. */
 
 const OPTIONS = {
   'new-key': { type: 'boolean' },
@@ -13,23 +14,18 @@ const OPTIONS = {
 async function start() {
   const { values: asked } = parseArgs({ options: OPTIONS })
   ensureInstalled()
-  const { build, preview, runnerImport } = await import('vite')
-  const load = async (name) => (await runnerImport(`./server/${name}.ts`)).module
-
-  if (asked.backup !== undefined) return (await load('file/backup')).backUp(asked.backup)
-  if (asked.revoke !== undefined) return (await load('file/revoke')).revoke(asked.revoke)
-  // A second one would also build anew what the first one serves.
-  const { FILE, lockOf } = await load('file/shop-file')
-  lockOf(FILE).close()
+  // Beside a shop that is open, the program that it runs does the work.
+  const isAside = asked.backup !== undefined || asked.revoke !== undefined
+  if (!isAside || !isBuilt()) ensureBuilt()
+  const { openShop, backUp, revoke } = await loadServer()
+  if (asked.backup !== undefined) return backUp(asked.backup)
+  if (asked.revoke !== undefined) return revoke(asked.revoke)
 
   if (asked['new-key']) process.env.NEW_OWNER_KEY = '1'
   if (asked['leave-out-damaged']) process.env.LEAVE_OUT_DAMAGED = '1'
-  await build({ logLevel: 'warn' })
-  const server = await preview({ preview: { host: 'localhost', port: Number(process.env.PORT) || 4173 } })
   // The shop puts its file in order when this program ends by itself: also when its window is closed, or the computer shut down.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit())
-  const home = server.resolvedUrls?.local[0]
-  return `The till is open at ${home}\nCustomers' phones and card terminals are played at ${home}api/provider`
+  return openShop(CLIENT, Number(process.env.PORT) || 4173)
 }
 
 /** What people can put right themselves is told in a sentence, without the places of the program that found it. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { createProvider } from '../dev/outside/provider.ts'
 import { isTerminal } from '../shared/payments/attempts.ts'
 import type { KnownAttempt } from '../shared/payments/rows.ts'
 import type { PaymentMethod } from '../shared/schemas/payment-methods.ts'
@@ -27,7 +28,8 @@ async function evening(seed: number) {
   const { clock, shop, browser, key } = opened({ paymentMethods: [...PAYMENT_PRESETS, terminal] })
   const ask = browser()
   await ask('POST /api/session', { token: key })
-  const { provider, hear } = createAttempts(shop() as Parameters<typeof createAttempts>[0])
+  const { hear } = createAttempts(shop() as Parameters<typeof createAttempts>[0])
+  const provider = createProvider(shop() as Parameters<typeof createAttempts>[0])
 
   let calm = false
   const request: ServerRequest = async (method, path, body) => {

@@ -48,7 +48,11 @@ function readBody({ body }: ServerCall): PlainObject {
 }
 
 function serverOf(shop: Shop) {
-  const find = createRouter([...subjectRoutes(shop), reportRoutes(shop, subjectReports(shop))])
+  const routeOf = createRouter([
+    ...subjectRoutes(shop),
+    shop.outside?.routes(shop) ?? {},
+    reportRoutes(shop, subjectReports(shop)),
+  ])
 
   /** Why a member's sign-in no longer counts. */
   function endOf({ principal, expiresAt = 0, rightsVersion: version }: Secret): string | null {
@@ -76,23 +80,44 @@ function serverOf(shop: Shop) {
       const code = token ? 'SESSION_INVALID' : 'UNAUTHORIZED'
       return refuse(401, (secret && endOf(secret)) ?? code, 'You are not signed in')
     }
-    noteUse(shop, token, secret)
-    if (secret.kind === 'session') shop.lastSeen.set(token.slice(0, token.lastIndexOf('.')), shop.now())
     const may = who.includes(principal.kind) || (who.includes('owner') && isOwner(shop, principal))
     return may ? principal : refuse(403, 'FORBIDDEN', 'Owner access required')
   }
 
-  async function respond(request: ServerCall): Promise<Answer> {
+  /** Which route answers, and to whom. */
+  function find(request: ServerCall) {
     const { pathname: path, searchParams: query } = new URL(request.url, 'http://localhost')
-    const found = find(`${request.method} ${path}`)
+    const found = routeOf(`${request.method} ${path}`)
     const { row, params } = found ?? refuse(404, 'NOT_FOUND', 'Not found')
     const [who, route] = row
-    const param = (name: string) => params[name] ?? refuse(404, 'NOT_FOUND', 'Not found')
     const token = tokenOf(request)
+    return { route, params, query, token, principal: admitted(who, token), isOpen: who.includes('anyone') }
+  }
+
+  /** Whoever may not ask is told so before what they send is read. */
+  function admit(request: ServerCall): Answer | { isKnown: boolean } {
+    try {
+      const { isOpen, principal } = find(request)
+      return { isKnown: !isOpen || principal !== NOBODY }
+    } catch (error) {
+      return refusalOf(error)
+    }
+  }
+
+  function noteSeen(token: string): void {
+    const secret = open(shop, token)
+    if (!secret?.principal) return
+    noteUse(shop, token, secret)
+    if (secret.kind === 'session') shop.lastSeen.set(token.slice(0, token.lastIndexOf('.')), shop.now())
+  }
+
+  async function respond(request: ServerCall): Promise<Answer> {
+    const { route, params, query, token, principal, isOpen } = find(request)
+    if (!isOpen) noteSeen(token)
+    const param = (name: string) => params[name] ?? refuse(404, 'NOT_FOUND', 'Not found')
     const tag = String(request.headers['if-none-match'] ?? '').replaceAll('"', '')
     const grant = String(request.headers['x-tobrena-grant'] ?? query.get('grant') ?? '')
     const forms = String(request.headers['x-tobrena-forms'] ?? query.get('forms') ?? '')
-    const principal = admitted(who, token)
     const { home = '', ip = '' } = request
     const from = visitorOf(String(request.headers['user-agent'] ?? ''), ip)
     const proofs = { principal, token, grant }
@@ -122,21 +147,25 @@ function serverOf(shop: Shop) {
     return made
   }
 
+  function refusalOf(error: unknown): Answer {
+    const { message, code } = error as Error & { code?: string }
+    if (error instanceof Refused) return answer(error.status, { error: message, code })
+    if (error instanceof EngineError) return answer(400, { error: message, code })
+    if (error instanceof NotWritten) throw error
+    shop.report(error)
+    if (isDamage(error)) {
+      const remedy = `The shop's file is damaged. Start its server anew with npm start -- ${LEAVE_OUT}`
+      return answer(500, { error: remedy, code: 'SHOP_FILE_DAMAGED' })
+    }
+    return answer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
+  }
+
   async function answered(request: ServerCall): Promise<Answer> {
     try {
       work()
       return await respond(request)
     } catch (error) {
-      const { message, code } = error as Error & { code?: string }
-      if (error instanceof Refused) return answer(error.status, { error: message, code })
-      if (error instanceof EngineError) return answer(400, { error: message, code })
-      if (error instanceof NotWritten) throw error
-      shop.report(error)
-      if (isDamage(error)) {
-        const remedy = `The shop's file is damaged. Start its server anew with npm start -- ${LEAVE_OUT}`
-        return answer(500, { error: remedy, code: 'SHOP_FILE_DAMAGED' })
-      }
-      return answer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
+      return refusalOf(error)
     }
   }
 
@@ -152,7 +181,14 @@ function serverOf(shop: Shop) {
   }
 
   const revoke = (name: string) => safely(revokeTill(shop, name))
-  return { handle, newOwnerKey, revoke, hasOwnerKey: () => shop.secrets.has('owner'), shop: shop as Readonly<Shop> }
+  return {
+    admit,
+    handle,
+    newOwnerKey,
+    revoke,
+    hasOwnerKey: () => shop.secrets.has('owner'),
+    shop: shop as Readonly<Shop>,
+  }
 }
 
 export function createShopServer(options: ShopOptions) {
@@ -191,6 +227,7 @@ export function createShopServer(options: ShopOptions) {
   const revoke = (name: string) => assertWritten(() => server.revoke(name))
 
   return {
+    admit: (request: ServerCall) => server.admit(request),
     handle,
     newOwnerKey: () => assertWritten(() => server.newOwnerKey()),
     revoke,

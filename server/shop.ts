@@ -10,12 +10,13 @@ import { HISTORY_DAYS } from '../shared/state/lists.ts'
 import type { State } from '../shared/state/model.ts'
 import { changesCatalog, mergedVersion } from '../shared/wire/catalogue-changes.ts'
 import { leavesNoTrace } from '../shared/wire/passing.ts'
-import { textOf } from './call.ts'
+import { type Routes, textOf } from './call.ts'
 import { type Catalogue, type Catalogues, createCatalogues } from './catalogues.ts'
 import { LEAVE_OUT, OwnerError } from './file/file-fault.ts'
 import type { Figures, Memory, Store } from './file/store.ts'
 import { type Journal, memoryJournal } from './journal.ts'
 import type { SendMail } from './mail.ts'
+import type { Provider } from './provider.ts'
 import type {
   Address,
   Device,
@@ -62,6 +63,7 @@ export interface Shop {
   /** When each sign-in was last used, since the start. */
   lastSeen: Map<string, number>
   mail: SendMail
+  outside?: Outside
   photos: Photos
   /** How many days of receipts devices hold. */
   historyDays: number
@@ -80,6 +82,15 @@ export interface Shop {
   lastCommand: string
 }
 
+/** What lies outside this system and answers it: whoever starts the server hands it over. */
+export interface Outside {
+  provider(shop: Shop): Provider
+  /** The card that stands on these photos, as a service transcribes it. */
+  readMenu(pages: ReadonlyArray<{ bytes: number }>): object
+  /** What it asks of the shop, or shows people. */
+  routes(shop: Shop): Routes
+}
+
 /** All that happened to a shop before it has a database, and where that is told. */
 export interface Past {
   name: string
@@ -94,6 +105,7 @@ export interface ShopOptions {
   /** What a new database begins with. */
   from?: Past
   mail: SendMail
+  outside?: Outside
   /** What a new shop starts from; the same at every start, for the journal holds changes only. */
   firstState?: () => State
   now?: () => number
@@ -293,7 +305,7 @@ function openFrom(shop: Shop, { from, leaveOutDamaged = false }: ShopOptions): v
 }
 
 export function openShop(options: ShopOptions): Shop {
-  const { mail, firstState = createState, now = Date.now, report = console.error } = options
+  const { mail, outside, firstState = createState, now = Date.now, report = console.error } = options
   const store = options.open?.()
   const journal = store ?? options.journal ?? memoryJournal()
   const shop: Shop = {
@@ -305,6 +317,7 @@ export function openShop(options: ShopOptions): Shop {
     state: firstState(),
     takeBack: () => undefined,
     ...(store && { store }),
+    ...(outside && { outside }),
     accepted: {
       get: (id) => rowById(shop.state.audit, id)?.deviceId,
       has: (id) => rowById(shop.state.audit, id) !== undefined,

@@ -1,4 +1,5 @@
 import { pbkdf2Sync } from 'node:crypto'
+import { OUTSIDE } from '../dev/outside/outside.ts'
 import type { PlainObject } from '../shared/core/validate.ts'
 import type { ClientCommand } from '../shared/state/command.ts'
 import type { State } from '../shared/state/model.ts'
@@ -27,6 +28,7 @@ export function opened(more: Partial<State> = {}) {
     firstState: () => firstState(more),
     now: () => clock.now,
     mail: (mail: Mail) => void mails.push(mail),
+    outside: OUTSIDE,
   }
   const start = () => createShopServer(options)
   let server = start()

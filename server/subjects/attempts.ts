@@ -21,8 +21,8 @@ import { paymentProvider } from '../../shared/state/hooks.ts'
 import { namedShop, ticketStore } from '../../shared/state/shops.ts'
 import { refuse } from '../call.ts'
 import { keptList } from '../lists.ts'
+import type { Notice, Provider } from '../provider.ts'
 import type { Shop } from '../shop.ts'
-import { createProvider, type Notice } from './provider.ts'
 
 /** The journal of what was asked of the provider: money is booked on its word alone, once, and none of it is lost. */
 
@@ -49,8 +49,17 @@ const OTHER_MONEY: readonly string[] = ['ORPHAN_EVENT', 'CONFLICTING_EVIDENCE', 
 const isPaidBy = (receipt: { payments?: readonly object[] } | undefined, attemptId: string): boolean =>
   receipt?.payments?.some((payment) => 'attemptId' in payment && payment.attemptId === attemptId) ?? false
 
+const notConnected = (): never =>
+  refuse(503, 'PAYMENT_PROVIDER_UNAVAILABLE', 'The payment provider is not connected on this server')
+const NOBODY: Provider = {
+  find: () => undefined,
+  start: notConnected,
+  cancel: notConnected,
+  codeOf: notConnected,
+}
+
 export function createAttempts(shop: Shop) {
-  const provider = createProvider(shop)
+  const provider = shop.outside?.provider(shop) ?? NOBODY
   const attempts = keptList<KeptAttempt>(shop, 'payment-attempts')
   const exceptions = keptList<KeptException>(shop, 'payment-exceptions')
 
@@ -119,6 +128,7 @@ export function createAttempts(shop: Shop) {
   // ---------- what tills ask for ----------
 
   function integrated(methodId: unknown): PaymentMethod {
+    if (provider === NOBODY) notConnected()
     const method = findById(shop.state.paymentMethods, methodId)
     if (!method || paymentProvider(method) === 'manual') {
       return refuse(409, 'PAYMENT_ATTEMPT_UNEXPECTED', 'This method is not integrated with a provider')
@@ -321,5 +331,3 @@ export function createAttempts(shop: Shop) {
 
   return { find: found, start, consult, cancel, hear, assertConfirmed, refused, resolve, waiting, integrated, provider }
 }
-
-export type Attempts = ReturnType<typeof createAttempts>

@@ -5,7 +5,6 @@ import { normalizeMenu } from '../../shared/setup/menu-draft.ts'
 import { type Call, type Routes, refuse, textOf } from '../call.ts'
 import { keptList } from '../lists.ts'
 import type { Shop } from '../shop.ts'
-import { readMenu } from './menu-reader.ts'
 
 /** Menus that are read from photos: each import with its pages and its draft, for a month. */
 
@@ -39,6 +38,9 @@ const KEPT_DAYS = 30
 /** How long a menu waits for its turn, and how long it takes to read. */
 const QUEUED_MS = 1_000
 const READ_MS = 3_000
+
+const unavailable = (): never =>
+  refuse(503, 'IMPORT_AI_UNAVAILABLE', 'No service that reads menus is connected on this server')
 
 const DATA_URL = /^data:([\w/+.-]+);base64,([A-Za-z0-9+/]+={0,2})$/
 const PDF = 'application/pdf'
@@ -77,7 +79,9 @@ export function menuImportRoutes(shop: Shop): Routes {
     const isRead = ['done', 'applied'].includes(statusOf(job))
     if (isRead && !job.draft) {
       const { categories, items, modifierGroups = [] } = shop.state
-      const draft = normalizeMenu(readMenu(job.sources), { catalog: { categories, items, modifierGroups } })
+      const draft = normalizeMenu(shop.outside?.readMenu(job.sources) ?? unavailable(), {
+        catalog: { categories, items, modifierGroups },
+      })
       jobs.put(job.id, { ...job, draft })
       return { ...summary(job), draft }
     }
@@ -104,7 +108,7 @@ export function menuImportRoutes(shop: Shop): Routes {
     forgetOld()
     const newest = jobs.all().sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))
     return {
-      configured: true,
+      configured: shop.outside !== undefined,
       maxPages: MOST_PAGES,
       maxPageBytes: MOST_BYTES,
       costPerPage: COST_PER_PAGE,
@@ -152,6 +156,7 @@ export function menuImportRoutes(shop: Shop): Routes {
   }
 
   function send(job: Job): Job {
+    if (!shop.outside) unavailable()
     if (job.sentAt) refuse(409, 'IMPORT_JOB_SENT', 'This import was already sent')
     if (pagesOf(job) > remaining()) refuse(409, 'IMPORT_QUOTA_REACHED', 'The quota of this month is used up')
     const sent = { ...job, sentAt: new Date(shop.now()).toISOString() }

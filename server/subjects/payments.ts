@@ -10,7 +10,6 @@ import type { Shop } from '../shop.ts'
 import { ofShops, readShops } from '../views.ts'
 import { createAttempts, type KeptAttempt } from './attempts.ts'
 import { assertAllowed } from './judge.ts'
-import { providerRoutes } from './provider-page.ts'
 
 /** Payments at a provider: what tills ask for, and what is left to reconcile. */
 
@@ -74,8 +73,7 @@ export function paymentRoutes(shop: Shop): Routes {
   function intent({ id, providerRef }: KeptAttempt, home: string): PaymentIntent {
     const { expiresAt, issuer } = journal.provider.find(id) ?? {}
     return {
-      // A phone's camera opens the page where the customer pays.
-      qrContent: `${home}/api/provider?pay=${encodeURIComponent(id)}`,
+      qrContent: journal.provider.codeOf(id, home),
       ...(expiresAt && { expiresAt: new Date(expiresAt).toISOString() }),
       ...(issuer && { issuer }),
       ...(providerRef && { providerRef }),
@@ -110,7 +108,6 @@ export function paymentRoutes(shop: Shop): Routes {
   }
 
   return {
-    ...providerRoutes(shop, journal),
     'POST /api/payments/attempts': [TILLS, start],
     'GET /api/payments/attempts/:id': [TILLS, ({ param }) => ({ attempt: journal.consult(param('id')) })],
     'POST /api/payments/attempts/:id/cancel': [TILLS, cancel],

@@ -1,33 +1,16 @@
 import { randomUUID } from 'node:crypto'
+import { keptList } from '../../server/lists.ts'
+import type { Notice, Provider, Transaction } from '../../server/provider.ts'
+import type { Shop } from '../../server/shop.ts'
 import type { ProviderStatus } from '../../shared/payments/attempts.ts'
-import { keptList } from '../lists.ts'
-import type { Shop } from '../shop.ts'
 
 /**
  * Stands in for a payment provider with its QRIS codes and card terminals. Somebody plays the customer on its page; it never
  * tells more than a provider would.
  */
 
-export interface Transaction {
-  id: string
-  kind: 'qris' | 'terminal' | 'refund'
-  amount: number
-  state: ProviderStatus
+interface Played extends Transaction {
   startedAt: number
-  /** Its code can't be paid afterwards, as far as the provider says. */
-  expiresAt?: number
-  /** Where the money came from. */
-  issuer?: string
-  /** Each time that money was taken has a reference of its own. */
-  taken: string[]
-}
-
-/** What the provider sends the shop of its own accord. It may get lost. */
-export interface Notice {
-  reference: string
-  status: ProviderStatus
-  amount: number
-  providerRef?: string
 }
 
 /** What a customer, or whoever holds the terminal, does. */
@@ -37,19 +20,18 @@ export type Deed = (typeof DEEDS)[number]
 const REF_LENGTH = 8
 
 export function createProvider(shop: Shop) {
-  const transactions = keptList<Transaction>(shop, 'provider-transactions')
+  const transactions = keptList<Played>(shop, 'provider-transactions')
 
   /** A code that nobody paid in time is over the moment somebody asks. */
-  function find(id: string): Transaction | undefined {
+  function find(id: string): Played | undefined {
     const known = transactions.get(id)
     if (!known?.expiresAt || known.state !== 'awaiting_customer' || known.expiresAt > shop.now()) return known
-    const expired: Transaction = { ...known, state: 'expired' }
+    const expired: Played = { ...known, state: 'expired' }
     transactions.put(id, expired)
     return expired
   }
 
-  /** The same reference is the same transaction, however often it is asked for. */
-  function start({ id, kind, amount, expiresAt }: Pick<Transaction, 'id' | 'kind' | 'amount' | 'expiresAt'>): void {
+  const start: Provider['start'] = ({ id, kind, amount, expiresAt }) => {
     if (find(id)) return
     const isDone = kind === 'refund'
     transactions.put(id, {
@@ -83,5 +65,8 @@ export function createProvider(shop: Shop) {
     return { reference: id, status: state, amount: known.amount, ...(providerRef && { providerRef }) }
   }
 
-  return { find, start, cancel, play, all: () => transactions.all().flatMap(({ id }) => find(id) ?? []) }
+  /** A phone's camera opens the page where the customer pays. */
+  const codeOf = (id: string, home: string) => `${home}/api/provider?pay=${encodeURIComponent(id)}`
+
+  return { find, start, cancel, codeOf, play, all: () => transactions.all().flatMap(({ id }) => find(id) ?? []) }
 }

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import { type Call, type Routes, refuse } from '../../server/call.ts'
+import { applied, keep, type Shop, write } from '../../server/shop.ts'
+import { createAttempts } from '../../server/subjects/attempts.ts'
 import { assertEnum } from '../../shared/core/validate.ts'
 import { isPspMethod } from '../../shared/plugins/psp/engine.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
-import { type Call, type Routes, refuse } from '../call.ts'
-import { applied, keep, type Shop, write } from '../shop.ts'
-import type { Attempts } from './attempts.ts'
-import { DEEDS } from './provider.ts'
+import { createProvider, DEEDS } from './provider.ts'
 
 /**
  * Where the owner plays the provider: the customer's phone, and the card terminal on the counter. Whoever else could would
@@ -72,7 +72,9 @@ const PAGE = `<!doctype html>
 </script>
 </html>`
 
-export function providerRoutes(shop: Shop, { provider, hear }: Attempts): Routes {
+export function providerRoutes(shop: Shop): Routes {
+  const provider = createProvider(shop)
+  const { hear } = createAttempts(shop)
   const isConnected = () => shop.state.paymentMethods.some((method) => paymentProvider(method) !== 'manual')
 
   const page = () => ({ status: 200, content: PAGE, headers: { 'content-type': 'text/html; charset=utf-8' } })

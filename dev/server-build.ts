@@ -1,0 +1,29 @@
+import { build, type Plugin } from 'vite'
+import { programVersion, readingVersions } from '../server/versions.ts'
+
+/** The server as it is built knows its version, and not what became of its source since. */
+const versions: Plugin = {
+  name: 'versions',
+  enforce: 'pre',
+  load: (id) =>
+    id.endsWith('server/versions.ts')
+      ? `const readings = new Map(${JSON.stringify([...readingVersions()])})
+export const programVersion = () => '${programVersion()}'
+export const readingVersions = () => readings`
+      : null,
+}
+
+/** Builds the program of `npm start` into one file: it starts at once, and needs no tool to run. */
+export async function buildServer(outDir: string): Promise<void> {
+  await build({
+    configFile: false,
+    logLevel: 'warn',
+    plugins: [versions],
+    build: {
+      ssr: 'dev/start.ts',
+      outDir,
+      target: 'node20',
+      rollupOptions: { output: { entryFileNames: 'server.js' } },
+    },
+  })
+}

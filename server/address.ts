@@ -1,0 +1,51 @@
+import type { IncomingMessage } from 'node:http'
+import { refuse } from './call.ts'
+import { OwnerError } from './file/file-fault.ts'
+
+/** Where a shop is found: always on its own computer, and at one more address where a proxy brings HTTPS to it. */
+
+const THIS_MACHINE: readonly string[] = ['localhost', '127.0.0.1', '[::1]']
+const LOOPBACK = /^(::1|(::ffff:)?127\.)/
+
+/** The address that tills on other devices open; without one the shop stays on this computer. */
+export function publicAddress(text = ''): URL | null {
+  if (!text) return null
+  const address = URL.canParse(text) ? new URL(text) : null
+  // Browsers keep PINs, and open without a network, at such addresses only.
+  if (address?.protocol !== 'https:' || address.search || address.hash) {
+    throw new OwnerError(`SHOP_URL is “${text}”. It must be an address like https://kasir.example.id`)
+  }
+  return address
+}
+
+export interface Asked {
+  /** What leads back to this shop, in a mail or a code. */
+  home: string
+  ip: string
+  /** It came through the proxy, so that the browser sees HTTPS. */
+  isSecure: boolean
+}
+
+const hostOf = (url: string) => (URL.canParse(url) ? new URL(url) : null)
+
+/** Who asks, and by which address. A name on the internet may point here, and another site may ask: both are refused. */
+export function askedFrom({ headers, socket, method }: IncomingMessage, folder: string, open: URL | null): Asked {
+  const host = hostOf(`http://${headers.host}`)
+  const isHere = host !== null && THIS_MACHINE.includes(host.hostname)
+  const isOpen = open !== null && headers.host === open.host
+  if (!(isHere || isOpen) || !LOOPBACK.test(socket.remoteAddress ?? '')) {
+    refuse(403, 'ORIGIN_DENIED', 'This server answers at the address of its shop only')
+  }
+  const origins = [isHere && host.host, open?.host]
+  if (method !== 'GET' && headers.origin && !origins.includes(hostOf(headers.origin)?.host)) {
+    refuse(403, 'ORIGIN_DENIED', 'This address may not use the server')
+  }
+  // What a caller claims of itself stands before what the proxy adds.
+  const [hop] = open
+    ? String(headers['x-forwarded-for'] ?? '')
+        .split(',')
+        .slice(-1)
+    : []
+  const home = open ? open.href.replace(/\/$/, '') : `http://${headers.host}${folder}`
+  return { home, ip: hop?.trim() || (socket.remoteAddress ?? ''), isSecure: isOpen || Boolean(hop) }
+}

@@ -1,0 +1,61 @@
+import type { EventEmitter } from 'node:events'
+import { DAY_MS } from '../shared/core/time.ts'
+import { manifest } from '../shared/plugins/l10n_id/manifest.ts'
+import { fileMail, mailsOf } from './mail.ts'
+import { openedShop } from './opened-shop.ts'
+import type { ShopServer } from './server.ts'
+import { checkStore, type Outside } from './shop.ts'
+import { exportYesterday } from './subjects/tax/tax-daily.ts'
+
+const SECOND = 1_000
+const QUIET_MS = 600_000
+
+/** Opens the shop in a file until its program ends, or whoever serves it. */
+export function openServer(file: string, http: EventEmitter | null, outside: Outside): ShopServer {
+  const server = openedShop(file, {
+    mail: fileMail(mailsOf(file)),
+    outside,
+    leaveOutDamaged: Boolean(process.env.LEAVE_OUT_DAMAGED),
+  })
+  /** The shop goes on when work fails that nobody waits for. */
+  const quietly = (work: () => unknown) => () => {
+    try {
+      work()
+    } catch (error) {
+      server.shop.report(error)
+    }
+  }
+  const putInOrder = quietly(server.tidy)
+  const again = (work: () => void, everyMs: number) => setInterval(work, everyMs).unref()
+  const readAhead = async () => {
+    await server.shop.readAhead?.()
+    await server.shop.renewFigures?.()
+    await checkStore(server.shop)
+  }
+  readAhead().catch(server.shop.report)
+  const timers = [
+    again(putInOrder, QUIET_MS),
+    again(quietly(server.answerAsked), SECOND),
+    again(() => void checkStore(server.shop).catch(server.shop.report), DAY_MS),
+    again(
+      quietly(() => exportYesterday(server.shop, `${file}.tax`)),
+      manifest.server.worker.everyMs,
+    ),
+  ]
+  const end = () => {
+    putInOrder()
+    server.close()
+  }
+  process.once('exit', end)
+  // A test ends it so, and clears the shop away.
+  http?.once('close', () => {
+    process.off('exit', end)
+    timers.forEach(clearInterval)
+    server.close()
+  })
+  if (!server.hasOwnerKey() || process.env.NEW_OWNER_KEY) {
+    console.log(`\n  Access key of the owner, shown this once: ${server.newOwnerKey()}`)
+    console.log('  It signs a device in. `npm start -- --new-key` makes another one.\n')
+  }
+  return server
+}
