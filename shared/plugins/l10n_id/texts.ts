@@ -120,6 +120,11 @@ export const texts = {
   // Month closing
   'plugin.l10n_id.closeMonth': { en: 'Close month', id: 'Tutup bulan', fr: 'Clôturer le mois' },
   'plugin.l10n_id.closing': { en: 'Month closing', id: 'Penutupan bulan', fr: 'Clôture du mois' },
+  'plugin.l10n_id.closing.running': {
+    en: 'This month still runs. It can be closed once it is over.',
+    id: 'Bulan ini masih berjalan. Tutup bulan setelah bulannya selesai.',
+    fr: 'Ce mois est encore en cours. Il se clôture une fois terminé.',
+  },
   'plugin.l10n_id.closing.help': {
     en: 'Tutup bulan: once closed the month is frozen. Months are closed in order.',
     id: 'Tutup bulan: setelah ditutup, bulan dikunci. Bulan ditutup berurutan.',

@@ -21,7 +21,7 @@ const sold = run(
 )
 
 /** The page in April, where a part of what it asks for is refused. */
-function taxPage(refused: string) {
+function taxPage(refused: string, status = 502) {
   const asked: string[] = []
   const client = {
     state: sold,
@@ -34,7 +34,7 @@ function taxPage(refused: string) {
     render: () => undefined,
     request: async (_method: string, path: string) => {
       asked.push(path)
-      if (path.includes(refused)) throw Object.assign(new Error('Server error (502).'), { status: 502 })
+      if (path.includes(refused)) throw Object.assign(new Error('Server error (502).'), status && { status })
       const recap = fiscalRecap(sold, { storeId: 'main', month: '2026-03' })
       if (path.includes('/monthly')) return { status: 'open', recap: { ...recap, documents: 1 } }
       return path.includes('/gaps') ? { gaps: [], justified: 0, unexplained: 0 } : {}
@@ -47,7 +47,7 @@ function taxPage(refused: string) {
     await new Promise((resolve) => setTimeout(resolve))
     return String(screen.pages.fiscal())
   }
-  return { shown, asked }
+  return { shown, asked, press: () => screen.actions['fiscal-reload']?.({} as HTMLElement) }
 }
 
 test('the amount to pay shows whatever else is refused', async () => {
@@ -59,6 +59,17 @@ test('the amount to pay shows whatever else is refused', async () => {
   const { shown, asked } = taxPage('/monthly')
   expect(await shown()).toContain('No gap in the numbering')
   expect(asked[0]).toContain('month=2026-03')
+})
+
+test('a part that gets no answer is asked for once, and again by its button', async () => {
+  const { shown, asked, press } = taxPage('/auditors/log', 0)
+  const page = await shown()
+  expect([page.includes('Rp 2500'), page.includes('fiscal-reload')]).toEqual([true, true])
+  await shown()
+  const times = () => asked.filter((path) => path.includes('/monthly')).length
+  expect(times()).toBe(1)
+  await press()
+  expect(times()).toBe(2)
 })
 
 test.each([

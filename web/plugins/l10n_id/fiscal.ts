@@ -7,6 +7,7 @@ import { pluginActive } from '../../../shared/state/hooks.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import type { Screen } from '../../app/screen.ts'
 import { type ServerError, withParams } from '../../device/transport.ts'
+import { t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'
 import { formText } from '../../ui/forms.ts'
 import { type Content, classes, html, type Markup } from '../../ui/html.ts'
@@ -55,9 +56,9 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
     try {
       return { value: (await client.request('GET', withParams(`${ROOT}/${path}`, { ...query }))) as Answers[Name] }
     } catch (error) {
-      // Without an answer the page says that it needs a connection, and reads again once there is one.
-      if ((error as ServerError).status === undefined) throw error
-      return { error: client.errorText(error) }
+      // A browser says in its own words that no answer came.
+      const unanswered = (error as ServerError).status === undefined
+      return { error: unanswered ? t('storage.timeout') : client.errorText(error) }
     }
   }
 
@@ -74,8 +75,6 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
       read<'log'>('auditors/log', { limit: AUDITOR_LOG_LIMIT }),
       config(client.state, asked.storeId).pkp ? read<'ppn'>('ppn', asked) : undefined,
     ])
-    // Told below, unless the month itself got no answer either.
-    others.catch(() => undefined)
     record = { ...(isShown(record) ? record : {}), ...asked, monthly: await monthly }
     draw()
     const [periods, gaps, auditors, log, ppn] = await others
@@ -88,9 +87,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
     month ||= previousMonth(thisMonth())
     do {
       outdated = false
-      await readMonth({ storeId: storeId(), month }).catch(() => {
-        record = null
-      })
+      await readMonth({ storeId: storeId(), month })
     } while (outdated)
     loading = false
     loadedAt = now()
@@ -156,7 +153,11 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
         part('closing', x('closing'), periods, ({ periods: rows = [] }) =>
           closingPanel(
             shown.month,
-            { closed: closed || rows.some((row) => row.month === shown.month), periods: rows },
+            {
+              closed: closed || rows.some((row) => row.month === shown.month),
+              running: shown.month >= thisMonth(),
+              periods: rows,
+            },
             money,
           ),
         ),
@@ -182,7 +183,11 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
     const scaleOf = (bare: boolean) => isOn && scale.section(bare)
     if (envelope?.demo) return main(true, notice(x('demo')), scaleOf(true))
     if (!isOn) return main(true, notice(x('inactive')))
-    if (client.networkDown()) return main(true, notice(x('offline'), 'off'), scaleOf(true))
+    if (client.networkDown()) {
+      // Read anew once there is a connection.
+      record = null
+      return main(true, notice(x('offline'), 'off'), scaleOf(true))
+    }
     if (!isShown(record)) record = null
     if (!loading && (!record || now() - loadedAt > FRESH_MS)) void load()
     if (!record)

@@ -129,7 +129,7 @@ export function verifyPanel(month: string, found: Verified | null, running: bool
 
 export function closingPanel(
   month: string,
-  { closed, periods }: { closed: boolean; periods: readonly Period[] },
+  { closed, running, periods }: { closed: boolean; running: boolean; periods: readonly Period[] },
   money: Money,
 ): Markup {
   const before = periods.map((period) =>
@@ -144,11 +144,12 @@ export function closingPanel(
   )
   const close =
     !closed &&
+    !running &&
     html`${primary(x('closeMonth'), 'fiscal-close', '', { icon: 'lock' })}<p class="muted">${x('close.help', { month: monthName(month) })}</p>`
   return panel(
     'closing',
     x('closing'),
     html`${close}${before.length > 0 && listGroup(before)}`,
-    closed ? x('closing.done') : x('closing.help'),
+    closed ? x('closing.done') : x(running ? 'closing.running' : 'closing.help'),
   )
 }
