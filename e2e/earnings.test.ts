@@ -16,8 +16,9 @@ test('service money is shared by hours and commissions by sales, to the rupiah, 
   await shop.order('settings.update', { requireShift: false })
   const feast = { id: 'feast', name: 'Feast', price: 1_000_000, categoryId: null, active: true, trackStock: false }
   await shop.upsert('items', feast)
-  for (const [name, hours] of Object.entries({ Gita: 4, Hadi: 3 })) {
-    await shop.hire(name)
+  const hours = { Gita: 4, Hadi: 3 }
+  for (const name of Object.keys(hours)) await shop.hire(name)
+  const clock = async (name: string, hours: number) => {
     const worked = { staffId: name.toLowerCase(), clockIn: hoursAgo(hours), clockOut: hoursAgo(1) }
     await shop.order('staff.clock.correct', { ...worked, storeId: 'main', reason: 'From the book' })
   }
@@ -32,6 +33,8 @@ test('service money is shared by hours and commissions by sales, to the rupiah, 
   await goTo(page, 'Service charge pool')
   await page.getByLabel('From', { exact: true }).fill(witaDay(hoursAgo(4)))
   await page.getByLabel('To', { exact: true }).fill(witaDay(Date.now()))
+  await page.getByText('Who worked has to clock in first: Gita, Hadi.').waitFor()
+  for (const [name, worked] of Object.entries(hours)) await clock(name, worked)
   await page.getByText('Retention 0 %').click()
   await page.getByLabel('Retention (%)').fill('10')
   await page.getByLabel('Retention (%)').press('Tab')

@@ -23,12 +23,12 @@ export interface MarkWords {
   staffName: (id: string | null | undefined) => string
 }
 
-/**
- * Cash, house accounts and what a provider confirmed need no proof; any other payment is either looked at by a person or
- * only declared.
- */
+/** Money that lies with the shop already, or that it is owed. */
+const ITS_OWN = ['cash', 'account', 'deposit', 'prepaid']
+
+/** That, and what a provider confirmed, needs no proof; any other payment was looked at by a person, or only declared. */
 export function paymentProof(row: Pick<PaymentRow, 'type' | 'verified' | 'attemptId'>): 'verified' | 'declared' | null {
-  if (row.type === 'cash' || row.type === 'account' || row.attemptId) return null
+  if (ITS_OWN.includes(row.type) || row.attemptId) return null
   return row.verified ? 'verified' : 'declared'
 }
 

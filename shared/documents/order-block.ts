@@ -37,9 +37,11 @@ export function orderBlock(state: State, sale: ReceiptSource): OrderBlock | null
 export interface DepositWords {
   t: (key: 'receipt.orderDeposit', params: { date: string; amount: string }) => string
   money: (amount: number) => string
+  /** A day as the reader writes it. */
+  day?: (instant: string | null) => string
 }
 
 export const depositNoteLine = (
   { at, amount }: Pick<OrderBlock['deposits'][number], 'at' | 'amount'>,
-  { t, money }: DepositWords,
-): string => t('receipt.orderDeposit', { date: shortDay(at), amount: money(amount) })
+  { t, money, day = shortDay }: DepositWords,
+): string => t('receipt.orderDeposit', { date: day(at), amount: money(amount) })

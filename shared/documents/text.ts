@@ -68,6 +68,8 @@ export interface DocumentFormat {
   /** An amount that may go either way, always with its sign. */
   signedMoney: (amount: number) => string
   date: (instant: string | null) => string
+  /** Where nobody asks for the hour. */
+  day?: (instant: string | null) => string
   /** Quantities and rates: 1.233 kg would read as over a thousand where the full stop groups digits. */
   number: (value: number) => string
   staffName: MarkWords['staffName']

@@ -123,9 +123,13 @@ type ValueKey =
 export interface ValueWords {
   t: (key: ValueKey, params?: Record<string, string | number>) => string
   money: (amount: number) => string
+  /** A day as the reader writes it; without it, as files do. */
+  day?: (instant: string) => string
 }
 
-function issuedLines(row: ValueIssued, { t, money }: ValueWords): string[] {
+const fileDay = (instant: string) => localDay(Date.parse(instant))
+
+function issuedLines(row: ValueIssued, { t, money, day = fileDay }: ValueWords): string[] {
   const { kind, units, code, last4, expiresAt } = row
   const face = money(row.amount)
   const amount =
@@ -134,7 +138,7 @@ function issuedLines(row: ValueIssued, { t, money }: ValueWords): string[] {
     t('receipt.value.issued', { type: t(`prepaid.type.${kind}`), amount }) +
       (row.returned ? ` · ${t('receipt.refunded')}` : ''),
     ...(code ? [t('receipt.value.code', { code })] : last4 ? [t('receipt.value.card', { last4 })] : []),
-    ...(expiresAt ? [t('receipt.value.expires', { date: localDay(Date.parse(expiresAt)) })] : []),
+    ...(expiresAt ? [t('receipt.value.expires', { date: day(expiresAt) })] : []),
   ]
 }
 

@@ -36,9 +36,9 @@ export function withPresentation<T>(
 /** The same words for the documents that are built as data first. */
 export function documentFormat({ state, words }: Paper): DocumentFormat {
   const staffName: DocumentFormat['staffName'] = (id) => findById(state.staff, id)?.name || id || '—'
-  const { t, money, date, number } = words
+  const { t, money, date, day, number } = words
   const signed = (amount: number) => signedMoney(amount, money)
-  return { t: t as DocumentFormat['t'], money, signedMoney: signed, date, number, staffName }
+  return { t: t as DocumentFormat['t'], money, signedMoney: signed, date, day, number, staffName }
 }
 
 /** Money received against what somebody owes, as a receipt of one line. */

@@ -31,7 +31,9 @@ test('whoever picks an order up reads on every paper what was paid before', () =
   const taken = [{ id: 'd1', type: 'DEPOSIT', at: '2026-02-27T17:00:00Z', amount: 50_000 }]
   const state = { ...shop(), valueReceipts: taken } as unknown as State
   for (const paper of Object.values(papers(state, { ...sale, engagementId: 'cake', payments }))) {
-    expect(paper.replaceAll('\u00a0', ' ')).toContain('Deposit of 28/02 −Rp 50.000')
+    expect(paper.replaceAll('\u00a0', ' ')).toContain('Deposit of 28 Feb 2026 −Rp 50.000')
+    // The shop has that money already.
+    expect(paper).not.toContain('payment declared')
   }
 })
 

@@ -26,12 +26,12 @@ export const markWords = ({ state, words }: Paper): MarkWords => ({
 /** What cards and balances the receipt sold or used. Only the paper that hands a card over may read its code. */
 export function valueLines({ state, words }: Paper, sale: ReceiptRecord, codes?: typeof cardCodes): string[] {
   const block = valueBlock(state, sale, codes && { codes })
-  return valueBlockLines(block, { t: words.t as ValueWords['t'], money: words.money })
+  return valueBlockLines(block, { t: words.t as ValueWords['t'], money: words.money, day: words.day })
 }
 
 /** The deposits that had paid for the order which the receipt handed over. */
 export function orderDeposits({ state, words }: Paper, sale: ReceiptRecord) {
-  const fmt = { t: words.t as DepositWords['t'], money: words.money }
+  const fmt = { t: words.t as DepositWords['t'], money: words.money, day: words.day }
   const deposits = orderBlock(state, sale)?.deposits ?? []
   return deposits.map((deposit) => ({ id: deposit.depositId, text: depositNoteLine(deposit, fmt) }))
 }

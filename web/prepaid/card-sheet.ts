@@ -13,7 +13,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { appBar, listGroup, listRow, primary, statusLine } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { withAmount } from '../ui/submit-amount.ts'
-import { lastDay } from './value-words.ts'
+import { dayName } from './value-words.ts'
 
 /** A card is scanned or typed: what it still holds, and whether it pays. It lies over the payment, which stays as it was. */
 
@@ -58,7 +58,7 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
   function about(card: CardLookup): Markup {
     const { code, balance, units, expiresAt, status } = card
     const uses = units !== undefined && t('prepaid.unitsLeft', { count: units })
-    const until = expiresAt ? `${t('prepaid.card.expires')} ${lastDay(expiresAt)}` : t('value.noExpiry')
+    const until = expiresAt ? `${t('prepaid.card.expires')} ${dayName(expiresAt)}` : t('value.noExpiry')
     return owed({
       label: `${t('prepaid.card.number')} ${code}`,
       amount: uses && !balance ? uses : money(balance),

@@ -1,4 +1,3 @@
-import { localDay } from '../../shared/core/time.ts'
 import { lotKind } from '../../shared/value/lots.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -18,6 +17,3 @@ const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', year: 
 
 /** The day of an instant in a list of the shop's own. */
 export const dayName = (at: string | null): string => formatDate(at, DAY)
-
-/** The last day of a card, the same in every language and on its paper. */
-export const lastDay = (expiresAt: string): string => localDay(Date.parse(expiresAt))

@@ -310,6 +310,16 @@ export const texts = {
   },
   'plugin.team.pool.manual': { en: 'typed by hand', id: 'diisi manual', fr: 'saisi à la main' },
   'plugin.team.pool.open': { en: 'still clocked in', id: 'belum absen pulang', fr: 'sortie non pointée' },
+  'plugin.team.pool.clockInFirst': {
+    en: 'Nobody’s hours count yet. Who worked has to clock in first: {names}.',
+    id: 'Belum ada jam kerja yang dihitung. Yang bekerja harus absen dulu: {names}.',
+    fr: 'Aucune heure ne compte encore. Qui a travaillé doit d’abord pointer : {names}.',
+  },
+  'plugin.team.pool.clockOutFirst': {
+    en: 'Still clocked in: {names}. Once they clock out, their hours share this money.',
+    id: 'Belum absen pulang: {names}. Setelah absen pulang, jam kerjanya mendapat bagian.',
+    fr: 'Sortie non pointée : {names}. Une fois pointée, leurs heures donnent leur part.',
+  },
   'plugin.team.pool.none': {
     en: 'Nobody clocked in during this period.',
     id: 'Belum ada absensi di periode ini.',

@@ -1,10 +1,13 @@
 import '../../ui/styles/pool.css'
+import { roleBase } from '../../../shared/access/roles.ts'
+import { staffInStore } from '../../../shared/access/write-stores.ts'
 import { isDay } from '../../../shared/core/business-day.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { MAX_POOL_DAYS } from '../../../shared/plugins/team/pool-options.ts'
 import type { PoolOverride, ServicePool } from '../../../shared/plugins/team/rows.ts'
 import { computeServicePool, type PoolPreview, standingPools } from '../../../shared/plugins/team/service-pool.ts'
 import { daysIn, witaDay } from '../../../shared/plugins/team/wita.ts'
+import type { Staff } from '../../../shared/schemas/people.ts'
 import type { Client } from '../../app/client.ts'
 import { refusalError } from '../../app/error-text.ts'
 import type { Screen } from '../../app/screen.ts'
@@ -37,6 +40,8 @@ interface Shown {
 
 /** Whoever comes back to the page later finds the figures of then. */
 const FRESH_MS = 300_000
+/** Of those who have to clock in. */
+const NAMED = 8
 
 export function createServicePoolUI(
   client: Client,
@@ -120,6 +125,19 @@ export function createServicePoolUI(
       ${late.map(({ from, to, amount }) => row(t('plugin.team.pool.late', { from: dayMonth(from), to: dayMonth(to) }), amount))}${retentions.map(({ key, percent, amount }) => row(html`${t(`plugin.team.pool.retention.${key}`)} ${formatNumber(percent)} %`, -amount))}${row(t('plugin.team.pool.carriedIn'), carriedIn)}</div>`
   }
 
+  /** Money without anybody to share it waits for people, who are named. */
+  function whyEmpty({ storeId }: Shown, { distributable, participants }: PoolPreview): string {
+    const { state } = client
+    const still = participants.filter(({ open }) => open)
+    const works = (member: Staff) =>
+      member.active !== false && roleBase(state, member.role) !== 'owner' && staffInStore(state, member, storeId)
+    const awaited = (participants.length ? still : state.staff.filter(works)).map(({ name }) => name)
+    if (distributable <= 0 || !awaited.length) return t('plugin.team.pool.empty')
+    const more = awaited.length > NAMED ? ` +${awaited.length - NAMED}` : ''
+    const names = awaited.slice(0, NAMED).join(', ') + more
+    return t(still.length ? 'plugin.team.pool.clockOutFirst' : 'plugin.team.pool.clockInFirst', { names })
+  }
+
   function columns(view: Shown, preview: PoolPreview): Markup {
     const { distributable, participants, shared, carriedOut, presetPending } = preview
     const blocked = view.state !== 'ready' || preview.empty || presetPending
@@ -130,7 +148,7 @@ export function createServicePoolUI(
     })
     return html`<div class="${classes('pool-columns', view.state !== 'ready' && 'is-stale')}">
       <section class="panel pool-result"><p class="pool-amount"><span>${t('plugin.team.pool.distributable')}</span><b class="amount">${client.money(distributable)}</b></p>
-        ${sums(preview)}${preview.empty && html`<p class="muted">${t('plugin.team.pool.empty')}</p>`}${presetPending && notice(t('plugin.team.pool.pendingHelp'))}<div class="pool-go">${go}</div></section>
+        ${sums(preview)}${preview.empty && html`<p class="muted">${whyEmpty(view, preview)}</p>`}${presetPending && notice(t('plugin.team.pool.pendingHelp'))}<div class="pool-go">${go}</div></section>
       <section class="panel pool-people"><header class="panel-head"><h3>${t('plugin.team.pool.participants')}</h3><span class="muted amount">${client.money(shared)}</span></header>
         ${participants.length ? poolPeople(client, participants, { edit: true }) : nobody}${ghost(t('plugin.team.pool.edit'), 'pool-edit', { icon: 'plus', small: true })}${summaryRow(t('plugin.team.pool.carriedOut'), client.money(carriedOut))}</section></div>`
   }
