@@ -6,7 +6,7 @@ const NO_CONTENT = [204, 304]
 const HOME = 'http://shop'
 
 /** `fetch` of one browser that talks to a server of the same process: it keeps its cookie, and waits for no network. */
-export function serverFetch(server: () => Pick<ShopServer, 'handle'>): typeof globalThis.fetch {
+export function serverFetch(server: () => Pick<ShopServer, 'handle'>, ip = ''): typeof globalThis.fetch {
   let cookie = ''
   return async (url, { method = 'GET', headers, body } = {}) => {
     const sent = Object.fromEntries([...new Headers(headers)])
@@ -16,6 +16,7 @@ export function serverFetch(server: () => Pick<ShopServer, 'handle'>): typeof gl
       url: String(url),
       headers: { ...sent, cookie },
       home: HOME,
+      ip,
       ...text,
     })
     const { 'set-cookie': given, ...shown } = answer.headers ?? {}

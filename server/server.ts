@@ -12,7 +12,7 @@ import { isOwner, renewed, SESSION_COOKIE } from './subjects/accounts/sessions.t
 import { revokeTill } from './subjects/devices.ts'
 import { subjectJobs, subjectReports, subjectRoutes } from './subjects/index.ts'
 import { reportRoutes } from './subjects/reports.ts'
-import { visitorOf } from './visitor.ts'
+import { callerOf, visitorOf } from './visitor.ts'
 
 /** A request as it arrives, from a browser or from a test in the same process. */
 export interface ServerCall {
@@ -120,7 +120,7 @@ function serverOf(shop: Shop) {
     const forms = String(request.headers['x-tobrena-forms'] ?? query.get('forms') ?? '')
     const { home = '', ip = '' } = request
     const from = visitorOf(String(request.headers['user-agent'] ?? ''), ip)
-    const proofs = { principal, token, grant }
+    const proofs = { principal, token, grant, caller: callerOf(ip) }
     const result = await route({ param, query, body: readBody(request), ...proofs, tag, forms, home, from })
     const answered = isAnswer(result) ? result : answer(200, result)
     return { ...answered, headers: { ...renewed(shop, token), ...answered.headers } }

@@ -32,10 +32,10 @@ export function opened(more: Partial<State> = {}) {
   }
   const start = () => createShopServer(options)
   let server = start()
-  const newFetch = () => serverFetch(() => server)
+  const newFetch = (ip?: string) => serverFetch(() => server, ip)
   /** A browser of its own: gives the status and the body of each answer. */
-  const browser = () => {
-    const fetch = newFetch()
+  const browser = (ip?: string) => {
+    const fetch = newFetch(ip)
     return async (
       call: string,
       body?: object,

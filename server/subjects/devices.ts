@@ -86,11 +86,11 @@ export function deviceRoutes(shop: Shop, incidents: Incidents): Routes {
     return findById(shop.state.stores, value)?.id ?? refuse(400, 'INVALID_STORE', 'Unknown store')
   }
 
-  function makeCode({ body }: Call) {
+  function makeCode({ body, home }: Call) {
     const code = typedCode(CODE_LENGTH)
     const expiresAt = shop.now() + CODE_MS
     codes.set(code, { storeId: storeId(body.storeId), expiresAt })
-    return { code, expiresAt: new Date(expiresAt).toISOString() }
+    return { code, expiresAt: new Date(expiresAt).toISOString(), server: home }
   }
 
   /** `own` is the shop of a till that lost its sign-in: what waits on it belongs there. */

@@ -66,7 +66,7 @@ export function displayRoutes(shop: Shop): Routes {
     const code = typedCode(CODE_LENGTH)
     const expiresAt = shop.now() + CODE_MS
     tillOf(call).pairing = { code, expiresAt, guesses: 0 }
-    return { code, expiresAt: new Date(expiresAt).toISOString() }
+    return { code, expiresAt: new Date(expiresAt).toISOString(), server: call.home }
   }
 
   function list(call: Call) {

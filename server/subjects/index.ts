@@ -1,6 +1,7 @@
 import type { Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { accountSignInRoutes, createAccountSignIn } from './accounts/account-sign-in.ts'
+import { createFailedSignIns } from './accounts/failed-sign-ins.ts'
 import { invitationRoutes } from './accounts/invitations.ts'
 import { accountRoutes } from './accounts/office-accounts.ts'
 import { portalRoutes } from './accounts/portal.ts'
@@ -30,8 +31,9 @@ import { transferRoutes } from './transfers.ts'
 /** What the server answers, subject by subject: a new one adds its line. */
 export function subjectRoutes(shop: Shop): readonly Routes[] {
   const twoFactor = createTwoFactor(shop)
+  const failed = createFailedSignIns(shop)
   const incidents = createIncidents(shop)
-  const signIn = createAccountSignIn(shop, twoFactor)
+  const signIn = createAccountSignIn(shop, twoFactor, failed)
   return [
     accountRoutes(shop),
     accountSignInRoutes(shop, signIn),
@@ -50,13 +52,13 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
     portalRoutes(shop, signIn),
     prepaidRoutes(shop),
     relayRoutes(shop),
-    sessionRoutes(shop),
+    sessionRoutes(shop, failed),
     setupRoutes(shop),
     stockRoutes(shop),
     taxRoutes(shop),
     teamRoutes(shop),
     transferRoutes(shop),
-    twoFactorRoutes(shop, twoFactor),
+    twoFactorRoutes(shop, twoFactor, failed),
   ]
 }
 

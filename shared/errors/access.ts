@@ -153,6 +153,11 @@ export const access = {
     id: 'Dashboard meminta kata sandi akun (minimal 10 karakter): PIN saja tidak cukup lagi.',
     fr: 'Le tableau de bord demande le mot de passe du compte (10 caractères au minimum) : le code PIN seul ne suffit plus.',
   },
+  'error.ACCOUNT_PASSWORD_COMMON': {
+    en: 'Strangers try this password first: it is a common one, or a name of this account. Choose another one.',
+    id: 'Kata sandi ini paling dulu dicoba orang lain: terlalu umum, atau sama dengan nama akun ini. Pilih yang lain.',
+    fr: 'Ce mot de passe est le premier que l’on essaie : il est courant, ou c’est un nom de ce compte. Choisissez-en un autre.',
+  },
   'error.ACCOUNT_PASSWORD_WEAK': {
     en: 'The password must hold 10 to 256 characters.',
     id: 'Kata sandi harus 10 sampai 256 karakter.',

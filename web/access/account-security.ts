@@ -1,3 +1,4 @@
+import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { watchPresses } from '../app/watch-presses.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -31,6 +32,16 @@ interface MemberRow {
   sessions: number
 }
 
+/** Who tried to get in from one place, and could not. */
+interface FailedRow {
+  /** Empty for a name that nobody has. */
+  staffId: string
+  agent: string
+  ip: string
+  count: number
+  at: string
+}
+
 interface Overview {
   /** Absent for the business's key, which is nobody's account. */
   twoFactor?: { enabled: boolean; required: boolean; recoveryLeft: number }
@@ -38,9 +49,13 @@ interface Overview {
   policy: (typeof POLICIES)[number]
   /** Told to an owner only. */
   members?: MemberRow[]
+  failed?: FailedRow[]
 }
 
-type SecurityClient = Pick<Client, 'envelope' | 'page' | 'role' | 'request' | 'showModal' | 'closeModal' | 'toast'>
+type SecurityClient = Pick<
+  Client,
+  'state' | 'envelope' | 'page' | 'role' | 'request' | 'showModal' | 'closeModal' | 'toast'
+>
 
 const joined = (...parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(' · ')
 
@@ -126,6 +141,18 @@ export function createAccountSecurity(client: SecurityClient) {
     ]
   }
 
+  function failedSignIns(failed: readonly FailedRow[]): Markup {
+    const rows = failed.map(({ staffId, agent, ip, count, at }) =>
+      listRow({
+        leading: uiIcon('alert'),
+        title: findById(client.state.staff, staffId)?.name ?? t('security.failedUnknown'),
+        subtitle: joined(t('security.failedCount', { count }), ip, agent, formatDate(at)),
+      }),
+    )
+    const list = rows.length ? listGroup(rows) : t('security.noFailed')
+    return fieldGroup(t('security.failed'), list, { help: t('security.failedHelp') })
+  }
+
   async function securitySheet(): Promise<void> {
     if (!allowed()) return void client.toast(t('auth.ownerOnly'), { error: true })
     const goneOn = watchPresses(client.page)
@@ -136,9 +163,9 @@ export function createAccountSecurity(client: SecurityClient) {
       return void tellFailure(error)
     }
     if (goneOn()) return
-    const { twoFactor, sessions, policy, members } = overview
+    const { twoFactor, sessions, policy, members, failed } = overview
     const own = twoFactor && [ownTwoFactor(twoFactor), ownSessions(sessions)]
-    const body = [own, members && everybody(policy, members)]
+    const body = [own, members && everybody(policy, members), failed && failedSignIns(failed)]
     client.showModal(t('security.title'), body, null, { footer: false, name: 'account-security' })
   }
 

@@ -7,11 +7,14 @@ import { html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { qrSvg } from '../ui/qr.ts'
+import { notice } from '../ui/states.ts'
+
+const THIS_COMPUTER = /^http:\/\/(localhost|127\.0\.0\.1|\[::1\])(:|$)/
 
 /** A code that makes one more device a till of this shop: held up to its camera, or typed in. */
 export function createEnrollScreen(
   client: Pick<Client, 'state' | 'page' | 'request' | 'showModal'>,
-  /** Address of the shop server, as the new till reaches it. */
+  /** Where this device reaches the shop server. */
   serverUrl: () => string,
 ) {
   async function enrollCodeScreen(): Promise<void> {
@@ -19,8 +22,8 @@ export function createEnrollScreen(
     const goneOn = watchPresses(client.page)
     const answer = await client.request('POST', '/api/devices/enroll-code', { storeId })
     if (goneOn()) return
-    const { code, expiresAt } = answer as { code: string; expiresAt: string }
-    const base = serverUrl().replace(/\/+$/, '')
+    const { code, expiresAt, server } = answer as { code: string; expiresAt: string; server?: string }
+    const base = (server || serverUrl()).replace(/\/+$/, '')
     const store = findById(client.state.stores, storeId)?.name
     const facts = listGroup([
       listRow({
@@ -30,12 +33,13 @@ export function createEnrollScreen(
       }),
       listRow({ leading: uiIcon('link'), title: t('enrollCode.server'), subtitle: base || '—' }),
     ])
+    const staysHere = THIS_COMPUTER.test(base) && notice(t('enrollCode.onlyHere'), 'warn')
     const body = html`<div class="enroll-screen" data-enroll-code="${code}">
       ${store && html`<p class="enroll-store">${uiIcon('store')}${store}</p>`}
       ${qrSvg(enrollUrl(base, code), { label: t('enrollCode.qrLabel'), className: 'enroll-qr-image' })}
       <p class="enroll-typed">${groupedCode(code)}</p>
       <p class="muted">${t('enrollCode.hint')}</p>
-      ${facts}
+      ${staysHere}${facts}
     </div>`
     client.showModal(t('enrollCode.title'), body, null, { footer: false, name: 'enroll-screen' })
   }

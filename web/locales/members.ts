@@ -248,6 +248,23 @@ export const members = {
   },
   'security.policySaved': { en: '2FA rule saved', id: 'Aturan 2FA disimpan', fr: 'Règle 2FA enregistrée' },
   'security.members': { en: 'Accounts', id: 'Akun', fr: 'Comptes' },
+  'security.failed': { en: 'Failed sign-ins', id: 'Gagal masuk', fr: 'Connexions échouées' },
+  'security.failedHelp': {
+    en: 'Who tried to open an account here and could not. Many from a place that you don’t know: choose a new password, and turn 2FA on.',
+    id: 'Siapa yang mencoba membuka akun di sini dan gagal. Jika banyak dari tempat yang tidak Anda kenal: ganti kata sandi, dan aktifkan 2FA.',
+    fr: 'Qui a essayé d’ouvrir un compte ici, sans succès. S’il y en a beaucoup d’un endroit inconnu : changez de mot de passe et activez la 2FA.',
+  },
+  'security.failedUnknown': {
+    en: 'Unknown account or access key',
+    id: 'Akun atau kunci akses tidak dikenal',
+    fr: 'Compte ou clé d’accès inconnus',
+  },
+  'security.failedCount': {
+    en: { one: '{count} attempt', other: '{count} attempts' },
+    id: '{count} percobaan',
+    fr: { one: '{count} essai', other: '{count} essais' },
+  },
+  'security.noFailed': { en: 'None.', id: 'Tidak ada.', fr: 'Aucune.' },
   'security.noMembers': {
     en: 'No other dashboard account.',
     id: 'Tidak ada akun dashboard lain.',

@@ -276,6 +276,11 @@ export const signIn = {
   },
   'enrollCode.expires': { en: 'Valid until {time}', id: 'Berlaku sampai {time}', fr: 'Valable jusqu’à {time}' },
   'enrollCode.once': { en: 'One till, one time', id: 'Satu kasir, satu kali', fr: 'Une caisse, une seule fois' },
+  'enrollCode.onlyHere': {
+    en: 'For now only browsers on this computer reach the shop. Its server has to be started with an address for other devices.',
+    id: 'Saat ini toko hanya bisa dibuka di browser komputer ini. Servernya harus dijalankan dengan alamat untuk perangkat lain.',
+    fr: 'Pour l’instant, seuls les navigateurs de cet ordinateur ouvrent la boutique. Son serveur doit être démarré avec une adresse pour les autres appareils.',
+  },
   'enrollCode.server': { en: 'Server', id: 'Server', fr: 'Serveur' },
   'enrollCode.close': { en: 'Close', id: 'Tutup', fr: 'Fermer' },
   'enrollCode.scan': { en: 'Scan the setup code', id: 'Pindai kode penyiapan', fr: 'Scanner le code de configuration' },

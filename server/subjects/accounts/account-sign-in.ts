@@ -3,10 +3,14 @@ import { dashboardMember } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
-import { answer, type Call, createAttempts, type Routes, refuse, textOf, type Visitor } from '../../call.ts'
+import { answer, type Call, type Routes, refuse, textOf, type Visitor } from '../../call.ts'
+import { createCount } from '../../guesses.ts'
+import { open } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
 import { isTaken } from '../devices.ts'
-import { ACCOUNT_LOCKED, accountOf, provesPassword } from './office-accounts.ts'
+import type { FailedSignInLog } from './failed-sign-ins.ts'
+import { ACCOUNT_LOCKED, accountOf } from './office-accounts.ts'
+import { provesPassword } from './passwords.ts'
 import { sessionFor } from './sessions.ts'
 import { isRequired, type TwoFactorRules } from './two-factor.ts'
 
@@ -22,16 +26,23 @@ interface Challenge {
   secret?: string
 }
 
-export function createAccountSignIn(shop: Shop, rules: TwoFactorRules) {
+export function createAccountSignIn(shop: Shop, rules: TwoFactorRules, failed: FailedSignInLog) {
   const challenges = new Map<string, Challenge>()
-  const guarded = createAttempts(shop.now, ACCOUNT_LOCKED)
+  const count = createCount(shop.now, ACCOUNT_LOCKED)
 
   /** The member whose account and password these are. */
-  function memberBy(name: string, password: unknown): Staff | null {
-    return guarded(name.toLowerCase(), () => {
-      const found = accountOf(shop, name)
-      return provesPassword(shop, found?.id, password) && found ? found : null
-    })
+  async function memberBy(name: string, { body, token, caller, from }: Call): Promise<Staff | null> {
+    const found = accountOf(shop, name)
+    // Somebody may guess at the next table: who opened the account in this browser before doesn't wait for them.
+    const isKnown = found && open(shop, token, ['session'])?.principal?.staffId === found.id
+    const who = isKnown ? `known ${found.id}` : caller
+    const forgive = count(`${found?.id ?? name.toLowerCase()} ${who}`)
+    if (await provesPassword(shop, who, found?.id, body.password)) {
+      forgive()
+      return found ?? null
+    }
+    failed.note(from, found?.id)
+    return null
   }
 
   /** What still stands between a proven password and the account. */
@@ -58,10 +69,15 @@ export function createAccountSignIn(shop: Shop, rules: TwoFactorRules) {
   }
 
   /** The member who passed the second step, with the codes of a first setup. */
-  function pass(id: unknown, code: unknown) {
+  function pass({ body: { challenge: id, code }, from }: Call) {
     const { staffId, deviceId, secret } = challengeOf(id)
     const recoveryCodes = secret && rules.confirm(staffId, secret, code)
-    if (!secret) rules.prove(staffId, code)
+    try {
+      if (!secret) rules.prove(staffId, code)
+    } catch (error) {
+      failed.note(from, staffId)
+      throw error
+    }
     challenges.delete(textOf(id))
     const member = findById(shop.state.staff, staffId)
     if (!member || member.active === false) return refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong account or password')
@@ -84,16 +100,17 @@ export function accountSignInRoutes(shop: Shop, signIn: AccountSignIn): Routes {
     return answer(200, { principal, ...more }, sessionFor(shop, principal, from))
   }
 
-  function openAccount({ body, from }: Call) {
+  async function openAccount(call: Call) {
+    const { body, from } = call
     const deviceId = textOf(body.deviceId)
-    const member = signIn.memberBy(textOf(body.account), body.password)
+    const member = await signIn.memberBy(textOf(body.account), call)
     if (!member) return refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong account or password')
     return signIn.nextStep(member, deviceId) ?? signedIn(member, deviceId, from)
   }
 
-  function secondStep({ body, from }: Call) {
-    const { member, deviceId, ...codes } = signIn.pass(body.challenge, body.code)
-    return signedIn(member, deviceId, from, codes)
+  function secondStep(call: Call) {
+    const { member, deviceId, ...codes } = signIn.pass(call)
+    return signedIn(member, deviceId, call.from, codes)
   }
 
   return {

@@ -7,6 +7,7 @@ import type { Invitation } from '../../records.ts'
 import { keep, type Shop, write } from '../../shop.ts'
 import { dropLinks, HOUR_MS, openLink, sendLink } from './links.ts'
 import { accountOf, addressOf, askForProof, setPassword } from './office-accounts.ts'
+import { newPassword } from './passwords.ts'
 
 /** People who come to an account by mail: invited, with a forgotten password, or with a new address. */
 
@@ -81,10 +82,17 @@ export function invitationRoutes(shop: Shop): Routes {
     return { ok: true }
   }
 
-  function accept({ body }: Call) {
-    const { staffId, email } = openLink(shop, body.token, 'invite')
+  /** The link opens the way to a slow hash, and still has to hold after it. */
+  async function chosen({ body, caller }: Call, purpose: 'invite' | 'reset') {
+    const { staffId } = openLink(shop, body.token, purpose)
+    const password = await newPassword(shop, caller, staffId, body.password)
+    return { ...openLink(shop, body.token, purpose), password }
+  }
+
+  async function accept(call: Call) {
+    const { staffId, email, password } = await chosen(call, 'invite')
     const member = findById(shop.state.staff, staffId) ?? refuse(410, 'TOKEN_INVALID', 'This link is no longer valid')
-    setPassword(shop, staffId, body.password)
+    setPassword(shop, staffId, password)
     keep(shop, { kind: 'address', staffId, email })
     dropLinks(shop, staffId)
     if (member.active === false) write(shop, 'staff', { id: staffId, active: true })
@@ -119,9 +127,9 @@ export function invitationRoutes(shop: Shop): Routes {
     return { ok: true }
   }
 
-  function choosePassword({ body }: Call) {
-    const { staffId, email } = openLink(shop, body.token, 'reset')
-    setPassword(shop, staffId, body.password)
+  async function choosePassword(call: Call) {
+    const { staffId, email, password } = await chosen(call, 'reset')
+    setPassword(shop, staffId, password)
     dropLinks(shop, staffId)
     return { account: email }
   }

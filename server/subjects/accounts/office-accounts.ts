@@ -1,16 +1,14 @@
-import { randomBytes, scryptSync } from 'node:crypto'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
-import { passwordIssue } from '../../../shared/wire/password-rule.ts'
-import { type Call, createAttempts, type Routes, refuse, textOf } from '../../call.ts'
-import { sameText } from '../../secrets.ts'
+import { type Call, type Routes, refuse, textOf } from '../../call.ts'
+import { createCount } from '../../guesses.ts'
 import { keep, type Shop } from '../../shop.ts'
 import { sendProof } from './links.ts'
+import { type NewPassword, newPassword, provesPassword } from './passwords.ts'
 import { endSessions, isOwner } from './sessions.ts'
 
 /** The accounts with which members open the office: a password of their own, and an address that proved to be theirs. */
 
-const hashOf = (password: string, salt: string) => scryptSync(password, salt, 32).toString('hex')
 const sameName = (one: string, other: string) => one !== '' && one.toLowerCase() === other.toLowerCase()
 
 /** What an account signs in with: the confirmed address, while another one waits for its owner's word. */
@@ -26,20 +24,10 @@ export function accountOf(shop: Shop, name: string): Staff | undefined {
   )
 }
 
-export function provesPassword(shop: Shop, staffId: string | undefined, typed: unknown): boolean {
-  const stored = shop.passwords.get(staffId ?? '')
-  // An unknown account takes as long to refuse as a known one.
-  const hash = hashOf(String(typed ?? ''), stored?.salt ?? '')
-  return stored !== undefined && sameText(hash, stored.hash)
-}
-
 /** Gives an account its password, and signs it out wherever the one before had opened it. */
-export function setPassword(shop: Shop, staffId: string, password: unknown): string {
-  const issue = passwordIssue(String(password ?? ''))
-  if (issue) refuse(400, issue, 'The password must hold 10 to 256 characters')
-  const salt = randomBytes(16).toString('hex')
+export function setPassword(shop: Shop, staffId: string, password: NewPassword): string {
   const at = new Date(shop.now()).toISOString()
-  keep(shop, { kind: 'password', staffId, salt, hash: hashOf(String(password), salt), at })
+  keep(shop, { kind: 'password', staffId, ...password, at })
   if (shop.invitations.has(staffId)) keep(shop, { kind: 'invitation', staffId, invitation: null })
   endSessions(shop, staffId)
   return at
@@ -63,7 +51,7 @@ export const ACCOUNT_LOCKED = {
 }
 
 export function accountRoutes(shop: Shop): Routes {
-  const guarded = createAttempts(shop.now, ACCOUNT_LOCKED)
+  const count = createCount(shop.now, ACCOUNT_LOCKED)
 
   /** A member asks of themselves; an owner of anybody. */
   function memberOf({ principal }: Call, asked: string): string {
@@ -78,14 +66,17 @@ export function accountRoutes(shop: Shop): Routes {
   }
 
   /** The owner sets anybody's; a member changes their own, and proves the one before. */
-  function writePassword(call: Call) {
-    const { body, principal } = call
+  async function writePassword(call: Call) {
+    const { body, principal, caller } = call
     const staffId = memberOf(call, textOf(body.staffId))
-    const proven = () => provesPassword(shop, staffId, body.currentPassword) || null
-    if (staffId === principal.staffId && !guarded(staffId, proven)) {
-      refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong password')
+    if (staffId === principal.staffId) {
+      const forgive = count(staffId)
+      if (!(await provesPassword(shop, caller, staffId, body.currentPassword))) {
+        refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong password')
+      }
+      forgive()
     }
-    const updatedAt = setPassword(shop, staffId, body.password)
+    const updatedAt = setPassword(shop, staffId, await newPassword(shop, caller, staffId, body.password))
     askForProof(shop, call, staffId)
     return { set: true, updatedAt }
   }

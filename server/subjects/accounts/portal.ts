@@ -51,9 +51,10 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
     return { workspace: workspace(home), ticket, stores, hasPin: Boolean(member.pinHash), name: member.name }
   }
 
-  function enter({ body, home }: Call) {
-    if (body.challenge) return admit(signIn.pass(body.challenge, body.code).member, home)
-    const member = signIn.memberBy(textOf(body.email), body.password)
+  async function enter(call: Call) {
+    const { body, home } = call
+    if (body.challenge) return admit(signIn.pass(call).member, home)
+    const member = await signIn.memberBy(textOf(body.email), call)
     if (!member) return refuse(403, 'ACCOUNT_INVALID', 'Wrong e-mail or password')
     const step = signIn.nextStep(member, textOf(body.deviceId))
     return step ? { ...step, workspace: workspace(home) } : admit(member, home)

@@ -4,6 +4,7 @@ import type { Principal } from '../../../shared/wire/principal.ts'
 import { answer, type Call, type Routes, refuse, textOf, type Visitor } from '../../call.ts'
 import { issue, noteUse, open, revoke } from '../../secrets.ts'
 import { keep, type Shop } from '../../shop.ts'
+import type { FailedSignInLog } from './failed-sign-ins.ts'
 
 /** Browsers that are signed in, with a key or with a member's account. */
 
@@ -31,7 +32,8 @@ export function sessionFor(shop: Shop, principal: Principal, from: Visitor) {
   const member = findById(shop.state.staff, principal.staffId)
   const limits = account && { expiresAt: at + ACCOUNT_MS, rightsVersion: rightsVersion(shop.state, member) }
   const token = issue(shop, { kind: 'session', principal, at, ...from, ...limits })
-  return cookie(token, (account ? ACCOUNT_MS : KEY_MS) / 1000)
+  // Outliving its sign-in, it still tells whose browser this was.
+  return cookie(token, KEY_MS / 1000)
 }
 
 /** Browsers forget a cookie when its year is over: one that is used gets it anew every month. */
@@ -71,11 +73,14 @@ export function sessionRows(shop: Shop, staffId: string, token: string) {
   }))
 }
 
-export function sessionRoutes(shop: Shop): Routes {
+export function sessionRoutes(shop: Shop, failed: FailedSignInLog): Routes {
   /** A browser gets a cookie that the page cannot read, in exchange for a key. */
   function openSession({ body, from }: Call) {
     const key = open(shop, body.token, ['owner', 'device'])
-    if (!key?.principal) return refuse(403, 'ACCESS_KEY_INVALID', 'Wrong access key.')
+    if (!key?.principal) {
+      failed.note(from)
+      return refuse(403, 'ACCESS_KEY_INVALID', 'Wrong access key.')
+    }
     noteUse(shop, textOf(body.token), key)
     return answer(200, { ok: true }, sessionFor(shop, key.principal, from))
   }

@@ -3,7 +3,8 @@ import { rightsVersion, staffRole } from '../../../shared/access/roles.ts'
 import { staffInStore } from '../../../shared/access/write-stores.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
-import { type Call, createAttempts, doubling, type Routes, refuse, textOf } from '../../call.ts'
+import { type Call, type Routes, refuse, textOf } from '../../call.ts'
+import { createGuard, doubling } from '../../guesses.ts'
 import { keyOf, sameText, signGrant } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
 import { createPinMarks } from '../../views.ts'
@@ -20,7 +21,7 @@ function pinMatches({ pinHash, pinSalt, pinIterations = 100_000 }: Staff, pin: s
 }
 
 export function grantRoutes(shop: Shop): Routes {
-  const guarded = createAttempts(shop.now, undefined, doubling)
+  const guarded = createGuard(shop.now, undefined, doubling)
   const seenBy = createPinMarks(shop)
   keyOf(shop, 'grants')
 

@@ -2,11 +2,14 @@ import { createHash } from 'node:crypto'
 import { dashboardMember, roleBase } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
-import { type Call, createAttempts, type Routes, refuse, textOf } from '../../call.ts'
+import { type Call, type Routes, refuse, textOf } from '../../call.ts'
+import { createCount, createGuard } from '../../guesses.ts'
 import { TWO_FACTOR_POLICIES, type TwoFactorPolicy } from '../../records.ts'
 import { typedCode } from '../../secrets.ts'
 import { keep, type Shop } from '../../shop.ts'
-import { addressOf, provesPassword } from './office-accounts.ts'
+import type { FailedSignInLog } from './failed-sign-ins.ts'
+import { addressOf } from './office-accounts.ts'
+import { provesPassword } from './passwords.ts'
 import { endSessions, isOwner, sessionRows, sessionsOf } from './sessions.ts'
 import { newSecret, setupLink, stepOfCode } from './totp.ts'
 
@@ -29,7 +32,7 @@ export interface Setup {
 }
 
 export function createTwoFactor(shop: Shop) {
-  const guarded = createAttempts(shop.now, LOCKED)
+  const guarded = createGuard(shop.now, LOCKED)
   const wrong = (): never => refuse(403, 'TWO_FACTOR_INVALID', 'Wrong or already used code')
 
   function newSetup(member: Staff): Setup {
@@ -76,24 +79,27 @@ export function createTwoFactor(shop: Shop) {
 
 export type TwoFactorRules = ReturnType<typeof createTwoFactor>
 
-export function twoFactorRoutes(shop: Shop, rules: TwoFactorRules): Routes {
+export function twoFactorRoutes(shop: Shop, rules: TwoFactorRules, failed: FailedSignInLog): Routes {
   /** Secrets whose first code is awaited, by member. */
   const pending = new Map<string, string>()
-  const guarded = createAttempts(shop.now)
+  const count = createCount(shop.now)
 
   /** The business's key has no account of its own. */
   function ownAccount({ principal }: Call): Staff {
     return findById(shop.state.staff, principal.staffId) ?? refuse(403, 'FORBIDDEN', 'Sign in with an account')
   }
 
-  function assertPassword({ id }: Staff, { body }: Call): void {
-    const proven = guarded(id, () => provesPassword(shop, id, body.currentPassword) || null)
-    if (!proven) refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong password')
+  async function assertPassword({ id }: Staff, { body, caller }: Call): Promise<void> {
+    const forgive = count(id)
+    if (!(await provesPassword(shop, caller, id, body.currentPassword))) {
+      refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong password')
+    }
+    forgive()
   }
 
-  function setup(call: Call) {
+  async function setup(call: Call) {
     const member = ownAccount(call)
-    assertPassword(member, call)
+    await assertPassword(member, call)
     if (shop.twoFactors.has(member.id)) refuse(409, 'TWO_FACTOR_ACTIVE', 'Two-step verification is already on')
     const made = rules.newSetup(member)
     pending.set(member.id, made.secret)
@@ -114,10 +120,10 @@ export function twoFactorRoutes(shop: Shop, rules: TwoFactorRules): Routes {
     return { recoveryCodes: rules.renew(id) }
   }
 
-  function disable(call: Call) {
+  async function disable(call: Call) {
     const member = ownAccount(call)
     if (isRequired(shop, member)) refuse(409, 'TWO_FACTOR_POLICY', 'Two-step verification is required here')
-    assertPassword(member, call)
+    await assertPassword(member, call)
     rules.prove(member.id, call.body.code)
     keep(shop, { kind: 'twoFactor', staffId: member.id, twoFactor: null })
     return { ok: true }
@@ -165,7 +171,7 @@ export function twoFactorRoutes(shop: Shop, rules: TwoFactorRules): Routes {
       policy,
       sessions: own ? sessionRows(shop, own.id, token) : [],
       ...(own && { twoFactor: twoFactorOf(own) }),
-      ...(isOwner(shop, principal) && { members }),
+      ...(isOwner(shop, principal) && { members, failed: failed.all() }),
     }
   }
 

@@ -2,7 +2,8 @@ import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import { EngineError } from '../../../shared/core/errors.ts'
 import { DAY_MS } from '../../../shared/core/time.ts'
 import { findById } from '../../../shared/core/validate.ts'
-import { type Call, createAttempts, Refused, type Routes, refuse, textOf } from '../../call.ts'
+import { type Call, Refused, type Routes, refuse, textOf } from '../../call.ts'
+import { createGuard } from '../../guesses.ts'
 import { keptList } from '../../lists.ts'
 import type { Shop } from '../../shop.ts'
 import { assertTaxed, type Figure, isFile } from './tax-figures.ts'
@@ -47,7 +48,7 @@ const hashOf = (token: string) => createHash('sha256').update(token).digest('hex
 export function taxOffice(shop: Shop, figures: Readonly<Record<string, Figure>>): Routes {
   const accesses = keptList<Access>(shop, 'tax-accesses')
   const calls = keptList<LoggedCall>(shop, 'tax-calls')
-  const guarded = createAttempts(shop.now)
+  const guarded = createGuard(shop.now)
   const newestFirst = () => calls.all().sort((one, other) => other.place - one.place)
   const now = () => new Date(shop.now()).toISOString()
 
@@ -111,7 +112,7 @@ export function taxOffice(shop: Shop, figures: Readonly<Record<string, Figure>>)
     const hash = hashOf(call.token)
     const known = accesses.all().find((row) => row.hash === hash)
     // Whoever guesses waits, and fills no journal; whoever holds a token doesn't wait for them.
-    const access = known ?? guarded(call.from.ip, () => null) ?? undefined
+    const access = known ?? guarded(call.caller, () => null) ?? undefined
     const asked = call.query.get('storeId') ?? ''
     const storeId = asked || (access?.storeIds.length === 1 ? (access.storeIds[0] ?? '') : '')
     const entry = {

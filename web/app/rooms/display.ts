@@ -13,8 +13,8 @@ import type { Till } from './till.ts'
 /** The screen that faces the customer. A till without one loads nothing of it. */
 
 /** The address of a display that pairs with this code, which no server sees before it is claimed. */
-function displayUrl({ platform }: Core, code: string): string {
-  const folder = new URL(`${platform.apiUrl().replace(/\/+$/, '')}/`, platform.page.baseURI)
+function displayUrl({ platform }: Core, code: string, server = platform.apiUrl()): string {
+  const folder = new URL(`${server.replace(/\/+$/, '')}/`, platform.page.baseURI)
   return new URL(`?mode=display#code=${encodeURIComponent(code)}`, folder).href
 }
 
@@ -53,7 +53,7 @@ async function openLink(core: Core, { basket, payment }: Till, billShown: () => 
     storeId: () => client.page.activeStore,
     enabled: () => client.envelope !== null && !client.envelope.demo && !isTrainingState(client.state),
     sells: platform.host === 'app',
-    displayUrl: (code) => displayUrl(core, code),
+    displayUrl: (code, server) => displayUrl(core, code, server),
   })
   // A sheet that closes draws nothing, and ends a payment.
   const sheets = page.getElementById('modal-root')

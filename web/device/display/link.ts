@@ -35,7 +35,7 @@ export interface DisplayLinkDeps {
   render(): void
   showError(error: unknown): void
   /** Where a display opens with this code. */
-  displayUrl(code: string): string
+  displayUrl(code: string, server?: string): string
 }
 
 export function createDisplayLink(deps: DisplayLinkDeps) {
@@ -231,7 +231,10 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
     }
     const valid = pairing && Date.parse(pairing.expiresAt) > Date.now() ? pairing : null
     if (valid) watch()
-    return displayPanel({ displays: displays ?? [], pairing: valid && { ...valid, url: deps.displayUrl(valid.code) } })
+    return displayPanel({
+      displays: displays ?? [],
+      pairing: valid && { ...valid, url: deps.displayUrl(valid.code, valid.server) },
+    })
   }
 
   page.addEventListener('click', (event) => void pressed(event))

@@ -12,6 +12,8 @@ export interface Pairing {
   code: string
   /** ISO instant. */
   expiresAt: string
+  /** Where other devices find the shop server. */
+  server?: string
 }
 
 export interface PairedDisplay {

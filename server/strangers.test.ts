@@ -1,0 +1,109 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { request } from 'node:http'
+import { connect } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { OUTSIDE } from '../dev/outside/outside.ts'
+import { openedShop } from './opened-shop.ts'
+import { serve } from './serve.ts'
+import { office, PASSWORD } from './testing.ts'
+
+/** What somebody on the Wi-Fi, or from anywhere, can do to a shop that other devices reach: nothing. */
+
+test('whoever guesses a password locks out neither another place nor a browser that knows the account, and is seen', async () => {
+  const { browser, owner, mia } = await office()
+  const signIn = (from: ReturnType<typeof browser>, password = PASSWORD) =>
+    from('POST /api/session/account', { account: 'mia', password, deviceId: 'd' })
+  const [stranger, neighbour] = [browser('10.0.0.66'), browser('10.0.0.66')]
+  // All at once, before the first is known to be wrong.
+  const guesses = await Promise.all(Array.from({ length: 5 }, () => signIn(stranger, 'a wrong guess')))
+  expect(guesses.map(([status]) => status)).toEqual(Array(5).fill(403))
+  for (let turn = 0; turn < 5; turn++) await signIn(stranger, 'a wrong guess')
+  expect((await signIn(neighbour))[0]).toBe(429)
+  expect((await signIn(browser('10.0.0.7')))[0]).toBe(200)
+  expect((await signIn(mia))[0]).toBe(200)
+  const [, { failed }] = await owner('GET /api/accounts/security')
+  expect(failed).toMatchObject([{ staffId: 'mia', count: 10, ip: '10.0.0…' }])
+})
+
+test.each(['password123', 'mia@shop.example', 'Indonesia1945', '1234567890'])(
+  'no account opens with %s',
+  async (password) => {
+    const { owner } = await office({
+      staff: [{ id: 'mia', name: 'Mia', role: 'manager', active: true, email: 'Mia@shop.example' }],
+    })
+    const refused = await owner('POST /api/accounts/password', { staffId: 'mia', password })
+    expect(refused).toMatchObject([400, { code: 'ACCOUNT_PASSWORD_COMMON' }])
+  },
+)
+
+const folder = mkdtempSync(join(tmpdir(), 'shop-'))
+let server: Awaited<ReturnType<typeof serve>>
+let ownerKey = ''
+
+beforeAll(async () => {
+  const file = join(folder, 'shop.db')
+  const first = openedShop(file, { mail: () => undefined })
+  ownerKey = first.newOwnerKey()
+  first.close()
+  const client = mkdtempSync(join(folder, 'client-'))
+  writeFileSync(join(client, 'index.html'), 'the till')
+  server = await serve({ file, client, address: 'https://kasir.example', outside: OUTSIDE })
+})
+afterAll(async () => {
+  await server.close()
+  rmSync(folder, { recursive: true })
+})
+
+interface Reply {
+  status: number | undefined
+  cookie: string
+  text: string
+}
+
+const send = (method: string, path: string, headers: Record<string, string>, body = ''): Promise<Reply> =>
+  new Promise((resolve, reject) => {
+    const asked = request(new URL(path, server.here), { method, headers }, async (answer) => {
+      const parts = await answer.toArray()
+      resolve({
+        status: answer.statusCode,
+        cookie: String(answer.headers['set-cookie'] ?? ''),
+        text: Buffer.concat(parts).toString(),
+      })
+    })
+    asked.on('error', reject).end(body)
+  })
+
+test.each([
+  ['its address', 'kasir.example', 'https://kasir.example', 200, true],
+  ['a proxy that names itself', 'localhost', 'https://kasir.example', 200, true],
+  ['this computer', 'localhost', 'http://localhost', 200, false],
+  ['another name that points here', 'evil.example', 'https://evil.example', 403, false],
+  ['a page of another site', 'kasir.example', 'https://evil.example', 403, false],
+])('a browser signs in by %s', async (_name, host, origin, status, isSecure) => {
+  const hop = isSecure ? { 'x-forwarded-for': '1.2.3.4, 10.0.0.5' } : {}
+  const found = await send('POST', '/api/session', { host, origin, ...hop }, JSON.stringify({ token: ownerKey }))
+  expect([found.status, found.cookie.endsWith('; Secure')]).toEqual([status, isSecure])
+})
+
+test('codes lead to the address of the shop, also when they are made on its own computer', async () => {
+  const headers = { authorization: `Bearer ${ownerKey}` }
+  const { text } = await send('POST', '/api/devices/enroll-code', headers, JSON.stringify({ storeId: 'main' }))
+  expect(JSON.parse(text)).toMatchObject({ server: 'https://kasir.example' })
+})
+
+test('a thousand connections that never finish delay nobody, and a stranger sends no megabytes', async () => {
+  const idle = Array.from({ length: 1_000 }, () => {
+    const socket = connect(Number(new URL(server.here).port), 'localhost').on('error', () => undefined)
+    socket.write('POST /api/session HTTP/1.1\r\nHost: localhost\r\nContent-Length: 20000\r\n\r\n{')
+    return socket
+  })
+  const began = performance.now()
+  expect((await send('GET', '/', {})).text).toBe('the till')
+  expect(performance.now() - began).toBeLessThan(2_000)
+  for (const socket of idle) socket.destroy()
+  expect((await send('POST', '/api/session', {}, 'x'.repeat(30_000))).status).toBe(413)
+  // A till whose sign-in ended hears that, whatever it sends.
+  expect((await send('POST', '/api/commands', {}, 'x'.repeat(30_000))).status).toBe(401)
+})
