@@ -8,6 +8,7 @@ import { checkStore, type Outside } from './shop.ts'
 import { exportYesterday } from './subjects/tax/tax-daily.ts'
 
 const SECOND = 1_000
+const MINUTE = 60_000
 const QUIET_MS = 600_000
 
 /** Opens the shop in a file until its program ends, or whoever serves it. */
@@ -35,6 +36,7 @@ export function openServer(file: string, http: EventEmitter | null, outside: Out
   readAhead().catch(server.shop.report)
   const timers = [
     again(putInOrder, QUIET_MS),
+    again(quietly(server.work), MINUTE),
     again(quietly(server.answerAsked), SECOND),
     again(() => void checkStore(server.shop).catch(server.shop.report), DAY_MS),
     again(

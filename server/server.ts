@@ -182,6 +182,7 @@ function serverOf(shop: Shop) {
 
   const revoke = (name: string) => safely(revokeTill(shop, name))
   return {
+    work: () => safely(work()),
     admit,
     handle,
     newOwnerKey,
@@ -234,6 +235,8 @@ export function createShopServer(options: ShopOptions) {
     hasOwnerKey: () => server.hasOwnerKey(),
     /** Shuts out the tills that somebody names from another program. */
     answerAsked: () => server.shop.store?.answerAsked((name) => revoke(name).name),
+    /** What it does by itself, also while nobody asks for anything. */
+    work: () => assertWritten(() => server.work()),
     /** Lets go of what is months old. */
     tidy: () => assertWritten(() => tidy(server.shop)),
     close: () => server.shop.store?.close(),

@@ -17,6 +17,7 @@ import { createIncidents } from './incidents.ts'
 import { mediaRoutes } from './media.ts'
 import { menuImportRoutes } from './menu-import.ts'
 import { cancelUnpaid, orderRoutes } from './orders.ts'
+import { sendDigests, sendDocuments } from './outgoing-mail.ts'
 import { paymentRoutes } from './payments.ts'
 import { prepaidReports, prepaidRoutes } from './prepaid.ts'
 import { receivableReports } from './receivables.ts'
@@ -63,7 +64,7 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
 }
 
 /** What the server does by itself, about once a minute. */
-export const subjectJobs: ReadonlyArray<(shop: Shop) => void> = [cancelUnpaid]
+export const subjectJobs: ReadonlyArray<(shop: Shop) => void> = [cancelUnpaid, sendDocuments, sendDigests]
 
 /** What `/api/reports?kind=…` answers, in the same way. */
 export const subjectReports = (shop: Shop): readonly Reports[] => [

@@ -5,7 +5,7 @@ import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
 import { salesBreakdown } from '../../shared/reports/breakdown.ts'
 import { computeDigest } from '../../shared/reports/digest.ts'
 import { digestFormatter } from '../../shared/reports/digest-format.ts'
-import { digestLanguage } from '../../shared/reports/digest-schedule.ts'
+import { digestLanguage, digestSubject } from '../../shared/reports/digest-schedule.ts'
 import { digestText } from '../../shared/reports/digest-text.ts'
 import { salesExportRows, salesInRange } from '../../shared/reports/sales-export.ts'
 import { report } from '../../shared/reports/summary.ts'
@@ -15,6 +15,7 @@ import { type Call, type Routes, refuse } from '../call.ts'
 import { joined } from '../router.ts'
 import { memberAsking } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
+import { digestDeliveries } from './digest-deliveries.ts'
 import type { Incidents } from './incidents.ts'
 import { closingsIn } from './tax/tax-closings.ts'
 
@@ -88,23 +89,27 @@ export function salesReports(shop: Shop): Reports {
   }
 }
 
+/** The summary of a day as people read it. */
+export async function writtenDigest(shop: Shop, incidents: Incidents, storeId: string, day: string) {
+  await shop.readAhead?.()
+  const { state, refusals, accepted } = shop
+  // What counts after all is in the figures themselves.
+  const rejected = [...refusals.values()].filter((row) => row.storeId === storeId && !accepted.has(row.commandId))
+  const closedMonths = closingsIn(shop, storeId).map((closing) => closing.month)
+  const { print, payment } = incidents.open(storeId)
+  const told = { rejected, closedMonths, incidents: { print: print.length, payment: payment.length } }
+  const made = computeDigest(state, { storeId, day, ...told })
+  const language = digestLanguage(state)
+  const format = digestFormatter(language, translate, localeOf(language), made.currency, made.timeZone)
+  return { subject: digestSubject(made, format), text: digestText(made, format) }
+}
+
 export function digestRoutes(shop: Shop, incidents: Incidents): Routes {
-  /** Nothing is mailed from here, so that there is nothing to say of deliveries. */
   async function digest(call: Call) {
-    const { refusals, accepted } = shop
     const [storeId, day] = [call.query.get('storeId') ?? '', call.query.get('day') ?? '']
     assertReads(shop, call, storeId === 'all' ? null : storeId)
-    await shop.readAhead?.()
-    const { state } = shop
-    // What counts after all is in the figures themselves.
-    const rejected = [...refusals.values()].filter((row) => row.storeId === storeId && !accepted.has(row.commandId))
-    const closedMonths = closingsIn(shop, storeId).map((closing) => closing.month)
-    const { print, payment } = incidents.open(storeId)
-    const told = { rejected, closedMonths, incidents: { print: print.length, payment: payment.length } }
-    const made = computeDigest(state, { storeId, day, ...told })
-    const language = digestLanguage(state)
-    const format = digestFormatter(language, translate, localeOf(language), made.currency, made.timeZone)
-    return { text: digestText(made, format), sending: false, deliveries: [] }
+    const { text } = await writtenDigest(shop, incidents, storeId, day)
+    return { text, sending: true, deliveries: digestDeliveries(shop, storeId) }
   }
 
   return { 'GET /api/digest': [['owner', 'device', 'staff'], digest] }

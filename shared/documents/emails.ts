@@ -1,8 +1,8 @@
 import { receiptToOtherAddress, statementToOtherAddress } from '../access/command-rules.ts'
 import { findAccount } from '../accounts/model.ts'
 import { fail } from '../core/errors.ts'
-import { rowById } from '../core/row-index.ts'
-import { allowKeys, assertId, assertISODate, assertString, isDayString } from '../core/validate.ts'
+import { replaceRow, rowById } from '../core/row-index.ts'
+import { allowKeys, assertEnum, assertId, assertISODate, assertString, isDayString } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
@@ -71,7 +71,24 @@ function statementEmail(state: State, command: Command<StatementEmail>): void {
   queue(state, command, { kind: 'statement', accountId, period }, oneAddress(data.recipient, 'data.recipient'))
 }
 
+export const MAIL_ACTOR = 'server:mail'
+
+interface EmailOutcome {
+  id: string
+  status: EmailRequest['status']
+}
+
+/** The server tells what became of a request. */
+function emailOutcome(state: State, command: Command<EmailOutcome>): void {
+  const data = allowKeys(command.data, ['id', 'status'], 'data')
+  const status = assertEnum(data.status, ['handed_off', 'failed'], 'data.status')
+  if (command.actor !== MAIL_ACTOR) fail('SERVER_COMMAND', 'email.outcome is emitted by the server only')
+  const row = rowById(state.receiptRequests, assertId(data.id, 'data.id', { command: true }))
+  if (row) replaceRow(state.receiptRequests, row, { ...row, status })
+}
+
 export const EMAIL_COMMANDS = {
+  'email.outcome': { run: emailOutcome, needs: null, only: 'server', shops: anyShop },
   'receipt.email': {
     run: receiptEmail,
     needs: 'receipt.send',

@@ -8,7 +8,6 @@ import type { Digest } from './digest-rows.ts'
 
 /** When the daily summary is mailed, to whom, and in which language it is written. */
 
-/** @public */
 export function digestSubject(digest: Pick<Digest, 'storeName' | 'day'>, { tr, shortDay }: DigestFormatter): string {
   return tr('digest.subject', { store: digest.storeName, date: shortDay(digest.day) })
 }

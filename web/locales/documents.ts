@@ -152,6 +152,7 @@ export const documents = {
     id: 'Mode demo: email disimpan di perangkat ini, tetapi tidak akan dikirim.',
     fr: 'Mode démo : l’e-mail est gardé sur cet appareil mais ne sera jamais envoyé.',
   },
+  'syncStatus.type.email.outcome': { en: 'E-mail sent', id: 'Email dikirim', fr: 'E-mail envoyé' },
   'receipt.emails': { en: 'Email sends', id: 'Pengiriman email', fr: 'Envois par e-mail' },
   'receipt.emailDisclaimer': {
     en: 'The mail server never guarantees delivery to the recipient’s inbox.',

@@ -1,0 +1,89 @@
+import { findAccount } from '../../shared/accounts/model.ts'
+import { partsOf } from '../../shared/core/long-list.ts'
+import { documentModel } from '../../shared/documents/document.ts'
+import { MAIL_ACTOR } from '../../shared/documents/emails.ts'
+import type { EmailRequest } from '../../shared/documents/rows.ts'
+import { receiptNumber } from '../../shared/documents/source.ts'
+import { statementModel, statementText } from '../../shared/documents/statement.ts'
+import { documentText } from '../../shared/documents/text.ts'
+import { digestDue, digestRecipients } from '../../shared/reports/digest-schedule.ts'
+import type { State } from '../../shared/state/model.ts'
+import { documentFormat, receiptRecord, withPresentation } from '../../web/documents/paper.ts'
+import { withPaymentNames } from '../../web/documents/payment-rows.ts'
+import type { Mail } from '../mail.ts'
+import { applied, keep, type Shop } from '../shop.ts'
+import { digestLog } from './digest-deliveries.ts'
+import { createIncidents } from './incidents.ts'
+import { writtenDigest } from './reports.ts'
+
+/** Receipts, statements and daily summaries that the shop sends by e-mail. */
+
+/** A receipt that was asked for long ago, when nobody sent any, surprises its guest. */
+const LATEST_MS = 3 * 86_400_000
+
+type Letter = Omit<Mail, 'to'>
+
+function letterOf(state: State, { kind, saleId = '', accountId = '', period, at }: EmailRequest): Letter | null {
+  return withPresentation(state, null, (paper) => {
+    const { t, money, day } = paper.words
+    const from = state.settings.businessName ? `${state.settings.businessName}: ` : ''
+    if (kind === 'statement') {
+      if (!findAccount(state, accountId)) return null
+      const model = statementModel(state, accountId, { ...period, at })
+      const subject = from + t('statement.title', { label: model.refs.label })
+      return { subject, text: statementText(model, { t, money, date: day, width: 0 }) }
+    }
+    const sale = receiptRecord(state, saleId)
+    if (!sale) return null
+    const options = { state: paper.state, language: paper.words.language }
+    const text = documentText(documentModel('receipt', withPaymentNames(paper, sale), options), documentFormat(paper))
+    return { subject: from + t('receipt.number', { number: receiptNumber(sale) }), text }
+  })
+}
+
+function handOver(shop: Shop, request: EmailRequest): 'handed_off' | 'failed' {
+  try {
+    const letter = letterOf(shop.state, request)
+    if (letter) shop.mail({ to: request.to, ...letter })
+    return letter ? 'handed_off' : 'failed'
+  } catch (error) {
+    shop.report(error)
+    return 'failed'
+  }
+}
+
+/** Sends what tills have asked for. */
+export function sendDocuments(shop: Shop): void {
+  const { receiptRequests } = shop.state
+  const recent = (partsOf(receiptRequests)?.recent ?? receiptRequests) as readonly EmailRequest[]
+  const isWaiting = ({ status, at }: EmailRequest) => status === 'queued' && shop.now() - Date.parse(at) < LATEST_MS
+  for (const request of recent.filter(isWaiting)) {
+    const data = { id: request.id, status: handOver(shop, request) }
+    const at = new Date(shop.now()).toISOString()
+    const id = `server:mail:${request.id}`
+    const command = { id, type: 'email.outcome', data, actor: MAIL_ACTOR, deviceId: 'server', at }
+    keep(shop, { kind: 'command', command }, applied(shop, command))
+  }
+}
+
+/** Sends each shop its summary of the day before, at the hour that it chose. */
+export function sendDigests(shop: Shop): void {
+  const log = digestLog(shop)
+  for (const store of shop.state.stores) {
+    const day = digestDue(shop.state, store, shop.now())
+    if (!day || log.get(store.id)?.day === day) continue
+    const to = digestRecipients(store)
+    const note = (status: 'sending' | 'sent' | 'failed') => log.put(store.id, { day, to: to.join(', '), status })
+    // Written down first: nobody gets it at every start.
+    note('sending')
+    writtenDigest(shop, createIncidents(shop), store.id, day)
+      .then((letter) => {
+        for (const address of to) shop.mail({ to: address, ...letter })
+        note('sent')
+      })
+      .catch((error) => {
+        shop.report(error)
+        note('failed')
+      })
+  }
+}
