@@ -18,16 +18,20 @@ export interface ServedShop {
 }
 
 /** Serves a built client as a shop would have it. The shop is empty unless it gets a past, and gone afterwards. */
-export async function serveShop(outDir: string, past: (folder: string) => unknown = () => null): Promise<ServedShop> {
+export async function serveShop(
+  outDir: string,
+  past: (folder: string) => unknown = () => null,
+  address?: string,
+): Promise<ServedShop> {
   const folder = mkdtempSync(join(tmpdir(), 'shop-'))
   const file = join(folder, 'shop.db')
   past(folder)
   const first = openedShop(file, { mail: () => undefined })
   const ownerKey = first.newOwnerKey()
   first.close()
-  const open = (port = 0) => serve({ file, client: outDir, port, outside: OUTSIDE })
+  const open = (port = 0) => serve({ file, client: outDir, port, address, outside: OUTSIDE })
   let server = await open()
-  const { url } = server
+  const url = server.here
   return {
     url,
     ownerKey,

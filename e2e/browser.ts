@@ -17,8 +17,8 @@ export interface Device {
 /** A device that keeps the program for days without a network. Keeping it is half the work of a short story. */
 export const KEEPS_PROGRAM = { serviceWorkers: 'allow' } as const
 
-/** Scripts are compiled when they are called: no page stays open long enough for more. */
-const ARGS = ['--js-flags=--max-lazy']
+/** Scripts are compiled when they are called: no page stays open long enough for more. One story has a certificate of its own. */
+const ARGS = ['--js-flags=--max-lazy', '--ignore-certificate-errors']
 
 /** One for all stories that this program tells; it ends with it. */
 let browser: Promise<Browser> | undefined

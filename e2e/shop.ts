@@ -64,16 +64,18 @@ interface ShopOptions {
   client?: string
   /** Its owner has taken the first steps already. */
   settled?: boolean
+  /** Where other devices find it. */
+  address?: string
 }
 
 /**
  * A shop for the stories of one file. Files run at the same time: in a shared shop each would see what the others sell
  * and receive.
  */
-export function useShop({ client = inject('build'), settled = true }: ShopOptions = {}): Shop {
+export function useShop({ client = inject('build'), settled = true, address }: ShopOptions = {}): Shop {
   const shop = {} as Shop
   beforeAll(async () => {
-    const served = await serveShop(client)
+    const served = await serveShop(client, undefined, address)
     Object.assign(shop, served, createOffice(served))
     if (settled) await shop.order('settings.update', { onboarding: 'skipped' })
   })

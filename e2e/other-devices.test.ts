@@ -1,0 +1,52 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
+import { openProxy } from './https-proxy.ts'
+import { useShop } from './shop.ts'
+import { confirm, goTo, payCash, tapItem, unlock } from './till.ts'
+
+/** The shop under its own address, as phones and tablets open it. */
+
+const proxy = await openProxy()
+const shop = useShop({ address: proxy.url })
+const open = useBrowser()
+beforeAll(() => proxy.leadTo(shop.url))
+afterAll(proxy.close)
+
+const PHONE = { viewport: { width: 390, height: 844 }, ...KEEPS_PROGRAM }
+
+test('a phone joins by its code, sells also without a network, and a customer’s display follows it', async () => {
+  await shop.order('settings.update', { requireShift: false, businessName: 'Warung Senja', receiptLanguage: 'id' })
+  await shop.upsert('items', { id: 'tea', name: 'Es teh', price: 10_000, active: true, trackStock: false })
+  await shop.hire('Dewi', { role: 'manager' })
+  const { page: phone, context } = await open(PHONE)
+  await phone.goto(`${proxy.url}enroll#${await shop.setupCode()}`)
+  await confirm(phone, 'Set up the till')
+  await unlock(phone, 'Dewi')
+  const sell = async () => {
+    await tapItem(phone, 'Es teh')
+    return payCash(phone)
+  }
+  const sold = [await sell()]
+  await expect.poll(shop.receiptNumbers).toEqual(sold)
+
+  await installed(phone)
+  await context.setOffline(true)
+  await phone.reload()
+  await unlock(phone, 'Dewi')
+  sold.push(await sell())
+  await context.setOffline(false)
+  await expect.poll(shop.receiptNumbers).toEqual(sold)
+
+  await goTo(phone, 'This device')
+  await phone.getByRole('button', { name: 'Pair a display' }).click()
+  const code = await phone.locator('.enroll-typed').innerText()
+  const shown = await phone.getByText(`${proxy.url}?mode=display`).innerText()
+  const { page: display } = await open(PHONE)
+  await display.goto(/https:\S+/.exec(shown)?.[0] ?? '')
+  await display.getByLabel('Pairing code').fill(code)
+  await display.getByRole('button', { name: 'Pair' }).click()
+  await display.getByText('Selamat datang').waitFor()
+  await goTo(phone, 'Till')
+  await tapItem(phone, 'Es teh')
+  await display.getByRole('listitem').getByText('Es teh').waitFor()
+})
