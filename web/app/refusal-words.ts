@@ -92,12 +92,15 @@ export type FieldNames = (field: string) => string | undefined
 export function refusalWords(detail: string, nameOf: FieldNames = () => undefined): string | null {
   const [, path, rule = ''] = REFUSED.exec(detail) ?? []
   if (!path) return null
-  const known = path
+  let field = ''
+  // The innermost part that has a name; no other is asked for one, since the form leads to the last.
+  for (const part of path
     .replace(/\[\d+\]/g, '')
     .split('.')
-    .reverse()
-    .map((part) => nameOf(part) ?? (Object.hasOwn(FIELDS, part) ? t(FIELDS[part] as TextKey) : ''))
-  const field = known.find(Boolean) ?? t('form.thisField')
+    .reverse()) {
+    field ||= nameOf(part) ?? (Object.hasOwn(FIELDS, part) ? t(FIELDS[part] as TextKey) : '')
+  }
+  field ||= t('form.thisField')
   for (const [pattern, text] of RULES) {
     const { groups, 0: found } = pattern.exec(rule) ?? {}
     if (found === undefined) continue

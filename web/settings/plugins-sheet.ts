@@ -34,12 +34,18 @@ function settingField(id: string, key: string, spec: SettingSpec, name: string, 
   const nameOf = (choice: string) => tIf(`value.${id}.${key}.${choice}`) ?? choice
   const choices = spec.kind === 'enum' ? spec.values.map((choice) => ({ id: choice, name: nameOf(choice) })) : []
   const options = choices.length ? { options: choices } : {}
+  const limits = {
+    ...(spec.kind === 'int' && spec.min !== undefined && { min: spec.min }),
+    ...(spec.kind === 'int' && spec.max !== undefined && { max: spec.max }),
+  }
   const label = t(`plugin.${id}.setting.${key}` as TextKey)
   return field(name, label, value as FieldValue, FIELD_TYPES[spec.kind], {
     full: true,
     money: false,
     ...options,
+    ...limits,
     ...more,
+    attrs: { ...more.attrs, maxlength: spec.kind === 'str' && spec.max },
   })
 }
 

@@ -64,13 +64,33 @@ export function showInForm(root: ParentNode, text: string, stands: () => boolean
   return true
 }
 
+/** A refusal that a screen words itself, about the field of this name. */
+export class FieldRefused extends Error {
+  readonly field: string
+  constructor(field: string, text: string) {
+    super(text)
+    this.field = field
+  }
+}
+
+/** Opens what is folded away, which can't be put right, and brings the field under the finger. */
+function leadTo(field: Field): void {
+  field.closest('details')?.setAttribute('open', '')
+  if (field.type === 'radio') field.closest('.field, fieldset')?.scrollIntoView({ block: 'center' })
+  else field.focus()
+}
+
 /** Nobody is left without an answer: a form that was closed or drawn anew meanwhile is answered by a notice. */
 export function showRefusal(form: ParentNode, error: unknown, client: Pick<Client, 'errorText' | 'showError'>): void {
+  const find = (name: string) =>
+    form.querySelector<Field>(`[name="${CSS.escape(name)}"], [data-col="${CSS.escape(name)}"]`)
+  let refused = error instanceof FieldRefused ? find(error.field) : null
   const nameOf = (name: string) => {
-    const field = form.querySelector<Field>(`[name="${CSS.escape(name)}"], [data-col="${CSS.escape(name)}"]`)
-    return field ? labelOf(field) : undefined
+    refused = find(name)
+    return refused ? labelOf(refused) : undefined
   }
   if (!showInForm(form, client.errorText(error, nameOf))) client.showError(error)
+  else if (refused) leadTo(refused)
 }
 
 const isWrong = (field: Field): boolean =>
@@ -84,9 +104,6 @@ export function invalidField(form: HTMLFormElement, toast: (text: string) => voi
   if (!wrong) return false
   const text = validationText(wrong)
   if (!showInForm(form, text, () => wrong.isConnected && isWrong(wrong))) toast(text)
-  // What is folded away can't be put right.
-  wrong.closest('details')?.setAttribute('open', '')
-  if (wrong.type === 'radio') wrong.closest('.field, fieldset')?.scrollIntoView({ block: 'center' })
-  else wrong.focus()
+  leadTo(wrong)
   return true
 }
