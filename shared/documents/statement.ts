@@ -122,12 +122,16 @@ export function statementText(
   const period = { from: refs.from ? date(refs.from) : '…', to: date(refs.to ?? refs.at) }
   const lines = model.lines.flatMap((line) => {
     const what = `${date(line.at)} ${lineTitle(line, t)}`
-    const about = indented(lineDetail(line, t), columns)
+    const whole = [what, line.storeName].filter(Boolean).join(' · ')
+    // On a narrow roll the shop stands below.
+    const fitsShop = !columns || whole.length <= columns
+    const detail = [!fitsShop && line.storeName, lineDetail(line, t)].filter(Boolean).join(' · ')
+    const about = indented(detail, columns)
     // The amount ends the last of them where there is room.
     const last = about.at(-1) ?? ''
     const fits = !columns || last.length + money(line.amount).length < columns
     const end = fits ? [row(last, line.amount)] : [last, row('', line.amount)]
-    return [line.storeName ? `${what} · ${line.storeName}` : what, ...about.slice(0, -1), ...end]
+    return [fitsShop ? whole : what, ...about.slice(0, -1), ...end]
   })
   const rows = [
     ...[header.businessName, header.address, header.phone, rule],
