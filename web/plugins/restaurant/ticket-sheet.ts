@@ -45,7 +45,10 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
     const opened = [guest, since, t('plugin.restaurant.openedBy', { name: servedBy(ticket) })]
     return listRow({
       title: ticket.name || table.name,
-      subtitle: [dishWords(state, ticket), opened.filter(Boolean).join(' · ')],
+      subtitle: [
+        `${t('common.lines', { count: ticket.lines.length })} · ${dishWords(state, ticket)}`,
+        opened.filter(Boolean).join(' · '),
+      ],
       trailing: html`<b class="amount">${client.money(deps.ticketTotal(ticket))}</b>`,
       action: 'floor-ticket',
       id: ticket.id,
