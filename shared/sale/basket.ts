@@ -305,9 +305,9 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
     if (line.menu) line.menu.parts = allocateParts(line.menu.parts, line.taxable)
     return applyLineTaxes(state, store, line, taxes, at)
   })
-  // Another bill of the same order carries its fee.
-  const paidElsewhere = ticket?.feeWith !== undefined && ticket.orderTypeId === orderType?.id
-  const charged = paidElsewhere && orderType ? { ...orderType, fee: null } : orderType
+  // Another bill of the same order carries its fee, or did as these guests paid.
+  const { feeWith = ticket?.orderTypeId === orderType?.id ? ticket?.feeWith : null } = data.changedFrom ?? {}
+  const charged = feeWith && orderType ? { ...orderType, fee: null } : orderType
   const charges = applyOrderCharges(state, store, lines, orderTaxes, charged)
 
   const total = sum(lines, (line) => line.total)

@@ -66,6 +66,8 @@ export interface SalePayload {
     lines: Array<Pick<BasketLine, 'id' | 'quantity'>>
     firstIds?: Record<string, string>
     joined?: string[]
+    /** Where the order has a fee: the bill that carried it, or null where this one did. */
+    feeWith?: string | null
     /** What of it was on its way to the shop: it may not have come before this. */
     orders?: Array<{ id: string; lines: Array<Pick<BasketLine, 'id' | 'quantity'>> }>
     /** What guests who pay apart had of it: their split may not have come before this either. */

@@ -186,4 +186,11 @@ test('an order that is divided pays its fee once, whichever of its bills is paid
   const joined = run(bills, command('ticket.merge', { ids: ['A', 'C'], targetId: 'C' }))
   expect(fees(joined)).toEqual(['-', 'C'])
   expect(fees(run(joined, command('ticket.delete', { id: 'C', voidReason: { reason: 'Left' } })))).toEqual(['B'])
+
+  // Paid at a till that had not heard that they joined others: the shop takes what it told its guests.
+  const [, , { lines: sold = [], version = '' } = {}] = bills.tickets
+  const changedFrom = { lines: sold, feeWith: 'A' }
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  const sale = { ticketId: 'C', orderTypeId: 'box', lines: sold, payments, expectedVersion: version, changedFrom }
+  expect(run(joined, command('sale.complete', sale)).sales).toMatchObject([{ total: 25_000 }])
 })

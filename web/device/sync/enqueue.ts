@@ -60,7 +60,7 @@ export function withSnapshot(
  * A save tells which copy of the ticket it changed, and who deletes or pays it what stood there: by the time this is judged,
  * another till may have changed it too.
  */
-function withCopy({ state: { tickets }, outbox, relay }: Envelope, command: ClientCommand): ClientCommand {
+function withCopy({ state: { tickets, orderTypes }, outbox, relay }: Envelope, command: ClientCommand): ClientCommand {
   const { type, data } = command
   const named = findById(tickets, data.id)
   // Others changed it since it was opened here, and that has just come: what it holds now is no copy that anybody changed.
@@ -83,13 +83,15 @@ function withCopy({ state: { tickets }, outbox, relay }: Envelope, command: Clie
   const paid = type === 'sale.complete' && findById(tickets, data.ticketId)
   if (!paid || paid.version === undefined || paid.version !== data.expectedVersion) return command
   const lines = paid.lines.map(({ id, quantity }) => ({ id, quantity }))
-  const { firstIds, joined = [] } = paid
+  const { firstIds, joined = [], feeWith = null, orderTypeId } = paid
+  const hasFee = orderTypeId === data.orderTypeId && findById(orderTypes, orderTypeId)?.fee
   // Its own, and those of other tills in the room.
   const orders = ordersUnderWay(paid, [...outbox, ...(relay?.peers ?? []).map(({ cmd }) => cmd)])
   const apart = dishesApart(paid, tickets)
   const known = {
     ...(firstIds && { firstIds }),
     ...(joined.length > 0 && { joined }),
+    ...(hasFee && { feeWith }),
     ...(orders.length > 0 && { orders }),
     ...(orders.length > 0 && apart.length > 0 && { apart }),
   }
