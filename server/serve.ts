@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { publicAddress } from './address.ts'
 import { clientFiles } from './client-files.ts'
 import { OwnerError } from './file/file-fault.ts'
+import { lockOf } from './file/shop-file.ts'
 import { answerCalls } from './http.ts'
 import { openServer } from './running.ts'
 import type { Outside } from './shop.ts'
@@ -27,6 +28,8 @@ interface Place {
 
 export async function serve({ file, client, port = 0, address, outside }: Place) {
   const open = publicAddress(address)
+  // Whoever started it twice hears that, and not of the port.
+  lockOf(file).close()
   const give = clientFiles(client)
   const http = createServer(PATIENCE)
   await new Promise<void>((resolve, reject) => {
