@@ -23,10 +23,17 @@ import { refuse } from '../call.ts'
 import { keptList } from '../lists.ts'
 import type { Notice, Provider } from '../provider.ts'
 import type { Shop } from '../shop.ts'
+import { assertTableFree, isClosed, tableOf } from './table-charges.ts'
 
 /** The journal of what was asked of the provider: money is booked on its word alone, once, and none of it is lost. */
 
-export type KeptAttempt = PaymentAttempt & Omit<AttemptStart, 'kind'> & { startedAt: number; endedAt?: number }
+export type KeptAttempt = PaymentAttempt &
+  Omit<AttemptStart, 'kind'> & {
+    startedAt: number
+    endedAt?: number
+    /** When its till asked for it last, give or take `HEARD_MS`. */
+    heardAt?: number
+  }
 
 export interface Resolution {
   resolution: string
@@ -42,6 +49,9 @@ const MINUTE_MS = 60_000
 const UNUSED_MS = 10 * MINUTE_MS
 /** How long a customer may still pay a code that is over. */
 const LATE_MS = 3 * 24 * 60 * MINUTE_MS
+/** Tills ask every other second, those behind another window once a minute. Not each time is written down. */
+const HEARD_MS = MINUTE_MS / 2
+const LEFT_MS = 2 * MINUTE_MS
 
 /** About money beside that of the attempt, which its sale doesn't answer. */
 const OTHER_MONEY: readonly string[] = ['ORPHAN_EVENT', 'CONFLICTING_EVIDENCE', 'PROOF_MISMATCH']
@@ -73,7 +83,9 @@ export function createAttempts(shop: Shop) {
     ]
     const receipt = receipts.find((row) => isPaidBy(row, id))
     if (receipt) return receipt.id
-    const shares = ticketId ? rowsWith(ticketPayments, 'ticketId', ticketId) : []
+    // Its guests may have joined another table since.
+    const tables = new Set(ticketId ? [ticketId, tableOf(shop.state, ticketId)] : [])
+    const shares = [...tables].flatMap((table) => rowsWith(ticketPayments, 'ticketId', table))
     return shares.find((row) => 'attemptId' in row && row.attemptId === id)?.id
   }
 
@@ -118,7 +130,8 @@ export function createAttempts(shop: Shop) {
       ...(isTerminal(state) && { endedAt: shop.now() }),
     }
     attempts.put(next.id, next)
-    if (exception) raise(exception, next)
+    const reason = exception ?? (state === 'succeeded' && isTableClosed(next) && 'SETTLED_OTHERWISE')
+    if (reason) raise(reason, next)
     return next
   }
 
@@ -136,13 +149,32 @@ export function createAttempts(shop: Shop) {
     return method
   }
 
+  const isRecent = ({ startedAt }: KeptAttempt) => shop.now() - startedAt <= LATE_MS
+
+  /** The provider's word ends it, also where nobody follows it any more: its till is off, and others have to go on. */
+  function isOver(attempt: KeptAttempt): boolean {
+    const { id, state, startedAt, heardAt = startedAt } = ask(attempt)
+    return !isOpen(state) || (shop.now() - heardAt > LEFT_MS && !isOpen(calledOff(id).state))
+  }
+
+  /** Asked of the provider, or there without a receipt. */
+  const isCharged = (attempt: KeptAttempt): boolean => {
+    if (!isOver(attempt)) return true
+    const isPaid = attempts.get(attempt.id)?.state === 'succeeded'
+    return isPaid && !allocatedTo(attempt) && !notedIn(attempt) && !returned(attempt.id)
+  }
+
+  /** Its table was paid, or closed, without this money. */
+  const isTableClosed = (attempt: KeptAttempt) => isClosed(shop.state, attempt) && !allocatedTo(attempt)
+
   const subjectOf = ({ saleId, ticketId }: AttemptStart) => saleId ?? ticketId
 
   function assertNonePending(body: AttemptStart): void {
-    const open = attempts.all().filter((row) => isOpen(row.state) && subjectOf(row) === subjectOf(body))
-    if (open.some((row) => isOpen(ask(row).state))) {
+    const isIts = (row: KeptAttempt) => isOpen(row.state) && row.saleId !== undefined && row.saleId === body.saleId
+    if (attempts.all().some((row) => isIts(row) && isOpen(ask(row).state))) {
       refuse(409, 'PAYMENT_ATTEMPT_PENDING', 'A previous payment is still waiting for the provider')
     }
+    assertTableFree(shop, body, attempts.all().filter(isRecent), isCharged)
   }
 
   /** What the provider gave back of a payment already. */
@@ -211,7 +243,10 @@ export function createAttempts(shop: Shop) {
 
   /** While its notice may still come, the provider is left in peace. */
   function consult(id: string, patience = 0): KeptAttempt {
-    const attempt = found(id)
+    const known = found(id)
+    const isHeard = isTerminal(known.state) || shop.now() - (known.heardAt ?? known.startedAt) < HEARD_MS
+    const attempt = isHeard ? known : { ...known, heardAt: shop.now() }
+    if (!isHeard) attempts.put(id, attempt)
     return seen(shop.now() - attempt.startedAt >= patience ? ask(attempt) : attempt)
   }
 
@@ -220,10 +255,25 @@ export function createAttempts(shop: Shop) {
     if (isTerminal(attempt.state)) {
       refuse(409, 'PAYMENT_NOT_CANCELLABLE', 'The provider already decided this payment; it cannot be cancelled')
     }
-    if (!nextActions(attempt).cancel) return seen(attempt)
+    return seen(nextActions(attempt).cancel ? askedOff(attempt) : attempt)
+  }
+
+  function askedOff(attempt: KeptAttempt): KeptAttempt {
     const asked = take(attempt, { source: 'till', status: 'cancel_requested' })
-    provider.cancel(id)
-    return seen(asked)
+    provider.cancel(attempt.id)
+    return asked
+  }
+
+  /** The same, with what the provider says to it. */
+  function calledOff(id: string): KeptAttempt {
+    const attempt = found(id)
+    return ask(nextActions(attempt).cancel ? askedOff(attempt) : attempt)
+  }
+
+  /** A table was closed: nobody pays it once more at another till. */
+  function accepted({ type, data }: ClientCommand): void {
+    if (type !== 'ticket.delete' && !(type === 'sale.complete' && data.ticketId)) return
+    for (const attempt of attempts.all()) if (isOpen(attempt.state) && isTableClosed(attempt)) calledOff(attempt.id)
   }
 
   /** The provider tells of its own accord: late, twice, or never. */
@@ -253,7 +303,10 @@ export function createAttempts(shop: Shop) {
       !returned(id) &&
       ticketStore({ storeId }) === namedShop(data) &&
       (!saleId || receiptsIn({ data }).some((made) => made.id === saleId)) &&
-      (!ticketId || ticketId === data.ticketId)
+      // A sale is known by its id, whatever became of its table.
+      (!ticketId ||
+        saleId !== undefined ||
+        tableOf(shop.state, ticketId) === tableOf(shop.state, String(data.ticketId)))
     )
   }
 
@@ -313,7 +366,7 @@ export function createAttempts(shop: Shop) {
 
   function waiting(): KeptException[] {
     for (const attempt of attempts.all()) {
-      if (shop.now() - attempt.startedAt > LATE_MS) continue
+      if (!isRecent(attempt)) continue
       const { state, kind, endedAt = 0, id } = ask(attempt)
       const isUnused = state === 'succeeded' && !allocatedTo(attempt) && !isUndone(attempt)
       if (!isUnused || aboutOf(id).length || shop.now() - endedAt <= UNUSED_MS) continue
@@ -329,5 +382,18 @@ export function createAttempts(shop: Shop) {
     })
   }
 
-  return { find: found, start, consult, cancel, hear, assertConfirmed, refused, resolve, waiting, integrated, provider }
+  return {
+    find: found,
+    start,
+    consult,
+    cancel,
+    hear,
+    assertConfirmed,
+    refused,
+    accepted,
+    resolve,
+    waiting,
+    integrated,
+    provider,
+  }
 }

@@ -137,6 +137,7 @@ function accept(shop: Shop, command: ClientCommand, call: Call): Refusal | null 
   const prefix = salePrefix(command)
   if (prefix) claimPrefix(shop, prefix, command.deviceId)
   keep(shop, { kind: 'command', command: withoutGrants(command) }, verdict.state)
+  createAttempts(shop).accepted(command)
   noteMaker(shop, call, command)
   return null
 }
@@ -149,6 +150,7 @@ function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }
     const verdict = judged(shop, command, principal)
     if ('refusal' in verdict) return verdict.refusal
     keep(shop, { kind: 'command', command: withoutGrants(command) }, verdict.state)
+    createAttempts(shop).accepted(command)
     return null
   } catch (error) {
     return refusalOf(shop, row.command, error)

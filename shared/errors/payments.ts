@@ -37,6 +37,11 @@ export const payments = {
     id: 'Pembayaran sebelumnya masih menunggu penyedia: periksa dulu statusnya.',
     fr: 'Un paiement précédent attend encore le prestataire : vérifiez d’abord son état.',
   },
+  'error.PAYMENT_TABLE_CHARGED': {
+    en: 'This table is being charged at another till, or has just been. Take no second payment: if that till is off, try again in two minutes.',
+    id: 'Meja ini sedang ditagih di kasir lain, atau baru saja dibayar. Jangan terima pembayaran kedua: jika kasir itu mati, coba lagi dua menit lagi.',
+    fr: 'Cette table est en cours d’encaissement sur une autre caisse, ou vient de l’être. Ne prenez pas de second paiement : si cette caisse est éteinte, réessayez dans deux minutes.',
+  },
   'error.PAYMENT_SUBJECT_REQUIRED': {
     en: 'A payment must name its ticket or sale.',
     id: 'Pembayaran harus menyebut pesanan atau penjualannya.',

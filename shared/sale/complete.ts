@@ -113,7 +113,7 @@ export function completeSale(
   const number = data.number == null ? null : assertReceiptNumber(state, data.number)
   const shift = batch && !data.shiftId ? null : resolveShift(state, data.shiftId, basket.storeId, command.deviceId)
 
-  const settlement = payBasket(state, command, basket, batch)
+  const settlement = payBasket(state, command, basket, { batch, saleId: id, shift })
   runHooks('sale.validate', state, basket, { storeId: basket.storeId, command, settlement })
 
   moveSoldStock(state, id, basket, command)
@@ -129,6 +129,7 @@ export function completeSale(
     change: settlement.change,
     ...(settlement.surcharge && { surcharge: settlement.surcharge }),
     ...(settlement.rounding && { rounding: settlement.rounding }),
+    ...(settlement.back.amount && { sharesBack: settlement.back.amount }),
     shiftId: shift?.id ?? null,
     staffId: shift?.staffId ?? command.actor,
     actor: command.actor,
@@ -141,6 +142,7 @@ export function completeSale(
   Object.assign(sale, saleTip(state, basket, settlement.payments, data, sale))
   storeValueLines(state, sale)
   recordSaleAvailability(state, sale, command)
+  state.ticketPayments?.push(...settlement.back.rows)
   state.sales.push(sale)
   pickupComplete(state, sale, command)
   return sale

@@ -1,5 +1,6 @@
 import { imputeAccountRows } from '../accounts/charges.ts'
 import { routeAccountRows } from '../accounts/routes.ts'
+import type { Shift } from '../cash/rows.ts'
 import { assertOrderTypeRules } from '../catalogue/order-types.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
@@ -12,6 +13,7 @@ import { storeCashRounding } from './cash-rounding.ts'
 import { billOf, heldSettlement, partsOfSale } from './held-parts.ts'
 import type { PaymentRow, PricedBasket, SalePayload, Settlement } from './rows.ts'
 import { settlePayments } from './settlement.ts'
+import { type SharesBack, sharesBack } from './shares-back.ts'
 import { freezeValueShares, imputeValueRows, valueDue } from './value-rows.ts'
 
 const amountOf = (rows: ReadonlyArray<{ amount: number }>) => sum(rows, (row) => row.amount)
@@ -59,14 +61,24 @@ function imputeRows(state: State, command: Command, basket: PricedBasket, settle
  * Pays a priced basket: punch cards pay their lines, what was already paid on the ticket counts, and the payments of the
  * command settle the rest. The rows come back in the order in which the sale stores them.
  */
-export function payBasket(state: State, command: Command, basket: PricedBasket, batch: boolean): Settlement {
+export function payBasket(
+  state: State,
+  command: Command,
+  basket: PricedBasket,
+  { batch, saleId, shift }: { batch: boolean; saleId: string; shift: Shift | null },
+): Settlement & { back: SharesBack } {
   const data = command.data as unknown as SalePayload
-  const parts = partsOfSale(state, data)
-  const held = amountOf(parts)
-  if (data.expectedPaid != null && assertMoney(data.expectedPaid, 'data.expectedPaid') !== held) {
-    fail('TICKET_REVISION_CONFLICT', `Ticket "${data.ticketId}" holds ${held} already paid, not ${data.expectedPaid}`)
-  }
+  const expected = data.expectedPaid == null ? null : assertMoney(data.expectedPaid, 'data.expectedPaid')
   const redeemed = redeemRows(basket)
+  const { actor, deviceId, at } = command
+  const trail = { shiftId: shift?.id ?? null, staffId: shift?.staffId ?? actor, actor, deviceId, at }
+  const paid = partsOfSale(state, data)
+  const back = sharesBack(state, data, paid, valueDue(basket, redeemed), saleId, trail)
+  const parts = back.kept
+  const held = amountOf(parts)
+  if (expected !== null && !back.amount && expected !== held) {
+    fail('TICKET_REVISION_CONFLICT', `Ticket "${data.ticketId}" holds ${held} already paid, not ${expected}`)
+  }
   const goodsOwed = basket.total - amountOf(redeemed)
   if (parts.length) assertPartsFit(state, data, basket, held, goodsOwed)
 
@@ -75,5 +87,5 @@ export function payBasket(state: State, command: Command, basket: PricedBasket, 
   const settlement = parts.length ? heldSettlement(parts, rest) : rest
   freezeValueShares(basket, settlement.payments, goodsOwed - held, batch)
   const rows = imputeRows(state, command, basket, settlement.payments)
-  return { ...settlement, payments: [...redeemed, ...rows], paid: settlement.paid + amountOf(redeemed) }
+  return { ...settlement, payments: [...redeemed, ...rows], paid: settlement.paid + amountOf(redeemed), back }
 }

@@ -33,6 +33,8 @@ export interface SaleRow extends PricedBasket, ReceiptTrail {
   change: number
   surcharge?: number
   rounding?: number
+  /** Shares of its table that went back in cash: another payment had come for them. */
+  sharesBack?: number
   offlineAt?: string
   /** Who took the order, where somebody else was at the till. */
   servedBy?: string

@@ -13,8 +13,8 @@ import {
 import { paymentProof } from '../payments/proofs.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
 import { billOf, ticketPaid, ticketParts } from '../sale/held-parts.ts'
-import type { PaymentRow } from '../sale/rows.ts'
 import { cashTendered, surchargeRate } from '../sale/settlement.ts'
+import { partBack } from '../sale/shares-back.ts'
 import { resolveShift } from '../sale/shift.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { Command } from '../state/command.ts'
@@ -211,19 +211,6 @@ function returningMethod(state: State, value: unknown): PaymentMethod {
   }
   if (method.type === 'account') fail('TICKET_PAY_ACCOUNT', 'A part is not given back to an account')
   return method
-}
-
-/** What goes back of a part by a method: its fee by its own alone, and its coins from cash to cash. */
-export function partBack(part: TicketPart, method: Pick<PaymentRow, 'name' | 'type'> & { id: string }) {
-  const { amount, surchargeRate: rate, surcharge, rounding } = part
-  return {
-    methodId: method.id,
-    name: method.name,
-    type: method.type,
-    amount,
-    ...(method.id === part.methodId && surcharge && { surchargeRate: rate ?? 0, surcharge }),
-    ...(method.type === 'cash' && part.type === 'cash' && rounding && { rounding }),
-  }
 }
 
 export interface PartReturn {

@@ -190,7 +190,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const { over } = payFigures(open)
     if (over > 0) return t('checkout.over', { amount: client.money(over) })
     const refused = completion.refusal(open)
-    return refused === null ? '' : client.errorText(refused)
+    return (refused as Error | null)?.message ? client.errorText(refused) : ''
   }
 
   function updatePaymentTotals(): void {
@@ -324,6 +324,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     session: () => session,
     show: showSheet,
     drawRows,
+    paint: updatePaymentTotals,
     end() {
       session = null
     },

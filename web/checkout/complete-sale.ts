@@ -10,7 +10,7 @@ import type { BasketController } from '../till/basket-contract.ts'
 import { onceSeen } from '../ui/once-seen.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import { moneyShift } from './drawer.ts'
-import { payDue, setHeld } from './pay-amounts.ts'
+import { givenBack, payDue, setHeld } from './pay-amounts.ts'
 import {
   firstGap,
   isManualQris,
@@ -83,6 +83,8 @@ export interface CompletedSheet {
   session(): PaySession | null
   show(session: PaySession): void
   drawRows(): void
+  /** Draws what follows from the rows. */
+  paint(): void
   /** The next customer comes. */
   end(): void
   /** False where guests have to hear another sum, since the prices are no longer those of the sheet. */
@@ -139,7 +141,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       rehearseSale(basket.catalogState(), { id: open.saleId, type: 'sale.complete', data, ...by })
       return null
     } catch (error) {
-      return error
+      // Its line stands over the button already.
+      return paidElsewhere() ? new Error('') : error
     }
   }
 
@@ -163,7 +166,9 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     if (held === open.held) return false
     setHeld(open, now)
     sheet.show(open)
-    client.toast(t('ticketPay.summary', { paid: client.money(held), due: client.money(payDue(open)) }))
+    // Where money that is there had paid for them too, the sheet says what goes back.
+    const due = client.money(payDue(open))
+    if (!givenBack(open)) client.toast(t('ticketPay.summary', { paid: client.money(held), due }))
     return true
   }
 
@@ -213,7 +218,9 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   /** Said as soon as it is known: the money may still be in the guest's hand. */
   function follow(): void {
     const text = sheet.session()?.basket === page.basket && paidElsewhere()
-    if (text) view.refuse(text)
+    if (!text) return
+    view.refuse(text)
+    sheet.paint()
   }
 
   /** Two quick taps on an amount confirm once. */

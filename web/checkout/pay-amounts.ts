@@ -1,6 +1,7 @@
 import { roundCash, sum } from '../../shared/core/money.ts'
 import { cashRoundingFor } from '../../shared/sale/cash-rounding.ts'
 import { type PaidShare, rowDueAmount } from '../../shared/sale/payment-rules.ts'
+import { sharesOver } from '../../shared/sale/shares-back.ts'
 import { isSettled, type PayMethod, type PayRow, type PaySession, rowMethod, type SettlingRow } from './pay-session.ts'
 
 /**
@@ -8,7 +9,15 @@ import { isSettled, type PayMethod, type PayRow, type PaySession, rowMethod, typ
  * proposed yet; what comes of them is the engine's word alone (`rehearsal.ts`).
  */
 
-export const payDue = (session: PaySession): number => Math.max(0, session.total - session.held)
+/** Shares of other guests that go back in cash, since the money that is there paid for them too. */
+export const givenBack = ({ total, held, rows }: PaySession): number =>
+  sharesOver(
+    held,
+    total,
+    sum(rows.filter(isSettled), (row) => row.amount),
+  )
+
+export const payDue = (session: PaySession): number => Math.max(0, session.total - session.held + givenBack(session))
 
 export const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'
 

@@ -57,12 +57,19 @@ export function createSaleNews(
     return due > 0 ? t('ticketPay.left', { name: ticket?.name || name, amount: client.money(due) }) : ''
   }
 
+  /** Another guest's share, which the payment here had covered. */
+  function back({ saleId, name }: Followed): string {
+    const sale = findById(client.state.sales, saleId)
+    const amount = sale?.type === 'SALE' && sale.sharesBack
+    return amount ? t('ticketPay.giveBack', { name, amount: client.money(amount) }) : ''
+  }
+
   /** Each is told once. */
   function check(): void {
     if (!client.envelope) return
     followed = followed.filter((sale) => {
       const refused = refusal(sale)
-      const text = refused || [left(sale), takenOff(sale.saleId)].filter(Boolean).join(' · ')
+      const text = refused || [back(sale), left(sale), takenOff(sale.saleId)].filter(Boolean).join(' · ')
       if (text) tell(sale.saleId, text, refused !== '')
       return !text
     })

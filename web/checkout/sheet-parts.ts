@@ -45,7 +45,7 @@ export function sheetParts(client: PartsClient, session: PaySession, offers: Off
     quantity: sum(page.basket, (line) => line.quantity),
     customer: findById(state.customers, page.customerId)?.name ?? t('common.walkIn'),
     booked: bookedElsewhere(client),
-    held: ticketPaidLine({ paid: session.held, due: payDue(session) }, client),
+    held: ticketPaidLine({ paid: session.total - payDue(session), due: payDue(session) }, client),
     parts: ticketPartsHTML(ticketParts(state, page.currentTicket), {
       t,
       money,

@@ -1,7 +1,7 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { partCommands, type ShareRow } from '../../shared/sale/payment-rules.ts'
-import { partBack } from '../../shared/tickets/payments.ts'
+import { partBack } from '../../shared/sale/shares-back.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import { heldOf, namesOfLines } from '../../shared/tickets/ticket-shares.ts'
 import type { Client } from '../app/client.ts'

@@ -123,6 +123,41 @@ export const payments = {
     fr: 'Aucun paiement à rapprocher.',
   },
   'payStatus.exception': { en: 'To reconcile: {code}', id: 'Perlu dicocokkan: {code}', fr: 'À rapprocher : {code}' },
+  'payBack.share': {
+    en: 'A guest paid {amount} of this at another till meanwhile. Give {amount} back in cash.',
+    id: 'Seorang tamu sudah membayar {amount} dari tagihan ini di kasir lain. Kembalikan {amount} tunai.',
+    fr: 'Un client a payé {amount} de cette addition sur une autre caisse entre-temps. Rendez {amount} en espèces.',
+  },
+  'payBack.sendIt': {
+    en: '{amount} came by {method}, but this ticket is already paid. Give it back to the guest.',
+    id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar. Kembalikan uangnya ke tamu.',
+    fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé. Rendez-les au client.',
+  },
+  'payBack.send': {
+    en: 'Send {amount} back to the guest',
+    id: 'Kembalikan {amount} ke tamu',
+    fr: 'Renvoyer {amount} au client',
+  },
+  'payBack.byManager': {
+    en: '{amount} came by {method}, but this ticket is already paid. A manager has to give it back: let them sign in here and tap Charge.',
+    id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar. Manajer harus mengembalikannya: minta manajer masuk di kasir ini, lalu ketuk Bayar.',
+    fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé. Un responsable doit les rendre : qu’il se connecte ici et touche Encaisser.',
+  },
+  'payBack.inCash': {
+    en: '{amount} came by {method}, but this ticket is already paid. Give it back in cash, and note it as cash out.',
+    id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar. Kembalikan tunai, lalu catat sebagai kas keluar.',
+    fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé. Rendez-les en espèces et notez une sortie de caisse.',
+  },
+  'payBack.sent': {
+    en: '{amount} goes back to the guest',
+    id: '{amount} dikembalikan ke tamu',
+    fr: '{amount} renvoyés au client',
+  },
+  'payBack.unsure': {
+    en: 'The provider has not confirmed it yet. Try again in a moment.',
+    id: 'Penyedia belum mengonfirmasi. Coba lagi sebentar lagi.',
+    fr: 'Le prestataire n’a pas encore confirmé. Réessayez dans un instant.',
+  },
   'payStatus.code.LATE_SUCCESS': { en: 'late confirmation', id: 'konfirmasi terlambat', fr: 'confirmation tardive' },
   'payStatus.code.CONFLICTING_EVIDENCE': {
     en: 'conflicting provider proofs',

@@ -153,6 +153,11 @@ export const tickets = {
     id: '{name} sudah dibayar atau ditutup di kasir lain. Jangan terima uang lagi di sini.',
     fr: '{name} a été payé ou fermé sur une autre caisse. N’encaissez rien ici.',
   },
+  'ticketPay.giveBack': {
+    en: '{name}: a guest had paid {amount} at another till. Give {amount} back in cash.',
+    id: '{name}: seorang tamu sudah membayar {amount} di kasir lain. Kembalikan {amount} tunai.',
+    fr: '{name} : un client avait payé {amount} sur une autre caisse. Rendez {amount} en espèces.',
+  },
   'ticketPay.left': {
     en: '{name}: {amount} still to pay',
     id: '{name}: masih {amount}',

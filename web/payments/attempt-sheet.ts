@@ -87,7 +87,8 @@ export function createAttemptSheet({ status, document, money, methodName, storeN
     cancel: status.cancel,
     forget: status.forget,
     view,
-    polls: (payment) => attemptView(payment).polling,
+    // Money may still come after a refusal or a cancellation.
+    polls: (payment) => attemptView(payment).polling || isEnded(payment),
     holds: (payment) => !isEnded(payment),
     drops: () => false,
   }

@@ -1,3 +1,4 @@
+import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -7,6 +8,9 @@ import { isPspMethod, QRIS_MAX } from '../../shared/plugins/psp/engine.ts'
 import { paymentProvider, pluginActive } from '../../shared/state/hooks.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { Client } from '../app/client.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import type { Screen } from '../app/screen.ts'
+import { givenBack } from '../checkout/pay-amounts.ts'
 import {
   isSameOrder,
   isSettled,
@@ -23,8 +27,9 @@ import type { AttemptStore, StoredAttempt } from '../device/store/attempt-store.
 import { t } from '../i18n.ts'
 import type { PspTold } from '../plugins/psp/qris.ts'
 import type { Asked, Followed, PaySheet, Told } from '../shell/pay-sheet.ts'
-import { html } from '../ui/html.ts'
-import { tag } from '../ui/states.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
+import { notice, tag } from '../ui/states.ts'
 import { isAllocated, type PaymentStatus } from './attempt-service.ts'
 
 /** Payments whose money a provider takes: the sale is made once it says that the money came, and on nobody else's word. */
@@ -44,7 +49,8 @@ export interface ProviderDeps {
   isBusy(): boolean
 }
 
-type ProviderClient = Pick<Client, 'money' | 'state' | 'envelope' | 'page' | 'toast' | 'showError' | 'currentShift'>
+type ProviderClient = HearingClient &
+  Pick<Client, 'money' | 'state' | 'toast' | 'showError' | 'currentShift' | 'can' | 'role'>
 
 export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   const { sheet, status, store } = deps
@@ -76,7 +82,10 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       if (!isOpen(row, session)) return
       take(row, { id, amount }, reference)
       sheet.paint()
-      await then()
+      // Somebody may have paid for the same table meanwhile.
+      if (body.ticketId) await hearOthers(client)
+      if (isOpen(row, session) && !isPaidElsewhere(session)) await then()
+      else sheet.paint()
     }
     const onFallback: PspTold['onFallback'] = (other) => {
       if (!isOpen(row, session)) return
@@ -94,8 +103,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   function takeStock(session: PaySession): unknown {
     const paying = session.rows.filter((row) => row.amount > 0)
     const paid = sum(paying.filter(isSettled), (row) => row.amount)
-    if (paying.every(isSettled)) return sheet.confirm()
     sheet.paint()
+    if (paying.every(isSettled)) return sheet.confirm()
     return paid > 0 && client.toast(t('checkout.goesOn', { amount: client.money(paid) }))
   }
 
@@ -148,14 +157,68 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     }
     const shift = client.currentShift()
     const { methodId, amount } = row
-    const place = { storeId: client.page.activeStore, saleId: session.saleId, ...(shift && { shiftId: shift.id }) }
+    const { activeStore: storeId, currentTicket: ticketId } = client.page
+    const place = {
+      storeId,
+      saleId: session.saleId,
+      ...(ticketId && { ticketId }),
+      ...(shift && { shiftId: shift.id }),
+    }
     ask(row, session, { methodId, amount, ...place })
   }
 
-  const extra: PayExtra = {
+  // ---------- money that came for a table which others have paid ----------
+
+  function isPaidElsewhere(session: PaySession): boolean {
+    const { basket, currentTicket } = client.page
+    const isSold = rowById(client.state.sales, session.saleId) !== undefined
+    return session.basket === basket && !!currentTicket && !isSold && !ticketsWith(client.state, currentTicket).length
+  }
+
+  const isManager = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
+
+  function tooMuch(row: PayRow, session: PaySession): Markup {
+    const amount = client.money(row.amount)
+    const method = findById(session.methods, row.methodId)?.name ?? row.methodId
+    if (!rowAttempt(row)) return notice(t('payBack.inCash', { amount, method }), 'warn')
+    if (!isManager()) return notice(t('payBack.byManager', { amount, method }), 'warn')
+    const send = ghost(t('payBack.send', { amount }), 'pay-send-back', { id: row.id })
+    return html`${notice(t('payBack.sendIt', { amount, method }), 'warn')}${send}`
+  }
+
+  /** The provider returns it to where it came from. Asked twice, it is the same refund. */
+  async function sendBack(row: PayRow): Promise<void> {
+    const { attempt, methodId } = row
+    if (!attempt) return
+    const { id: refundOf, amount } = attempt
+    const { activeStore: storeId } = client.page
+    const body = { id: `${refundOf}-back`, kind: 'refund', refundOf, methodId, amount, storeId } as const
+    const { attempt: back } = await status.start(body)
+    if (back.state !== 'succeeded') throw new Error(t('payBack.unsure'))
+    for (const id of [refundOf, back.id]) store.forget(id)
+    Object.assign(row, { attempt: null, amount: 0 })
+    client.toast(t('payBack.sent', { amount: client.money(amount) }))
+    sheet.redraw()
+    await status.refreshExceptions()
+  }
+
+  const extra: PayExtra & Screen = {
     name: 'provider',
-    part: (row) =>
-      html`${rowAttempt(row) && tag(['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' '), 'green')}`,
+    part(row, session) {
+      if (isSettled(row) && isPaidElsewhere(session)) return tooMuch(row, session)
+      const seen = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
+      return html`${rowAttempt(row) && tag(seen, 'green')}`
+    },
+    headline(session) {
+      const amount = givenBack(session)
+      return html`${amount > 0 && notice(t('payBack.share', { amount: client.money(amount) }), 'warn')}`
+    },
+    actions: {
+      'pay-send-back': ({ dataset }) => {
+        const row = sheet.row(dataset.id)
+        return row && sendBack(row)
+      },
+    },
     provider: { takes, collect },
     goesOn,
   }

@@ -93,7 +93,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
       wasIdle = idle
     },
   })
-  return [left, reconcile]
+  return [left, reconcile, row.extra]
 }
 
 export const payments: Room = {

@@ -1,4 +1,5 @@
 import { findById } from '../../../shared/core/validate.ts'
+import { isTerminal } from '../../../shared/payments/attempts.ts'
 import type { PaymentMethod } from '../../../shared/schemas/payment-methods.ts'
 import type { Client } from '../../app/client.ts'
 import { createAttemptRequests, type RequestDeps } from '../../device/attempt-requests.ts'
@@ -104,7 +105,8 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
     online: deps.online,
     forget: deps.store.forget,
     view,
-    polls: (payment) => screenOf(payment).polling,
+    // A code that is over may still be paid.
+    polls: (payment) => screenOf(payment).polling || isTerminal(payment.attempt?.state),
     holds: (payment) => payment.shown && screenOf(payment).polling,
     // Nobody has seen its code, so nobody can pay it.
     drops: (payment) => !payment.shown && screenOf(payment).phase === 'waiting',

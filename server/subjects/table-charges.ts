@@ -1,0 +1,40 @@
+import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
+import { sum } from '../../shared/core/money.ts'
+import type { AttemptStart } from '../../shared/payments/rows.ts'
+import { billOf } from '../../shared/sale/held-parts.ts'
+import type { State } from '../../shared/state/model.ts'
+import { ticketDue } from '../../shared/tickets/payments.ts'
+import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
+import { refuse } from '../call.ts'
+import type { Shop } from '../shop.ts'
+
+/** One table is charged once, at whichever tills its guests stand. */
+
+/** The table that its guests sit at by now: theirs may have joined another. */
+export const tableOf = (state: State, ticketId: string): string => billOf(state, ticketId)?.id ?? ticketId
+
+/** One that its till has yet to send was never open here. */
+export const isClosed = (state: State, { ticketId }: Pick<AttemptStart, 'ticketId'>): boolean =>
+  ticketId !== undefined && !ticketsWith(state, ticketId).length && wasOpen(state, ticketId)
+
+/** Guests may hold their cards to two terminals at once, as long as both pay shares that are owed. */
+export function assertTableFree<Charge extends AttemptStart>(
+  { state, now }: Shop,
+  { ticketId, saleId, amount }: AttemptStart,
+  earlier: readonly Charge[],
+  isCharged: (attempt: Charge) => boolean,
+): void {
+  if (!ticketId) return
+  if (isClosed(state, { ticketId })) refuse(409, 'TICKET_CLOSED', 'This table was paid or closed already')
+  const table = tableOf(state, ticketId)
+  const charged = earlier.filter((row) => {
+    const isIts = row.ticketId !== undefined && tableOf(state, row.ticketId) === table
+    return row.kind === 'payment' && isIts && (!saleId || row.saleId !== saleId) && isCharged(row)
+  })
+  if (!charged.length) return
+  const areShares = !saleId && charged.every((row) => !row.saleId)
+  const due = areShares ? ticketDue(state, table, new Date(now()).toISOString())?.due : 0
+  if (sum(charged, (row) => row.amount) + amount > (due ?? 0)) {
+    refuse(409, 'PAYMENT_TABLE_CHARGED', 'Another payment is being taken for this table, or has just come')
+  }
+}

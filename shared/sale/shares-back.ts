@@ -1,0 +1,85 @@
+import { sum } from '../core/money.ts'
+import type { State } from '../state/model.ts'
+import type { TicketPart, TicketPartRefund, TicketPayment } from '../tickets/rows.ts'
+import type { PaymentInput, PaymentRow, SalePayload } from './rows.ts'
+
+/**
+ * Money that came for a table while one of its guests paid a share at another till. What a provider took, or a cashier saw
+ * arrive, can't be left out of the sale: the share goes back, in cash, by whoever makes the sale.
+ */
+
+/** What goes back of a part by a method: its fee by its own alone, and its coins from cash to cash. */
+export function partBack(part: TicketPart, method: Pick<PaymentRow, 'name' | 'type'> & { id: string }) {
+  const { amount, surchargeRate: rate, surcharge, rounding } = part
+  return {
+    methodId: method.id,
+    name: method.name,
+    type: method.type,
+    amount,
+    ...(method.id === part.methodId && surcharge && { surchargeRate: rate ?? 0, surcharge }),
+    ...(method.type === 'cash' && part.type === 'cash' && rounding && { rounding }),
+  }
+}
+
+const isThere = ({ attemptId, verified }: Partial<PaymentInput>): boolean => Boolean(attemptId) || verified === true
+
+/** How much of the shares on a ticket no longer fits beside money that is there. */
+export const sharesOver = (held: number, due: number, there: number): number =>
+  Math.min(held, Math.max(0, held + there - due))
+
+export interface SharesBack {
+  amount: number
+  /** The shares that the sale still settles. */
+  kept: TicketPart[]
+  /** What is written down beside it. */
+  rows: TicketPayment[]
+}
+
+type Trail = Pick<TicketPart, 'shiftId' | 'staffId' | 'actor' | 'deviceId' | 'at'>
+
+/** A share goes back whole, and leaves as another one what of it still pays for the table. */
+export function sharesBack(
+  state: State,
+  { expectedPaid, payments = [] }: SalePayload,
+  parts: readonly TicketPart[],
+  due: number,
+  saleId: string,
+  trail: Trail,
+): SharesBack {
+  const held = sum(parts, (part) => part.amount)
+  const there = sum(payments.filter(isThere), (row) => row.amount)
+  const unheard = there > 0 && expectedPaid != null ? held - expectedPaid : 0
+  const amount = Math.max(unheard, there > 0 ? sharesOver(held, due, there) : 0)
+  const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
+  const kept = [...parts]
+  if (amount <= 0 || !cash) return { amount: 0, kept, rows: [] }
+
+  const rows: TicketPayment[] = []
+  let left = amount
+  while (left > 0) {
+    const part = kept.pop()
+    if (!part) break
+    const { ticketId, storeId } = part
+    const place = { ticketId, storeId, ...trail }
+    const returned: TicketPartRefund = {
+      id: `${saleId}:back${rows.length + 1}`,
+      kind: 'refund',
+      refundOf: part.id,
+      ...place,
+      ...partBack(part, cash),
+      reason: '',
+    }
+    rows.push(returned)
+    left -= part.amount
+  }
+  const last = rows.at(-1)
+  if (left < 0 && last) {
+    const { ticketId, storeId } = last
+    const { id: methodId, name, type } = cash
+    const place = { ticketId, storeId, ...trail }
+    const rest: TicketPart = { id: `${saleId}:rest`, kind: 'payment', ...place, methodId, name, type, amount: -left }
+    rows.push(rest)
+    kept.push(rest)
+  }
+  return { amount, kept, rows }
+}
