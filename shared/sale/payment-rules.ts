@@ -166,6 +166,8 @@ export interface ShareRow extends PaidShare {
   methodId: string
   reference?: string | undefined
   verified?: boolean | undefined
+  /** The provider that confirmed it. */
+  attemptId?: string | undefined
   payer?: string | undefined
   /** What its guest owes; whatever is handed over above it comes back as change. */
   due?: number | undefined
@@ -180,6 +182,7 @@ export interface PartData {
   tendered?: number
   reference?: string
   verified?: true
+  attemptId?: string
   payer?: string
 }
 
@@ -191,7 +194,7 @@ export function partCommands(
 ): PartData[] {
   let left = Math.max(0, Number(due) || 0)
   const parts: PartData[] = []
-  for (const { methodId, type, amount, reference, verified, payer, due = amount } of rows) {
+  for (const { methodId, type, amount, reference, verified, attemptId, payer, due = amount } of rows) {
     const applied = Math.min(amount, due, left)
     if (!(applied > 0) || (type !== 'cash' && amount > applied)) continue
     left -= applied
@@ -202,6 +205,7 @@ export function partCommands(
       ...(amount > applied && { tendered: amount }),
       ...(reference && { reference }),
       ...(verified && { verified: true }),
+      ...(attemptId && { attemptId }),
       ...(payer && { payer: payer.slice(0, MAX_PAYER) }),
     })
   }

@@ -275,6 +275,13 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       }
       open.rows = named
       if (awaitsQris(open, true)) return
+      const asked = open.rows.find((row) => awaited(open, row))
+      if (asked) {
+        sheet.drawRows()
+        sheet.keepToDue(asked)
+        awaited(open, asked)?.collect(asked, open, payPart)
+        return
+      }
       const amount = client.money(await deps.takeShares(open))
       leaveSheet()
       client.render()

@@ -150,7 +150,8 @@ export interface PayExtra {
   /** Takes the money of some methods outside the till, and confirms the sheet again once it has come. */
   provider?: {
     takes(method: PayMethod): boolean
-    collect(row: PayRow, session: PaySession): unknown
+    /** For a share of an open ticket, `share` takes it once the money came. */
+    collect(row: PayRow, session: PaySession, share?: () => Promise<unknown>): unknown
   }
   /** Money for this basket is on its way, or has come: goes on with it in the place of a new payment. True when it did. */
   goesOn?(): boolean

@@ -11,7 +11,7 @@ import { html } from '../ui/html.ts'
 import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
 import { moneyShift } from './drawer.ts'
 import { cashLast, payDue, roundShares, rowDue } from './pay-amounts.ts'
-import { isManualQris, isVerified, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import { isManualQris, isVerified, type PayRow, type PaySession, rowAttempt, rowMethod } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
 import { rowReference } from './sale-data.ts'
 
@@ -48,6 +48,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       amount: clears ? Math.max(row.amount, payDue(session)) : row.amount,
       reference: rowReference(row),
       verified: isManualQris(method) && isVerified(row),
+      attemptId: rowAttempt(row) ?? undefined,
       payer: row.part?.label,
       // What is transferred above a share leaves the next guest less to pay.
       ...(!clears && method?.type === 'cash' && { due }),

@@ -138,12 +138,14 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       const { attempt } = entry
       const isEnded = isTerminal(attempt.state) && attempt.state !== 'succeeded'
       // Its sale may wait to be sent.
-      const isSold = rowById(client.state.sales, savedOf(entry)?.saleId ?? '') !== undefined
+      const { sales, ticketPayments } = client.state
+      const isShare = ticketPayments?.some((row) => row.kind === 'payment' && row.attemptId === attempt.id)
+      const isSold = isShare || rowById(sales, savedOf(entry)?.saleId ?? '') !== undefined
       return savedOf(entry) !== undefined && !isEnded && !isAllocated(attempt) && !isSold
     })
   }
 
-  function collect(row: PayRow, session: PaySession): void {
+  function collect(row: PayRow, session: PaySession, share?: () => Promise<unknown>): void {
     const method = findById(session.methods, row.methodId)
     if (method && isPspMethod(method) && row.amount > QRIS_MAX) throw new Error(t('error.PSP_AMOUNT_LIMIT'))
     const used = new Set(session.rows.map(({ attempt }) => attempt?.id))
@@ -158,13 +160,9 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const shift = client.currentShift()
     const { methodId, amount } = row
     const { activeStore: storeId, currentTicket: ticketId } = client.page
-    const place = {
-      storeId,
-      saleId: session.saleId,
-      ...(ticketId && { ticketId }),
-      ...(shift && { shiftId: shift.id }),
-    }
-    ask(row, session, { methodId, amount, ...place })
+    // Guests who pay their shares may do so at several tills at once: no sale binds them.
+    const subject = { ...(ticketId && { ticketId }), ...(!share && { saleId: session.saleId }) }
+    ask(row, session, { methodId, amount, storeId, ...subject, ...(shift && { shiftId: shift.id }) }, share)
   }
 
   // ---------- money that came for a table which others have paid ----------
