@@ -272,7 +272,8 @@ export function createAttempts(shop: Shop) {
 
   /** A table was closed: nobody pays it once more at another till. */
   function accepted({ type, data }: ClientCommand): void {
-    if (type !== 'ticket.delete' && !(type === 'sale.complete' && data.ticketId)) return
+    const closes = type === 'ticket.delete' || (type === 'sale.complete' && data.ticketId)
+    if (!closes || provider === NOBODY) return
     for (const attempt of attempts.all()) if (isOpen(attempt.state) && isTableClosed(attempt)) calledOff(attempt.id)
   }
 
