@@ -79,6 +79,7 @@ export interface PaymentTotals {
   change: number
 }
 
+/** @public */
 export function paymentTotals({ total, rows = [], rounding }: Payable): PaymentTotals {
   const rounded = cashRoundingFor(total, rows, rounding)
   const target = total + rounded

@@ -574,7 +574,7 @@ describe('a payment that is not there yet', () => {
     const scarce = { ...state, items: [item('coffee', 25_000, { trackStock: true, stockByStore: { main: 1 } })] }
     const { tap, see, log } = till(scarce)
     tap('checkout')
-    expect(see('#pay-refusal')).toContain('INSUFFICIENT_STOCK')
+    await vi.waitFor(() => expect(see('#pay-refusal')).toContain('INSUFFICIENT_STOCK'))
     await tap('pay-method', { id: 'qris' })
     expect(log).toEqual(['open'])
   })

@@ -118,6 +118,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   function open(opened: PaySession): void {
     session = opened
+    refused = ''
     ordered = clone(opened.basket)
     paymentClock = opened.pricedAt
     showSheet(opened)
@@ -193,17 +194,33 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     return (refused as Error | null)?.message ? client.errorText(refused) : ''
   }
 
+  let refused = ''
+  let isTrying = false
+
+  function paint(open: PaySession): void {
+    const row = activeRow(open)
+    const parts = { ...paintedParts(open, client), '#pay-refusal': html`${refused && notice(refused, 'error')}` }
+    view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '' })
+  }
+
+  /** The whole sale is tried once the amounts are on the glass: whoever opens the payment or types waits for none of it. */
+  function tryOnceSeen(): void {
+    if (isTrying) return
+    isTrying = true
+    onceSeen(() => {
+      isTrying = false
+      const before = refused
+      refused = session ? refusalText(session) : ''
+      if (session && refused !== before) paint(session)
+    })
+  }
+
   function updatePaymentTotals(): void {
     if (!session) return
-    const row = activeRow(session)
     const seen = session.rows.find(isVerified)
     page.seenPayment = seen ? keptSheet(session, seen) : null
-    const refused = refusalText(session)
-    const parts = {
-      ...paintedParts(session, client),
-      '#pay-refusal': html`${refused && notice(refused, 'error')}`,
-    }
-    view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '' })
+    paint(session)
+    tryOnceSeen()
     for (const watcher of deps.watchers()) watcher.update()
   }
 

@@ -146,17 +146,22 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
   }
 
-  /** Given for this sale, or before the first share of its table was taken. */
-  function approvalOf({ saleId }: PaySession): Pick<CommandOptions, 'approval'> {
-    const known = approved.get(saleId) ?? approved.get(page.currentTicket ?? '')
-    return known && Date.parse(client.now()) - known.at < APPROVAL_LASTS ? { approval: known.approval } : {}
+  /** With what a manager has agreed to for this sale, else for its table when the first share was taken. */
+  function approvedFor({ saleId }: PaySession, options: CommandOptions): CommandOptions {
+    const given = (id: string | null): Pick<CommandOptions, 'approval'> => {
+      const known = approved.get(id ?? '')
+      return known && Date.parse(client.now()) - known.at < APPROVAL_LASTS ? { approval: known.approval } : {}
+    }
+    return { ...given(page.currentTicket), ...options, ...given(saleId) }
   }
 
   /** Before anybody is asked for money: a sale that is refused later, or that no manager agrees to, would leave it without one. */
   async function rehearse(open: PaySession, options: CommandOptions = {}): Promise<void> {
-    const sent = { ...options, ...approvalOf(open), rehearse: true }
+    const sent = { ...approvedFor(open, options), rehearse: true }
     const { approval } = await client.command('sale.complete', dataOf(asIfCovered(open), true), sent)
-    if (approval) approved.set(page.currentTicket ?? open.saleId, { approval, at: Date.parse(client.now()) })
+    if (!approval) return
+    for (const id of [open.saleId, page.currentTicket])
+      if (id) approved.set(id, { approval, at: Date.parse(client.now()) })
   }
 
   /** A colleague took a share of the ticket, or gave one back: the sheet goes on with what is left. True when it did. */
@@ -204,7 +209,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       else awaitsQris(open)
       return
     }
-    await client.command('sale.complete', dataOf(open), { ...options, ...approvalOf(open) })
+    await client.command('sale.complete', dataOf(open), approvedFor(open, options))
     await finish(open)
   }
 

@@ -1,6 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { surchargeFor } from '../../shared/sale/payment-rules.ts'
 import type { Client } from '../app/client.ts'
 import { field, switchRow } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -10,6 +9,7 @@ import { moneyShift } from './drawer.ts'
 import { onTopOf, payDue } from './pay-amounts.ts'
 import { activeRow, isVerified, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
+import { payFigures } from './rehearsal.ts'
 
 type QrisClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'mediaSrc' | 'currentShift'>
 
@@ -78,7 +78,7 @@ export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
       businessName: settings.businessName || (findById(stores, client.page.activeStore)?.name ?? ''),
       image: client.mediaSrc(method.qrImage),
       amount: row.amount,
-      fee: surchargeFor(method, row.amount),
+      fee: payFigures(session).rows[session.rows.indexOf(row)]?.fee ?? 0,
       tip: onTopOf(session, row),
       verified: isVerified(row),
       reference: row.reference,

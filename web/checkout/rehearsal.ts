@@ -22,11 +22,12 @@ export function asIfPaid(session: PaySession): PaySession {
 
 /** The same once the rest is paid too. What is still asked of a payment, such as whose account it charges, is its row's to say. */
 export function asIfCovered(session: PaySession): PaySession {
-  const gap = (row: PayRow) => session.extras.some(({ missing }) => missing?.(row, session))
-  const paid = asIfPaid({ ...session, rows: session.rows.filter((row) => !gap(row)) })
-  const [method] = session.methods
-  const rest = method && addRow(paid, method.id)
-  if (rest) rest.amount = rowDue(paid, rest)
+  const isReady = (row: PayRow) => !session.extras.some(({ missing }) => missing?.(row, session))
+  const covered = { ...session, rows: session.rows.filter(isReady) }
+  const method = session.methods.find(({ type }) => type === 'cash') ?? session.methods[0]
+  const rest = method && addRow(covered, method.id)
+  if (rest) rest.amount = rowDue(covered, rest)
+  const paid = asIfPaid(covered)
   // The sheet has a field of its own for the number that a platform gives.
   return { ...paid, externalRef: paid.externalRef.trim() || paid.saleId }
 }
@@ -71,15 +72,14 @@ function book(session: PaySession): Booked {
   const taken: typeof sent = []
   for (const { id, payment } of sent) {
     const { tip: _, ...plain } = payment
-    const amount = Math.min(payment.amount, settled.due)
-    for (const each of [payment, { ...plain, amount }]) {
-      const next = tried(() => settle([...taken.map((row) => row.payment), each]))
-      if (!next) continue
-      settled = next
-      taken.push({ id, payment: each })
-      break
-    }
-    if (taken.at(-1)?.id !== id || taken.at(-1)?.payment !== payment) over += payment.amount - amount
+    const less = { ...plain, amount: Math.min(payment.amount, settled.due) }
+    const besides = (one: PaymentInput) => tried(() => settle([...taken.map((row) => row.payment), one]))
+    const asked = besides(payment)
+    const next = asked ?? besides(less)
+    if (!asked) over += payment.amount - less.amount
+    if (!next) continue
+    settled = next
+    taken.push({ id, payment: asked ? payment : less })
   }
   return booked(settled, taken, over)
 }
