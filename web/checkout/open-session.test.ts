@@ -67,4 +67,9 @@ test('who pays more than their share by transfer leaves the next guest less to p
     addRow(session, id, amount).share = 50_000
   }
   expect(payFigures(session)).toMatchObject({ remaining: 0, change: 10_000 })
+  // A dish was taken off the bill since: what came by transfer is no change.
+  for (const row of session.rows) row.share = null
+  Object.assign(session.rows[0] as object, { amount: 120_000 })
+  Object.assign(session.rows[1] as object, { amount: 0 })
+  expect(payFigures(session)).toMatchObject({ remaining: 0, change: 0, over: 20_000 })
 })
