@@ -117,3 +117,10 @@ test('what somebody typed stays when its piece is drawn anew, also in another pl
   drawPage('count', live('main', {}, html`<p>1</p>`, field(4)))
   expect(page.getElementById('note')).not.toHaveProperty('value', 'two boxes')
 })
+
+test('a page made of two elements is an error that names it', () => {
+  const body = new FakeElement('body')
+  const draw = createPageDrawer(() => body as never)
+  draw('pos/', live('div', {}, html`<main>Till</main>`))
+  expect(() => draw('suppliers/', live('div', {}, html`<h2>Suppliers</h2><p>None yet</p>`))).toThrow('suppliers')
+})

@@ -6,11 +6,22 @@ import { FIELDS, keepFocus, retype, type Typed, typedIn } from './typed-fields.t
 
 /** Brings a page from what it shows to what it is to show. */
 
-function elementOf(markup: Markup, page: Document): Element {
+/** The page that is being drawn, for whoever has to look there. */
+let drawing = ''
+
+/** Whatever a piece holds beside its one element would be lost, as the second half of a page. */
+function elementsOf(pieces: readonly Markup[], page: Document): readonly Element[] {
   const template = page.createElement('template')
-  fill(template, markup)
-  return template.content.firstElementChild as Element
+  fill(template, html`${pieces}`)
+  const elements = [...template.content.children]
+  if (elements.length !== pieces.length) {
+    const names = elements.map(({ localName }) => `<${localName}>`).join('')
+    throw new Error(`Page "${drawing}": each of its pieces is one element, such as <main class="main">, not ${names}`)
+  }
+  return elements
 }
+
+const elementOf = (markup: Markup, page: Document): Element => elementsOf([markup], page)[0] as Element
 
 /** What somebody typed into fields that leave the page; null while another page takes its place. */
 let typed: Typed[] | null = null
@@ -42,9 +53,7 @@ function replaceAll(pieces: ReadonlyMap<Element, Markup>, page: Document): void 
   if (!pieces.size) return
   // All before the first goes: a choice drawn anew takes the mark off the others of its group.
   for (const element of pieces.keys()) leave(element)
-  const template = page.createElement('template')
-  fill(template, html`${[...pieces.values()]}`)
-  const drawn = [...template.content.children]
+  const drawn = elementsOf([...pieces.values()], page)
   for (const [at, element] of [...pieces.keys()].entries()) put(element, drawn[at] as Element)
 }
 
@@ -202,6 +211,7 @@ export function createPageDrawer(root: () => Element) {
       return
     }
     asked = null
+    drawing = key
     const refocus = keepFocus(root())
     const opens = last?.key !== key
     const kept: Typed[] = []
