@@ -17,7 +17,7 @@ import {
   textButton,
 } from '../web/ui/kit.ts'
 import { empty, notice, searchBox, showMore, skeleton, tag } from '../web/ui/states.ts'
-import { pageHeading, table } from '../web/ui/tables.ts'
+import { type ListColumn, pageHeading, rowButton, table } from '../web/ui/tables.ts'
 
 const section = (title: string, content: Content): Markup =>
   html`<section class="panel"><h2>${title}</h2>${content}</section>`
@@ -75,11 +75,15 @@ const fields = html`<div class="form-grid">${field('name', 'Name', 'Kopi susu')}
   ${field('email', 'E-mail', '', 'email', { placeholder: 'name@shop.id', help: 'For the receipts.' })}${field('off', 'Not now', 'Locked', 'text', { attrs: { disabled: true } })}
   ${field('amount', 'Amount', '', 'number', { className: 'has-error', help: 'Amount: required.', placeholder: '0' })}${field('active', 'On sale', true, 'checkbox', { help: 'Shown on the till.' })}${field('note', 'Note', '', 'textarea', { full: true })}</div>`
 
-const people = ['Ayu Lestari', 'I Made Wirawan', 'Putu']
-const rows = people.map(
-  (name, at) =>
-    html`<tr><td>${name}</td><td>0812 3456 789${at}</td><td>Regular</td><td>${at * 12}</td><td>Rp ${at + 1}50.000</td><td><button type="button" class="text-button small" data-action="customer-detail">Open</button></td></tr>`,
-)
+const people = ['Ayu Lestari', 'I Made Wirawan', 'Putu'].map((name, at) => ({ name, at }))
+const columns: readonly ListColumn<(typeof people)[number]>[] = [
+  { label: 'Customer', card: 'title', cell: ({ name }) => name, initials: ({ name }) => name },
+  { label: 'Phone', cell: ({ at }) => `0812 3456 789${at}` },
+  { label: 'Category', optional: true, cell: () => 'Regular' },
+  { label: 'Points', named: true, cell: ({ at }) => at * 12 },
+  { label: 'Amount', card: 'amount', cell: ({ at }) => `Rp ${at + 1}50.000` },
+  { label: '', card: 'action', cell: () => rowButton('Open', 'customer-detail') },
+]
 
 const lists = listGroup([
   listRow({
@@ -110,8 +114,8 @@ export const kit = (): Markup =>
     ${section('Fields', fields)}
     ${fieldGroup('A group', html`${switchRow({ label: 'Print after the sale', checked: true })}${switchRow({ label: 'Sound', help: 'At every scan.', disabled: true })}`, { help: 'On its own card.' })}
     ${lists}
-    ${table(['Customer', 'Phone', 'Category', 'Points', 'Amount', ''], rows)}
-    ${table(['Customer', 'Amount'], [])}
+    ${table(columns, people)}
+    ${table(columns, [])}
     ${section('States', states)}
     <div class="columns even">${section('Sums', html`${summaryRow('Subtotal', 'Rp 142.000')}${summaryRow('Total', 'Rp 164.010', 'total')}`)}${section('Loading', html`${skeleton('text', 3)}<br>${skeleton('rows', 2)}`)}</div>
     ${section('Empty', empty('No shift yet', 'Open the till to start selling.', { icon: 'shifts', action: primary('Open the till', 'open-shift') }))}

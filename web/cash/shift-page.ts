@@ -1,4 +1,4 @@
-import type { Shift } from '../../shared/cash/rows.ts'
+import type { CashMovement, Shift } from '../../shared/cash/rows.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
@@ -6,7 +6,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { empty, notice, tag } from '../ui/states.ts'
-import { table } from '../ui/tables.ts'
+import { type ListColumn, table } from '../ui/tables.ts'
 import { isClosed, openingTime, staffName } from './shift-facts.ts'
 
 /** The page of the shifts: the one at work, those before it, and the cash that went in and out. */
@@ -14,6 +14,8 @@ import { isClosed, openingTime, staffName } from './shift-facts.ts'
 export type ShiftPageClient = Pick<Client, 'state' | 'page' | 'currentShift' | 'money' | 'can'>
 
 const ID_TAIL = 8
+
+type CashRow = CashMovement & { createdAt?: string }
 
 export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shift) => Markup[]) {
   function current(shift: Shift): Markup {
@@ -60,12 +62,16 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
   function movements(): Markup {
     const rows = [...client.state.cashMovements].reverse()
     const shown = rows.slice(0, client.page.listLimit)
-    const headers = [t('common.date'), t('common.type'), t('common.amount'), t('common.note')]
-    const cells = shown.map((row: (typeof rows)[number] & { createdAt?: string }) => {
-      const type = row.type === 'in' ? tag(t('shifts.in'), 'green') : tag(t('shifts.out'), 'orange')
-      return html`<tr><td>${formatDate(row.at || row.createdAt)}</td><td>${type}</td><td>${client.money(row.amount)}</td><td>${row.note}</td></tr>`
-    })
-    return html`<section class="panel cash-moves"><h3>${t('shifts.cashMoves')}</h3>${table(headers, cells)}${listEnd(client.state, 'cashMovements', rows.length, shown.length)}</section>`
+    const columns: readonly ListColumn<CashRow>[] = [
+      { label: t('common.date'), card: 'title', cell: ({ at, createdAt }) => formatDate(at || createdAt) },
+      {
+        label: t('common.type'),
+        cell: ({ type }) => (type === 'in' ? tag(t('shifts.in'), 'green') : tag(t('shifts.out'), 'orange')),
+      },
+      { label: t('common.amount'), card: 'amount', cell: ({ amount }) => client.money(amount) },
+      { label: t('common.note'), cell: ({ note }) => note },
+    ]
+    return html`<section class="panel cash-moves"><h3>${t('shifts.cashMoves')}</h3>${table(columns, shown)}${listEnd(client.state, 'cashMovements', rows.length, shown.length)}</section>`
   }
 
   return function renderShifts(): Markup {

@@ -2,20 +2,19 @@ import { searchText } from '../../shared/core/search-text.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
 import { empty, tag } from '../ui/states.ts'
-import { table } from '../ui/tables.ts'
+import { type ListColumn, rowButton, table } from '../ui/tables.ts'
 import { colorDot } from './color-choice.ts'
 import type { EntityForms, EntityRow, FormField } from './entity-forms.ts'
 
 /** The list of any simple record, with the columns that its form names first. */
 
 export const editButton = (entity: string, id: string): Markup =>
-  html`<button type="button" class="text-button small" ${attributes({
-    'data-action': 'edit-entity',
-    'data-entity': entity,
-    'data-id': id,
-  })}><span class="row-action-label">${t('common.edit')}</span></button>`
+  rowButton(t('common.edit'), 'edit-entity', { id, attrs: { 'data-entity': entity } })
+
+/** A card names them: a phone number or a choice in words speaks for itself, a figure doesn't. */
+const NAMED: readonly (string | undefined)[] = [undefined, 'text', 'number', 'checkbox', 'password', 'color']
 
 function cell({ name, type = 'text', options }: FormField, row: EntityRow): Content {
   const value = row[name]
@@ -39,7 +38,7 @@ export function createEntityTable(client: Pick<Client, 'state' | 'page' | 'can'>
   return function entityTable(entity: string): Markup {
     const form = forms[entity]?.()
     if (!form) throw new Error(t('edit.unknownType'))
-    const columns = form.fields.slice(1, 3)
+    const fields = form.fields.slice(1, 3)
     const words = client.page.search.toLowerCase()
     const found = rowsOf<EntityRow>({ ...client.state }, entity).filter(
       (row) => !words || searchText(row).includes(words),
@@ -53,10 +52,15 @@ export function createEntityTable(client: Pick<Client, 'state' | 'page' | 'can'>
         : row.name
     }
     if (words && !found.length) return empty(t('list.noResults'), '')
-    const rows = found.map(
-      (row) => () =>
-        html`<tr><td>${name(row)}</td>${columns.map((column) => html`<td>${cell(column, row)}</td>`)}<td>${edits && editButton(entity, row.id)}</td></tr>`,
-    )
-    return table([form.label, ...columns.map(({ label }) => label), ''], rows)
+    const columns: readonly ListColumn<EntityRow>[] = [
+      { label: form.label, card: 'title', cell: name, initials: (row) => row.name },
+      ...fields.map((field) => ({
+        label: field.label,
+        named: NAMED.includes(field.type),
+        cell: (row: EntityRow) => cell(field, row),
+      })),
+      { label: '', card: 'action', cell: ({ id }) => edits && editButton(entity, id) },
+    ]
+    return table(columns, found)
   }
 }

@@ -12,7 +12,7 @@ import { download, pickFile } from '../shell/files.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { table } from '../ui/tables.ts'
+import { type ListColumn, table } from '../ui/tables.ts'
 
 /** The catalogue out to a spreadsheet and back: every row is judged before anything is written. */
 
@@ -111,18 +111,32 @@ export function createItemsCSV(client: CsvClient) {
     return html`<ul class="import-errors">${lines}${more > 0 && html`<li>${t('import.moreErrors', { count: more })}</li>`}</ul>`
   }
 
-  function itemRow(item: Item, categories: ItemImport['categories']): Markup {
-    const { id, name, sku, categoryId, variants = [], variablePrice, price } = item
-    const before = rowById(client.state.items, id)
-    const category = findById(categories, categoryId) ?? findById(client.state.categories, categoryId)
-    const was = before && before.price !== price && html`<s>${client.money(before.price)}</s> `
-    const cost = variablePrice ? t('import.freePrice') : html`${was}${client.money(price)}`
-    return html`<tr>
-      <td><b>${name}</b>${variants.length > 0 && html`<small>${t('import.variants', { count: variants.length })}</small>`}</td>
-      <td>${category?.name ?? '—'}</td>
-      <td>${sku || (variants.length ? t('import.perVariant') : '—')}</td>
-      <td>${cost}</td>
-      <td>${t(before ? 'import.update' : 'import.create')}</td></tr>`
+  function columnsOf(categories: ItemImport['categories']): readonly ListColumn<Item>[] {
+    const known = ({ id }: Item) => rowById(client.state.items, id)
+    const categoryOf = ({ categoryId }: Item) =>
+      findById(categories, categoryId) ?? findById(client.state.categories, categoryId)
+    function priceCell(item: Item): Content {
+      if (item.variablePrice) return t('import.freePrice')
+      const before = known(item)
+      const was = before && before.price !== item.price && html`<s>${client.money(before.price)}</s> `
+      return html`${was}${client.money(item.price)}`
+    }
+    return [
+      {
+        label: t('common.item'),
+        card: 'title',
+        cell: ({ name, variants = [] }) =>
+          html`<b>${name}</b>${variants.length > 0 && html`<small>${t('import.variants', { count: variants.length })}</small>`}`,
+      },
+      { label: t('common.category'), optional: true, cell: (item) => categoryOf(item)?.name ?? '—' },
+      {
+        label: 'SKU',
+        named: true,
+        cell: ({ sku, variants }) => sku || (variants?.length ? t('import.perVariant') : '—'),
+      },
+      { label: t('import.price'), card: 'amount', cell: priceCell },
+      { label: t('import.action'), named: true, cell: (item) => t(known(item) ? 'import.update' : 'import.create') },
+    ]
   }
 
   /** What the file changes comes first: the rest of it is as it was. */
@@ -131,12 +145,8 @@ export function createItemsCSV(client: CsvClient) {
     const changed = new Set(rows.map(({ id }) => id))
     const shown = items.filter(({ id }) => changed.has(id))
     if (!shown.length) return stockKept ? null : html`<p>${t('import.unchanged')}</p>`
-    const headers = [t('common.item'), t('common.category'), 'SKU', t('import.price'), t('import.action')]
     return [
-      table(
-        headers,
-        shown.slice(0, ROWS_IN_SIGHT).map((item) => itemRow(item, categories)),
-      ),
+      table(columnsOf(categories), shown.slice(0, ROWS_IN_SIGHT)),
       shown.length > ROWS_IN_SIGHT && html`<p class="muted">${t('import.previewLimit')}</p>`,
     ]
   }

@@ -20,7 +20,7 @@ import { field, fieldGroup, tickChips } from '../ui/fields.ts'
 import { checkedValues, formText, formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { empty, notice, searchBox, tag } from '../ui/states.ts'
-import { table } from '../ui/tables.ts'
+import { type ListColumn, table } from '../ui/tables.ts'
 import { editButton } from './entity-table.ts'
 
 /** Happy hours, morning prices: what the till takes off by itself, when and of what. */
@@ -66,13 +66,21 @@ export function createPromotionsUI(client: PromotionsClient) {
       .filter(({ promotion, targets }) => `${promotion.name} ${targets}`.toLowerCase().includes(words))
     const offer = (row: Promotion) =>
       row.type === 'price' ? t('promo.priceAt', { price: money(row.value) }) : promotionLabel(row, money)
-    const rows = found.map(
-      ({ promotion, targets }) =>
-        html`<tr><td>${promotion.name}</td><td>${offer(promotion)}</td><td>${targets}</td><td>${whenText(promotion)}</td><td>${statusTag(promotion)}</td><td>${editButton('promotions', promotion.id)}</td></tr>`,
-    )
-    const headers = [t('common.name'), t('promo.offer'), t('promo.targets'), t('promo.when'), t('common.status'), '']
+    const columns: readonly ListColumn<(typeof found)[number]>[] = [
+      {
+        label: t('common.name'),
+        card: 'title',
+        cell: ({ promotion }) => promotion.name,
+        initials: ({ promotion }) => promotion.name,
+      },
+      { label: t('promo.offer'), named: true, cell: ({ promotion }) => offer(promotion) },
+      { label: t('promo.targets'), named: true, cell: ({ targets }) => targets },
+      { label: t('promo.when'), named: true, cell: ({ promotion }) => whenText(promotion) },
+      { label: t('common.status'), cell: ({ promotion }) => statusTag(promotion) },
+      { label: '', card: 'action', cell: ({ promotion }) => editButton('promotions', promotion.id) },
+    ]
     const none = empty(t('promo.emptyTitle'), t('promo.emptyHint'), { icon: 'percent' })
-    return html`<div class="promotions">${notice(t('promo.hint'))}${rows.length ? table(headers, rows) : none}</div>`
+    return html`<div class="promotions">${notice(t('promo.hint'))}${found.length ? table(columns, found) : none}</div>`
   }
 
   // ---------- the form ----------

@@ -15,11 +15,11 @@ import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
-import { ghost, primary, textButton } from '../ui/kit.ts'
+import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { ghost, primary } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { empty, pageSearch, showMore, tag } from '../ui/states.ts'
-import { listCells, pageHeading } from '../ui/tables.ts'
+import { initialsAttribute, pageHeading, rowButton } from '../ui/tables.ts'
 
 /** Who buys here: how to reach them, and what they owe. */
 
@@ -77,9 +77,7 @@ export function createCustomersPage(
     function row({ id, name, phone, email, points }: Customer): Markup {
       const { count, total } = statsOf(id)
       const balance = receivableBalance(state, customerAccountId(id))
-      return listCells(
-        html`<tr><td data-cell="title">${name}${email && html`<small>${email}</small>`}</td><td data-cell="meta">${phone || NONE}</td>${loyalty && html`<td class="amount" data-cell="meta">${t('customers.points', { points: formatNumber(points ?? 0) })}</td>`}<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td><td class="amount" data-cell="amount">${accountTag(balance)}</td><td data-cell="action">${textButton(t('common.open'), 'customer-detail', { id, small: true })}</td></tr>`,
-      )
+      return html`<tr><td ${attributes({ 'data-cell': 'title', 'data-initial': initialsAttribute(name) })}>${name}${email && html`<small>${email}</small>`}</td><td data-cell="meta">${phone || NONE}</td>${loyalty && html`<td class="amount" data-cell="meta">${t('customers.points', { points: formatNumber(points ?? 0) })}</td>`}<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td><td class="amount" data-cell="amount">${accountTag(balance)}</td><td data-cell="action">${rowButton(t('common.open'), 'customer-detail', { id })}</td></tr>`
     }
 
     const found = findCustomers(state.customers, page.search)

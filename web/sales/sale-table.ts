@@ -23,7 +23,7 @@ import { primary } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { methodName } from '../ui/method-name.ts'
 import { empty, tag } from '../ui/states.ts'
-import { table } from '../ui/tables.ts'
+import { cells, type ListColumn, rowButton, table } from '../ui/tables.ts'
 
 export type SaleTableClient = Pick<Client, 'state' | 'money' | 'now' | 'can'>
 
@@ -72,17 +72,42 @@ export function createSaleTable(client: SaleTableClient) {
     return total > 0 && tag(t('sales.refunded'), 'orange')
   }
 
-  function drawRow(sale: ReceiptRow, payments: readonly PaymentRow[], customer: string, grouped: boolean): Markup {
-    const { paymentMethods } = client.state
-    const methods = payments.map((row) => methodName(client.state, row) || '—')
-    const kind = paymentKind(paymentMethods, sale, payments)
-    const reversed = sale.type === 'REFUND' || refunds().get(sale.id)?.voided === true
-    return html`<tr class="${reversed && 'refund-row'}"><td><span class="sale-number">${payIcon(kind === 'refund' ? 'refunds' : kind, 'sale-kind')}<span>#${receiptNumber(sale)}</span>${flag(sale)}</span></td>
-      <td>${formatDate(saleTime(sale), grouped ? TIME : undefined)}</td>
-      <td>${customer || html`<span class="walk-in">${t('common.walkIn')}</span>`}</td>
-      <td>${methods.join(' + ')}</td>
-      <td><b>${client.money(listedTotal(sale))}</b></td>
-      <td><button type="button" class="text-button small" data-action="receipt" data-id="${sale.id}">${t('sales.receipt')}</button></td></tr>`
+  function customerOf(sale: ReceiptRow): string {
+    const { customerId } = saleCustomerOf(client.state, sale)
+    return rowById(client.state.customers, customerId)?.name ?? customerId ?? ''
+  }
+
+  function numberCell(sale: ReceiptRow): Markup {
+    const kind = paymentKind(client.state.paymentMethods, sale, effectivePayments(client.state, sale))
+    return html`<span class="sale-number">${payIcon(kind === 'refund' ? 'refunds' : kind, 'sale-kind')}<span>#${receiptNumber(sale)}</span>${flag(sale)}</span>`
+  }
+
+  const columnsOf = (grouped: boolean): readonly ListColumn<ReceiptRow>[] => [
+    { label: t('sales.receipt'), card: 'title', cell: numberCell },
+    { label: t('common.date'), cell: (sale) => formatDate(saleTime(sale), grouped ? TIME : undefined) },
+    {
+      label: t('common.customer'),
+      cell: (sale) => customerOf(sale) || html`<span class="walk-in">${t('common.walkIn')}</span>`,
+    },
+    {
+      label: t('sales.payment'),
+      cell: (sale) =>
+        effectivePayments(client.state, sale)
+          .map((row) => methodName(client.state, row) || '—')
+          .join(' + '),
+    },
+    {
+      label: t('common.total'),
+      card: 'amount',
+      cell: (sale) => html`<b>${client.money(listedTotal(sale))}</b>`,
+    },
+    { label: '', card: 'action', cell: ({ id }) => rowButton(t('sales.receipt'), 'receipt', { id }) },
+  ]
+
+  function drawRow(columns: readonly ListColumn<ReceiptRow>[], sale: ReceiptRow): Markup {
+    const { type, id } = sale
+    const reversed = type === 'REFUND' || refunds().get(id)?.voided === true
+    return html`<tr class="${reversed && 'refund-row'}">${cells(columns, sale)}</tr>`
   }
 
   /** All that the rows say beside what stands in the receipt itself. */
@@ -92,34 +117,23 @@ export function createSaleTable(client: SaleTableClient) {
   }
 
   /** A receipt never changes: its row is drawn again only when something around it has. */
-  function row(sale: ReceiptRow, grouped: boolean, look: string): Markup {
+  function row(sale: ReceiptRow, columns: readonly ListColumn<ReceiptRow>[], look: string): Markup {
     const { state } = client
     const payments = effectivePayments(state, sale)
-    const { customerId } = saleCustomerOf(state, sale)
-    const customer = rowById(state.customers, customerId)?.name ?? customerId ?? ''
+    const customer = customerOf(sale)
     const { total, voided } = refunds().get(sale.id) ?? NONE
     const key = `${look}${customer}|${total}|${voided}`
     const known = drawn.get(sale)
     if (known?.key === key && known.payments === payments) return known.markup
-    const markup = drawRow(sale, payments, customer, grouped)
+    const markup = drawRow(columns, sale)
     drawn.set(sale, { key, payments, markup })
     return markup
   }
 
   function rows(sales: readonly ReceiptRow[], grouped: boolean): Markup {
-    const headers = [
-      t('sales.receipt'),
-      t('common.date'),
-      t('common.customer'),
-      t('sales.payment'),
-      t('common.total'),
-      '',
-    ]
+    const columns = columnsOf(grouped)
     const look = lookOf(grouped)
-    return table(
-      headers,
-      sales.map((sale) => () => row(sale, grouped, look)),
-    )
+    return table(columns, sales, (sale) => row(sale, columns, look))
   }
 
   /** Of the whole list, so that a day cut short by the page still shows all it took. */

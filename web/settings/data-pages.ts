@@ -2,6 +2,7 @@ import { dayWindow, shiftDay } from '../../shared/core/business-day.ts'
 import { localDay } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { heldDays } from '../../shared/state/lists.ts'
+import type { AuditRow } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
 import { pendingCount } from '../device/sync/sync.ts'
@@ -12,7 +13,7 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, statusLine } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { table } from '../ui/tables.ts'
+import { cells, type ListColumn, table } from '../ui/tables.ts'
 import { changeLines } from './log-changes.ts'
 import type { SettingsPage } from './settings-page.ts'
 
@@ -96,20 +97,28 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
       const since = days ? dayWindow(shiftDay(localDay(Date.parse(client.now())), 1 - days)).from : ''
       const shown = client.state.audit.slice(-SHOWN_AUDIT).reverse()
       const rest = shown.findIndex(({ at }) => at < since)
-      const rows = shown.map(
-        ({ at, type, actor, deviceId, data }, place) =>
-          html`${place === rest && html`<tr><td colspan="4" class="muted"><small>${t('settings.audit.since', { date: formatDate(since, { dateStyle: 'medium' }) })}</small></td></tr>`}<tr><td class="log-time">${formatDate(at)}</td><td>${commandLabel(type)}${changeLines(data, client.money)}</td><td>${who(actor)}</td><td class="log-device">${deviceId ? device(deviceId) : '—'}</td></tr>`,
-      )
-      const columns = [
-        'common.date',
-        'settings.audit.operation',
-        'settings.audit.actor',
-        'settings.audit.device',
-      ] as const
-      return table(
-        columns.map((key) => t(key)),
-        rows,
-      )
+      const columns: readonly ListColumn<AuditRow>[] = [
+        {
+          label: t('common.date'),
+          card: 'title',
+          className: 'log-time',
+          cell: ({ at }) => formatDate(at),
+        },
+        {
+          label: t('settings.audit.operation'),
+          cell: ({ type, data }) => [commandLabel(type), changeLines(data, client.money)],
+        },
+        { label: t('settings.audit.actor'), named: true, cell: ({ actor }) => who(actor) },
+        {
+          label: t('settings.audit.device'),
+          named: true,
+          className: 'log-device',
+          cell: ({ deviceId }) => (deviceId ? device(deviceId) : '—'),
+        },
+      ]
+      const sinceRow = html`<tr><td colspan="${columns.length}" class="muted"><small>${t('settings.audit.since', { date: formatDate(since, { dateStyle: 'medium' }) })}</small></td></tr>`
+      const rows = rest < 0 ? shown : [...shown.slice(0, rest), null, ...shown.slice(rest)]
+      return table(columns, rows, (row) => (row ? html`<tr>${cells(columns, row)}</tr>` : sinceRow))
     },
   }
 

@@ -8,10 +8,10 @@ import type { Screen } from '../app/screen.ts'
 import { formatDate, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import { html, type Markup } from '../ui/html.ts'
-import { ghost, primary, segmented, textButton } from '../ui/kit.ts'
+import { ghost, primary, segmented } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { pageSearch, tag } from '../ui/states.ts'
-import { pageHeading, table } from '../ui/tables.ts'
+import { type ListColumn, pageHeading, rowButton, table } from '../ui/tables.ts'
 import { documentStatusName, documentTypeName, WRITTEN_TYPES } from './document-sheet.ts'
 import { seesCosts, writtenStores } from './stock-access.ts'
 import { paperName } from './stock-words.ts'
@@ -45,7 +45,7 @@ export function createDocumentsPage(
   /** Each opens where something can be done about it; what has no such place is only listed. */
   function opener(document: StockDocument): Markup | false {
     const { id, type, status } = document
-    const open = (action: string, attrs = {}) => textButton(t('common.open'), action, { id, small: true, attrs })
+    const open = (action: string, attrs = {}) => rowButton(t('common.open'), action, { id, attrs })
     if (type === 'purchase_receipt') return open('stock-receipt', { 'data-stock-card': 'receipt', 'data-doc': id })
     if (type === 'purchase_order') return status !== 'cancelled' && open('rp-open')
     return isWritten(document) && open('edit-document')
@@ -54,12 +54,26 @@ export function createDocumentsPage(
   const supplierOf = ({ supplierId }: StockDocument) =>
     supplierId ? (findById(client.state.suppliers, supplierId)?.name ?? t('rp.noSupplier')) : ''
 
-  function row(document: StockDocument): Markup {
-    const { type, status, note, createdAt } = document
-    const state = tag(documentStatusName(status), WAITING.includes(status) ? 'orange' : undefined)
-    const worth = seesCosts(client) && documentTotal(document)
-    const total = seesCosts(client) && html`<td class="amount">${worth ? client.money(worth) : '—'}</td>`
-    return html`<tr><td><b>${paperName(document)}</b><small>${supplierOf(document) || note}</small></td><td>${documentTypeName(type)}</td><td>${formatDate(createdAt)}</td>${total}<td>${state}</td><td>${opener(document)}</td></tr>`
+  function columns(): readonly ListColumn<StockDocument>[] {
+    const total = (document: StockDocument) => {
+      const worth = documentTotal(document)
+      return worth ? client.money(worth) : '—'
+    }
+    return [
+      {
+        label: t('documents.document'),
+        card: 'title',
+        cell: (document) => html`<b>${paperName(document)}</b><small>${supplierOf(document) || document.note}</small>`,
+      },
+      { label: t('common.type'), cell: ({ type }) => documentTypeName(type) },
+      { label: t('common.date'), cell: ({ createdAt }) => formatDate(createdAt) },
+      ...(seesCosts(client) ? [{ label: t('common.total'), card: 'amount', cell: total } as const] : []),
+      {
+        label: t('common.status'),
+        cell: ({ status }) => tag(documentStatusName(status), WAITING.includes(status) ? 'orange' : undefined),
+      },
+      { label: '', card: 'action', cell: opener },
+    ]
   }
 
   /** By what the list shows, and by all that the paper holds. */
@@ -75,15 +89,7 @@ export function createDocumentsPage(
       .filter((document) => !words || textOf(document).includes(words))
       .sort((one, other) => (one.createdAt < other.createdAt ? 1 : -1))
     const shown = found.slice(0, page.listLimit)
-    const total = seesCosts(client) ? [t('common.total')] : []
-    const headers = [t('documents.document'), t('common.type'), t('common.date'), ...total, t('common.status'), '']
-    return [
-      table(
-        headers,
-        shown.map((document) => () => row(document)),
-      ),
-      listEnd(state, 'documents', found.length, shown.length),
-    ]
+    return [table(columns(), shown), listEnd(state, 'documents', found.length, shown.length)]
   }
 
   function renderDocuments(): Markup {
