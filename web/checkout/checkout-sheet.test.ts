@@ -425,7 +425,7 @@ describe('a sale', () => {
     const later = promotions.map((row) => ({ ...row, startTime: '12:20', endTime: '23:00', itemIds: ['coffee'] }))
     const { tap, wait, confirm, sale, log } = till({ ...state, promotions: later as never })
     tap('checkout')
-    wait('2026-03-02T04:31:00.000Z')
+    wait(promotions.length ? '2026-03-02T04:52:00.000Z' : '2026-03-02T04:31:00.000Z')
     await confirm()
     if (promotions.length) {
       expect(log).toEqual(['open', 'open'])

@@ -1,7 +1,6 @@
 import { clone } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { PRICED_WINDOW } from '../../shared/sale/complete.ts'
 import { completesOnTap, type PayTrigger } from '../../shared/sale/payment-rules.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
@@ -14,7 +13,7 @@ import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
 import { notice } from '../ui/states.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
-import { openAgain, openSession, priceAnew } from './open-session.ts'
+import { isPricedNow, keptClock, openAgain, openSession, priceAnew } from './open-session.ts'
 import { changeMethod, keepingExact, mostOf, payDue, rowDue, sayAmount } from './pay-amounts.ts'
 import {
   activeRow,
@@ -173,9 +172,10 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   /** Prices hold for half an hour. Where the same is to pay after that, nobody has to hear of it. */
   function isCurrent(): boolean {
-    if (!session || Date.parse(client.now()) - Date.parse(session.pricedAt) < PRICED_WINDOW) return true
+    if (!session || isPricedNow(client, session.pricedAt)) return true
     const before = payDue(session)
-    priceAnew(client, session, priced(), client.now())
+    priceAnew(client, session, priced(), keptClock(client, session.pricedAt))
+    if (payDue(session) !== before) priceAnew(client, session, priced(), client.now())
     paymentClock = session.pricedAt
     const after = payDue(session)
     if (after === before) return true

@@ -194,7 +194,9 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       sheet.setPayRow(gap.row.id)
       throw new Error(gap.why)
     }
-    if (payFigures(open).remaining > 0) throw new Error(t('checkout.insufficient'))
+    const { remaining, over } = payFigures(open)
+    if (remaining > 0) throw new Error(t('checkout.insufficient'))
+    if (over > 0) throw new Error(t('checkout.over', { amount: client.money(over) }))
     const options: CommandOptions = {}
     for (const extra of open.extras) {
       const more = extra.asks ? await extra.asks(open) : {}

@@ -24,6 +24,9 @@ import {
 } from './pay-session.ts'
 import { shareAnew } from './split-draft.ts'
 
+/** Until a sale that is confirmed now is made. */
+const TIME_TO_SEND = 60_000
+
 export const payMethods = (state: State): PaymentMethod[] =>
   state.paymentMethods.filter((method) => method.active !== false)
 
@@ -99,14 +102,25 @@ export function openSession(
   return session
 }
 
+export const isPricedNow = ({ now }: Pick<Client, 'now'>, pricedAt: string): boolean =>
+  Date.parse(now()) - Date.parse(pricedAt) < PRICED_WINDOW
+
+/** The moment whose prices come closest to those that the guests were told: a sale takes none that are older. */
+export function keptClock({ now }: Pick<Client, 'now'>, pricedAt: string): string {
+  const oldest = Date.parse(now()) - PRICED_WINDOW + TIME_TO_SEND
+  return new Date(Math.max(oldest, Date.parse(pricedAt))).toISOString()
+}
+
 /**
  * A payment goes on after its page was closed, or its till has died. What came in stays, with the payment that may still
  * come; where the order has changed, the rest is asked for anew.
  */
 export function openAgain(client: SessionClient, opening: Opening, before: SavedSheet): PaySession {
   const { saleId, externalRef, printReceipt, rowId } = before
-  const isRecent = Date.parse(client.now()) - Date.parse(before.pricedAt) < PRICED_WINDOW
-  const session = openSession(client, opening, { saleId, pricedAt: isRecent ? before.pricedAt : client.now() })
+  const openedAt = (pricedAt: string) => openSession(client, opening, { saleId, pricedAt })
+  const kept = openedAt(keptClock(client, before.pricedAt))
+  const session =
+    payDue(kept) === before.due ? kept : openedAt(isPricedNow(client, before.pricedAt) ? before.pricedAt : client.now())
   const isSame = payDue(session) === before.due
   const rows = before.rows.filter((row) => isSame || isSettled(row) || row.id === rowId)
   Object.assign(session, { externalRef, printReceipt, rows })
