@@ -1,5 +1,4 @@
 import { fail } from '../core/errors.ts'
-import { percentOf } from '../core/money.ts'
 import {
   allowKeys,
   assertBoolean,
@@ -11,8 +10,8 @@ import {
   isPlainObject,
   type PlainObject,
 } from '../core/validate.ts'
-import { DISCOUNT_TYPES } from '../schemas/catalogue.ts'
-import { assertPercent, TAX_CLASSES, type TaxClass } from '../schemas/validators.ts'
+import { DISCOUNT_KINDS, DISCOUNT_TYPES } from '../schemas/discount-kinds.ts'
+import { TAX_CLASSES, type TaxClass } from '../schemas/validators.ts'
 import type { State } from '../state/model.ts'
 import { parseReason } from '../state/reasons.ts'
 import { isOrderTax, itemTaxClass } from './charges.ts'
@@ -53,8 +52,7 @@ function presetTerms(spec: PlainObject, state: State, path: string): Terms {
 
 function manualTerms(spec: PlainObject, state: State, path: string): Terms {
   const type = assertEnum(spec.type, DISCOUNT_TYPES, `${path}.type`)
-  const read = type === 'percent' ? assertPercent : assertMoney
-  const value = read(spec.value, `${path}.value`)
+  const value = DISCOUNT_KINDS[type].given(spec.value, `${path}.value`)
   const name = spec.name == null ? '' : assertString(spec.name, `${path}.name`, { max: 120 })
   if (spec.note != null) assertString(spec.note, `${path}.note`, { max: 300 })
   const given = spec.reasonId == null ? null : { reasonId: spec.reasonId, reason: name || '?' }
@@ -80,7 +78,7 @@ export function parseDiscount(spec: unknown, base: number, state: State, path: s
   }
   const { type, value, ...labels } = terms
   if (value === 0) return null
-  const amount = type === 'percent' ? percentOf(base, value) : value
+  const amount = DISCOUNT_KINDS[type].takenOff(base, value)
   if (amount > base) fail('DISCOUNT_EXCEEDS_AMOUNT', `${path} (${amount}) exceeds the discountable amount (${base})`)
   return { type, value, amount, ...labels }
 }

@@ -1,4 +1,4 @@
-import type { DiscountType } from '../schemas/catalogue.ts'
+import type { DiscountType } from '../schemas/discount-kinds.ts'
 import type { Ext } from '../schemas/ext.ts'
 import type { ValueItemType, ValueTargets } from '../schemas/items.ts'
 import type { MenuAllocation } from '../schemas/menus.ts'

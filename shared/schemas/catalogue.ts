@@ -5,11 +5,11 @@ import {
   assertBoolean,
   assertEnum,
   assertFiniteNumber,
-  assertMoney,
   assertString,
   isPlainObject,
   type PlainObject,
 } from '../core/validate.ts'
+import { DISCOUNT_KINDS, DISCOUNT_TYPES, discountKind } from './discount-kinds.ts'
 import { ext } from './ext.ts'
 import { bool, custom, int, oneOf, optional, type SeededRow, str } from './fields.ts'
 import {
@@ -85,15 +85,8 @@ export const TAX_FIELDS = {
 
 export type Tax = SeededRow<typeof TAX_FIELDS, 'name' | 'rate'>
 
-export const DISCOUNT_TYPES = ['percent', 'fixed'] as const
-export type DiscountType = (typeof DISCOUNT_TYPES)[number]
-
-function validateDiscountValue(value: unknown, path: string, record: PlainObject): number {
-  if (record.type === 'fixed') return assertMoney(value, path, { min: 1 })
-  const percent = assertFiniteNumber(value, path, { min: 0, max: 100 })
-  if (percent === 0) fail('INVALID_NUMBER', `${path} must be > 0`)
-  return assertDecimals(percent, 2, path)
-}
+const validateDiscountValue = (value: unknown, path: string, { type }: PlainObject): number =>
+  (discountKind(type) ?? DISCOUNT_KINDS.percent).saved(value, path)
 
 export const DISCOUNT_FIELDS = {
   name: str(80, { min: 1, required: true }),

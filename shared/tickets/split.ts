@@ -16,6 +16,7 @@ import {
   roundQuantity,
 } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
+import { discountKind } from '../schemas/discount-kinds.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { dividedSince } from './changes-since.ts'
@@ -62,7 +63,7 @@ export function fixedDiscount(state: State, discount: unknown): boolean {
   if (typeof discount === 'number') return discount > 0
   if (!isPlainObject(discount)) return false
   const { type, value } = findById(state.discounts, discount.id) ?? discount
-  return type === 'fixed' && Number(value) > 0
+  return discountKind(type)?.forEachPart === false && Number(value) > 0
 }
 
 function wholeLines(ticket: Ticket, value: unknown): SplitLines {

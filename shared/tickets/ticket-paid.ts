@@ -6,6 +6,7 @@ import { findById, idText, isPlainObject, roundQuantity } from '../core/validate
 import { settledWith } from '../sale/held-parts.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
+import { discountKind } from '../schemas/discount-kinds.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { forgetPaid } from './hand-over.ts'
@@ -32,7 +33,7 @@ import { ticketLineVoid } from './voids.ts'
 function lessFixedDiscount<Row extends { discount?: DiscountSpec | null }>(state: State, row: Row): Row {
   const { discount, ...rest } = row
   const type = isPlainObject(discount) && (findById(state.discounts, discount.id) ?? discount).type
-  return type === 'percent' ? row : (rest as Row)
+  return discountKind(type)?.forEachPart ? row : (rest as Row)
 }
 
 /** A line that is paid or to be paid, by all that tells whether it is the other. */

@@ -2,8 +2,10 @@ import { usualClass } from '../../shared/catalogue/new-item.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isOrderTax } from '../../shared/sale/charges.ts'
 import type { Category, CategoryWindow } from '../../shared/schemas/catalogue.ts'
+import { discountKind } from '../../shared/schemas/discount-kinds.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
+import { discountChoices } from '../till/discount-words.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { checkedValues, formText, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -121,12 +123,7 @@ export function createSimpleForms(client: Pick<Client, 'state'>) {
         name: 'type',
         label: t('common.type'),
         type: 'select',
-        options: {
-          options: [
-            { id: 'percent', name: t('common.percent') },
-            { id: 'fixed', name: t('common.fixedAmount') },
-          ],
-        },
+        options: { options: discountChoices() },
       },
       { name: 'value', label: t('common.value'), type: 'number', options: { required: true, min: 0, step: 0.01 } },
       {
@@ -138,7 +135,7 @@ export function createSimpleForms(client: Pick<Client, 'state'>) {
       },
     ],
     read(record) {
-      if (record.type === 'percent' && Number(record.value) > 100) throw new Error(t('edit.discountMax'))
+      if (Number(record.value) > (discountKind(record.type)?.most ?? 0)) throw new Error(t('edit.discountMax'))
       return record
     },
   })

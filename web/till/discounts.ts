@@ -1,21 +1,25 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { DiscountSpec } from '../../shared/sale/rows.ts'
-import type { Discount, DiscountType } from '../../shared/schemas/catalogue.ts'
+import type { Discount } from '../../shared/schemas/catalogue.ts'
+import { DISCOUNT_KINDS, DISCOUNT_TYPES, type DiscountType } from '../../shared/schemas/discount-kinds.ts'
 import { MAX_REASON_NOTE } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
-import { formatNumber, t } from '../i18n.ts'
+import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
 import { dataAttr } from '../ui/kit.ts'
 import type { BasketController } from './basket-contract.ts'
+import { DISCOUNT_WORDS, discountChoices } from './discount-words.ts'
 import type { createReasons } from './reasons.ts'
 
 /** How much is taken off a line or the whole basket, and why. */
 
 type DiscountRecord = Exclude<DiscountSpec, number>
 type Kind = DiscountType | 'comp'
+
+const typeOf = (chosen: unknown): DiscountType => DISCOUNT_TYPES.find((type) => type === chosen) ?? 'percent'
 
 const recordOf = (discount: DiscountSpec | null | undefined): DiscountRecord | null =>
   isPlainObject(discount) ? (discount as DiscountRecord) : null
@@ -35,10 +39,13 @@ export function discountAmount(discount: DiscountSpec | null | undefined): numbe
 /** Set back to nothing: a line or a basket then has no discount at all. */
 export const isNothing = (discount: DiscountRecord): boolean => !discount.comp && !discount.value
 
+/** More than anything costs. */
+export const isTooMuch = ({ type = 'percent', value = 0 }: DiscountRecord): boolean => value > DISCOUNT_KINDS[type].most
+
 /** The discount as typed, before its reason is known. */
 export function typedDiscount(values: FormValues, typeName: string, valueName: string): DiscountRecord {
   if (values[typeName] === 'comp') return { comp: true }
-  return { type: values[typeName] === 'fixed' ? 'fixed' : 'percent', value: Number(values[valueName]) || 0 }
+  return { type: typeOf(values[typeName]), value: Number(values[valueName]) || 0 }
 }
 
 export interface DiscountDeps
@@ -48,7 +55,7 @@ export interface DiscountDeps
 export type DiscountClient = Pick<Client, 'state' | 'page' | 'money' | 'showModal' | 'closeModal' | 'render'>
 
 export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
-  const unitOf = (type: string): string => (type === 'percent' ? '%' : deps.currencySymbol())
+  const unitOf = (kind: string): string => DISCOUNT_WORDS[typeOf(kind)].unit(deps.currencySymbol())
 
   function discountReasonHTML(
     valueName: string,
@@ -77,17 +84,13 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
     const kind = kindOf(discount)
     const comp = kind === 'comp'
     const value = discountAmount(discount)
-    const options = [
-      { id: 'percent', name: t('common.percent') },
-      { id: 'fixed', name: t('common.fixedAmount') },
-      { id: 'comp', name: t('comp.option') },
-    ]
+    const options = [...discountChoices(), { id: 'comp', name: t('comp.option') }]
     // Empty rather than 0, so that what is typed never lands beside a digit.
     const amount = field(valueName, valueLabel, value || '', 'number', {
       money: true,
       inputmode: 'decimal',
       min: 0,
-      step: kind === 'fixed' ? 1 : 0.01,
+      step: DISCOUNT_WORDS[typeOf(kind)].step,
       placeholder: '0',
       attrs: { 'data-discount-amount': typeName, disabled: comp },
     })
@@ -115,7 +118,7 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
     const kind = comp ? 'comp' : 'discount'
     // A field out of sight must not hold the form back.
     amount.disabled = comp
-    amount.step = type === 'fixed' ? '1' : '0.01'
+    amount.step = String(DISCOUNT_WORDS[typeOf(type)].step)
     const box = amount.closest<HTMLElement>('.discount-amount')
     if (box) box.hidden = comp
     if (block.dataset.kind !== kind) {
@@ -155,7 +158,7 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
 
   function presetButton({ id, name, type, value }: Discount): Markup {
     const on = recordOf(client.page.basketDiscount)?.id === id
-    const worth = type === 'percent' ? `${formatNumber(value)} %` : client.money(value)
+    const worth = DISCOUNT_WORDS[type].worth(value, client.money)
     return html`<button type="button" class="ghost preset" ${dataAttr('preset-discount', id)} aria-pressed="${String(on)}"><span>${name}</span><span class="amount">${worth}</span></button>`
   }
 
@@ -167,7 +170,7 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
       html`<h3>${t('ticket.savedDiscounts')}</h3><div class="presets">${saved.map(presetButton)}</div><hr class="divider">`
     const apply = (form: HTMLFormElement) => {
       const discount = discountValue(formValues(form), 'type', 'value')
-      if (discount.type === 'percent' && Number(discount.value) > 100) throw new Error(t('ticket.discountMax'))
+      if (isTooMuch(discount)) throw new Error(t('ticket.discountMax'))
       setDiscount(discount)
     }
     client.showModal(t('ticket.discountTitle'), html`${buttons}${fields}`, apply, {

@@ -18,7 +18,7 @@ import { nameAmount } from '../ui/submit-amount.ts'
 import type { BasketController } from './basket-contract.ts'
 import { leadToChoice, mountMenu, mountSheet, moveOn } from './choice-sync.ts'
 import { chip, groupsHtml, missingText, readChosen } from './choices.ts'
-import { type createDiscounts, discountAmount, isNothing, typedDiscount } from './discounts.ts'
+import { type createDiscounts, discountAmount, isNothing, isTooMuch, typedDiscount } from './discounts.ts'
 import { limitWords } from './limit-words.ts'
 import { type LineExtrasContext, lineExtrasHtml, readLineExtras, readMenu } from './set-menu.ts'
 import { mountStepper } from './stepper.ts'
@@ -276,7 +276,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     const modifierIds = readChosen(form)
     assertOptions(item, modifierIds)
     const discount = deps.discountValue(values, 'discountType', 'discount')
-    if (discount.type === 'percent' && Number(discount.value) > 100) throw new Error(t('line.discountMax'))
+    if (isTooMuch(discount)) throw new Error(t('line.discountMax'))
 
     const { negotiatedPrice, ...extras } = readLineExtras(form, item, {
       itemOf: deps.basketItem,
