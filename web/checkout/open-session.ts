@@ -119,8 +119,8 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
   const { saleId, externalRef, printReceipt, rowId } = before
   const openedAt = (pricedAt: string) => openSession(client, opening, { saleId, pricedAt })
   const kept = openedAt(keptClock(client, before.pricedAt))
-  const session =
-    payDue(kept) === before.due ? kept : openedAt(isPricedNow(client, before.pricedAt) ? before.pricedAt : client.now())
+  const holds = payDue(kept) === before.due || isPricedNow(client, before.pricedAt)
+  const session = holds ? kept : openedAt(client.now())
   const isSame = payDue(session) === before.due
   const rows = before.rows.filter((row) => isSame || isSettled(row) || row.id === rowId)
   Object.assign(session, { externalRef, printReceipt, rows })

@@ -35,7 +35,7 @@ export function asIfCovered(session: PaySession): PaySession {
 interface Booked extends Settlement {
   /** What was booked of each payment of the sheet. */
   of: ReadonlyMap<number, PaymentRow>
-  /** Paid beyond the bill: no sale takes it, and only cash has change. */
+  /** Paid beyond the bill by other means than cash: no sale takes it, and it is no change. */
   over: number
 }
 
@@ -49,7 +49,7 @@ function book(session: PaySession): Booked {
   const sent = settlingRows(asIfPaid(session)).map((row) => {
     // A photo weighs as much as a hundred sales, and settles nothing.
     const { proof: _, ...payment } = paymentInput(session, row)
-    return { id: row.id, payment }
+    return { id: row.id, payment, isCash: rowMethod(session, row)?.type === 'cash' }
   })
   const booked = (settled: Settlement, rows: readonly { id: number }[], over = 0): Booked => {
     const of = settled.payments.flatMap((payment, at) => (rows[at] ? [[rows[at].id, payment] as const] : []))
@@ -70,16 +70,16 @@ function book(session: PaySession): Booked {
   let over = 0
   let settled = settle([])
   const taken: typeof sent = []
-  for (const { id, payment } of sent) {
+  for (const { id, payment, isCash } of sent) {
     const { tip: _, ...plain } = payment
     const less = { ...plain, amount: Math.min(payment.amount, settled.due) }
     const besides = (one: PaymentInput) => tried(() => settle([...taken.map((row) => row.payment), one]))
     const asked = besides(payment)
     const next = asked ?? besides(less)
-    if (!asked) over += payment.amount - less.amount
+    if (!asked && !isCash) over += payment.amount - less.amount
     if (!next) continue
     settled = next
-    taken.push({ id, payment: asked ? payment : less })
+    taken.push({ id, payment: asked ? payment : less, isCash })
   }
   return booked(settled, taken, over)
 }
