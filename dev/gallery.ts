@@ -201,8 +201,6 @@ async function open(): Promise<void> {
     await moveStock(client)
     await nameSuppliers(client)
   } else {
-    // A shift is open, as most of the day.
-    await tap('#shift-open-form [type="submit"]')
     await find('.item-card')
     await seatGuests(client)
   }

@@ -2,6 +2,8 @@ import { createHash } from 'node:crypto'
 import { build, type Plugin } from 'vite'
 
 const WORKER = 'web/device/updates/sw.ts'
+/** Pages that links in mails lead to, and the pictures for whoever has no shop yet. */
+const NEEDS_NETWORK = /^console\/|^assets\/till-.*\.webp$/
 const DISPLAY = /^(display\.html|assets\/(display-.*|.*\.woff2))$/
 
 interface Built {
@@ -21,8 +23,7 @@ export function offlineShell(): Plugin {
         const file = bundle[name]
         hash.update(name).update((file?.type === 'chunk' ? file.code : file?.source) ?? '')
       }
-      // Pages that links in mails lead to are of no use without a network.
-      const files = names.filter((name) => !name.startsWith('console/'))
+      const files = names.filter((name) => !NEEDS_NETWORK.test(name))
       const release = {
         version: hash.digest('hex').slice(0, 12),
         files: files.map((name) => (name === 'index.html' ? '' : name)),

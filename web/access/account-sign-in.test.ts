@@ -15,6 +15,7 @@ function office(more: Partial<Envelope> = {}) {
   } as unknown as Client
   const account = createConsoleLogin(client, {
     connect: async () => {},
+    home: '',
     forgotPage: '/console/forgot',
   })
   return { client, account }

@@ -15,7 +15,7 @@ import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { accountSession } from './account-session.ts'
 import { currentPasswordField, newPasswordFields, readNewPassword, TYPED_SECRET } from './password-fields.ts'
-import { PORTAL_URL, signupUrl } from './portal.ts'
+import { hostedServer, PORTAL_URL, signupUrl } from './portal.ts'
 import type { Session } from './session.ts'
 import { codeField, readCode, recoveryBody, setupBody } from './two-factor.ts'
 
@@ -39,6 +39,8 @@ type AccountClient = Pick<
 
 export interface AccountDeps {
   connect: Session['connect']
+  /** Where the shop's server is. */
+  home: string
   /** The page that an account's forgotten password leads to. */
   forgotPage: string
 }
@@ -89,7 +91,9 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
 
   const ownerKeyTitle = (): Markup => html`<h2 class="launch-key">${uiIcon('lock')}${t('consoleLogin.ownerKey')}</h2>`
 
-  const signupLink = (): Markup =>
+  /** A shop with a server of its own belongs to no platform that gives out others. */
+  const signupLink = (): Markup | false =>
+    hostedServer(deps.home, PORTAL_URL) &&
     html`<br><a href="${signupUrl(PORTAL_URL, 'console')}" target="_blank" rel="noopener">${t('consoleLogin.signup')}</a>`
 
   async function resume(principal: Principal): Promise<void> {

@@ -1,7 +1,7 @@
 import { getLanguage, languageOptions, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
-import { type IconName, uiIcon } from '../ui/icons.ts'
+import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import type { Enrolment } from './enrolment.ts'
 import { redraw } from './redraw.ts'
@@ -21,9 +21,6 @@ export interface LaunchDeps {
 
 export const brand = (place: Content): Markup =>
   html`<div class="brand"><span class="brand-mark">t.</span><span><b>tobrena</b><small>${place}</small></span></div>`
-
-/** What there is to try in the demo, as pictures under its button. */
-const TASTE: readonly IconName[] = ['pos', 'kitchen', 'tickets', 'qris', 'stock', 'reports']
 
 /** Its change event is the shell's: the choice becomes the device's language. */
 export function languagePicker(): Markup {
@@ -63,7 +60,7 @@ export function createLaunch(deps: LaunchDeps) {
   function inBrowser(ended: boolean): Markup {
     return html`<main class="launch" data-screen="${ended ? 'account-ended' : 'launch'}">${heading(t('login.ready'), t('consoleLogin.intro'))}
       <section class="launch-forms">${languagePicker()}${account.section()}${!ended && enrollLaunch()}${account.ownerKeyTitle()}${ownerKeyForm()}</section>
-      <div class="launch-demo"><button type="button" class="primary" data-action="start-demo">${t('login.demo')}${uiIcon('chevron')}</button><div class="launch-taste" aria-hidden="true">${TASTE.map((name) => html`<i>${uiIcon(name)}</i>`)}</div></div>
+      <div class="launch-demo"><button type="button" class="primary" data-action="start-demo">${t('login.demo')}${uiIcon('chevron')}</button><div class="launch-till" aria-hidden="true"></div></div>
       ${finePrint(!ended && account.signupLink())}</main>`
   }
 

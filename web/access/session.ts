@@ -1,6 +1,4 @@
-import { DEMO_PIN, demoSeedLabels } from '../../shared/engine/demo.ts'
-import { demoHistory } from '../../shared/engine/demo-history.ts'
-import { createState } from '../../shared/engine/state.ts'
+import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type PullAnswer, readPull } from '../../shared/wire/exchange.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
@@ -16,6 +14,7 @@ import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
+import { demoShop } from './demo-shop.ts'
 import type { ServerAccess } from './server-access.ts'
 import { type SessionWatcher, saveDrafts } from './watchers.ts'
 
@@ -143,23 +142,14 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     }
   }
 
-  function demoState(): State {
-    const state = createState({ demo: true, labels: demoSeedLabels(t) })
-    const labels = {
-      ticketDiscounts: [t('demo.history.happyHour'), t('demo.history.staff'), t('demo.history.regular')],
-      lineDiscount: t('demo.history.damaged'),
-      refunds: [t('demo.history.wrongItem'), t('demo.history.quality'), t('demo.history.changedMind')],
-    }
-    return { ...state, sales: demoHistory(state, { now: Date.parse(client.now()), labels }) }
-  }
-
   async function startDemo(): Promise<void> {
     // Its shop is named in them; on a slow network they may come after the first page.
     await textsComing(getLanguage())
     if (client.envelope && !client.envelope.demo) throw failure('demo.disconnectFirst')
-    const state = demoState()
+    const deviceId = client.uid()
+    const state = demoShop(deviceId, client.now())
     stop()
-    await client.persist({ version: 1, state, outbox: [], demo: true, deviceId: client.uid() })
+    await client.persist({ version: 1, state, outbox: [], demo: true, deviceId })
     enter(state)
     client.render()
     client.toast(t('demo.ready', { pin: DEMO_PIN }))

@@ -21,6 +21,7 @@ export function createAccess(core: Core) {
   const connect: Session['connect'] = (connection) => session.connect(connection)
   const account = createConsoleLogin(client, {
     connect,
+    home: globalThis.location?.origin ?? '',
     forgotPage: `${platform.apiUrl()}/console/forgot`,
   })
   const session = createSession(client, { watchers, access, identity, resetBasket, account })

@@ -38,7 +38,6 @@ async function openDemo(host: Host = 'app') {
   // A shop that sells on notas leaves out much of what the others have.
   const plugins = loadedPlugins().filter(({ id }) => id !== 'trade')
   for (const { id } of plugins) await client.command('plugins.enable', { id })
-  await client.command('shift.open', { id: 'today', staffId: client.actor(), startingCash: 0 })
   return { page, client, screens, press }
 }
 

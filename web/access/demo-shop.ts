@@ -1,0 +1,35 @@
+import { openShift } from '../../shared/cash/shifts.ts'
+import { demoSeedLabels } from '../../shared/engine/demo.ts'
+import { demoHistory } from '../../shared/engine/demo-history.ts'
+import { createState } from '../../shared/engine/state.ts'
+import type { State } from '../../shared/state/model.ts'
+import { t } from '../i18n.ts'
+
+/** The demo as somebody meets it who wants to see how it sells: a month of trade, and a drawer that is counted. */
+
+const STARTING_CASH = 500_000
+const TEAM: Readonly<Record<string, string>> = { owner: 'Wayan', cashier: 'Ayu', stock: 'Made' }
+
+function named(state: State): State {
+  const cash = t('schema.cash')
+  return {
+    ...state,
+    staff: state.staff.map((member) => ({ ...member, name: TEAM[member.id] ?? member.name })),
+    customers: state.customers.map((customer) => ({ ...customer, name: 'Sari' })),
+    paymentMethods: state.paymentMethods.map((row) => (row.id === 'cash' ? { ...row, name: cash } : row)),
+  }
+}
+
+export function demoShop(deviceId: string, at: string): State {
+  const state = named(createState({ demo: true, labels: demoSeedLabels(t) }))
+  const labels = {
+    ticketDiscounts: [t('demo.history.happyHour'), t('demo.history.staff'), t('demo.history.regular')],
+    lineDiscount: t('demo.history.damaged'),
+    refunds: [t('demo.history.wrongItem'), t('demo.history.quality'), t('demo.history.changedMind')],
+  }
+  const sales = demoHistory(state, { now: Date.parse(at), labels })
+  const [keeper, store] = [state.staff[0]?.id ?? '', state.stores[0]?.id ?? '']
+  const data = { storeId: store, staffId: keeper, startingCash: STARTING_CASH }
+  openShift(state, { id: 'demo-shift', type: 'shift.open', data, actor: keeper, deviceId, at })
+  return { ...state, sales }
+}
