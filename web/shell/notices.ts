@@ -16,12 +16,27 @@ const HEAD = 34
 /** Nobody reads a column of single words: then the notice covers what stands beside, and a tap still goes through. */
 const NARROW = 120
 const READABLE = 200
+const GAP = 12
+
+/** Beside what the title says, where that leaves a line to read. */
+function besideText(page: Document, title: Element, { left, right, width }: DOMRect): { left: number; width: number } {
+  const words = page.createRange()
+  words.selectNodeContents(title.querySelector('h1, h2') ?? title)
+  const start = words.getBoundingClientRect().right + GAP
+  return right - start < READABLE
+    ? { left, width: width < NARROW ? READABLE : width }
+    : { left: start, width: right - start }
+}
 
 /** A cut-out of the device, or the mark of a training session, stands above them. */
-function titlePlace(page: Document, host: HTMLElement): DOMRect | undefined {
+function titlePlace(page: Document, host: HTMLElement): { left: number; width: number } | undefined {
   const { top } = host.getBoundingClientRect()
-  const places = TITLES.map((title) => page.querySelector(title)?.getBoundingClientRect())
-  return places.find((place) => place?.width && place.top < top + HEAD)
+  for (const selector of TITLES) {
+    const title = page.querySelector(selector)
+    const place = title?.getBoundingClientRect()
+    if (title && place?.width && place.top < top + HEAD) return besideText(page, title, place)
+  }
+  return undefined
 }
 
 export function createNotices(
@@ -35,7 +50,7 @@ export function createNotices(
     if (!host?.childElementCount) return
     const free = titlePlace(page, host)
     host.style.left = free ? `${free.left}px` : ''
-    host.style.width = free ? `${free.width < NARROW ? READABLE : free.width}px` : ''
+    host.style.width = free ? `${free.width}px` : ''
   }
   let watched = false
   /** A tap may open or close what the notice stands in, and a tablet is turned. */
