@@ -61,7 +61,8 @@ test('an owner adds an item with sizes, options and a photo, raises forty prices
   await press('Item')
   await sheet.getByLabel('Item name').fill('Es kopi')
   await sheet.getByLabel('Selling price').fill('20.000')
-  await sheet.getByLabel('Category').selectOption('Camilan')
+  await sheet.getByLabel('Category', { exact: true }).selectOption('New category…')
+  await sheet.getByLabel('Name of the category').fill('Minuman')
   const photo = await page.screenshot()
   await choose(page, 'Add a photo', { name: 'photo.png', mimeType: 'image/png', text: photo })
   await sheet.getByAltText('Current item photo').waitFor()
@@ -94,7 +95,7 @@ test('an owner adds an item with sizes, options and a photo, raises forty prices
     .click()
   await sheet.getByLabel('Item name').fill('Es kopi susu')
   await press('Save')
-  const edited = page.getByRole('row', { name: /Es kopi susu.*2 variants/ })
+  const edited = page.getByRole('row', { name: /Es kopi susu.*Minuman.*2 variants|Es kopi susu.*2 variants.*Minuman/ })
   await edited.locator('img').waitFor()
 
   await press('Promotions')

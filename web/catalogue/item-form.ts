@@ -27,6 +27,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { iconButton } from '../ui/kit.ts'
 import { countStep } from '../ui/number-field.ts'
 import { syncPart } from '../ui/switch-part.ts'
+import { createCategoryField } from './category-field.ts'
 import { clearRow, rowActions, showRowFaults } from './edit-rows.ts'
 import { createItemLook } from './item-look.ts'
 import { createItemRows, type RowsDeps } from './item-rows-section.ts'
@@ -90,11 +91,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
   const selling = createSellingSection(client)
   const recipe = createRecipeSection(client)
   const value = createValueSection(client)
-
-  function categoryField({ categoryId }: Partial<Item>): Markup {
-    const options = [{ id: '', name: t('item.noCategory') }, ...client.state.categories]
-    return field('categoryId', t('common.category'), categoryId, 'select', { options })
-  }
+  const { categoryField, syncNew, storeCategory } = createCategoryField(client)
 
   const barcodeField = ({ barcode }: Partial<Item>): Markup =>
     html`<div class="scan-field">${field('barcode', t('item.barcode'), barcode, 'text', {
@@ -182,7 +179,6 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     const text = (name: string) => String(values[name] ?? '').trim()
     return {
       name: text('name'),
-      categoryId: text('categoryId') || null,
       price: Number(text('price')),
       cost: Number(text('cost')),
       sku: text('sku'),
@@ -279,6 +275,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       const plan = planOf(form, { id: item.id, stored, storeId: client.page.activeStore })
       if ('count' in plan) return refuseRows(form, plan)
       tellStopped(plan.item)
+      plan.item.categoryId = await storeCategory(form)
       for (const group of plan.groups) {
         await saveEntity(client, 'modifierGroups', findById(storedGroups, group.id), { ...group })
       }
@@ -380,6 +377,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       on('[name="variablePrice"], [name="valueItem"], [name="valueType"], [name="valueFree"]', syncPrice),
       on('[name="valueType"], [name="valueFree"]', value.syncValue),
       on('[name="categoryId"]', syncTaxes),
+      on('[name="categoryId"]', syncNew),
       // A tax that somebody chose no longer follows the category.
       on('[data-usual]', ({ dataset }) => delete dataset.usual),
       on('[name="soldByWeight"]', syncCounts),

@@ -113,6 +113,8 @@ export const catalogue = {
   'item.section.info': { en: 'Info', id: 'Info', fr: 'Infos' },
   'item.name': { en: 'Item name', id: 'Nama produk', fr: 'Nom de l’article' },
   'item.noCategory': { en: 'No category', id: 'Tanpa kategori', fr: 'Sans catégorie' },
+  'item.newCategory': { en: 'New category…', id: 'Kategori baru…', fr: 'Nouvelle catégorie…' },
+  'item.newCategoryName': { en: 'Name of the category', id: 'Nama kategori', fr: 'Nom de la catégorie' },
   'item.section.price': { en: 'Price', id: 'Harga', fr: 'Prix' },
   'item.price': { en: 'Selling price', id: 'Harga jual', fr: 'Prix de vente' },
   'item.cost': { en: 'Purchase cost', id: 'Harga beli', fr: 'Coût d’achat' },
