@@ -9,6 +9,7 @@ import type { CommandData, CommandType } from '../../shared/engine/commands.ts'
 import { LIMIT_POLICIES } from '../../shared/schemas/stores.ts'
 import type { ActionTable, Client, SheetOptions } from '../app/client.ts'
 import { type TextKey, t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { type FieldOptions, field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText, formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -53,7 +54,7 @@ const termsField = (name: string, label: TextKey, value: number | null, options:
 
 function reasonIn(form: HTMLFormElement): string {
   const reason = formText(form, 'reason')
-  if (!reason) throw new Error(t('accounts.reasonRequired'))
+  if (!reason) throw new FieldRefused('reason', t('accounts.reasonRequired'))
   return reason
 }
 
@@ -117,7 +118,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     }
     function named(form: HTMLFormElement): string {
       const label = formText(form, 'label')
-      if (!label) throw new Error(t('accounts.nameRequired'))
+      if (!label) throw new FieldRefused('label', t('accounts.nameRequired'))
       return label
     }
     const common = { body, done: 'accounts.saved', id, name: 'account-editor' } as const
@@ -159,7 +160,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
 
   function targetIn(form: HTMLFormElement): string {
     const target = formText(form, 'toAccountId')
-    if (!target) throw new Error(t('accounts.targetRequired'))
+    if (!target) throw new FieldRefused('toAccountId', t('accounts.targetRequired'))
     return target
   }
 
@@ -270,7 +271,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     })
     function termsIn(form: HTMLFormElement, name: string): number {
       const days = numberIn(form, name)
-      if (days === null || days > MAX_TERMS) throw new Error(t('accounts.termsInvalid'))
+      if (days === null || days > MAX_TERMS) throw new FieldRefused(name, t('accounts.termsInvalid'))
       return days
     }
     const submit = async (form: HTMLFormElement): Promise<void> => {

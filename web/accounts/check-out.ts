@@ -5,6 +5,7 @@ import { heldDeposits } from '../../shared/value/deposits.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { deal } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -118,7 +119,7 @@ export function createCheckOut(
     })}`
     async function submit(form: HTMLFormElement): Promise<void> {
       const reason = formText(form, 'reason')
-      if (!reason) throw new Error(t('accounts.reasonRequired'))
+      if (!reason) throw new FieldRefused('reason', t('accounts.reasonRequired'))
       const day = formText(form, 'dueAt')
       const carryTo = { accountId: formText(form, 'toAccountId'), ...(day && { dueAt: noonOf(day) }) }
       await close(id, { carryTo, reason })

@@ -4,6 +4,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -72,7 +73,7 @@ export function createCredit(client: CreditClient, { payOut, goOn }: CreditDeps)
     })
     async function submit(form: HTMLFormElement): Promise<void> {
       const why = formText(form, 'reason')
-      if (!why) throw new Error(t('accounts.reasonRequired'))
+      if (!why) throw new FieldRefused('reason', t('accounts.reasonRequired'))
       await charge(amount, why)
       client.render()
       client.toast(t('folios.credit.struck', { amount: money(amount) }))

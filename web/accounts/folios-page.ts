@@ -4,6 +4,7 @@ import { addDays } from '../../shared/core/time.ts'
 import { searchCustomers } from '../../shared/customers/search.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { attributes, classes, fill, html, type Markup } from '../ui/html.ts'
@@ -158,7 +159,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
 
   async function create(form: HTMLFormElement): Promise<void> {
     const label = formText(form, 'label')
-    if (!label) throw new Error(t('accounts.nameRequired'))
+    if (!label) throw new FieldRefused('label', t('accounts.nameRequired'))
     const [customerId, day] = [formText(form, 'customerId'), formText(form, 'to')]
     const limit = formText(form, 'creditLimit').replace(/\D/g, '')
     const id = folioId(client.uid())

@@ -11,6 +11,7 @@ import type { PrintJob } from '../documents/dispatch.ts'
 import { receiptStatusNames, receiptWords } from '../documents/receipt-words.ts'
 import type { ChatMessage } from '../documents/whatsapp.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { deal } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -122,7 +123,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     })
     async function submit(form: HTMLFormElement): Promise<void> {
       const recipient = formText(form, 'to')
-      if (!isAddress(recipient)) throw new Error(t('receipt.emailInvalid'))
+      if (!isAddress(recipient)) throw new FieldRefused('to', t('receipt.emailInvalid'))
       await client.command('statement.email', { accountId: id, from: null, to: client.now(), recipient })
       await withModel(id, (model) => statementSheet(id, model))
       client.toast(t(client.networkDown() ? 'statement.emailOffline' : 'statement.emailQueued'))

@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client, SubmitHandler } from '../app/client.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -142,7 +143,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       const amount = Number(values.amount)
       const note = String(values.note ?? '').trim()
       const out = type === 'out' && cashOut(values, amount, limit)
-      if (!out && !note) throw new Error(t('shift.cashNoteRequired'))
+      if (!out && !note) throw new FieldRefused('note', t('shift.cashNoteRequired'))
       await client.command('cash.move', { shiftId: shift.id, type, amount, note, ...out })
       client.closeModal()
       client.render()

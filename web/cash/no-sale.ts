@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 
@@ -24,7 +25,7 @@ export function createNoSale(client: NoSaleClient) {
     })
     const submit = (form: HTMLFormElement) => {
       const reason = formText(form, 'reason')
-      if (!reason) throw new Error(t('error.REASON_REQUIRED'))
+      if (!reason) throw new FieldRefused('reason', t('error.REASON_REQUIRED'))
       client.closeModal()
       record(reason).catch(client.showError)
     }

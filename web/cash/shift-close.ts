@@ -6,6 +6,7 @@ import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'
@@ -172,7 +173,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
       if ((error as { code?: string }).code === 'DIFFERENCE_REASON_REQUIRED') {
         closeEdit(form)
         form.querySelector<HTMLElement>('[name="differenceReason"]')?.focus()
-        if (!known) throw new Error(t('shift.partialReason'))
+        if (!known) throw new FieldRefused('differenceReason', t('shift.partialReason'))
       }
       throw error
     }

@@ -6,6 +6,7 @@ import { DEFAULT_DENOMINATIONS } from '../../shared/schemas/settings.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 
 /** The count at the end of a shift, as the operator types it and as it is sent. */
 
@@ -55,7 +56,8 @@ export const wholeCount = (value: unknown): number => Math.max(0, Math.trunc(Num
 export function readCount(sheet: CountSheet, values: CountValues): ShiftClose {
   const { shift, grid, slips, tickets, money } = sheet
   const text = (name: string) => String(values[name] ?? '').trim()
-  if (tickets.length && values.ticketsChecked !== true) throw new Error(t('shift.openTicketsRequired'))
+  if (tickets.length && values.ticketsChecked !== true)
+    throw new FieldRefused('ticketsChecked', t('shift.openTicketsRequired'))
 
   const actualCash = Number(text('actualCash'))
   const denominations = grid
@@ -63,7 +65,7 @@ export function readCount(sheet: CountSheet, values: CountValues): ShiftClose {
     .filter((row) => row.count > 0)
   const inGrid = gridTotal(denominations)
   if (denominations.length && inGrid !== actualCash) {
-    throw new Error(t('shift.gridMismatch', { grid: money(inGrid), counted: money(actualCash) }))
+    throw new FieldRefused('actualCash', t('shift.gridMismatch', { grid: money(inGrid), counted: money(actualCash) }))
   }
 
   const counts = slips

@@ -19,6 +19,7 @@ import type { Screen } from '../app/screen.ts'
 import { isMediaRef } from '../device/media.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { facet, TELLS, tellFacets } from '../ui/facet.ts'
 import { field, switchRow } from '../ui/fields.ts'
 import { checkedValues, formValues } from '../ui/forms.ts'
@@ -27,6 +28,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { iconButton } from '../ui/kit.ts'
 import { countStep } from '../ui/number-field.ts'
 import { syncPart } from '../ui/switch-part.ts'
+import { webAddress } from '../ui/web-address.ts'
 import { createCategoryField } from './category-field.ts'
 import { clearRow, rowActions, showRowFaults } from './edit-rows.ts'
 import { createItemLook } from './item-look.ts'
@@ -173,8 +175,16 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     ])
   }
 
+  /** A photo taken here is kept as it is; any other is a link. */
+  function photoLink(typed: string, stored: Item | undefined): string {
+    if (!typed || typed === stored?.imageUrl || isMediaRef(typed) || typed.startsWith('data:')) return typed
+    const link = webAddress(typed)
+    if (!link) throw new FieldRefused('imageUrl', t('form.link', { field: t('item.photo') }))
+    return link
+  }
+
   /** The plain fields, as they are stored. */
-  function readFields(form: HTMLFormElement): ItemEntry['fields'] {
+  function readFields(form: HTMLFormElement, stored: Item | undefined): ItemEntry['fields'] {
     const values = formValues(form)
     const text = (name: string) => String(values[name] ?? '').trim()
     return {
@@ -185,7 +195,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       barcode: text('barcode'),
       color: text('color'),
       emoji: text('emoji'),
-      imageUrl: text('imageUrl'),
+      imageUrl: photoLink(text('imageUrl'), stored),
       description: text('description'),
       tags: parseTags(text('tags')),
       variablePrice: values.variablePrice === true,
@@ -198,7 +208,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
 
   function readEntry(form: HTMLFormElement, stored: Item | undefined): ItemEntry {
     const values = formValues(form)
-    const fields = readFields(form)
+    const fields = readFields(form, stored)
     for (const part of itemParts) part.applyItem(form, fields, stored)
     return {
       fields,

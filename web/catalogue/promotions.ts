@@ -1,5 +1,6 @@
 import { itemText } from '../../shared/catalogue/item-text.ts'
 import {
+  type PromotionProblem,
   parseTags,
   promotionProblem,
   promotionRecord,
@@ -16,6 +17,7 @@ import { PROMOTION_TYPES, type Promotion, type PromotionType } from '../../share
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field, fieldGroup, tickChips } from '../ui/fields.ts'
 import { checkedValues, formText, formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
@@ -29,6 +31,12 @@ import { editButton } from './entity-table.ts'
 const ITEMS_IN_SIGHT = 40
 /** A Sunday: the days of the week count from it. */
 const SUNDAY = Date.UTC(2026, 2, 1, 4)
+
+const PROBLEM_FIELD: Readonly<Record<PromotionProblem, string>> = {
+  'promo.daysRequired': 'days',
+  'promo.valueInvalid': 'value',
+  'error.PROMOTION_TARGET_REQUIRED': 'tags',
+}
 
 type PromotionsClient = Pick<
   Client,
@@ -178,7 +186,7 @@ export function createPromotionsUI(client: PromotionsClient) {
         active: formValues(form).active === true,
       }
       const problem = promotionProblem(entry)
-      if (problem) throw new Error(t(problem))
+      if (problem) throw new FieldRefused(PROBLEM_FIELD[problem], t(problem))
       const offeredStores = offered.map((store) => store.id)
       const record = promotionRecord(stored, entry, { id: stored?.id ?? newId, offeredStores })
       await saveEntity(client, 'promotions', stored, { ...record })

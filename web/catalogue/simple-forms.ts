@@ -5,6 +5,7 @@ import type { Category, CategoryWindow } from '../../shared/schemas/catalogue.ts
 import { discountKind } from '../../shared/schemas/discount-kinds.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { discountChoices } from '../till/discount-words.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { checkedValues, formText, formValues } from '../ui/forms.ts'
@@ -48,7 +49,8 @@ export function createSimpleForms(client: Pick<Client, 'state'>) {
     const [startTime, endTime] = [formText(form, 'saleStart'), formText(form, 'saleEnd')]
     const [first] = stored
     if (startTime === (first?.startTime ?? '') && endTime === (first?.endTime ?? '')) return undefined
-    if (!startTime !== !endTime) throw new Error(t('availability.hoursInvalid'))
+    if (!startTime !== !endTime)
+      throw new FieldRefused(startTime ? 'saleEnd' : 'saleStart', t('availability.hoursInvalid'))
     return startTime ? [{ ...first, startTime, endTime }] : null
   }
 
@@ -97,7 +99,7 @@ export function createSimpleForms(client: Pick<Client, 'state'>) {
       return field('kind', t('charges.taxKind'), String(kind), 'select', { options, help: t('charges.kindHelp') })
     },
     read: (record, form) => {
-      if (!(Number(record.rate) >= 0 && Number(record.rate) <= 100)) throw new Error(t('edit.taxRate'))
+      if (!(Number(record.rate) >= 0 && Number(record.rate) <= 100)) throw new FieldRefused('rate', t('edit.taxRate'))
       return { ...record, kind: formValues(form).kind }
     },
     change: [
@@ -135,7 +137,8 @@ export function createSimpleForms(client: Pick<Client, 'state'>) {
       },
     ],
     read(record) {
-      if (Number(record.value) > (discountKind(record.type)?.most ?? 0)) throw new Error(t('edit.discountMax'))
+      if (Number(record.value) > (discountKind(record.type)?.most ?? 0))
+        throw new FieldRefused('value', t('edit.discountMax'))
       return record
     },
   })

@@ -4,6 +4,7 @@ import { MAX_TICKET_NAMES, parseTicketNames, ticketSeries } from '../../shared/t
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { type FieldOptions, field, fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import type { Markup } from '../ui/html.ts'
@@ -115,7 +116,7 @@ export function createStoreForm({ money }: Pick<Client, 'money'>) {
       const { ticketNames, dayStartsAt, digestTime, digestEnabled, ...typed } = formValues(form)
       const digestRecipients = typedMailboxes(String(typed.digestRecipients))
       const wrong = digestRecipients.find((address) => !isMailbox(address))
-      if (wrong) throw new Error(t('error.INVALID_EMAIL', { detail: wrong }))
+      if (wrong) throw new FieldRefused('digestRecipients', t('error.INVALID_EMAIL', { detail: wrong }))
       return {
         ...record,
         cashRounding: Number(record.cashRounding),

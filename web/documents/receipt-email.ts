@@ -3,6 +3,7 @@ import { isAddress } from '../../shared/documents/emails.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { saleCustomerOf } from '../../shared/payments/sale-customer.ts'
 import type { Client } from '../app/client.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -71,7 +72,7 @@ export function createReceiptEmail(client: EmailClient, showReceipt: (id: string
       body,
       async (form) => {
         const to = formText(form, 'to')
-        if (!isAddress(to)) throw new Error(t('receipt.emailInvalid'))
+        if (!isAddress(to)) throw new FieldRefused('to', t('receipt.emailInvalid'))
         await client.command('receipt.email', { saleId, to })
         showReceipt(saleId)
         client.toast(doneText())

@@ -4,6 +4,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
 import { assertLeaves } from '../device/stays-here.ts'
 import { formatDate, t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
@@ -52,7 +53,7 @@ export function createChatSheet(client: ShareClient, page: Document, openExterna
     })}${words && notice(words)}<h3>${t('whatsapp.preview')}</h3><pre class="message-preview" ${attributes({ [mark]: true })}>${text}</pre>`
     async function submit(form: HTMLFormElement): Promise<void> {
       const number = normalizeWhatsAppNumber(formValues(form).phone)
-      if (!number) throw new Error(t('whatsapp.invalid'))
+      if (!number) throw new FieldRefused('phone', t('whatsapp.invalid'))
       assertLeaves(page)
       await record(number)
       openExternal(whatsappUrl(number, text))

@@ -257,6 +257,11 @@ export const shell = {
   // Forms and lists
   'form.thisField': { en: 'This field', id: 'Kolom ini', fr: 'Ce champ' },
   'form.required': { en: '{field}: required.', id: '{field}: wajib diisi.', fr: '{field} : obligatoire.' },
+  'form.link': {
+    en: '{field}: write a web address, such as warung.id.',
+    id: '{field}: tulis alamat web, misalnya warung.id.',
+    fr: '{field} : saisissez une adresse web, par exemple warung.id.',
+  },
   'form.invalid': {
     en: '{field}: invalid value.',
     id: '{field}: nilai tidak valid.',

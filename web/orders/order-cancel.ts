@@ -7,6 +7,7 @@ import { engagementHeld, openEngagement } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
@@ -83,7 +84,7 @@ export function createCancelSheet(client: CancelClient, document: Document) {
 
     const submit = async (form: HTMLFormElement): Promise<void> => {
       const why = formText(form, 'reason')
-      if (!why) throw new Error(t('value.reasonRequired'))
+      if (!why) throw new FieldRefused('reason', t('value.reasonRequired'))
       const outcome = (held > 0 && formChoice(form, 'outcome', outcomes)) || first
       const shift = client.currentShift()
       const needsShift = held > 0 && outcome !== 'credit' && client.state.settings.requireShift !== false

@@ -3,6 +3,7 @@ import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -34,7 +35,8 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const amount = Number(formText(form, 'amount'))
-      if (!Number.isInteger(amount) || amount < 1 || amount > left) throw new Error(t('error.DEPOSIT_EXCEEDS_TOTAL'))
+      if (!Number.isInteger(amount) || amount < 1 || amount > left)
+        throw new FieldRefused('amount', t('error.DEPOSIT_EXCEEDS_TOTAL'))
       if (!shift && client.state.settings.requireShift !== false) throw new Error(t('orders.needShift'))
       // Paid at another till a minute ago, it would be refused once this money has been taken too.
       await hearOthers(client)

@@ -1,6 +1,7 @@
 import type { KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type TextKey, t, tIf } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { openFormLayer } from '../shell/form-layer.ts'
 import { BACK, type Layer, openLayer } from '../shell/layer.ts'
 import { field } from '../ui/fields.ts'
@@ -116,7 +117,7 @@ export function createLeftOver(client: Pick<Client, 'money' | 'can' | 'showError
       errorText: client.errorText,
       async send(form) {
         const note = formText(form, 'note')
-        if (!note) throw new Error(t('plugin.psp.noteRequired'))
+        if (!note) throw new FieldRefused('note', t('plugin.psp.noteRequired'))
         await status.resolve(exception.id, chosen, note)
         draw()
       },

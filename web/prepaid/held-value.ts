@@ -12,6 +12,7 @@ import type { PrepaidLot } from '../../shared/value/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { formatDate, t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -155,7 +156,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
     })}`
     async function submit(form: HTMLFormElement): Promise<void> {
       const amount = wholeAmount(form)
-      if (!Number.isInteger(amount) || amount < 1) throw new Error(t('checkout.positive'))
+      if (!Number.isInteger(amount) || amount < 1) throw new FieldRefused('amount', t('checkout.positive'))
       const note = formText(form, 'note')
       await client.command(taking.command, {
         id,
@@ -240,7 +241,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
       if (!Number.isInteger(amount) || amount < 1 || amount > remaining)
         throw new Error(t('error.DEPOSIT_INSUFFICIENT'))
       const reason = formText(form, 'reason')
-      if (!reason) throw new Error(t('value.reasonRequired'))
+      if (!reason) throw new FieldRefused('reason', t('value.reasonRequired'))
       // Used at another till meanwhile, it would be given back twice.
       await hearOthers(client)
       await client.command('deposit.refund', {

@@ -5,6 +5,7 @@ import { cardCodeFor, groupCode, newCardCode, normalizeCardCode, resolveCard } f
 import { isBearerValue, isServiceVoucher } from '../../shared/value/value-items.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -74,7 +75,8 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
   function typedAmount(item: Item, form: HTMLFormElement): number {
     const { min = 1, max = Number.MAX_SAFE_INTEGER } = item.value ?? {}
     const amount = Number(formText(form, 'amount') || Number.NaN)
-    if (!Number.isInteger(amount) || amount < min || amount > max) throw new Error(t('error.VALUE_AMOUNT_OUT_OF_RANGE'))
+    if (!Number.isInteger(amount) || amount < min || amount > max)
+      throw new FieldRefused('amount', t('error.VALUE_AMOUNT_OUT_OF_RANGE'))
     return amount
   }
 
@@ -82,8 +84,8 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
   function cardOf(drawn: string, form: HTMLFormElement): string {
     const scanned = formText(form, 'scanned')
     const code = scanned ? normalizeCardCode(scanned) : drawn
-    if (!code) throw new Error(t('error.INVALID_CODE'))
-    if (resolveCard(client.state, code)) throw new Error(t('error.CODE_TAKEN'))
+    if (!code) throw new FieldRefused('scanned', t('error.INVALID_CODE'))
+    if (resolveCard(client.state, code)) throw new FieldRefused('scanned', t('error.CODE_TAKEN'))
     const ref = cardCodeFor(client.state, code)
     deps.codes.set(ref, code)
     return ref

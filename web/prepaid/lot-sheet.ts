@@ -5,6 +5,7 @@ import { accountCode } from '../../shared/value/cards.ts'
 import { prepaidLots } from '../../shared/value/lots.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -57,7 +58,7 @@ export function createLotSheet(client: LotClient) {
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const reason = formText(form, 'reason')
-      if (!reason) throw new Error(t('value.reasonRequired'))
+      if (!reason) throw new FieldRefused('reason', t('value.reasonRequired'))
       const [amount, units, day] = ['amount', 'units', 'expiresAt'].map((name) => formText(form, name))
       if (!amount && !units && !day) throw new Error(t('prepaid.adjust.nothing'))
       await client.command('value.adjust', {

@@ -7,6 +7,7 @@ import type { Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { type Choice, field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { checkedValues, formValues } from '../ui/forms.ts'
 import type { Content, Markup } from '../ui/html.ts'
@@ -187,7 +188,7 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
     const save = async (form: HTMLFormElement) => {
       const { taxClass, receiptLabel } = formValues(form)
       const picked = checkedValues(form, 'storeIds')
-      if (several && !picked.length) throw new Error(t('fiscal.pickStore'))
+      if (several && !picked.length) throw new FieldRefused('storeIds', t('fiscal.pickStore'))
       await saveEntity(client, 'taxes', tax, {
         id: tax.id,
         receiptLabel: String(receiptLabel).trim(),

@@ -10,6 +10,7 @@ import {
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { checkedValues, formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
@@ -182,7 +183,7 @@ export function createOrderTypeForm(client: OrderTypeClient) {
     const fresh = isNew(type)
     const save = async (form: HTMLFormElement) => {
       const draft = readForm(form, type)
-      if (!draft.name && !draft.key) throw new Error(t('orderTypes.nameRequired'))
+      if (!draft.name && !draft.key) throw new FieldRefused('name', t('orderTypes.nameRequired'))
       const { storeIds: _stores, color: _color, key, ...said } = draft
       const row = { ...said, name: ownName(draft), ...(key && { key }) }
       await saveEntity(client, 'orderTypes', fresh ? undefined : type, row)

@@ -3,6 +3,7 @@ import { type CancellationPolicy, type OrderSettings, OUTCOMES } from '../../sha
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formChoice, formValues } from '../ui/forms.ts'
 import type { Content, Markup } from '../ui/html.ts'
@@ -171,12 +172,15 @@ export function createOrdersPage(client: OrdersClient) {
     const values = formValues(form)
     const whole = (name: string) => Math.round(Number(values[name]))
     const name = String(values.name).trim()
-    if (!name) throw new Error(t('orders.policy.nameRequired'))
+    if (!name) throw new FieldRefused('name', t('orders.policy.nameRequired'))
     const type = formChoice(form, 'depositType', ['none', 'percent', 'fixed']) ?? 'none'
     const outcome = (field: string) => formChoice(form, field, OUTCOMES) ?? 'refund'
     const asks = type !== 'none'
     if (type === 'percent' && whole('depositValue') > MOST_PERCENT) {
-      throw new Error(t('form.max', { field: t('orders.policy.depositValue'), max: MOST_PERCENT }))
+      throw new FieldRefused(
+        'depositValue',
+        t('form.max', { field: t('orders.policy.depositValue'), max: MOST_PERCENT }),
+      )
     }
     return {
       name,

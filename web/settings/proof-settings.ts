@@ -4,6 +4,7 @@ import { STORE_PROOF_TAGS_MAX } from '../../shared/schemas/stores.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import type { Content, Markup } from '../ui/html.ts'
@@ -86,11 +87,11 @@ export function createProofSettings(client: ProofClient) {
   function tagSheet(old: string | undefined): void {
     const save = async (form: HTMLFormElement) => {
       const name = formText(form, 'tag')
-      if (!name) throw new Error(t('payrev.settings.tagEmpty'))
+      if (!name) throw new FieldRefused('tag', t('payrev.settings.tagEmpty'))
       if (name.length > PROOF_TAG_LENGTH_MAX) {
-        throw new Error(t('payrev.settings.tagLong', { max: PROOF_TAG_LENGTH_MAX }))
+        throw new FieldRefused('tag', t('payrev.settings.tagLong', { max: PROOF_TAG_LENGTH_MAX }))
       }
-      if (name !== old && tags().includes(name)) throw new Error(t('payrev.settings.tagDuplicate'))
+      if (name !== old && tags().includes(name)) throw new FieldRefused('tag', t('payrev.settings.tagDuplicate'))
       // Somebody else may have deleted it since the sheet opened.
       const known = old !== undefined && tags().includes(old)
       await saveTags(known ? tags().map((tag) => (tag === old ? name : tag)) : [...tags(), name])

@@ -6,6 +6,7 @@ import { profilePlan } from '../../shared/setup/profile-plan.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { getLanguage, t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { formValues } from '../ui/forms.ts'
 import {
   chargesPresetFor,
@@ -70,14 +71,14 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   }
 
   function checkName(name: string, key: 'onboarding.nameRequired' | 'onboarding.staffRequired'): void {
-    if (!name.trim()) throw new Error(t(key))
+    if (!name.trim()) throw new FieldRefused(key === 'onboarding.nameRequired' ? 'businessName' : 'staffName', t(key))
   }
 
   function checkMember({ staffName, pin, pinConfirm }: Draft): void {
     checkName(staffName, 'onboarding.staffRequired')
     if (owner && !pin && !pinConfirm) return
-    if (!PIN.test(pin)) throw new Error(t('edit.pinFormat'))
-    if (pin !== pinConfirm) throw new Error(t('onboarding.pinMismatch'))
+    if (!PIN.test(pin)) throw new FieldRefused('pin', t('edit.pinFormat'))
+    if (pin !== pinConfirm) throw new FieldRefused('pinConfirm', t('onboarding.pinMismatch'))
   }
 
   /** Another device took the steps while these stood open: what was chosen there stands, and may be sold by now. */

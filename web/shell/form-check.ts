@@ -1,6 +1,7 @@
 import type { Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { isNumberField, numberFault } from '../ui/number-field.ts'
+import { webAddress } from '../ui/web-address.ts'
 
 /** Why a form is refused: said in the form itself, in the page's language, and naming a field as its label does. */
 
@@ -20,7 +21,7 @@ export function validationText(element: Field): string {
   const fault = isNumberField(element) ? numberFault(element) : null
   if (fault === 'min') return t('form.min', { field, min: limit('min') })
   if (fault === 'max') return t('form.max', { field, max: limit('max') })
-  return t('form.invalid', { field })
+  return t(isNoLink(element) ? 'form.link' : 'form.invalid', { field })
 }
 
 const placeIn = (root: ParentNode) => root.querySelector<HTMLElement>('.modal-error')
@@ -93,13 +94,22 @@ export function showRefusal(form: ParentNode, error: unknown, client: Pick<Clien
   else if (refused) leadTo(refused)
 }
 
+const isNoLink = ({ type, value }: Field): boolean => type === 'url' && value.trim() !== '' && !webAddress(value)
+
 const isWrong = (field: Field): boolean =>
-  field.willValidate && (!field.validity.valid || (isNumberField(field) && numberFault(field) !== null))
+  field.willValidate &&
+  (!field.validity.valid || isNoLink(field) || (isNumberField(field) && numberFault(field) !== null))
+
+/** "warung.id" is a link for whoever types it, and becomes one. */
+function completeLinks(fields: readonly Field[]): void {
+  for (const field of fields) if (field.type === 'url') field.value = webAddress(field.value) || field.value
+}
 
 /** Reports the first field that a form with checks of our own refuses, and leads to it. */
 export function invalidField(form: HTMLFormElement, toast: (text: string) => void): boolean {
   if (!form.noValidate) return false
   const fields = [...form.elements] as Field[]
+  completeLinks(fields)
   const wrong = fields.find(isWrong)
   if (!wrong) return false
   const text = validationText(wrong)

@@ -5,6 +5,7 @@ import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html } from '../ui/html.ts'
@@ -95,7 +96,7 @@ export function createReplenishSettings(
       const values = formValues(form)
       const days = typedNumber(String(values.leadTimeDays))
       if (days === null || !Number.isInteger(days) || days < 0 || days > MAX_LEAD_TIME) {
-        throw new Error(t('rp.err.leadTime'))
+        throw new FieldRefused('leadTimeDays', t('rp.err.leadTime'))
       }
       const note = String(values.orderNote).trim() || null
       await save('suppliers', supplier as Supplier, { leadTimeDays: days, orderNote: note })

@@ -3,6 +3,7 @@ import { keepsStock } from '../../shared/stock/slots.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { type Choice, field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html } from '../ui/html.ts'
@@ -53,7 +54,7 @@ export function createStockAdjust(client: AdjustClient) {
       formText(form, 'reason'),
     ]
     const delta = Number(formText(form, 'quantity'))
-    if (!delta) throw new Error(t('stock.deltaZero'))
+    if (!delta) throw new FieldRefused('quantity', t('stock.deltaZero'))
     const storeId = client.page.activeStore
     await client.command('stock.adjust', { itemId, ...(variantId && { variantId }), quantity: delta, reason, storeId })
     client.closeModal()

@@ -4,6 +4,7 @@ import { type ElsewhereStores, POOLED, stockElsewhereOf } from '../../shared/sto
 import type { Client } from '../app/client.ts'
 import { withParams } from '../device/transport.ts'
 import { formatNumber, t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
@@ -105,9 +106,9 @@ export function createStockElsewhere(client: ElsewhereClient, page: Document) {
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const asked = typedNumber(formText(form, 'quantity')) ?? 0
-      if (asked <= 0) throw new Error(t('rp.err.nothingToSend'))
+      if (asked <= 0) throw new FieldRefused('quantity', t('rp.err.nothingToSend'))
       if (asked > available + TOLERANCE) {
-        throw new Error(t('rp.err.aboveSource', { name: item?.name, max: formatNumber(available) }))
+        throw new FieldRefused('quantity', t('rp.err.aboveSource', { name: item?.name, max: formatNumber(available) }))
       }
       await client.command('staff.transfer.request', {
         id: client.uid(),

@@ -6,6 +6,7 @@ import { MAX_REASON_NOTE } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
@@ -170,7 +171,7 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
       html`<h3>${t('ticket.savedDiscounts')}</h3><div class="presets">${saved.map(presetButton)}</div><hr class="divider">`
     const apply = (form: HTMLFormElement) => {
       const discount = discountValue(formValues(form), 'type', 'value')
-      if (isTooMuch(discount)) throw new Error(t('ticket.discountMax'))
+      if (isTooMuch(discount)) throw new FieldRefused('value', t('ticket.discountMax'))
       setDiscount(discount)
     }
     client.showModal(t('ticket.discountTitle'), html`${buttons}${fields}`, apply, {

@@ -8,6 +8,7 @@ import type { Item } from '../../shared/schemas/items.ts'
 import { itemHasVariants } from '../../shared/stock/ledger.ts'
 import type { Client, SheetOptions } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field, numberInput } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -271,12 +272,12 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
   function readLine(form: HTMLFormElement, item: Item, previous: Partial<BasketLine>): BasketLine {
     const values = formValues(form)
     const quantity = Number(values.quantity)
-    if (!(quantity > 0)) throw new Error(t('line.quantityPositive'))
+    if (!(quantity > 0)) throw new FieldRefused('quantity', t('line.quantityPositive'))
     const variantId = String(values.variantId || '') || null
     const modifierIds = readChosen(form)
     assertOptions(item, modifierIds)
     const discount = deps.discountValue(values, 'discountType', 'discount')
-    if (isTooMuch(discount)) throw new Error(t('line.discountMax'))
+    if (isTooMuch(discount)) throw new FieldRefused('discount', t('line.discountMax'))
 
     const { negotiatedPrice, ...extras } = readLineExtras(form, item, {
       itemOf: deps.basketItem,

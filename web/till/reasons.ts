@@ -6,6 +6,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { hasKey, type TextKey, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
+import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
@@ -121,7 +122,7 @@ export function createReasons(client: ReasonsClient) {
     const text = String(values[textName] || '').trim()
     if (id && id !== OTHER) return { reasonId: id, reason: reasonLabel(id, id) }
     if (text) return { reason: text }
-    throw new Error(t(id ? 'reasons.otherRequired' : 'reasons.pickFirst'))
+    throw new FieldRefused(id ? textName : name, t(id ? 'reasons.otherRequired' : 'reasons.pickFirst'))
   }
 
   /** Asks before something is done; the caller closes the sheet once it is. */
@@ -183,7 +184,7 @@ export function createReasons(client: ReasonsClient) {
     async function save(form: HTMLFormElement): Promise<void> {
       const { name, active } = formValues(form)
       const text = String(name).trim()
-      if (!text) throw new Error(t('reasons.nameRequired'))
+      if (!text) throw new FieldRefused('name', t('reasons.nameRequired'))
       // Only words of the owner's own are stored: a reason that is merely hidden stays in each device's language.
       const own = row?.key && !row.name && text === reasonName(row) ? '' : text
       const id = row?.id ?? `${type}-${client.uid()}`

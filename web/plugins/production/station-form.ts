@@ -7,6 +7,7 @@ import { type Station, type StationPrinter, stationList } from '../../../shared/
 import type { Client } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { stationName } from '../../kitchen/slip-words.ts'
+import { FieldRefused } from '../../shell/form-check.ts'
 import { type Choice, field, fieldGroup, tickChips } from '../../ui/fields.ts'
 import { checkedValues, type FormValues, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
@@ -140,7 +141,7 @@ export function createStationForm(client: StationClient, deps: StationFormDeps) 
     async function save(form: HTMLFormElement): Promise<void> {
       const values = formValues(form)
       const typed = String(values.name).trim()
-      if (!typed) throw new Error(t('plugin.production.stations.nameRequired'))
+      if (!typed) throw new FieldRefused('name', t('plugin.production.stations.nameRequired'))
       const stored = findById(stationList(client.state), id)
       const changes = printing(values, stored)
       // A seeded station is shown in the language of the device; only another word is a name of its own.

@@ -6,6 +6,7 @@ import { builtOn, pricedTicket } from '../../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { t } from '../../i18n.ts'
+import { FieldRefused } from '../../shell/form-check.ts'
 import { ticketById } from '../../tickets/ticket-words.ts'
 import { field } from '../../ui/fields.ts'
 import { formValues } from '../../ui/forms.ts'
@@ -43,7 +44,8 @@ function coversPad(value: number): Markup {
 
 function readCovers(form: HTMLFormElement): number {
   const covers = Number(formValues(form).covers)
-  if (!Number.isInteger(covers) || covers < 0 || covers > MAX_COVERS) throw new Error(t('error.COVERS_INVALID'))
+  if (!Number.isInteger(covers) || covers < 0 || covers > MAX_COVERS)
+    throw new FieldRefused('covers', t('error.COVERS_INVALID'))
   return covers
 }
 
