@@ -11,6 +11,7 @@ import { rowsOf } from '../schemas/fields.ts'
 import { DEFAULT_ORDER_TYPE_IDS, type OrderType, orderTypeList } from '../schemas/order-types.ts'
 import type { PriceList } from '../schemas/price-lists.ts'
 import type { State } from '../state/model.ts'
+import { tableOf } from '../tickets/seats.ts'
 import { isStoredValue } from '../value/payments.ts'
 
 export const EXTERNAL_REF_MAX = 60
@@ -132,7 +133,9 @@ function assertRequiredFields(state: State, type: OrderType, sale: PricedBasket,
   const refuse = (at: string, what: string) =>
     fail('ORDER_TYPE_FIELD_REQUIRED', `${at}: order type "${labelOf(type)}" needs ${what}`)
   const needs = new Set(type.requires)
-  if (needs.has('ticketName') && !findById(state.tickets, data.ticketId)?.name?.trim()) refuse('data', 'a ticket name')
+  // Guests who pay before their order is saved are found by their table.
+  const isNamed = findById(state.tickets, data.ticketId)?.name?.trim() || tableOf(data)
+  if (needs.has('ticketName') && !isNamed) refuse('data', 'a ticket name')
   if (needs.has('phone') && !findById(state.customers, sale.customerId)?.phone?.trim()) {
     refuse('data', 'a customer with a phone number')
   }

@@ -116,10 +116,12 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     return lines.map(({ markup }) => markup)
   }
 
+  /** Whose order it is, where it has a name. */
+  const placeName = (): string => findById(client.state.tickets, page.currentTicket)?.name || page.pendingTicketName
+
   function head(sale: TillSale, count: number): Markup {
-    const ticket = findById(client.state.tickets, page.currentTicket)
     const fresh = t(page.ordering ? 'orders.button' : 'pos.newSale')
-    const place = ticket?.name || page.pendingTicketName
+    const place = placeName()
     const name = place || (page.currentTicket ? t('pos.savedTicket') : fresh)
     const isOthers = !page.ordering && (place || page.currentTicket)
     const title = html`<div class="basket-title"><h2>${t('pos.currentTicket')}</h2><p><b>${name}</b> · ${t('common.items', { count: formatNumber(count) })}</p></div>`
@@ -217,7 +219,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     return live(
       'div',
       { class: 'basket-bar' },
-      page.pendingTicketName && html`<b class="bar-place">${page.pendingTicketName}</b>`,
+      placeName() && html`<b class="bar-place">${placeName()}</b>`,
       live('button', toggle, uiIcon('cart'), count > 0 && html`<b class="badge-count">${formatNumber(count)}</b>`),
       sells &&
         sellsNow &&
