@@ -149,8 +149,8 @@ export interface SheetOptions extends SheetListeners {
   /** The submit can't be used as things stand; the sheet says why. */
   disabled?: boolean
   wide?: boolean
-  /** Nothing is lost there: whoever leaves is asked nothing. */
-  keeps?: true
+  /** Nothing is lost there: whoever leaves is asked nothing, or only about what they typed. */
+  keeps?: true | 'choices'
   /** Leaves the page beside it at work: a tap there, or a scan, closes it and counts. */
   aside?: boolean
   footer?: false

@@ -31,6 +31,7 @@ import { formatNumber } from '../i18n.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
 import { methodChoice } from '../ui/method-choice.ts'
 import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
 import { notice } from '../ui/states.ts'
@@ -183,13 +184,13 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
 
   // ---------- part of a sale ----------
 
-  function lineBlock(sale: EffectiveSale, line: SaleLine, index: number): Markup {
+  function lineBlock(sale: EffectiveSale, line: SaleLine, index: number, left: number): Markup {
     const own = {
       name: `refund-${index}`,
       id: `refund-${index}`,
       placeholder: 0,
       min: 0,
-      max: line.quantity,
+      max: left,
       step: comesInParts(line) ? 0.001 : 1,
       inputmode: comesInParts(line) ? 'decimal' : 'numeric',
       'aria-label': t('receipt.refundQty', { name: line.name }),
@@ -211,11 +212,14 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   function refundSale(id: string | undefined): void {
     const { state } = client
     const sale = saleOf(id)
-    const reasons = deps.reasonChoices('refund', REASON, {}, { open: true })
+    const reasons = deps.reasonChoices('refund', REASON)
+    const rest = restOfSale(state, sale)
+    const leftOf = (lineId: SaleLine['id']) => rest.find((entry) => entry.lineId === lineId)?.quantity ?? 0
     const stocked = sale.lines.some((line) => touchesStock(state, line))
     const body = html`${notice(t(stocked ? 'receipt.refundNotice' : 'receipt.refundNoticeNoStock'))}
-      <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index))}${(sale.valueLines ?? []).map(valueBlock)}</div>
-      ${viaField(sale, opens(state, sale, restOfSale(state, sale)))}
+      ${ghost(t('refund.all'), 'refund-all', { icon: 'check', small: true })}
+      <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index, leftOf(line.id)))}${(sale.valueLines ?? []).map(valueBlock)}</div>
+      ${viaField(sale, opens(state, sale, rest))}
       <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>
       <div class="refund-back" data-refund-back></div>
       ${fieldGroup(t('receipt.refundReason'), reasons)}`
@@ -237,6 +241,16 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       name: 'refund',
       input: [{ on: '[name]', run: ({ form }) => form && showBack(form, sale, state) }],
     })
+  }
+
+  /** The whole receipt in one tap: whoever brings back all of it counts nothing. */
+  function refundAll(button: HTMLElement): void {
+    for (const field of button.closest('form')?.querySelectorAll<HTMLInputElement>('.refund-lines input') ?? []) {
+      if (field.name.startsWith('refund-value-')) field.checked = true
+      else if (field.name.startsWith('refund-')) field.value = field.max
+      else continue
+      field.dispatchEvent(new Event('input', { bubbles: true }))
+    }
   }
 
   /** Takes away what these goods can't go back by, such as credit for value that was sold; gives the way that is chosen. */
@@ -373,6 +387,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   }
 
   const actions: ActionTable = {
+    'refund-all': refundAll,
     'refund-sale': ({ dataset }) => refundSale(dataset.id),
     'void-sale': ({ dataset }) => voidSale(dataset.id),
     'repay-sale': ({ dataset }) => repaySale(dataset.id),

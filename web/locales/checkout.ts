@@ -360,6 +360,7 @@ export const checkout = {
     id: 'Uang tunai diambil dari laci {name}.',
     fr: 'Les espèces sortent du tiroir de {name}.',
   },
+  'refund.all': { en: 'Everything', id: 'Semua barang', fr: 'Tout' },
   'refund.total': { en: 'Refund total', id: 'Total refund', fr: 'Total remboursé' },
 
   // Correcting the method of a payment

@@ -20,12 +20,13 @@ const MAX_NOTE = 300
 
 export interface TipLaterDeps {
   document: Document
-  showReceipt(id: string): unknown
+  /** With the change and the next sale, where the sale has just ended. */
+  backToReceipt(id: string): void
 }
 
 export function createTipLater(
   client: Pick<Client, 'state' | 'money' | 'command' | 'can' | 'toast' | 'errorText'>,
-  { document, showReceipt }: TipLaterDeps,
+  { document, backToReceipt }: TipLaterDeps,
 ) {
   function tipLaterOK(sale: ReceiptRow | undefined): boolean {
     return (
@@ -82,7 +83,7 @@ export function createTipLater(
           ...(note && { note }),
         })
         client.toast(t('tip.added'))
-        showReceipt(id)
+        backToReceipt(id)
       },
     })
   }

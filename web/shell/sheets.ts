@@ -128,9 +128,13 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   const waits = (element: Element): boolean =>
     !element.isConnected || !element.matches(FIELDS) || isTyped(element as Field)
 
+  const isChoice = (element: Element): boolean => element.matches('[type="checkbox"], [type="radio"]')
+
   /** A sheet without a submit stores what is changed in it at once. */
   const hasTyped = ({ handler, touched, redrawn, options }: Open): boolean =>
-    handler !== null && !options.keeps && (redrawn || [...touched].some(waits))
+    handler !== null &&
+    options.keeps !== true &&
+    (redrawn || [...touched].some((element) => waits(element) && !(options.keeps === 'choices' && isChoice(element))))
 
   const holdsTyped = () => open.some(hasTyped)
 

@@ -62,11 +62,17 @@ function say(form: HTMLFormElement, kind: 'options' | 'menu', text: string): voi
   line.hidden = !text
 }
 
+/** Sold out, a size can't be asked for. */
+function lacksVariant(form: HTMLFormElement): boolean {
+  const sizes = [...form.querySelectorAll<HTMLInputElement>('[name="variantId"]:enabled')]
+  return sizes.length > 0 && !sizes.some(({ checked }) => checked)
+}
+
 /** One rule for the button, whichever part of the sheet has just changed. It can be tapped all the same: it then leads. */
 function syncConfirm(form: HTMLFormElement): void {
   const button = form.querySelector<HTMLButtonElement>('button[type="submit"]')
   if (!button) return
-  const options = form.querySelector(`[data-choices="${OPTION_FIELD}"]:is(.missing, .over)`)
+  const options = lacksVariant(form) || form.querySelector(`[data-choices="${OPTION_FIELD}"]:is(.missing, .over)`)
   const menu = form.querySelector('[data-status="menu"]')?.textContent
   button.setAttribute('aria-disabled', String(Boolean(options || menu)))
 }
@@ -99,12 +105,13 @@ export function mountSheet(form: HTMLFormElement | null, groups: readonly Offere
   const refresh = () => {
     const chosen = readChosen(form)
     markGroups(form, OPTION_FIELD, groups, chosen)
-    say(form, 'options', missingText(groups, chosen))
+    say(form, 'options', missingText(groups, chosen, lacksVariant(form)))
     syncConfirm(form)
   }
   form.addEventListener('change', ({ target }) => {
     const box = target as HTMLInputElement
     const set = box.closest<HTMLElement>('.choices')
+    if (box.name === 'variantId') refresh()
     if (box.name !== OPTION_FIELD || !set) return
     settle(set, box, true)
     refresh()

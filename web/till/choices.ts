@@ -112,7 +112,9 @@ export function groupsHtml(
 
 export const readChosen = (form: HTMLFormElement): string[] => checkedValues(form, OPTION_FIELD)
 
-export function missingText(groups: readonly OfferedGroup[], chosen: readonly string[]): string {
+/** What is still to choose; a size comes before the options. */
+export function missingText(groups: readonly OfferedGroup[], chosen: readonly string[], lacksVariant = false): string {
   const missing = groupCounts(groups, chosen).filter((count) => count.missing)
-  return missing.length ? t('options.missing', { groups: missing.map(({ group }) => groupName(group)).join(', ') }) : ''
+  const names = [...(lacksVariant ? [t('common.variant')] : []), ...missing.map(({ group }) => groupName(group))]
+  return names.length ? t('options.missing', { groups: names.join(', ') }) : ''
 }

@@ -336,6 +336,8 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       kind: 'sheet',
       cta: true,
       submit: t(place === null ? 'line.addToTicket' : 'line.update'),
+      // Tapping through the sizes of a dish shows what they cost.
+      ...(place === null && { keeps: 'choices' }),
       // A keyboard that comes up by itself must not hide the choices.
       ...(typed && !choosing && { autofocus: `[name="${typed}"]` }),
     }

@@ -23,8 +23,6 @@ export type Translate = (key: TextKey) => string
 export type ChosenReason = ReasonSpec & { reason: string }
 
 export interface ReasonChoicesOptions {
-  /** Typing is as usual as picking: the text stays in sight. */
-  open?: boolean
   textName?: string
 }
 
@@ -70,7 +68,7 @@ const change: readonly FieldListener[] = [
     on: '[data-reason-list] input',
     run(choice) {
       const box = otherBox(choice.form, choice.closest<HTMLElement>('[data-reason-list]')?.dataset.reasonList)
-      if (!box || box.dataset.open !== undefined) return
+      if (!box) return
       box.hidden = choice.value !== OTHER
       if (!box.hidden) box.querySelector('input')?.focus()
     },
@@ -102,7 +100,7 @@ export function createReasons(client: ReasonsClient) {
     type: ReasonType,
     name: string,
     current: ReasonSpec = {},
-    { open = false, textName = `${name}Other` }: ReasonChoicesOptions = {},
+    { textName = `${name}Other` }: ReasonChoicesOptions = {},
   ): Markup {
     const rows = reasonsOf(client.state, type)
     const other = Boolean(current.reason) && !findById(rows, current.reasonId)
@@ -114,7 +112,7 @@ export function createReasons(client: ReasonsClient) {
     return html`<div class="choice-row" role="radiogroup" aria-label="${t('reasons.pick')}" data-reason-list="${name}">${rows.map(
       (row) => choice(row.id, reasonName(row), row.id === current.reasonId),
     )}${choice(OTHER, t('reasons.other'), other)}</div>
-    <div class="reason-other" ${attributes({ 'data-reason-other': name, 'data-open': open, hidden: !open && !other })}>${text}</div>`
+    <div class="reason-other" ${attributes({ 'data-reason-other': name, hidden: !other })}>${text}</div>`
   }
 
   function readReason(values: FormValues, name: string, textName = `${name}Other`): ChosenReason {

@@ -109,7 +109,7 @@ export const payments: Room = {
     const proof = createRowProof(client, { sheet: till.payment, takePhoto, view: proofs.view })
     const tips = createTipRow(client, till.payment)
     for (const extra of [proof, ...tips]) adds.add('payment', extra)
-    const later = createTipLater(client, { document, showReceipt: till.receipts.showReceipt })
+    const later = createTipLater(client, { document, backToReceipt: till.receipts.backToReceipt })
     adds.add('receipt', later.button)
     adds.add('receipt', proofs.section)
     adds.add('customerPast', (id) => customerPaymentsSection(client, id))
