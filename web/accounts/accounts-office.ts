@@ -18,7 +18,7 @@ import { columnTable } from '../ui/column-table.ts'
 import { deal } from '../ui/deal.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
-import { chips, ghost, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
+import { chips, ghost, listGroup, listRow, primary, segmented, summaryRow } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
@@ -91,7 +91,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
         action: 'folio-kind',
         value: kind,
         options: KINDS.map((id) => ({ id, label: t(`accounts.kind.${id}`) })),
-      })}${chips({
+      })}${segmented({
         label: t('accounts.statusLabel'),
         action: 'folio-status',
         value: status,

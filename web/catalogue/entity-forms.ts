@@ -30,6 +30,8 @@ export interface EntityForm {
   plural: string
   /** The second and the third are the columns of their list. */
   fields: readonly FormField[]
+  /** Leads its card on a phone, in the place of initials. */
+  icon?(row: EntityRow): Markup
   /** What stands under the fields. */
   more?(row: EntityRow): Content
   /** Completes what the fields say, or refuses it. */

@@ -23,6 +23,8 @@ function cell({ name, type = 'text', options }: FormField, row: EntityRow): Cont
   if (type === 'checkbox') return t(value ? 'common.yes' : 'common.no')
   const choice = options?.options?.find((one) => typeof one === 'object' && String(one.id) === String(value))
   const text = (typeof choice === 'object' && choice.name) || String(value ?? '')
+  // A card that says "Tunai" needs no second line that says it again.
+  if (text && text === row.name) return html`<span class="said">${text}</span>`
   return text && text !== '0' ? text : html`<span class="nil">${text || '—'}</span>`
 }
 
@@ -45,6 +47,8 @@ export function createEntityTable(client: Pick<Client, 'state' | 'page' | 'can'>
     )
     const edits = client.can('catalog.write')
     const counts = entity === 'categories' ? itemCounts() : null
+    const titled = (row: EntityRow): Content =>
+      form.icon ? html`<span class="card-icon">${form.icon(row)}</span>${name(row)}` : name(row)
     const name = (row: EntityRow): Content => {
       if (row.active === false) return html`<span class="muted">${row.name}</span> ${tag(t('roles.inactive'))}`
       return counts
@@ -53,7 +57,7 @@ export function createEntityTable(client: Pick<Client, 'state' | 'page' | 'can'>
     }
     if (words && !found.length) return empty(t('list.noResults'), '')
     const columns: readonly ListColumn<EntityRow>[] = [
-      { label: form.label, card: 'title', cell: name, initials: (row) => row.name },
+      { label: form.label, card: 'title', cell: titled, initials: (row) => row.name },
       ...fields.map((field) => ({
         label: field.label,
         named: NAMED.includes(field.type),

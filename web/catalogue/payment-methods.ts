@@ -5,7 +5,7 @@ import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { formValues } from '../ui/forms.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
-import { uiIcon } from '../ui/icons.ts'
+import { payIcon, uiIcon } from '../ui/icons.ts'
 import { ghost, listRow, textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import type { EntityForm } from './entity-forms.ts'
@@ -42,6 +42,7 @@ export function createPaymentMethods(client: MethodsClient, { pickPhoto }: Payme
   const paymentMethods = (): EntityForm => ({
     label: t('schema.paymentMethod'),
     plural: t('schema.payments'),
+    icon: ({ type }) => payIcon(String(type)),
     fields: [
       { name: 'name', label: t('common.name'), options: { required: true, full: true } },
       {

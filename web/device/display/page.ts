@@ -116,7 +116,9 @@ export function startCustomerDisplay(apiBase = ''): void {
     if (isSigning && signing === sign.id) return
     signing = ''
     if (!token) {
-      if (show(screens.pair(notice))) root.querySelector('form')?.addEventListener('submit', submitCode)
+      if (!show(screens.pair(notice))) return
+      root.querySelector('form')?.addEventListener('submit', submitCode)
+      root.querySelector('input')?.focus()
     } else if (!reachable || !online || !snapshot.phase) show(screens.waiting())
     else if (!isSigning) show(screens.current())
     else if (sign.id === signedId) show(screens.signed())
