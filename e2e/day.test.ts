@@ -2,7 +2,7 @@ import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { installed, KEEPS_PROGRAM, nextWrite, useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, goTo, openShift, payCash, receiptText, tapItem } from './till.ts'
+import { confirm, goTo, payCash, receiptText, tapItem } from './till.ts'
 
 const open = useBrowser(useShop())
 
@@ -12,12 +12,11 @@ const SCREENS = [
   { name: 'a phone', viewport: { width: 390, height: 844 }, hasTouch: true },
 ]
 
-test.each(SCREENS)('a day on $name, from the opening cash to a drawer that agrees', async ({ name, ...device }) => {
+test.each(SCREENS)('a day on $name, from the first sale to a drawer that agrees', async ({ name, ...device }) => {
   const { page } = await open(device)
   const sheet = page.getByRole('dialog')
   const basket = page.getByRole('region', { name: 'Current ticket' })
   await page.getByRole('button', { name: 'Explore the demo' }).click()
-  await openShift(page, 200_000)
 
   // By a tap with an option, by a search, and by a code.
   await tapItem(page, 'Caffe latte')
@@ -66,16 +65,15 @@ test.each(SCREENS)('a day on $name, from the opening cash to a drawer that agree
 
   await goTo(page, 'Shifts')
   await page.getByRole('button', { name: 'Close the shift' }).click()
-  await sheet.getByLabel('Cash actually counted').fill(String(200_000 + 39_500 - 76_500))
+  await sheet.getByLabel('Cash actually counted').fill(String(500_000 + 39_500 - 76_500))
   await confirm(page, 'Continue')
   await confirm(page, 'Confirm shift close')
-  expect(await receiptText(page)).toContain('Expected cash Rp 163.000 Counted cash Rp 163.000 Difference Rp 0')
+  expect(await receiptText(page)).toContain('Expected cash Rp 463.000 Counted cash Rp 463.000 Difference Rp 0')
 })
 
 test('the network goes, and the till opens again without it', async () => {
   const { page, context } = await open(KEEPS_PROGRAM)
   await page.getByRole('button', { name: 'Explore the demo' }).click()
-  await openShift(page, 0)
   await installed(page)
   await context.setOffline(true)
   await tapItem(page, 'Fresh juice')
@@ -105,7 +103,6 @@ test('a nervous hand sells once, for the amount that it typed', async () => {
     await Promise.all([first, page.touchscreen.tap(...place)])
   }
   await page.getByRole('button', { name: 'Explore the demo' }).click()
-  await openShift(page, 0)
   await tapItem(page, 'Canvas tote bag')
   await tapTwice(/^Charge/)
   await sheet.getByLabel('Amount received').pressSequentially('100.000')
@@ -117,7 +114,6 @@ test('two quick swipes remove the two dishes that they were on', async () => {
   const { page, context } = await open({ viewport: { width: 390, height: 844 }, hasTouch: true })
   const fingers = await context.newCDPSession(page)
   await page.getByRole('button', { name: 'Explore the demo' }).click()
-  await openShift(page, 0)
   for (const dish of ['Mineral water', 'Fresh juice', 'Homemade cake']) await tapItem(page, dish)
   await page.getByRole('button', { name: /^Basket/ }).click()
   const lines = page.locator('.basket-line')

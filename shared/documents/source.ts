@@ -44,5 +44,11 @@ export function receiptNumber(sale: Pick<ReceiptSource, 'number' | 'receiptNumbe
 export const numberOf = ({ sales, history }: Pick<State, 'sales' | 'history'>, id: string): string =>
   valueById(history?.numbers, id) ?? receiptNumber(rowById<ReceiptSource & { id: string }>(sales, id) ?? { id })
 
+/** What people call a receipt: money given back has no number of its own, and goes by the sale that it belongs to. */
+export const receiptName = (
+  state: Pick<State, 'sales' | 'history'>,
+  sale: Pick<ReceiptSource, 'number' | 'receiptNumber' | 'id'> & { originalSaleId?: string },
+): string => (sale.originalSaleId && !sale.number ? numberOf(state, sale.originalSaleId) : receiptNumber(sale))
+
 export const receiptTime = (sale: Pick<ReceiptSource, 'at' | 'createdAt'>): string | null =>
   sale.at ?? sale.createdAt ?? null

@@ -5,7 +5,7 @@ import { customerAccountId } from '../../shared/accounts/model.ts'
 import { overdueOf } from '../../shared/accounts/statement.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { receiptNumber } from '../../shared/documents/source.ts'
+import { receiptName } from '../../shared/documents/source.ts'
 import { lineDetail, lineTitle } from '../../shared/documents/statement.ts'
 import { receiptsOf } from '../../shared/payments/sale-customer.ts'
 import { listedTotal, paymentKind } from '../../shared/sale/receipt-lists.ts'
@@ -109,7 +109,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
     const sales = receiptsOf(state, id).slice(-MAX_ROWS).reverse()
     const rows = sales.map((sale) =>
       listRow({
-        title: `#${receiptNumber(sale)}`,
+        title: `#${receiptName(state, sale)}`,
         subtitle: formatDate(sale.at),
         leading: payIcon(paymentKind(state.paymentMethods, sale, effectivePayments(state, sale))),
         trailing: html`<span class="amount">${money(listedTotal(sale))}</span>`,

@@ -29,6 +29,8 @@ export interface Labels {
   store(id: string | null): string
   /** As its paper says. */
   receipt(id: string | null): string
+  /** By its keeper, and when it began. */
+  shift(id: string | null): string
   category(row: Pick<CategoryRow, 'categoryId' | 'name'>): string
   orderType(row: OrderTypeRow): string
   reason(id: string | null | undefined, text: string | null): string
@@ -119,6 +121,7 @@ const dated = <Row extends { at: string }>(): Column<Row> => text('reports.col.d
 const orDash = (words: string) => words || '—'
 /** A day as a date: noon, where the business is. */
 const noon = (day: string) => `${day}T12:00:00+08:00`
+const dayName = (day: string) => formatDate(noon(day), { day: '2-digit', month: 'short', year: 'numeric' })
 /** Whatever a role may do with a manager's PIN: by its own words, else by those of its right. */
 const operation = (type: string) =>
   tIf(`approvals.op.${type}`) ?? tIf(`syncStatus.type.${type}`) ?? tIf(`permission.${type}`) ?? type
@@ -149,7 +152,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     rows: ({ breakdown }) => breakdown.services ?? [],
     columns: (labels) => [
       text('reports.col.service', (row) => row.name || t('reports.noService')),
-      text('reports.col.date', (row) => row.day),
+      text('reports.col.date', (row) => dayName(row.day)),
       ...storeColumn<ServiceRow>(labels),
       count('reports.col.receipts', (row) => row.transactions),
       ...turnover<ServiceRow>(),
@@ -229,8 +232,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     rows: ({ breakdown }) => breakdown.refunds,
     columns: (labels) => [
       dated(),
-      text('reports.col.receipt', (row) => labels.receipt(row.id), { named: true }),
-      text('reports.col.original', (row) => labels.receipt(row.originalSaleId), { named: true }),
+      text('reports.col.receipt', (row) => labels.receipt(row.originalSaleId), { named: true }),
       ...storeColumn<RefundReportRow>(labels),
       text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), { named: true }),
       text('reports.col.reason', (row) => row.reason, { named: true }),
@@ -373,8 +375,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       text('reports.col.operation', (row) => operation(row.type)),
       text('reports.col.action', (row) => row.actions.map((need) => approvalActionText(t, String, need)).join(' + ')),
       text('reports.col.reason', (row) => row.reason),
-      text('reports.col.device', (row) => row.deviceId, { named: true }),
-      text('reports.col.shift', (row) => row.shiftId, { named: true }),
+      text('reports.col.shift', (row) => labels.shift(row.shiftId), { named: true }),
       text('reports.col.mode', (row) => t(row.offline ? 'approvals.mode.offline' : 'approvals.mode.online')),
       text('reports.col.selfApproved', (row) => t(row.self ? 'approvals.self' : 'approvals.notSelf'), { named: true }),
     ],
@@ -396,7 +397,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
   tipsDays: {
     rows: ({ breakdown }) => breakdown.tips?.byDay ?? [],
     columns: () => [
-      text('reports.col.date', (row) => formatDate(noon(row.date))),
+      text('reports.col.date', (row) => dayName(row.date)),
       money('reports.col.amount', (row) => row.amount, main),
     ],
   },

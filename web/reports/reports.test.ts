@@ -25,6 +25,7 @@ const labels: Labels = {
   staff: name,
   store: name,
   receipt: name,
+  shift: name,
   reason: name,
   category: ({ categoryId }) => name(categoryId),
   orderType: ({ id }) => id,

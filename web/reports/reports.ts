@@ -8,7 +8,7 @@ import { type StockReport, stockReport } from '../../shared/reports/stock-report
 import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { formatNumber, type TextKey, TIME_ZONE, t } from '../i18n.ts'
+import { formatDate, formatNumber, type TextKey, TIME_ZONE, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
 import { columnTable, type Figure, figures } from '../ui/column-table.ts'
 import { field } from '../ui/fields.ts'
@@ -113,6 +113,10 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
         name || findById(staff, id)?.name || (OWNER_KEYS.includes(id ?? '') ? t('reports.ownerKey') : id) || '—',
       store: storeName,
       receipt: (id) => (id ? `#${numberOf(client.state, id)}` : ''),
+      shift(id) {
+        const shift = findById(client.state.shifts, id)
+        return shift ? `${findById(staff, shift.staffId)?.name ?? '—'} · ${formatDate(shift.openedAt)}` : '—'
+      },
       category: ({ categoryId, name }) => name || categoryId || t('reports.uncategorized'),
       orderType: (row) => orderTypeLabel(row, t, t('reports.noOrderType')),
       reason: (id, text) => deps.reasonLabel(id, text ?? ''),

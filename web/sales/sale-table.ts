@@ -1,5 +1,5 @@
 import { rowById } from '../../shared/core/row-index.ts'
-import { receiptNumber } from '../../shared/documents/source.ts'
+import { receiptName } from '../../shared/documents/source.ts'
 import { saleCustomerOf } from '../../shared/payments/sale-customer.ts'
 import {
   dayNumber,
@@ -79,7 +79,7 @@ export function createSaleTable(client: SaleTableClient) {
 
   function numberCell(sale: ReceiptRow): Markup {
     const kind = paymentKind(client.state.paymentMethods, sale, effectivePayments(client.state, sale))
-    return html`<span class="sale-number">${payIcon(kind === 'refund' ? 'refunds' : kind, 'sale-kind')}<span>#${receiptNumber(sale)}</span>${flag(sale)}</span>`
+    return html`<span class="sale-number">${payIcon(kind === 'refund' ? 'refunds' : kind, 'sale-kind')}<span>#${receiptName(client.state, sale)}</span>${flag(sale)}</span>`
   }
 
   const columnsOf = (grouped: boolean): readonly ListColumn<ReceiptRow>[] => [

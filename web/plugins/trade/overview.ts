@@ -1,5 +1,5 @@
 import { findById } from '../../../shared/core/validate.ts'
-import { receiptNumber } from '../../../shared/documents/source.ts'
+import { receiptName } from '../../../shared/documents/source.ts'
 import { type TradeDay, type TradeSummary, tradeSummary } from '../../../shared/plugins/trade/figures.ts'
 import type { ReceiptRow } from '../../../shared/sale/receipt-rows.ts'
 import { pluginActive } from '../../../shared/state/hooks.ts'
@@ -188,7 +188,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
         const when = formatDate(at, { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' })
         return listRow({
           title: buyerName({ id: customerId, name: findById(state.customers, customerId)?.name || customerName || '' }),
-          subtitle: [`#${receiptNumber(sale)}`, when, paidHow(sale)].filter(Boolean).join(' · '),
+          subtitle: [`#${receiptName(state, sale)}`, when, paidHow(sale)].filter(Boolean).join(' · '),
           trailing: type === 'REFUND' ? `−${money(total)}` : money(total),
           action: 'receipt',
           id,
