@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { goTo, openShift, tapItem } from './till.ts'
+import { goTo, tapItem } from './till.ts'
 
 const open = useBrowser(useShop())
 const MOVES = { reducedMotion: 'no-preference' } as const
@@ -23,7 +23,6 @@ const moving = (page: Page) =>
 test('on a phone a sheet that still moves is tapped where it will stand, and one that leaves is in nobody’s way', async () => {
   const { page } = await open({ ...PHONE, ...MOVES })
   await page.getByRole('button', { name: 'Explore the demo' }).tap()
-  await openShift(page, 0)
   await tapItem(page, 'Mineral water')
   const charge = page.locator('[data-action="checkout"]:visible')
   await charge.tap()
@@ -51,7 +50,6 @@ test('on a phone a sheet that still moves is tapped where it will stand, and one
 test('a page drawn again by itself moves on, and never starts anew', async () => {
   const { page, context } = await open(MOVES)
   await page.getByRole('button', { name: 'Explore the demo' }).click()
-  await openShift(page, 0)
   await slowly(page)
   const entry = () =>
     page.evaluate(() =>
@@ -73,7 +71,6 @@ test('a page drawn again by itself moves on, and never starts anew', async () =>
 test('a page whose code is there before its first frame is seen', async () => {
   const { page } = await open(MOVES)
   await page.getByRole('button', { name: 'Explore the demo' }).click()
-  await openShift(page, 0)
   await page.evaluate(async () => {
     document.querySelector<HTMLElement>('[data-action="navigate"][data-id="shifts"]')?.click()
     for (let moment = 0; moment < 20; moment++) await null
@@ -88,7 +85,6 @@ test('a page whose code is there before its first frame is seen', async () => {
 test('nothing moves for somebody who asked for that', async () => {
   const { page } = await open(PHONE)
   await page.getByRole('button', { name: 'Explore the demo' }).tap()
-  await openShift(page, 0)
   await slowly(page)
   await goTo(page, 'Shifts')
   await page.locator('[data-action="close-shift"]').tap()

@@ -59,7 +59,6 @@ test.each(SCREENS)('on $name nothing lies over a button, and no message moves on
   const close = () => sheet.locator('.modal-head button').first().click()
   const submit = () => sheet.locator('[type="submit"]').click()
   await page.getByRole('button', { name: 'Explore the demo' }).click()
-  await openShift(page, 0)
   await tapItem(page, 'Mineral water')
   await tapItem(page, 'Fresh juice')
 

@@ -1,3 +1,4 @@
+import '../ui/styles/item-form.css'
 import { t } from '../i18n.ts'
 import { attributes, classes, html, type Markup } from '../ui/html.ts'
 

@@ -232,7 +232,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     rows: ({ breakdown }) => breakdown.refunds,
     columns: (labels) => [
       dated(),
-      text('reports.col.receipt', (row) => labels.receipt(row.originalSaleId), { named: true }),
+      text('reports.col.original', (row) => labels.receipt(row.originalSaleId), { named: true }),
       ...storeColumn<RefundReportRow>(labels),
       text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), { named: true }),
       text('reports.col.reason', (row) => row.reason, { named: true }),

@@ -1,3 +1,4 @@
+import '../ui/styles/staff.css'
 import { localDay } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { assigneeOf } from '../../shared/staff/declaring.ts'
