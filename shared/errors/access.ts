@@ -4,7 +4,7 @@ import type { TextRows } from '../core/texts.ts'
 export const access = {
   'error.SERVER_COMMAND': {
     en: 'This operation is run by the server only.',
-    id: 'Operasi ini hanya dijalankan oleh server.',
+    id: 'Tindakan ini hanya dijalankan oleh server.',
     fr: 'Seul le serveur exécute cette opération.',
   },
   'error.FORBIDDEN': {
@@ -19,7 +19,7 @@ export const access = {
   },
   'error.DEVICE_PROFILE_FORBIDDEN': {
     en: "This device's profile does not allow this operation: do it at a till.",
-    id: 'Profil perangkat ini tidak mengizinkan operasi ini: lakukan di kasir.',
+    id: 'Profil perangkat ini tidak mengizinkan tindakan ini: lakukan di kasir.',
     fr: 'Le profil de cet appareil ne permet pas cette opération : faites-la sur une caisse.',
   },
   'error.DEVICE_STORE_MISMATCH': {
@@ -64,7 +64,7 @@ export const access = {
   },
   'error.APPROVAL_INVALID': {
     en: 'This person cannot approve this operation.',
-    id: 'Orang ini tidak dapat menyetujui operasi ini.',
+    id: 'Orang ini tidak dapat menyetujui tindakan ini.',
     fr: 'Cette personne ne peut pas approuver cette opération.',
   },
   'error.APPROVAL_SELF': {
@@ -79,7 +79,7 @@ export const access = {
   },
   'error.APPROVAL_GRANT_INVALID': {
     en: 'Approval refused: the manager must sign in once online on this till.',
-    id: 'Persetujuan ditolak: manajer harus masuk sekali secara online di kasir ini.',
+    id: 'Persetujuan ditolak: manajer harus pernah masuk di kasir ini saat online.',
     fr: 'Approbation refusée : le responsable doit se connecter une fois en ligne sur cette caisse.',
   },
   'error.STAFF_STORE_DENIED': {
@@ -377,12 +377,12 @@ export const access = {
   },
   'error.STAFF_GRANT_REQUIRED': {
     en: 'This operation needs your authorisation. Sign in online with your PIN.',
-    id: 'Operasi ini butuh otorisasi Anda. Masuk secara online dengan PIN Anda.',
+    id: 'Data ini butuh persetujuan Anda. Sambungkan ke internet, lalu masuk dengan PIN Anda.',
     fr: 'Cette opération demande votre autorisation. Connectez-vous en ligne avec votre code PIN.',
   },
   'error.STAFF_ACCESS_CHANGED': {
     en: 'Your access changed. Sign in online with your PIN.',
-    id: 'Akses Anda berubah. Masuk secara online dengan PIN Anda.',
+    id: 'Akses Anda berubah. Sambungkan ke internet, lalu masuk dengan PIN Anda.',
     fr: 'Votre accès a changé. Connectez-vous en ligne avec votre code PIN.',
   },
   'error.STAFF_ACTOR_MISMATCH': {
@@ -392,7 +392,7 @@ export const access = {
   },
   'error.CARRIED_GRANT_INVALID': {
     en: 'The authorisation of this operation is not valid. Send it from its own till.',
-    id: 'Otorisasi operasi ini tidak valid. Kirim dari kasirnya sendiri.',
+    id: 'Persetujuan data ini tidak berlaku. Kirim dari kasirnya sendiri.',
     fr: 'L’autorisation de cette opération est invalide. Envoyez-la depuis sa propre caisse.',
   },
   'error.AUDITOR_INVALID': {

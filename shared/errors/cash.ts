@@ -50,7 +50,7 @@ export const cash = {
   },
   'error.DRAWER_ALREADY_OPENED': {
     en: 'The drawer was already opened for this operation.',
-    id: 'Laci sudah dibuka untuk operasi ini.',
+    id: 'Laci sudah dibuka untuk tindakan ini.',
     fr: 'Le tiroir a déjà été ouvert pour cette opération.',
   },
   'error.DRAWER_OPENING_EXISTS': {

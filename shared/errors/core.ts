@@ -4,7 +4,7 @@ import type { TextRows } from '../core/texts.ts'
 export const core = {
   'error.unknown': {
     en: 'Operation refused ({code}).',
-    id: 'Operasi ditolak ({code}).',
+    id: 'Ditolak ({code}).',
     fr: 'Opération refusée ({code}).',
   },
   'error.DUPLICATE': {
@@ -120,12 +120,12 @@ export const core = {
   },
   'error.COMMAND_EXISTS': {
     en: 'This operation was already recorded.',
-    id: 'Operasi ini sudah tercatat.',
+    id: 'Data ini sudah tercatat.',
     fr: 'Cette opération est déjà enregistrée.',
   },
   'error.UNKNOWN_COMMAND': {
     en: 'Unknown operation. Update the app.',
-    id: 'Operasi tidak dikenal. Perbarui aplikasi.',
+    id: 'Data tidak dikenal. Perbarui aplikasi.',
     fr: 'Opération inconnue. Mettez l’application à jour.',
   },
   'error.INVALID_PHOTO': {

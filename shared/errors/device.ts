@@ -4,7 +4,7 @@ import type { TextRows } from '../core/texts.ts'
 export const device = {
   'error.COMMAND_REJECTED': {
     en: 'The server rejected this operation.',
-    id: 'Server menolak operasi ini.',
+    id: 'Server menolak data ini.',
     fr: 'Le serveur a refusé cette opération.',
   },
   'error.RECEIPT_PREFIX_TAKEN': {
@@ -44,7 +44,7 @@ export const device = {
   },
   'error.RELAY_GAP': {
     en: 'This till missed some operations: it is catching up. Try again in a moment.',
-    id: 'Kasir ini tertinggal beberapa operasi: sedang menyusul. Coba lagi sebentar.',
+    id: 'Kasir ini tertinggal beberapa data: sedang menyusul. Coba lagi sebentar.',
     fr: 'Cette caisse a manqué des opérations : elle se met à jour. Réessayez dans un instant.',
   },
   'error.RELAY_TYPE_FORBIDDEN': {
@@ -69,12 +69,12 @@ export const device = {
   },
   'error.COMMAND_CONFLICT': {
     en: 'This operation was already recorded with other content. Sync the till.',
-    id: 'Operasi ini sudah tercatat dengan isi lain. Sinkronkan kasir.',
+    id: 'Data ini sudah tercatat dengan isi lain. Sinkronkan kasir.',
     fr: 'Cette opération est déjà enregistrée avec un autre contenu. Synchronisez la caisse.',
   },
   'error.CARRIED_TYPE_FORBIDDEN': {
     en: 'A till cannot send this operation for another till. Connect the other till to the server.',
-    id: 'Kasir tidak dapat mengirim operasi ini untuk kasir lain. Hubungkan kasir itu ke server.',
+    id: 'Kasir tidak dapat mengirim data ini untuk kasir lain. Hubungkan kasir itu ke server.',
     fr: 'Une caisse ne peut pas envoyer cette opération pour une autre. Connectez l’autre caisse au serveur.',
   },
   'error.INVALID_DEVICE': {
@@ -95,7 +95,7 @@ export const device = {
   },
   'error.CLIENT_TOO_OLD': {
     en: 'This app is too old for this server: update it. Operations stay on the till.',
-    id: 'Versi aplikasi ini sudah usang untuk server ini: perbarui. Operasi tetap tersimpan di kasir.',
+    id: 'Versi aplikasi ini sudah usang untuk server ini: perbarui. Data tetap tersimpan di kasir.',
     fr: 'Cette application est trop ancienne pour ce serveur : mettez-la à jour. Les opérations restent sur la caisse.',
   },
 } satisfies TextRows

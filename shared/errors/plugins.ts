@@ -115,7 +115,7 @@ export const plugins = {
   'error.PERMISSION_UNKNOWN': { en: 'Unknown right.', id: 'Izin tidak dikenal.', fr: 'Droit inconnu.' },
   'error.UNKNOWN_STAFF_COMMAND': {
     en: 'Unknown staff operation. Update the app.',
-    id: 'Operasi karyawan tidak dikenal. Perbarui aplikasi.',
+    id: 'Data karyawan tidak dikenal. Perbarui aplikasi.',
     fr: 'Opération d’équipe inconnue. Mettez l’application à jour.',
   },
   'error.CLOCK_ALREADY_IN': {
@@ -181,7 +181,7 @@ export const plugins = {
   },
   'error.TIME_ENTRY_EXISTS': {
     en: 'This punch is already recorded.',
-    id: 'Absen ini sudah tercatat.',
+    id: 'Absensi ini sudah tercatat.',
     fr: 'Ce pointage est déjà enregistré.',
   },
   'error.TIME_ENTRY_OVERLAP': {
@@ -256,7 +256,7 @@ export const plugins = {
   },
   'error.TEAM_POOL_STALE': {
     en: 'Sales, punches or pools changed since the preview: preview again.',
-    id: 'Penjualan, absen atau uang servis berubah sejak pratinjau: buat pratinjau lagi.',
+    id: 'Penjualan, absensi atau uang servis berubah sejak pratinjau: buat pratinjau lagi.',
     fr: 'Des ventes, des pointages ou des cagnottes ont changé depuis l’aperçu : refaites l’aperçu.',
   },
   'error.TEAM_POOL_PRESET_PENDING': {

@@ -19,12 +19,12 @@ export const server = {
   },
   'error.DISK_FULL': {
     en: 'The disk of the shop server is full. Your operations stay saved on this device, and are sent once there is room.',
-    id: 'Disk server toko penuh. Operasi Anda tetap tersimpan di perangkat ini, dan dikirim setelah ada ruang.',
+    id: 'Disk server toko penuh. Data Anda tetap tersimpan di perangkat ini, dan dikirim setelah ada ruang.',
     fr: 'Le disque du serveur de la boutique est plein. Vos opérations restent enregistrées sur cet appareil, et partiront dès qu’il y aura de la place.',
   },
   'error.SHOP_FILE_DAMAGED': {
     en: 'The disk of the shop server damaged the shop’s file. Your operations stay saved on this device, and are sent once it is repaired: stop the server, and start it with npm start -- --leave-out-damaged',
-    id: 'Disk server toko merusak file toko. Operasi Anda tetap tersimpan di perangkat ini, dan dikirim setelah file itu diperbaiki: hentikan server, lalu jalankan dengan npm start -- --leave-out-damaged',
+    id: 'Disk server toko merusak file toko. Data Anda tetap tersimpan di perangkat ini, dan dikirim setelah file itu diperbaiki: hentikan server, lalu jalankan dengan npm start -- --leave-out-damaged',
     fr: 'Le disque du serveur du magasin a endommagé le fichier du magasin. Vos opérations restent enregistrées sur cet appareil, et partiront dès qu’il sera réparé : arrêtez le serveur, et relancez-le avec npm start -- --leave-out-damaged',
   },
   'error.CAPACITY_REACHED': {
@@ -59,12 +59,12 @@ export const server = {
   },
   'error.INVALID_COMMAND': {
     en: 'Invalid operation. Update the app.',
-    id: 'Operasi tidak valid. Perbarui aplikasi.',
+    id: 'Data tidak valid. Perbarui aplikasi.',
     fr: 'Opération invalide. Mettez l’application à jour.',
   },
   'error.INVALID_COMMANDS': {
     en: 'Invalid list of operations. Update the app.',
-    id: 'Daftar operasi tidak valid. Perbarui aplikasi.',
+    id: 'Daftar data tidak valid. Perbarui aplikasi.',
     fr: 'Liste d’opérations invalide. Mettez l’application à jour.',
   },
   'error.INVALID_ENTITY': {
@@ -137,7 +137,7 @@ export const server = {
   'error.API_KEY_NOT_FOUND': { en: 'API key not found.', id: 'Kunci API tidak ditemukan.', fr: 'Clé API introuvable.' },
   'error.API_SCOPE_DENIED': {
     en: 'This API key does not allow this operation.',
-    id: 'Kunci API ini tidak mengizinkan operasi ini.',
+    id: 'Kunci API ini tidak mengizinkan tindakan ini.',
     fr: 'Cette clé API ne permet pas cette opération.',
   },
   'error.API_STORE_DENIED': {

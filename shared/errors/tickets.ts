@@ -114,7 +114,7 @@ export const tickets = {
   },
   'error.UNKNOWN_KITCHEN_COMMAND': {
     en: 'Unknown kitchen operation.',
-    id: 'Operasi dapur tidak dikenal.',
+    id: 'Data dapur tidak dikenal.',
     fr: 'Opération de cuisine inconnue.',
   },
   'error.UNKNOWN_KITCHEN_ORDER': {

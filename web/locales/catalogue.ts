@@ -569,7 +569,7 @@ export const catalogue = {
   },
   'import.atomic': {
     en: 'The import is applied in a single operation; no row is imported while errors remain.',
-    id: 'Impor diterapkan dalam satu operasi; tidak ada baris yang diimpor selama masih ada kesalahan.',
+    id: 'Impor diterapkan sekaligus; tidak ada baris yang diimpor selama masih ada kesalahan.',
     fr: 'L’import est appliqué en une seule opération ; aucune ligne n’est importée tant qu’il reste des erreurs.',
   },
   'import.rowError': { en: 'Row {row}: {message}', id: 'Baris {row}: {message}', fr: 'Ligne {row} : {message}' },

@@ -90,7 +90,7 @@ export const device = {
       one: '{count} operation of this device still waits for its server, so its workspace stays.',
       other: '{count} operations of this device still wait for their server, so its workspace stays.',
     },
-    id: '{count} operasi perangkat ini masih menunggu servernya, jadi ruang kerjanya tetap ada.',
+    id: '{count} data perangkat ini masih menunggu servernya, jadi ruang kerjanya tetap ada.',
     fr: {
       one: '{count} opération de cet appareil attend encore son serveur : son espace de travail reste en place.',
       other: '{count} opérations de cet appareil attendent encore leur serveur : son espace de travail reste en place.',
@@ -380,7 +380,7 @@ export const device = {
   },
   'hw.cause.UNSUPPORTED': {
     en: 'This operation is not possible with this printer type.',
-    id: 'Operasi ini tidak dapat dilakukan dengan jenis printer ini.',
+    id: 'Ini tidak dapat dilakukan dengan jenis printer ini.',
     fr: 'Cette opération n’est pas possible avec ce type d’imprimante.',
   },
   'hw.cause.NO_WINDOW': {
@@ -723,7 +723,7 @@ export const device = {
   // Banners about the version of the app
   'client.tooOldBanner': {
     en: 'This app ({version}) is older than the minimum version {min}. Operations stay on the till: update the app.',
-    id: 'Versi aplikasi ini ({version}) di bawah versi minimum {min}. Operasi tetap tersimpan di kasir: perbarui aplikasi.',
+    id: 'Versi aplikasi ini ({version}) di bawah versi minimum {min}. Data tetap tersimpan di kasir: perbarui aplikasi.',
     fr: 'Cette application ({version}) est plus ancienne que la version minimale {min}. Les opérations restent sur la caisse : mettez l’application à jour.',
   },
   'update.available': {

@@ -49,7 +49,7 @@ export const members = {
       one: '{count} operation still waits for the server: sign in again with the same account first.',
       other: '{count} operations still wait for the server: sign in again with the same account first.',
     },
-    id: '{count} operasi masih menunggu server: masuk lagi dengan akun yang sama dulu.',
+    id: '{count} data masih menunggu server: masuk lagi dengan akun yang sama dulu.',
     fr: {
       one: '{count} opération attend encore le serveur : reconnectez-vous d’abord avec le même compte.',
       other: '{count} opérations attendent encore le serveur : reconnectez-vous d’abord avec le même compte.',
@@ -106,7 +106,7 @@ export const members = {
   'twoFactor.recoveryTitle': { en: 'Recovery codes', id: 'Kode pemulihan', fr: 'Codes de secours' },
   'twoFactor.recoveryIntro': {
     en: 'Keep these 10 codes somewhere safe: each one signs you in once without your phone.',
-    id: 'Simpan 10 kode ini di tempat aman: tiap kode bisa dipakai sekali untuk masuk tanpa ponsel Anda.',
+    id: 'Simpan 10 kode ini di tempat aman: tiap kode bisa dipakai sekali untuk masuk tanpa HP Anda.',
     fr: 'Gardez ces 10 codes en lieu sûr : chacun vous connecte une fois sans votre téléphone.',
   },
   'twoFactor.recoveryOnce': {
@@ -131,7 +131,7 @@ export const members = {
   },
   'security.twoFactorHelp': {
     en: 'A code from your phone on top of the password at each sign-in.',
-    id: 'Kode dari ponsel Anda selain kata sandi setiap kali masuk.',
+    id: 'Kode dari HP Anda selain kata sandi setiap kali masuk.',
     fr: 'Un code de votre téléphone en plus du mot de passe à chaque connexion.',
   },
   'security.requiredHelp': {

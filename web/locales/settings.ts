@@ -281,7 +281,7 @@ export const settings = {
     id: 'Keluar dari perangkat ini',
     fr: 'Déconnecter cet appareil',
   },
-  'settings.audit.operation': { en: 'Operation', id: 'Operasi', fr: 'Opération' },
+  'settings.audit.operation': { en: 'Operation', id: 'Tindakan', fr: 'Opération' },
   'settings.audit.actor': { en: 'By', id: 'Oleh', fr: 'Par' },
   'settings.audit.thisOne': { en: 'This one', id: 'Yang ini', fr: 'Celui-ci' },
   'settings.audit.another': { en: 'Another', id: 'Yang lain', fr: 'Un autre' },

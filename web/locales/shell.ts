@@ -34,7 +34,7 @@ export const shell = {
   // Refusals before anything is recorded
   'app.busy': {
     en: 'Another operation is in progress. Try again in a moment.',
-    id: 'Operasi lain sedang berjalan. Coba lagi sebentar lagi.',
+    id: 'Tindakan lain sedang berjalan. Coba lagi sebentar lagi.',
     fr: 'Une autre opération est en cours. Réessayez dans un instant.',
   },
   'app.grantExpired': {
@@ -54,7 +54,7 @@ export const shell = {
   },
   'app.tooLarge': {
     en: 'This operation is too large to sync. Remove some photos and try again.',
-    id: 'Operasi ini terlalu besar untuk disinkronkan. Hapus beberapa foto, lalu coba lagi.',
+    id: 'Data ini terlalu besar untuk dikirim. Hapus beberapa foto, lalu coba lagi.',
     fr: 'Cette opération est trop lourde pour être synchronisée. Retirez des photos, puis réessayez.',
   },
   'action.roleDenied': {
@@ -502,7 +502,7 @@ export const shell = {
   },
   'syncStatus.resignHelp': {
     en: 'This operation was recorded by {name}: their PIN sends it again.',
-    id: 'Operasi ini dicatat oleh {name}: masukkan PIN-nya untuk mengirim lagi.',
+    id: 'Data ini dicatat oleh {name}: masukkan PIN-nya untuk mengirim lagi.',
     fr: 'Cette opération a été enregistrée par {name} : son code PIN permet de la renvoyer.',
   },
   'syncStatus.takeOver': {
@@ -717,27 +717,27 @@ export const shell = {
   'syncStatus.consoleTitle': { en: 'Refused operations', id: 'Data yang ditolak', fr: 'Opérations refusées' },
   'syncStatus.consoleHelp': {
     en: 'What the server refused from the tills of this store. Each till keeps its own until they are accepted.',
-    id: 'Operasi dari kasir toko ini yang ditolak server. Setiap kasir menyimpannya sampai diterima.',
+    id: 'Data dari kasir toko ini yang ditolak server. Setiap kasir menyimpannya sampai diterima.',
     fr: 'Ce que le serveur a refusé aux caisses de cette boutique. Chaque caisse garde les siennes jusqu’à leur acceptation.',
   },
   'syncStatus.consoleLocal': {
     en: 'Refused operations kept on this device.',
-    id: 'Operasi ditolak yang disimpan di perangkat ini.',
+    id: 'Data yang ditolak, disimpan di perangkat ini.',
     fr: 'Opérations refusées gardées sur cet appareil.',
   },
   'syncStatus.consoleLoading': {
     en: 'Loading refused operations…',
-    id: 'Memuat operasi ditolak…',
+    id: 'Memuat data yang ditolak…',
     fr: 'Chargement des opérations refusées…',
   },
   'syncStatus.consoleFailed': {
     en: 'Refused operations unavailable: {error}',
-    id: 'Operasi ditolak tidak dapat dimuat: {error}',
+    id: 'Data yang ditolak tidak dapat dimuat: {error}',
     fr: 'Opérations refusées indisponibles : {error}',
   },
   'syncStatus.consoleEmpty': {
     en: 'No refused operation.',
-    id: 'Tidak ada operasi ditolak.',
+    id: 'Tidak ada data yang ditolak.',
     fr: 'Aucune opération refusée.',
   },
   'syncStatus.consoleCash': {
@@ -805,7 +805,7 @@ export const shell = {
   },
   'backup.serverOnly': {
     en: 'A real workspace must be restored on the server to keep the other devices’ operations. Export your backup and use the administrator restore.',
-    id: 'Ruang kerja sungguhan harus dipulihkan di server agar operasi perangkat lain tetap ada. Ekspor cadangan Anda dan gunakan pemulihan oleh administrator.',
+    id: 'Ruang kerja sungguhan harus dipulihkan di server agar data perangkat lain tetap ada. Ekspor cadangan Anda dan gunakan pemulihan oleh administrator.',
     fr: 'Un vrai espace se restaure sur le serveur, pour garder les opérations des autres appareils. Exportez votre sauvegarde et passez par la restauration de l’administrateur.',
   },
 

@@ -59,7 +59,7 @@ export const signIn = {
   },
   'pin.renewOnline': {
     en: 'Sign in online again to renew your offline access.',
-    id: 'Masuk lagi secara online untuk memperbarui akses offline Anda.',
+    id: 'Sambungkan ke internet, lalu masuk lagi untuk memperbarui akses offline Anda.',
     fr: 'Reconnectez-vous en ligne pour renouveler votre accès hors ligne.',
   },
   'pin.clockWrong': {
@@ -120,7 +120,7 @@ export const signIn = {
   'lock.locked': { en: 'Till locked', id: 'Kasir terkunci', fr: 'Caisse verrouillée' },
   'lock.attributed': {
     en: 'Every operation will be recorded under your profile.',
-    id: 'Setiap operasi akan dicatat atas profil Anda.',
+    id: 'Setiap tindakan akan dicatat atas profil Anda.',
     fr: 'Chaque opération sera enregistrée sous votre profil.',
   },
   'lock.open': { en: 'Open my workspace', id: 'Buka ruang kerja saya', fr: 'Ouvrir mon espace' },
@@ -188,7 +188,7 @@ export const signIn = {
   'reconnect.title': { en: 'Reconnect the server', id: 'Hubungkan ulang server', fr: 'Reconnecter le serveur' },
   'reconnect.notice': {
     en: 'Sales and pending operations are kept. Use access to the same Tobrena workspace.',
-    id: 'Penjualan dan operasi tertunda tetap tersimpan. Gunakan akses ke ruang kerja Tobrena yang sama.',
+    id: 'Penjualan dan data yang belum terkirim tetap tersimpan. Gunakan akses ke ruang kerja Tobrena yang sama.',
     fr: 'Les ventes et les opérations en attente sont conservées. Utilisez un accès au même espace Tobrena.',
   },
   'reconnect.till': { en: 'Reconnect this till', id: 'Hubungkan ulang kasir ini', fr: 'Reconnecter cette caisse' },
@@ -240,7 +240,7 @@ export const signIn = {
   },
   'enroll.syncFirst': {
     en: 'Sync pending operations before setting up the till.',
-    id: 'Sinkronkan operasi tertunda sebelum menyiapkan kasir.',
+    id: 'Kirim dulu data yang tertunda sebelum menyiapkan kasir.',
     fr: 'Synchronisez les opérations en attente avant de configurer la caisse.',
   },
   'enroll.noToken': {
@@ -253,7 +253,7 @@ export const signIn = {
       one: 'Sync first: {count} operation still waits for the current server.',
       other: 'Sync first: {count} operations still wait for the current server.',
     },
-    id: 'Sinkronkan dulu: {count} operasi masih menunggu server saat ini.',
+    id: 'Sinkronkan dulu: {count} data masih menunggu server saat ini.',
     fr: {
       one: 'Synchronisez d’abord : {count} opération attend encore le serveur actuel.',
       other: 'Synchronisez d’abord : {count} opérations attendent encore le serveur actuel.',

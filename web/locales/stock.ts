@@ -403,7 +403,7 @@ export const stock = {
   'rp.noSuppliersYet': { en: 'Who brings the goods?', id: 'Siapa pemasoknya?', fr: 'Qui livre les articles ?' },
   'rp.noSuppliersHint': {
     en: 'Add the supplier first: the order goes to their phone or on paper.',
-    id: 'Tambahkan pemasoknya dulu: pesanan dikirim ke ponselnya atau dicetak.',
+    id: 'Tambahkan pemasoknya dulu: pesanan dikirim ke HP-nya atau dicetak.',
     fr: 'Ajoutez d’abord le fournisseur : la commande part sur son téléphone ou sur papier.',
   },
   'rp.orders.open': { en: 'Open', id: 'Terbuka', fr: 'En cours' },

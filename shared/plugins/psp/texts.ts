@@ -9,7 +9,7 @@ export const texts = {
   },
   'plugin.psp.description': {
     en: 'Dynamic QRIS through a payment provider (DOKU): paid automatically, late or double payments to reconcile.',
-    id: 'QRIS dinamis lewat penyedia pembayaran (DOKU): lunas otomatis, pembayaran terlambat atau ganda untuk direkonsiliasi.',
+    id: 'QRIS dinamis lewat penyedia pembayaran (DOKU): lunas otomatis, pembayaran terlambat atau ganda untuk dicocokkan.',
     fr: 'QRIS dynamique par un prestataire de paiement (DOKU) : payé automatiquement, paiements tardifs ou doubles à rapprocher.',
   },
   'plugin.psp.setting.expiryMinutes': {

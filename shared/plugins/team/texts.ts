@@ -312,7 +312,7 @@ export const texts = {
   'plugin.team.pool.open': { en: 'still clocked in', id: 'belum absen pulang', fr: 'sortie non pointée' },
   'plugin.team.pool.clockInFirst': {
     en: 'Nobody’s hours count yet. Who worked has to clock in first: {names}.',
-    id: 'Belum ada jam kerja yang dihitung. Yang bekerja harus absen dulu: {names}.',
+    id: 'Belum ada jam kerja yang dihitung. Yang bekerja harus absen masuk dulu: {names}.',
     fr: 'Aucune heure ne compte encore. Qui a travaillé doit d’abord pointer : {names}.',
   },
   'plugin.team.pool.clockOutFirst': {
@@ -425,7 +425,7 @@ export const texts = {
     id: 'Pengaturan absensi',
     fr: 'Réglages des pointages',
   },
-  'syncStatus.type.staff.clock.*': { en: 'Punch', id: 'Absen', fr: 'Pointage' },
+  'syncStatus.type.staff.clock.*': { en: 'Punch', id: 'Absensi', fr: 'Pointage' },
   'syncStatus.type.team.commission.rule': { en: 'Commission rule', id: 'Aturan komisi', fr: 'Règle de commission' },
   'syncStatus.type.team.commission.validate': {
     en: 'Commission statement',
