@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { earlierJournal } from './file/earlier-journal.ts'
+import { checkLog, fileAt } from './file/file-place.ts'
 import { type MakeOptions, makeFile, progress } from './file/made-file.ts'
 import { repair } from './file/repair.ts'
-import { leaveForeignLog } from './file/shop-file.ts'
 import { openStore } from './file/store.ts'
 import { createShopServer, type ShopServer } from './server.ts'
 
@@ -17,8 +17,9 @@ function takeOver(path: string, options: MakeOptions): void {
 }
 
 /** Opens the shop in a file. */
-export function openedShop(path: string, options: MakeOptions): ShopServer {
-  leaveForeignLog(path)
+export function openedShop(name: string, options: MakeOptions): ShopServer {
+  const path = fileAt(name)
+  checkLog(path, options.leaveOutDamaged)
   if (!existsSync(path)) takeOver(path, options)
   else if (options.leaveOutDamaged) repair(path, options)
   return createShopServer({ ...options, open: () => openStore(path) })

@@ -2,7 +2,8 @@ import { closeSync, existsSync, fsyncSync, openSync, renameSync, rmSync } from '
 import { dirname, resolve } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { OwnerError } from './file-fault.ts'
-import { createPrivate, FILE, PATIENCE_MS, syncFolder } from './shop-file.ts'
+import { syncFolder } from './file-place.ts'
+import { createPrivate, FILE, PATIENCE_MS } from './shop-file.ts'
 
 /** Writes all that a shop is into a new file, as it stands at one moment, while its server goes on. */
 function writeCopy(shop: string, copy: string): void {

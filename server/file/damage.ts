@@ -1,4 +1,5 @@
 import { photoId } from '../subjects/media.ts'
+import { countOf, hasCounts, keptTables, NONE, SUM, withRow } from './counts.ts'
 import { type Database, isWhole, tableOf } from './shop-file.ts'
 
 /** What a disk has made of a shop's file since it was written. */
@@ -7,49 +8,110 @@ export interface Damage {
   what: string
 }
 
-/** What old rows are found by is read from them again: no shop is lost with it. */
-export const MADE_AGAIN: readonly string[] = ['readings', 'found']
+/** What is worked out again from the rest: no shop is lost with it. */
+export const MADE_AGAIN: readonly string[] = ['readings', 'found', 'tallies', 'lists', 'copies', 'packs']
 
 /** Looking through one table in short steps, most of which find nothing. */
 type Search = Generator<string | undefined>
 
 const SOME = 500
+const LACKS = 'it lacks something that was written'
 
-/** Rows that are other texts than those that were written. */
+/** The rows of a table, some at a time. */
+function* rowsOf(db: Database, table: string, members = '') {
+  const after = db.prepare(`select rowid place${members} from ${table} where rowid > ? order by rowid limit ${SOME}`)
+  for (let rows = after.all(-1); rows.length; rows = after.all(rows.at(-1)?.place)) yield rows
+}
+
+/** Rows that are other texts than those that were written, and rows that are missing. */
 function* changedRows(db: Database, table: string): Search {
-  const after = db.prepare(`select rowid place, row, sum from ${table} where rowid > ? order by rowid limit ${SOME}`)
-  for (let [last, isEnd] = [-1, false]; !isEnd; ) {
-    const rows = after.all(last)
-    for (const row of rows) if (!isWhole(row)) yield `row ${row.place} is not what was written`
+  const before = countOf(db, table)
+  // While the shop goes on, its journal only grows, and its old rows hardly ever change.
+  const isJournal = table === 'journal'
+  const { old = 0, past = 0 } = before ?? {}
+  const last = isJournal ? db.prepare('select max(line) last from journal').get()?.last : old - 1
+  const expected = isJournal ? before : { rows: old, sum: past }
+  let found = NONE
+  for (const rows of rowsOf(db, table, ', row, sum')) {
+    for (const row of rows) {
+      if (row.place <= last) found = withRow(found, row)
+      if (!isWhole(row)) yield `row ${row.place} is not what was written`
+    }
     yield undefined
-    isEnd = rows.length < SOME
-    last = rows.at(-1)?.place
   }
+  const isSame = found.rows === expected?.rows && found.sum === expected.sum
+  if (before && !isSame && countOf(db, table)?.past === past) yield LACKS
+}
+
+/** The other rows are counted at once, for the shop changes them. */
+function* miscounted(db: Database, table: string): Search {
+  const counted = countOf(db, table)
+  if (!counted || table === 'journal') return
+  const found = db.prepare(`select count(*) rows, ${SUM} sum from ${table} where rowid >= ?`).get(counted.old)
+  if (found?.rows !== counted.rows - counted.old || found.sum !== counted.sum) yield LACKS
 }
 
 function* changedPhotos(db: Database): Search {
   const bytesOf = db.prepare('select bytes from photos where id = ?')
-  for (const { id } of db.prepare('select id from photos').all()) {
+  const ids = db.prepare('select id from photos').all()
+  if (ids.length !== (countOf(db, 'photos')?.rows ?? ids.length)) yield LACKS
+  for (const { id } of ids) {
     yield photoId(bytesOf.get(id)?.bytes) === id ? undefined : `photo ${id} is not what was taken`
   }
 }
 
 /** Counting them reads them all. */
-function* unreadable(db: Database): Search {
-  const count = db.prepare('select count(value) from found where reading = ?')
+function* lostFindings(db: Database): Search {
+  const count = db.prepare('select count(value) rows from found where reading = ?')
+  const before = countOf(db, 'found')
+  let found = 0
   for (const { key } of db.prepare('select key from readings').all()) {
-    count.get(key)
+    found += count.get(key)?.rows
     yield undefined
   }
+  if (before && found !== before.rows && before.rows === countOf(db, 'found')?.rows) yield LACKS
+}
+
+/** What every start reads of each table. */
+function* names(db: Database): Search {
+  const lists = db.prepare('select name, old from lists').all()
+  const isOther = ({ name, old }: (typeof lists)[number]) => old !== (countOf(db, tableOf(name))?.old ?? old)
+  if (lists.some(isOther)) yield LACKS
+}
+
+/** A shop that can't note a row a second time can't write it at all. */
+function* unreadable(db: Database, table: string): Search {
+  for (const _rows of rowsOf(db, table)) yield undefined
+}
+
+function* missingCounts(db: Database): Search {
+  const counted = new Set(
+    db
+      .prepare('select name from tallies')
+      .all()
+      .map(({ name }) => name),
+  )
+  if (keptTables(db).some(({ table }) => !counted.has(table))) yield LACKS
 }
 
 function searchesOf(db: Database): Array<readonly [table: string, search: Search]> {
-  const lists = db.prepare('select name from lists').all()
-  const tables = ['state', 'facts', 'journal', ...lists.map(({ name }) => tableOf(name))]
+  const ofCounts = [
+    ['tallies', missingCounts(db)],
+    ['copies', unreadable(db, 'copies')],
+    ['packs', unreadable(db, 'packs')],
+  ] as const
   return [
-    ...tables.map((table) => [table, changedRows(db, table)] as const),
+    ...(hasCounts(db) ? ofCounts : []),
+    ['lists', names(db)],
+    ...keptTables(db).flatMap(
+      ({ table }) =>
+        [
+          [table, changedRows(db, table)],
+          [table, miscounted(db, table)],
+        ] as const,
+    ),
     ['photos', changedPhotos(db)],
-    ['found', unreadable(db)],
+    ['found', lostFindings(db)],
   ]
 }
 

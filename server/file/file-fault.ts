@@ -23,6 +23,13 @@ export class NotWritten extends OwnerError {
   }
 }
 
+/** Something else was written over the file while it was open: only another start can go on with that. */
+export class Replaced extends NotWritten {
+  constructor(path: string) {
+    super(new Error(`something else was written over ${path}. Stop this server, and start it again`))
+  }
+}
+
 /** A row is no longer what was written. */
 export class DamagedRow extends Error {}
 

@@ -1,5 +1,6 @@
 import { longList, partsOf } from '../../shared/core/long-list.ts'
 import type { OpaqueRow } from '../../shared/state/model.ts'
+import { assertCounted, keepCountOf, NONE, withRow } from './counts.ts'
 import type { Looked } from './looked-for.ts'
 import { type OldRows, oldRows } from './old-rows.ts'
 import { createList, type Database, sealed, tableOf, textIn } from './shop-file.ts'
@@ -44,6 +45,7 @@ export function listTable(db: Database, { name, looked, versions, inOne }: ListO
   createList(db, name)
   const known = db.prepare('select old from lists where name = ?').get(name) as { old: number } | undefined
   if (!known) db.prepare('insert into lists (name) values (?)').run(name)
+  keepCountOf(db, name)
   const put = db.prepare(`replace into ${table} values (?, ?, ?)`)
   const cut = db.prepare(`delete from ${table} where place >= ?`)
 
@@ -62,8 +64,13 @@ export function listTable(db: Database, { name, looked, versions, inOne }: ListO
   function read(): unknown[] {
     const stored = db.prepare(`select row, sum from ${table} where place >= ? order by place`)
     const recent: object[] = []
+    let count = NONE
     // One after another: the texts of all would fill the memory twice.
-    for (const one of stored.iterate(length)) recent.push(JSON.parse(textIn(one, table)))
+    for (const one of stored.iterate(length)) {
+      recent.push(JSON.parse(textIn(one, table)))
+      count = withRow(count, one)
+    }
+    assertCounted(db, table, count, length)
     written = recent.slice()
     return looked && length ? longList(rowsOf(looked).first(length), () => recent) : recent
   }

@@ -3,7 +3,7 @@ import { dirname, resolve } from 'node:path'
 import { openShop, type Past, type ShopOptions, tidy } from '../shop.ts'
 import { createWindow } from '../window.ts'
 import { OwnerError } from './file-fault.ts'
-import { lockOf, logOf, setAsideName, syncFolder } from './shop-file.ts'
+import { lockOf, logOf, setAsideName, syncFolder } from './file-place.ts'
 import { openStore } from './store.ts'
 
 /** Files of a shop that are made anew: each is there whole or not at all. */

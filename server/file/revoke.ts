@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
 import { openedShop } from '../opened-shop.ts'
 import { OwnerError } from './file-fault.ts'
-import { FILE, isOpen, openFile } from './shop-file.ts'
+import { isOpen } from './file-place.ts'
+import { FILE, openFile } from './shop-file.ts'
 
 /** A lost till is shut out by its name, from another program than the shop's server. */
 

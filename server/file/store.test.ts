@@ -149,6 +149,8 @@ function losePage(table: string): void {
 }
 function flipDigit(table: string): void {
   const file = new DatabaseSync(path)
+  // No disk tells of it.
+  file.exec(`drop trigger if exists ${table}_changed`)
   file.exec(
     `update ${table} set row = replace(row, '25000', '25001') where row like '%"sale.complete"%' or row like '%25000%'`,
   )
@@ -158,14 +160,49 @@ function flipDigit(table: string): void {
 test.each([
   ['a page of a list', losePage, 'list_shifts'],
   ['a digit in a list', flipDigit, 'list_sales'],
-])('a shop that lost %s starts again once somebody lets it be made from its journal', async (_, damage, table) => {
+  ['the names of its lists', losePage, 'lists'],
+])('a shop that lost %s has it noted a second time, or in its journal', async (_, damage, table) => {
   const key = await trade()
-  for (const server of open) server.close()
-  damage(table)
-  expect(() => start()).toThrow('is damaged')
-  const { said, pull } = start(0, true)
-  expect(String(said)).toContain('from its journal')
-  expect((await pull(key)).sales.map(({ total }) => total)).toEqual([25_000, 25_000])
+  for (const told of ['The shop is whole', table === 'lists' ? 'The shop is whole' : 'from its journal']) {
+    for (const server of open) server.close()
+    damage(table)
+    expect(() => start()).toThrow('is damaged')
+    const { said, pull } = start(0, true)
+    expect(String(said)).toContain(told)
+    expect((await pull(key)).sales.map(({ total }) => total)).toEqual([25_000, 25_000])
+    for (const server of open) server.close()
+    const file = new DatabaseSync(path)
+    file.exec('update tallies set copied = 0')
+    file.close()
+  }
+})
+
+test('a write that a disk lost is noticed, whichever it was, and nothing of it stays lost', async () => {
+  const key = await trade()
+  start().server.close()
+  const before = readFileSync(path)
+  const { server, send } = start()
+  expect(await send(key, ...Array.from({ length: 20 }, () => sale()))).toMatchObject({ status: 200 })
+  server.close()
+  const after = readFileSync(path)
+  const pages = Array.from({ length: before.length / PAGE }, (_, page) => [page * PAGE, page * PAGE + PAGE] as const)
+  let noticed = 0
+  for (const [from, to] of pages.slice(1)) {
+    if (!before.subarray(from, to).compare(after.subarray(from, to))) continue
+    for (const server of open) server.close()
+    writeFileSync(path, Buffer.concat([after.subarray(0, from), before.subarray(from, to), after.subarray(to)]))
+    try {
+      const { server, said } = start()
+      await checkStore(server.shop)
+      noticed += said.length
+      if (!said.length) expect(server.shop.state.sales).toHaveLength(22)
+    } catch (error) {
+      expect(String(error)).toContain('is damaged')
+      noticed += 1
+    }
+    expect((await start(0, true).pull(key)).sales).toHaveLength(22)
+  }
+  expect(noticed).toBeGreaterThan(3)
 })
 
 test.each([

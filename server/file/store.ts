@@ -9,11 +9,14 @@ import type { JournalRow } from '../records.ts'
 import { inSteps } from '../steps.ts'
 import type { Photo, Photos } from '../subjects/media.ts'
 import { programVersion, readingVersions } from '../versions.ts'
+import { copyOlder, packCopies } from './copies.ts'
+import { assertCounted, isCounted, keepCounts, NONE, withRow } from './counts.ts'
 import { damageIn } from './damage.ts'
-import { LEAVE_OUT, NotWritten, OwnerError } from './file-fault.ts'
+import { isDamage, LEAVE_OUT, OwnerError } from './file-fault.ts'
 import { type ListTable, listTable } from './list-table.ts'
 import { LISTS } from './looked-for.ts'
-import { closeFile, lockOf, openFile, type Sealed, sealed, textIn } from './shop-file.ts'
+import { type ServedFile, serveFile } from './open-file.ts'
+import { type Sealed, sealed, textIn } from './shop-file.ts'
 
 /**
  * The shop in one database: its journal, and what the shop is after the last row of it. Both change together or not at all,
@@ -58,6 +61,7 @@ export interface Store extends Journal {
   damaged(): Promise<string[]>
   /** Tills that somebody shuts out from another program, while the shop is open. */
   answerAsked(shutOut: (till: string) => string): void
+  emptyLog(): void
   close(): void
 }
 
@@ -101,6 +105,7 @@ function daysAtHand(name: string): number {
 /** Members of the shop's memory that stand beside those of its state. */
 const CATALOGUES = 'catalogues'
 const COUNTED = 'counted'
+/** Earlier versions kept them there. */
 const FIGURES = 'figures'
 
 /** Only its owner knows whether there is a copy. */
@@ -111,17 +116,22 @@ const damagedFile = (path: string, error: unknown) =>
   )
 
 export function openStore(path: string): Store {
-  const lock = lockOf(path)
+  const file = serveFile(path)
   try {
-    return storeIn(path, lock)
+    return storeIn(path, file)
   } catch (error) {
-    lock.close()
+    file.close()
     throw error
   }
 }
 
-function storeIn(path: string, lock: ReturnType<typeof lockOf>): Store {
-  const db = openFile(path)
+function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Store {
+  try {
+    if (!isCounted(db)) inOne(() => keepCounts(db))
+  } catch (error) {
+    const { cause = error } = error as Error
+    throw isDamage(cause) ? damagedFile(path, cause) : error
+  }
   const versions = readingVersions()
 
   const addLine = db.prepare('insert into journal (row, sum) values (?, ?)')
@@ -129,6 +139,8 @@ function storeIn(path: string, lock: ReturnType<typeof lockOf>): Store {
     'insert into facts values (?, ?, ?) on conflict do update set row = excluded.row, sum = excluded.sum',
   )
   const forget = db.prepare('delete from facts where subject = ?')
+  const setFigures = db.prepare('replace into figures values (1, ?, ?)')
+  const dropOlder = db.prepare('delete from state where name = ?')
   const setMember = db.prepare('replace into state values (?, ?, ?)')
   const addPhoto = db.prepare('insert or ignore into photos values (?, ?, ?)')
   const photoOf = db.prepare('select type, bytes from photos where id = ?')
@@ -142,22 +154,6 @@ function storeIn(path: string, lock: ReturnType<typeof lockOf>): Store {
   /** The state as it was written: its lists, and what is none. */
   const lists = new Map<string, ListTable>()
   const members = new Map<string, unknown>()
-
-  let failure: NotWritten | undefined
-  /** All of it or nothing. After a failure this store writes no more: what it takes for written may not be. */
-  function inOne(work: () => void): void {
-    if (failure) throw failure
-    const isPart = db.isTransaction
-    try {
-      if (!isPart) db.exec('begin immediate')
-      work()
-      if (!isPart) db.exec('commit')
-    } catch (error) {
-      if (db.isOpen && db.isTransaction) db.exec('rollback')
-      failure = error instanceof NotWritten ? error : new NotWritten(error)
-      throw failure
-    }
-  }
 
   function listOf(name: string): ListTable {
     const looked = name in LISTS ? LISTS[name as keyof typeof LISTS] : undefined
@@ -210,28 +206,32 @@ function storeIn(path: string, lock: ReturnType<typeof lockOf>): Store {
       const list = state[name] && listOf(name).putAway(state[name], day, fewest)
       if (list) next = { ...next, [name]: list }
     }
+    packCopies(db, inOne)
     return next
   }
 
   // ---------- reading ----------
 
+  /** All rows of a table, none of which is missing. */
+  function allOf(table: string) {
+    const rows = db.prepare(`select * from ${table} order by rowid`).all()
+    assertCounted(db, table, rows.reduce(withRow, NONE))
+    return rows
+  }
+
   function readAll(): Found | undefined {
-    for (const stored of db.prepare('select name, row, sum from state').all()) {
-      members.set(stored.name, JSON.parse(textIn(stored, 'state')))
-    }
+    for (const stored of allOf('state')) members.set(stored.name, JSON.parse(textIn(stored, 'state')))
     const last = db.prepare('select row, sum from journal order by line desc limit 1').get()
     const { [COUNTED]: counted, [FIGURES]: figures, ...state } = Object.fromEntries(members)
-    // They are written whole each time, and needn't stand in memory twice.
-    members.delete(FIGURES)
     if (!counted && last) throw new Error('it has a journal, and no shop')
     if (!counted) return undefined
     for (const { name } of db.prepare('select name from lists').all()) state[name] = listOf(name).read()
     const { [CATALOGUES]: catalogues, ...own } = state
-    const facts = db.prepare('select row, sum from facts order by rowid').all()
-    const { past, by } = (figures ?? {}) as { past?: unknown; by?: string }
+    const kept = db.prepare('select row, sum from figures').get()
+    const { past, by } = (kept ? JSON.parse(textIn(kept, FIGURES)) : (figures ?? {})) as { past?: unknown; by?: string }
     return {
       memory: { state: own as unknown as State, catalogues, ...counted } as Memory,
-      facts: facts.map((stored) => JSON.parse(textIn(stored, 'facts'))),
+      facts: allOf('facts').map((stored) => JSON.parse(textIn(stored, 'facts'))),
       figures: past ? { past, isOlder: () => by !== programVersion() } : undefined,
     }
   }
@@ -262,11 +262,16 @@ function storeIn(path: string, lock: ReturnType<typeof lockOf>): Store {
       memory = from
     },
     putAway,
-    keepFigures: ({ past, isOlder }) =>
-      inOne(() => void setMember.run(FIGURES, ...sealed({ past, by: isOlder() ? '' : programVersion() }))),
+    keepFigures({ past, isOlder }) {
+      inOne(() => {
+        setFigures.run(...sealed({ past, by: isOlder() ? '' : programVersion() }))
+        dropOlder.run(FIGURES)
+      })
+    },
     async readAhead() {
       const due = inSteps()
       for (const list of lists.values()) for (const _step of list.renew()) await due()
+      for (const _step of copyOlder(db, inOne)) await due()
     },
     async damaged() {
       const due = inSteps()
@@ -290,10 +295,7 @@ function storeIn(path: string, lock: ReturnType<typeof lockOf>): Store {
         }
       }
     },
-    close() {
-      if (!db.isOpen) return
-      closeFile(db)
-      lock.close()
-    },
+    emptyLog,
+    close,
   }
 }

@@ -1,0 +1,92 @@
+import { existsSync, renameSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { NotWritten, Replaced } from './file-fault.ts'
+import { fileAt, lockOf, setAsideName, watch } from './file-place.ts'
+import { closeFile, createPrivate, type Database, openFile } from './shop-file.ts'
+
+/** A shop's database while its server runs: written as a whole or not at all, and only where it still stands. */
+export interface ServedFile {
+  db: Database
+  /** All of it or nothing. After a failure nothing more is written: what was taken for written may not be. */
+  inOne(work: () => void): void
+  /** Brings into the file itself what stands in its log: that is all that a copy of the file alone would lack. */
+  emptyLog(): void
+  close(): void
+}
+
+/** Keeps the shop where another file was put in the place of its own, or nothing; gives what its owner is told. */
+function keepMoved(db: Database, path: string): string {
+  const kept = setAsideName(path)
+  createPrivate(kept)
+  db.prepare('vacuum into ?').run(kept)
+  if (existsSync(path)) {
+    return `${resolve(path)} was replaced while the shop was open. The shop that it was until then is kept as ${resolve(kept)}.`
+  }
+  renameSync(kept, path)
+  return `${resolve(path)} was taken away while the shop was open, and is there again.`
+}
+
+export function serveFile(name: string): ServedFile {
+  const path = fileAt(name)
+  const lock = lockOf(path)
+  let db: Database
+  try {
+    db = openFile(path)
+  } catch (error) {
+    lock.close()
+    throw error
+  }
+  const watched = watch(path)
+  let failure: NotWritten | undefined
+  let isMarked = false
+
+  function assertInPlace(): void {
+    const place = watched.place()
+    if (place === 'here') return
+    if (place === 'overwritten') throw new Replaced(resolve(path))
+    throw new Error(keepMoved(db, path))
+  }
+
+  function inOne(work: () => void): void {
+    if (failure) throw failure
+    const isPart = db.isTransaction
+    try {
+      if (!isPart) {
+        assertInPlace()
+        db.exec('begin immediate')
+      }
+      work()
+      if (!isPart) db.exec('commit')
+    } catch (error) {
+      if (db.isOpen && db.isTransaction) db.exec('rollback')
+      failure = error instanceof NotWritten ? error : new NotWritten(error)
+      throw failure
+    }
+  }
+
+  function emptyLog(): void {
+    if (failure || watched.place() !== 'here') return
+    try {
+      // From now on the file alone is a part of the shop.
+      if (!isMarked && db.prepare('pragma user_version').get()?.user_version) db.exec('pragma user_version = 0')
+      isMarked = true
+      db.exec('pragma wal_checkpoint(passive)')
+    } catch {
+      // A full disk has no room for it: the log stays.
+    }
+  }
+  emptyLog()
+
+  return {
+    db,
+    inOne,
+    emptyLog,
+    close() {
+      // Whatever stands there now isn't to be written to: the end of this program lets go of it.
+      if (!db.isOpen || watched.place() === 'overwritten') return
+      closeFile(db)
+      watched.end()
+      lock.close()
+    },
+  }
+}
