@@ -22,5 +22,10 @@ export function openedShop(name: string, options: MakeOptions): ShopServer {
   checkLog(path, options.leaveOutDamaged)
   if (!existsSync(path)) takeOver(path, options)
   else if (options.leaveOutDamaged) repair(path, options)
-  return createShopServer({ ...options, open: () => openStore(path) })
+  const open = () => {
+    // While it was open, another file may have come in its place.
+    checkLog(path, options.leaveOutDamaged)
+    return openStore(path)
+  }
+  return createShopServer({ ...options, open })
 }

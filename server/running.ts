@@ -37,6 +37,7 @@ export function openServer(file: string, http: EventEmitter | null, outside: Out
   const timers = [
     again(putInOrder, QUIET_MS),
     again(quietly(server.work), MINUTE),
+    again(quietly(server.emptyLog), MINUTE),
     again(quietly(server.answerAsked), SECOND),
     again(() => void checkStore(server.shop).catch(server.shop.report), DAY_MS),
     again(

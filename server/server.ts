@@ -3,7 +3,7 @@ import { EngineError } from '../shared/core/errors.ts'
 import { findById, isPlainObject, type PlainObject } from '../shared/core/validate.ts'
 import type { Principal } from '../shared/wire/principal.ts'
 import { type Answer, answer, isAnswer, Refused, refuse, type Who } from './call.ts'
-import { isDamage, LEAVE_OUT, NotWritten } from './file/file-fault.ts'
+import { isDamage, LEAVE_OUT, NotWritten, Replaced } from './file/file-fault.ts'
 import type { Secret } from './records.ts'
 import { createRouter } from './router.ts'
 import { issue, noteUse, open } from './secrets.ts'
@@ -200,12 +200,12 @@ export function createShopServer(options: ShopOptions) {
     try {
       return work()
     } catch (error) {
-      if (error instanceof NotWritten) readAgain()
+      if (error instanceof NotWritten) readAgain(error)
       throw error
     }
   }
-  function readAgain(): void {
-    if (!options.open) return
+  function readAgain(after: unknown): void {
+    if (!options.open || after instanceof Replaced) return
     server.shop.store?.close()
     server = serverOf(openShop(options))
   }
@@ -217,7 +217,12 @@ export function createShopServer(options: ShopOptions) {
     } catch (error) {
       asked.shop.report(error)
       // Another request may have read it again already.
-      if (asked === server) readAgain()
+      try {
+        if (asked === server) readAgain(error)
+      } catch (later) {
+        // The next request tries it once more: somebody may still be copying the file.
+        asked.shop.report(later)
+      }
       if (error instanceof NotWritten && error.isFull) {
         return answer(500, { error: 'The disk of this server is full', code: 'DISK_FULL' })
       }
@@ -237,6 +242,8 @@ export function createShopServer(options: ShopOptions) {
     answerAsked: () => server.shop.store?.answerAsked((name) => revoke(name).name),
     /** What it does by itself, also while nobody asks for anything. */
     work: () => assertWritten(() => server.work()),
+    /** Leaves nothing in its log that a copy of the file alone would lack. */
+    emptyLog: () => server.shop.store?.emptyLog(),
     /** Lets go of what is months old. */
     tidy: () => assertWritten(() => tidy(server.shop)),
     close: () => server.shop.store?.close(),

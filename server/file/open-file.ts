@@ -1,5 +1,5 @@
 import { existsSync, renameSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { dirname, resolve } from 'node:path'
 import { NotWritten, Replaced } from './file-fault.ts'
 import { fileAt, lockOf, setAsideName, watch } from './file-place.ts'
 import { closeFile, createPrivate, type Database, openFile } from './shop-file.ts'
@@ -82,8 +82,12 @@ export function serveFile(name: string): ServedFile {
     inOne,
     emptyLog,
     close() {
+      if (!db.isOpen) return
+      const place = watched.place()
       // Whatever stands there now isn't to be written to: the end of this program lets go of it.
-      if (!db.isOpen || watched.place() === 'overwritten') return
+      if (place === 'overwritten') return
+      // With its whole folder gone, there is nowhere to keep it.
+      if (place === 'moved' && !failure && existsSync(dirname(path))) keepMoved(db, path)
       closeFile(db)
       watched.end()
       lock.close()

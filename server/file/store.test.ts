@@ -1,4 +1,14 @@
-import { appendFileSync, copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  copyFileSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
@@ -138,6 +148,60 @@ test('one server at a time opens a shop, and shuts out the till that another pro
   expect(server.shop.devices.get('till-1')?.active).toBe(false)
   server.close()
   expect(await askToShutOut(path, 'Bar')).toBeUndefined()
+})
+
+test('a shop whose file is taken away has it again; where another takes its place, each keeps what it sold', async () => {
+  const key = await trade()
+  const [copy, link] = [join(folder, 'copy.db'), join(folder, 'link.db')]
+  backUp(copy, path)
+  const { server, send, pull, said } = start()
+  symlinkSync(path, link)
+  expect(() => openedShop(link, { mail: () => undefined })).toThrow('Another shop server')
+  const sell = async () => (await send(key, sale())).status
+  rmSync(path)
+  expect([await sell(), await sell()]).toEqual([500, 200])
+  expect(String(said)).toContain('is there again')
+  renameSync(copy, path)
+  expect([await sell(), await sell()]).toEqual([500, 200])
+  expect((await pull(key)).sales).toHaveLength(3)
+  const [kept = ''] = /(?<=kept as )\S+db\S+Z/.exec(String(said)) ?? []
+  server.close()
+  path = kept
+  expect((await start().pull(key)).sales).toHaveLength(3)
+})
+
+test('nothing is written over a copy that was put into an open file', async () => {
+  const key = await trade()
+  const copy = join(folder, 'copy.db')
+  backUp(copy, path)
+  const { server, send, said } = start()
+  expect(await send(key, sale())).toMatchObject({ status: 200 })
+  copyFileSync(copy, path)
+  for (let times = 0; times < 2; times++) expect(await send(key, sale())).toMatchObject({ status: 500 })
+  expect(String(said)).toContain('Stop this server')
+  server.close()
+  expect(readFileSync(path).equals(readFileSync(copy))).toBe(true)
+})
+
+test('a file without the log that belongs to it opens as no older shop, and as no new one', async () => {
+  const key = await trade()
+  const [copy, empty] = ['copy.db', 'empty.db'].map((name) => join(folder, name)) as [string, string]
+  copyFileSync(path, copy)
+  writeFileSync(empty, '')
+  const opened = (file: string, leaveOutDamaged = false) =>
+    openedShop(file, { mail: () => undefined, report: () => undefined, leaveOutDamaged })
+  expect(() => opened(copy)).toThrow('lacks what the shop did last')
+  expect(() => opened(empty, true)).toThrow('is not whole')
+  opened(copy, true).close()
+  open[0]?.emptyLog()
+  copyFileSync(path, copy)
+  const later = opened(copy, true)
+  expect(later.shop.state.sales).toHaveLength(2)
+  later.close()
+  writeFileSync(`${join(folder, 'gone.db')}-wal`, 'some')
+  expect(() => opened(join(folder, 'gone.db'))).toThrow('is missing')
+  rmSync(path)
+  expect((await start().pull(key)).sales).toHaveLength(2)
 })
 
 /** What a disk may do to a table: a whole page of it is lost, or one digit of a row is another. */
