@@ -54,7 +54,9 @@ export function copyShop(
     for (const name of names) createList(db, name)
     db.exec('begin')
     for (const each of kept) {
-      if (!damaged.has(each.table)) db.exec(`insert into main.${each.table} select * from damaged.${each.table}`)
+      // In their order: SQLite would copy a damaged index along with a whole table.
+      const copy = `insert into main.${each.table} select * from damaged.${each.table} order by rowid`
+      if (!damaged.has(each.table)) db.exec(copy)
       else restore(from, db, each)
     }
     const oldOf = damaged.has('lists') ? undefined : from.prepare('select old from lists where name = ?')

@@ -2,8 +2,8 @@ import { DamagedRow } from './file-fault.ts'
 import { type Database, tableOf } from './shop-file.ts'
 
 /**
- * What tells of rows that a disk lost, each of whose neighbours reads well. The database itself counts the rows of its tables,
- * adds up their sums, and notes each row a second time (`copies.ts`), whichever version of the program writes it.
+ * What tells of rows that a disk lost, each of whose neighbours reads well. While a server has it open, the database itself
+ * counts the rows of its tables, adds up their sums, and notes each row a second time (`copies.ts`).
  */
 
 const TABLES = `
@@ -34,10 +34,19 @@ const FIXED: readonly Kept[] = [
 const LIST = tableOf('')
 const ofList = (list: string): Kept => ({ table: tableOf(list), key: 'place', list })
 
-/** As the file itself tells, whatever became of its table of names. */
+/** All that the file knows of, whatever became of one of its tables of names. */
 export function keptTables(db: Database): Kept[] {
-  const tables = db.prepare("select name from sqlite_schema where type = 'table' and name glob ? order by name")
-  return [...FIXED, ...tables.all(`${LIST}*`).map(({ name }) => ofList(name.slice(LIST.length)))]
+  const names = ["sqlite_schema where type = 'table' and", 'tallies where'].flatMap((place) => {
+    try {
+      return db
+        .prepare(`select name from ${place} name glob '${LIST}*'`)
+        .all()
+        .map(({ name }) => String(name))
+    } catch {
+      return []
+    }
+  })
+  return [...FIXED, ...[...new Set(names)].sort().map((name) => ofList(name.slice(LIST.length)))]
 }
 
 // ---------- what the database does by itself ----------
@@ -50,63 +59,72 @@ function triggersOf({ table, key, list }: Kept): string {
     table === 'journal' ? '' : `insert into copies (name, key, row) values ('${table}', ${row}.${key}, ${text});`
   const sum = kept32(`sum + new.sum - coalesce((select sum ${before}), 0)`)
   const always = `
-    create trigger ${table}_written before insert on ${table} begin
+    create temp trigger ${table}_written before insert on ${table} begin
       ${tally(`rows = rows + 1 - (select count(*) ${before}), sum = ${sum}`)} ${copy('new')}
     end;
-    create trigger ${table}_dropped after delete on ${table} begin
+    create temp trigger ${table}_dropped after delete on ${table} begin
       ${tally(`rows = rows - 1, sum = ${kept32('sum - old.sum')}`)} ${copy('old', 'null')}
     end;`
   if (!list) return always
   const aged = `(select coalesce(sum(sum), 0) from ${table} where place >= old.old and place < new.old)`
   return `${always}
-    create trigger ${table}_changed after update on ${table} begin
+    create temp trigger ${table}_changed after update on ${table} begin
       ${tally(`past = ${kept32('past + new.sum - old.sum')}`)} ${copy('new')}
     end;
-    create trigger ${table}_aged after update of old on lists when new.name = '${list}' begin
+    create temp trigger ${table}_aged after update of old on lists when new.name = '${list}' begin
       ${tally(`sum = ${kept32(`sum - ${aged}`)}, past = ${kept32(`past + ${aged}`)}, old = new.old`)}
     end;`
 }
 
 /** Of these it takes no more than how many rows there are. */
+const NUMBERED = ['photos', 'found', 'copies', 'packs']
 const numberOf = (table: string) => `
-  insert into tallies select '${table}', count(*), 0, 0, 0, 1 from ${table};
-  create trigger ${table}_written after insert on ${table} begin
+  create temp trigger ${table}_written after insert on ${table} begin
     update tallies set rows = rows + 1 where name = '${table}';
   end;
-  create trigger ${table}_dropped after delete on ${table} begin
+  create temp trigger ${table}_dropped after delete on ${table} begin
     update tallies set rows = rows - 1 where name = '${table}';
   end`
 
-const isKnown = (db: Database, table: string) =>
-  db.prepare('select 1 from tallies where name = ?').get(table) !== undefined
-
-/** Begins to count a table as it stands; one without rows needs no other copies than those that are noted from now on. */
-function keepCount(db: Database, kept: Kept): void {
-  const { table, key, list } = kept
-  if (isKnown(db, table)) return
+/** Counts a table as it stands; one without rows needs no other copies than those that are noted from now on. */
+function count(db: Database, { table, key, list }: Kept): void {
   const { old = 0 } = db.prepare('select old from lists where name = ?').get(list ?? null) ?? {}
   const sumWhere = (rows: string) => kept32(`coalesce(sum(sum) filter (where ${rows}), 0)`)
   const isOld = list ? `${key} < ${old}` : 'false'
-  db.exec(`
-    insert into tallies select '${table}', count(*), ${sumWhere(`not ${isOld}`)}, ${old}, ${sumWhere(isOld)}, count(*) = 0 from ${table};
-    ${triggersOf(kept)}`)
+  db.exec(`insert into tallies
+    select '${table}', count(*), ${sumWhere(`not ${isOld}`)}, ${old}, ${sumWhere(isOld)}, count(*) = 0 from ${table}`)
 }
 
-/** Counts a list from its first row on; part of a transaction. */
-export const keepCountOf = (db: Database, list: string): void => keepCount(db, ofList(list))
+const hasTable = (db: Database, name: string) =>
+  db.prepare("select 1 from sqlite_schema where type = 'table' and name = ?").get(name) !== undefined
 
-/** Those that earlier versions wrote count nothing. */
-export const hasCounts = (db: Database): boolean =>
-  db.prepare("select 1 from sqlite_schema where name = 'tallies'").get() !== undefined
+/** A member of the shop's memory, by which this version knows what it wrote itself: earlier ones count nothing. */
+export const COUNTS = { isCounted: true }
+const BY_OTHERS = `select 1 from state where name = 'counted' and json_valid(row) and not coalesce(json_extract(row, '$.isCounted'), false)`
 
-export const isCounted = (db: Database): boolean =>
-  hasCounts(db) && keptTables(db).every(({ table }) => isKnown(db, table))
+export const hasCounts = (db: Database): boolean => hasTable(db, 'tallies')
 
-/** Has it do so; part of a transaction. */
+/** Whether the file is new, or an earlier version wrote to it last. */
+export const isUncounted = (db: Database): boolean => !hasCounts(db) || db.prepare(BY_OTHERS).get() !== undefined
+
+/** Counts all that the file holds; part of a transaction. */
+export function countAll(db: Database): void {
+  db.exec(`${TABLES}; delete from tallies; delete from copies; delete from packs`)
+  for (const table of NUMBERED) db.exec(`insert into tallies select '${table}', count(*), 0, 0, 0, 1 from ${table}`)
+  for (const kept of keptTables(db)) count(db, kept)
+}
+
+/** From now on the database counts by itself what this program writes to it. */
 export function keepCounts(db: Database): void {
-  db.exec(TABLES)
-  for (const table of ['photos', 'found']) if (!isKnown(db, table)) db.exec(numberOf(table))
-  for (const kept of keptTables(db)) keepCount(db, kept)
+  for (const table of NUMBERED) db.exec(numberOf(table))
+  for (const kept of keptTables(db)) if (hasTable(db, kept.table)) db.exec(triggersOf(kept))
+}
+
+/** The same for a list that is new. */
+export function keepCountOf(db: Database, list: string): void {
+  const kept = ofList(list)
+  count(db, kept)
+  db.exec(triggersOf(kept))
 }
 
 // ---------- comparing ----------

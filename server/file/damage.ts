@@ -1,5 +1,6 @@
 import { photoId } from '../subjects/media.ts'
 import { countOf, hasCounts, keptTables, NONE, SUM, withRow } from './counts.ts'
+import { DamagedRow } from './file-fault.ts'
 import { type Database, isWhole, tableOf } from './shop-file.ts'
 
 /** What a disk has made of a shop's file since it was written. */
@@ -81,7 +82,13 @@ function* names(db: Database): Search {
 
 /** A shop that can't note a row a second time can't write it at all. */
 function* unreadable(db: Database, table: string): Search {
-  for (const _rows of rowsOf(db, table)) yield undefined
+  const before = countOf(db, table)?.rows
+  let found = 0
+  for (const rows of rowsOf(db, table)) {
+    found += rows.length
+    if (rows.length === SOME) yield undefined
+  }
+  if (found !== before && before === countOf(db, table)?.rows) yield LACKS
 }
 
 function* missingCounts(db: Database): Search {
@@ -92,6 +99,14 @@ function* missingCounts(db: Database): Search {
       .map(({ name }) => name),
   )
   if (keptTables(db).some(({ table }) => !counted.has(table))) yield LACKS
+}
+
+function* told(table: string, search: Search): Generator<Damage | undefined> {
+  try {
+    for (const what of search) yield what ? { table, what: `${table}: ${what}` } : undefined
+  } catch (error) {
+    yield { table, what: `${table}: ${(error as Error).message}` }
+  }
 }
 
 function searchesOf(db: Database): Array<readonly [table: string, search: Search]> {
@@ -115,13 +130,33 @@ function searchesOf(db: Database): Array<readonly [table: string, search: Search
   ]
 }
 
+/** What SQLite finds wrong in the structure of the file, or of one table and its index. */
+function* unsound(db: Database, table = ''): Search {
+  for (const row of db.prepare(`pragma integrity_check${table && `('${table}')`}`).all()) {
+    const [what] = Object.values(row)
+    if (what !== 'ok') yield String(what)
+  }
+}
+
+/** What is found by its name. The row stands there, and yet nobody could write it any more. */
+const NAMED = ['state', 'facts', 'lists', 'tallies', 'readings']
+
+/**
+ * Refuses a file that would take what is written to it for something else: one of the pages that it holds for free may be in
+ * use, where a disk lost a write as its power went.
+ */
+export function assertSound(db: Database, wasKilled: boolean): void {
+  const tables = wasKilled ? [''] : hasCounts(db) ? NAMED : []
+  for (const table of tables) for (const what of unsound(db, table)) throw new DamagedRow(what)
+}
+
+/** The same, and its structure, while nobody else needs the file. */
+export function* allDamageIn(db: Database): Generator<Damage | undefined> {
+  yield* told('file', unsound(db))
+  yield* damageIn(db)
+}
+
 /** Looks through the whole file. */
 export function* damageIn(db: Database): Generator<Damage | undefined> {
-  for (const [table, search] of searchesOf(db)) {
-    try {
-      for (const what of search) yield what ? { table, what: `${table}: ${what}` } : undefined
-    } catch (error) {
-      yield { table, what: `${table}: ${(error as Error).message}` }
-    }
-  }
+  for (const [table, search] of searchesOf(db)) yield* told(table, search)
 }

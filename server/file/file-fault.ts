@@ -12,7 +12,19 @@ export class OwnerError extends Error {
 const FULL = 13
 const UNSOUND: readonly unknown[] = [11, 26]
 
-const codeOf = (error: unknown): unknown => (error as { errcode?: number }).errcode
+/** What queries raise has no number. */
+const TOLD: ReadonlyArray<readonly [code: number, text: string]> = [
+  [FULL, 'disk is full'],
+  [11, 'image is malformed'],
+  [26, 'not a database'],
+]
+
+/** SQLite's number of a fault, without what its upper bytes say besides. */
+export function codeOf(error: unknown): number | undefined {
+  const { errcode, code, message = '' } = error as { errcode?: number; code?: unknown; message?: string }
+  if (errcode !== undefined) return errcode & 255
+  return code === 'ERR_SQLITE_ERROR' ? (TOLD.find(([, text]) => message.includes(text))?.[0] ?? 1) : undefined
+}
 
 /** The disk took nothing of what was changed last: the shop is as it was before. */
 export class NotWritten extends OwnerError {

@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { DatabaseSync, type DatabaseSyncInstance } from '@photostructure/sqlite'
-import { LEAVE_OUT, OwnerError } from './file-fault.ts'
+import { codeOf, LEAVE_OUT, OwnerError } from './file-fault.ts'
 
 /** Where the shop's file stands, what belongs beside it, and who has it open. */
 
@@ -57,8 +57,8 @@ export function lockOf(name: string): DatabaseSyncInstance {
     return lock
   } catch (error) {
     lock?.close()
-    const { errcode, message } = error as { errcode?: number; message: string }
-    if (errcode === BUSY) throw new Taken(`Another shop server has ${resolve(path)} open: stop that one first.`)
+    const { message } = error as Error
+    if (codeOf(error) === BUSY) throw new Taken(`Another shop server has ${resolve(path)} open: stop that one first.`)
     throw new OwnerError(`${resolve(path)} can't be opened: ${message}. Nothing was changed.`)
   }
 }
@@ -103,10 +103,11 @@ function lackOf(path: string): { what: string; isLog?: true } | undefined {
   const pageSize = header.readUInt16BE(HEADER.pageSize)
   const size = header.readUInt32BE(HEADER.pages) * (pageSize === 1 ? LARGEST_PAGE : pageSize)
   const hasLog = existsSync(logOf(path))
-  if (!size || (!hasLog && statSync(path).size < size)) {
+  const isWithout = !hasLog && header[HEADER.log] === WITH_LOG && header.readUInt32BE(HEADER.mark) !== CLOSED
+  if (!size || (!hasLog && !isWithout && statSync(path).size < size)) {
     return { what: `${name} is not whole. Is it still being copied? Else put a copy of it in its place.` }
   }
-  if (hasLog || header[HEADER.log] !== WITH_LOG || header.readUInt32BE(HEADER.mark) === CLOSED) return undefined
+  if (!isWithout) return undefined
   const what =
     `${name} lacks what the shop did last: that is in ${log}, which is not there. It was copied without it, or another ` +
     `server has it open. Put both files here; or go on with what this one has: npm start -- ${LEAVE_OUT}`

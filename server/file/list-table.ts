@@ -44,8 +44,10 @@ export function listTable(db: Database, { name, looked, versions, inOne }: ListO
   const table = tableOf(name)
   createList(db, name)
   const known = db.prepare('select old from lists where name = ?').get(name) as { old: number } | undefined
-  if (!known) db.prepare('insert into lists (name) values (?)').run(name)
-  keepCountOf(db, name)
+  if (!known) {
+    db.prepare('insert into lists (name) values (?)').run(name)
+    keepCountOf(db, name)
+  }
   const put = db.prepare(`replace into ${table} values (?, ?, ?)`)
   const cut = db.prepare(`delete from ${table} where place >= ?`)
 

@@ -1,12 +1,14 @@
 import { existsSync, renameSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { NotWritten, Replaced } from './file-fault.ts'
-import { fileAt, lockOf, setAsideName, watch } from './file-place.ts'
+import { fileAt, lockOf, logOf, setAsideName, watch } from './file-place.ts'
 import { closeFile, createPrivate, type Database, openFile } from './shop-file.ts'
 
 /** A shop's database while its server runs: written as a whole or not at all, and only where it still stands. */
 export interface ServedFile {
   db: Database
+  /** Its server didn't close it. */
+  wasKilled: boolean
   /** All of it or nothing. After a failure nothing more is written: what was taken for written may not be. */
   inOne(work: () => void): void
   /** Brings into the file itself what stands in its log: that is all that a copy of the file alone would lack. */
@@ -29,6 +31,7 @@ function keepMoved(db: Database, path: string): string {
 export function serveFile(name: string): ServedFile {
   const path = fileAt(name)
   const lock = lockOf(path)
+  const wasKilled = existsSync(logOf(path))
   let db: Database
   try {
     db = openFile(path)
@@ -79,6 +82,7 @@ export function serveFile(name: string): ServedFile {
 
   return {
     db,
+    wasKilled,
     inOne,
     emptyLog,
     close() {

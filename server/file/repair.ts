@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { rowOf } from '../journal.ts'
 import type { JournalRow } from '../records.ts'
 import { copyShop } from './copied-shop.ts'
-import { type Damage, damageIn } from './damage.ts'
+import { allDamageIn, type Damage } from './damage.ts'
 import { isDamage } from './file-fault.ts'
 import { lockOf } from './file-place.ts'
 import { linesIn } from './journal-lines.ts'
@@ -35,7 +35,7 @@ const named = (all: readonly unknown[]): string =>
 
 function damageOf(db: Database): Damage[] {
   try {
-    return [...damageIn(db)].flatMap((found) => found ?? [])
+    return [...allDamageIn(db)].flatMap((found) => found ?? [])
   } catch (error) {
     return [{ table: 'lists', what: (error as Error).message }]
   }

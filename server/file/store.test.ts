@@ -213,8 +213,6 @@ function losePage(table: string): void {
 }
 function flipDigit(table: string): void {
   const file = new DatabaseSync(path)
-  // No disk tells of it.
-  file.exec(`drop trigger if exists ${table}_changed`)
   file.exec(
     `update ${table} set row = replace(row, '25000', '25001') where row like '%"sale.complete"%' or row like '%25000%'`,
   )
@@ -291,7 +289,8 @@ test('an old receipt that the disk changed is told as that, and nothing is refus
   for (const server of open) server.close()
   flipDigit('list_sales')
   const file = new DatabaseSync(path)
-  file.exec("update lists set old = 2 where name = 'sales'")
+  file.exec(`update lists set old = 2 where name = 'sales';
+    update tallies set old = 2, past = sum, sum = 0 where name = 'list_sales'`)
   file.close()
   const { server, ask, send } = start()
   const damaged = { status: 500, code: 'SHOP_FILE_DAMAGED' }

@@ -10,9 +10,9 @@ import { inSteps } from '../steps.ts'
 import type { Photo, Photos } from '../subjects/media.ts'
 import { programVersion, readingVersions } from '../versions.ts'
 import { copyOlder, packCopies } from './copies.ts'
-import { assertCounted, isCounted, keepCounts, NONE, withRow } from './counts.ts'
-import { damageIn } from './damage.ts'
-import { isDamage, LEAVE_OUT, OwnerError } from './file-fault.ts'
+import { assertCounted, COUNTS, countAll, isUncounted, keepCounts, keptTables, NONE, withRow } from './counts.ts'
+import { assertSound, damageIn } from './damage.ts'
+import { DamagedRow, isDamage, LEAVE_OUT, OwnerError } from './file-fault.ts'
 import { type ListTable, listTable } from './list-table.ts'
 import { LISTS } from './looked-for.ts'
 import { type ServedFile, serveFile } from './open-file.ts'
@@ -125,9 +125,11 @@ export function openStore(path: string): Store {
   }
 }
 
-function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Store {
+function storeIn(path: string, { db, wasKilled, inOne, emptyLog, close }: ServedFile): Store {
   try {
-    if (!isCounted(db)) inOne(() => keepCounts(db))
+    assertSound(db, wasKilled)
+    if (isUncounted(db)) inOne(() => countAll(db))
+    keepCounts(db)
   } catch (error) {
     const { cause = error } = error as Error
     throw isDamage(cause) ? damagedFile(path, cause) : error
@@ -172,7 +174,7 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
 
   function writeMemory({ state, catalogues, changes, lastCommand }: Memory): void {
     listOf(CATALOGUES).write(catalogues)
-    setValue(COUNTED, { changes, lastCommand })
+    setValue(COUNTED, { changes, lastCommand, ...COUNTS })
     for (const [name, value] of Object.entries(state)) {
       if (Array.isArray(value)) listOf(name).write(value)
       else setValue(name, value)
@@ -225,12 +227,20 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
     const { [COUNTED]: counted, [FIGURES]: figures, ...state } = Object.fromEntries(members)
     if (!counted && last) throw new Error('it has a journal, and no shop')
     if (!counted) return undefined
-    for (const { name } of db.prepare('select name from lists').all()) state[name] = listOf(name).read()
+    const names = new Set(
+      db
+        .prepare('select name from lists')
+        .all()
+        .map(({ name }) => name),
+    )
+    if (keptTables(db).some(({ list }) => list && !names.has(list))) throw new DamagedRow('lists lacks one of them')
+    for (const name of names) state[name] = listOf(name).read()
     const { [CATALOGUES]: catalogues, ...own } = state
+    const { changes, lastCommand } = counted as Memory
     const kept = db.prepare('select row, sum from figures').get()
     const { past, by } = (kept ? JSON.parse(textIn(kept, FIGURES)) : (figures ?? {})) as { past?: unknown; by?: string }
     return {
-      memory: { state: own as unknown as State, catalogues, ...counted } as Memory,
+      memory: { state: own as unknown as State, catalogues, changes, lastCommand } as Memory,
       facts: allOf('facts').map((stored) => JSON.parse(textIn(stored, 'facts'))),
       figures: past ? { past, isOlder: () => by !== programVersion() } : undefined,
     }

@@ -1,0 +1,34 @@
+import { command, item } from '../../shared/testing/shop.ts'
+import { openedShop } from '../opened-shop.ts'
+import { coffee } from '../testing.ts'
+
+/** A server of its own process that sells without end, for a test that kills it. */
+export async function sell(path: string, round: string): Promise<void> {
+  const server = openedShop(path, { mail: () => undefined })
+  process.once('exit', server.close)
+  for (const signal of ['SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit())
+  const headers = { authorization: `Bearer ${server.newOwnerKey()}` }
+  const send = async (...commands: object[]) => {
+    const { status, content } = await server.handle({
+      method: 'POST',
+      url: '/api/commands',
+      headers,
+      body: JSON.stringify({ commands }),
+    })
+    if (status !== 200) throw new Error(String(content))
+  }
+  await send(
+    command('settings.update', { requireShift: false }, { id: `free-${round}` }),
+    command('entity.upsert', item('coffee', 25_000), { entity: 'items', id: `coffee-${round}` }),
+  )
+  void server.shop.readAhead?.()
+  for (let count = 0; ; count++) {
+    const id = `${round}-${count}`
+    await send(coffee({ id, actor: 'owner' }, { id }))
+    // Whoever reads this relies on it.
+    process.stdout.write(`${id}\n`)
+    if (count % 20 === 0) server.tidy()
+    if (count % 7 === 0) server.emptyLog()
+    await new Promise((resolve) => setImmediate(resolve))
+  }
+}
