@@ -39,9 +39,6 @@ const KEPT_DAYS = 30
 const QUEUED_MS = 1_000
 const READ_MS = 3_000
 
-const unavailable = (): never =>
-  refuse(503, 'IMPORT_AI_UNAVAILABLE', 'No service that reads menus is connected on this server')
-
 const DATA_URL = /^data:([\w/+.-]+);base64,([A-Za-z0-9+/]+={0,2})$/
 const PDF = 'application/pdf'
 /** What a file begins with tells what it is, whatever it is called. */
@@ -65,7 +62,8 @@ export function menuImportRoutes(shop: Shop): Routes {
   function statusOf({ sentAt, appliedAt }: Job): string {
     if (appliedAt) return 'applied'
     const waited = sentAt ? shop.now() - Date.parse(sentAt) : 0
-    if (waited < QUEUED_MS) return 'queued'
+    // Without a service that reads menus it waits for one.
+    if (waited < QUEUED_MS || !shop.outside) return 'queued'
     return waited < READ_MS ? 'running' : 'done'
   }
 
@@ -77,11 +75,10 @@ export function menuImportRoutes(shop: Shop): Routes {
 
   function shown(job: Job) {
     const isRead = ['done', 'applied'].includes(statusOf(job))
-    if (isRead && !job.draft) {
+    if (isRead && !job.draft && shop.outside) {
       const { categories, items, modifierGroups = [] } = shop.state
-      const draft = normalizeMenu(shop.outside?.readMenu(job.sources) ?? unavailable(), {
-        catalog: { categories, items, modifierGroups },
-      })
+      const read = shop.outside.readMenu(job.sources)
+      const draft = normalizeMenu(read, { catalog: { categories, items, modifierGroups } })
       jobs.put(job.id, { ...job, draft })
       return { ...summary(job), draft }
     }
@@ -156,7 +153,6 @@ export function menuImportRoutes(shop: Shop): Routes {
   }
 
   function send(job: Job): Job {
-    if (!shop.outside) unavailable()
     if (job.sentAt) refuse(409, 'IMPORT_JOB_SENT', 'This import was already sent')
     if (pagesOf(job) > remaining()) refuse(409, 'IMPORT_QUOTA_REACHED', 'The quota of this month is used up')
     const sent = { ...job, sentAt: new Date(shop.now()).toISOString() }
