@@ -29,7 +29,12 @@ function isRunning(id) {
 function clearAway() {
   for (const name of readdirSync('.')) {
     const [, id] = /^dist-(\d+)$/.exec(name) ?? []
-    if (id && !isRunning(Number(id))) rmSync(name, { recursive: true })
+    if (!id || isRunning(Number(id))) continue
+    try {
+      rmSync(name, { recursive: true })
+    } catch {
+      // Its last step still writes there: the next build finds it.
+    }
   }
 }
 

@@ -14,7 +14,8 @@ export interface FailedSignIns extends Visitor {
 
 const MOST = 30
 
-const isPowerOfTwo = (count: number) => (count & (count - 1)) === 0
+/** From the fourth on, each time that there are twice as many: anybody mistypes a password. */
+const isWorthKeeping = (count: number) => count >= 4 && (count & (count - 1)) === 0
 
 export function createFailedSignIns(shop: Shop) {
   const kept = keptList<FailedSignIns>(shop, 'failed-sign-ins')
@@ -27,9 +28,9 @@ export function createFailedSignIns(shop: Shop) {
     const row = { ...from, staffId, count, at: new Date(shop.now()).toISOString() }
     rows.delete(id)
     rows.set(id, row)
-    if (isPowerOfTwo(count)) kept.put(id, row)
+    if (isWorthKeeping(count)) kept.put(id, row)
     const [oldest = ''] = rows.size > MOST ? rows.keys() : []
-    if (rows.delete(oldest)) kept.put(oldest, null)
+    if (rows.delete(oldest) && kept.get(oldest)) kept.put(oldest, null)
   }
 
   /** The newest first. */
