@@ -1,6 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { DRAWER_ORIGINS, type DrawerOpening, type DrawerOrigin, type Shift } from './rows.ts'
@@ -34,6 +35,10 @@ function withoutSale(state: State, data: PlainObject, command: Command): Source 
   return { refId: null, storeId, shiftId: shift.id }
 }
 
+/** A share that goes back with a sale is cash, too. */
+export const movesCash = (receipt: ReceiptRow): boolean =>
+  receipt.payments.some(({ type }) => type === 'cash') || (receipt.type === 'SALE' && Boolean(receipt.sharesBack))
+
 function ofOperation(state: State, origin: DrawerOrigin, data: PlainObject): Source {
   if (given(data.storeId) || given(data.shiftId)) {
     fail('INVALID_DRAWER_OPENING', 'The shop and shift come from the operation')
@@ -53,7 +58,7 @@ function ofOperation(state: State, origin: DrawerOrigin, data: PlainObject): Sou
   if (!receipt || (receipt.type === 'REFUND') !== (origin === 'refund')) {
     return fail('UNKNOWN_DRAWER_SOURCE', `Unknown ${origin}`)
   }
-  if (!receipt.payments.some((payment) => payment.type === 'cash')) {
+  if (!movesCash(receipt)) {
     fail('DRAWER_NO_CASH', 'Only a cash payment or refund opens the drawer')
   }
   return source(receipt)

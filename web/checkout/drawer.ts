@@ -1,3 +1,4 @@
+import { movesCash } from '../../shared/cash/drawer.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 import type { DrawerOrigin } from '../device/hardware/printers.ts'
@@ -30,7 +31,7 @@ export function createDrawer(
 ) {
   return async function autoDrawer(origin: DrawerOrigin, refId: string): Promise<void> {
     const receipt = findById(client.state.sales, refId)
-    const cash = receipt?.payments.some((row) => row.type === 'cash')
+    const cash = receipt && movesCash(receipt)
     const shift = findById(client.state.shifts, receipt?.shiftId)
     // What another drawer gives back is not to be taken out of the one here.
     const isElsewhere =

@@ -124,9 +124,9 @@ export const payments = {
   },
   'payStatus.exception': { en: 'To reconcile: {code}', id: 'Perlu dicocokkan: {code}', fr: 'À rapprocher : {code}' },
   'payBack.share': {
-    en: 'A guest paid {amount} of this at another till meanwhile. Give {amount} back in cash.',
-    id: 'Seorang tamu sudah membayar {amount} dari tagihan ini di kasir lain. Kembalikan {amount} tunai.',
-    fr: 'Un client a payé {amount} de cette addition sur une autre caisse entre-temps. Rendez {amount} en espèces.',
+    en: 'A guest paid {amount} of this at another till meanwhile. It goes back in cash once you confirm.',
+    id: 'Seorang tamu sudah membayar {amount} dari tagihan ini di kasir lain. Nominal itu dikembalikan tunai setelah Anda konfirmasi.',
+    fr: 'Un client a payé {amount} de cette addition sur une autre caisse entre-temps. Ce montant est à rendre en espèces après confirmation.',
   },
   'payBack.sendIt': {
     en: '{amount} came by {method}, but this ticket is already paid. Give it back to the guest.',
