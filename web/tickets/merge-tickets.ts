@@ -11,7 +11,7 @@ import { type Content, html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { voidList } from './kitchen-voids.ts'
 import type { SplitDeps } from './split-ticket.ts'
-import { dishWords, lineTitle, ticketById } from './ticket-words.ts'
+import { dishWords, ticketById } from './ticket-words.ts'
 
 /** Joins open tickets into one, or deletes one that nobody will pay. */
 
@@ -49,7 +49,7 @@ export function createMergeTickets(
     const tickets = client.state.tickets.filter((ticket) => ticket.storeId === client.page.activeStore)
     const rows = tickets.map(
       (ticket) =>
-        html`<label class="choice"><input type="checkbox" name="ticket" value="${ticket.id}"><span class="choice-name">${lineTitle(ticket.name || t('common.openTicket'), [dishWords(client.state, ticket)])}${deps.billChip(ticket)}</span></label>`,
+        html`<label class="choice"><input type="checkbox" name="ticket" value="${ticket.id}"><span class="choice-name"><span>${ticket.name || t('common.openTicket')}</span><small class="step-words">${dishWords(client.state, ticket)}</small>${deps.billChip(ticket)}</span></label>`,
     )
     const submit = (form: HTMLFormElement) => {
       const ids = checkedValues(form, 'ticket')
