@@ -34,7 +34,6 @@ async function voided(news = sold, opened = sold) {
   let answer: unknown
   const deps = {
     canVoid: () => true,
-    vouchers: () => undefined,
     askReason: (_type, _options, answered) => {
       answer = answered({ reason: 'Twice' })
     },

@@ -127,7 +127,8 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
   const opens =
     (state: State, sale: EffectiveSale, lines: readonly RefundEntry[], voided = false) =>
     (by: string): boolean =>
-      !lines.length || isOpenWay(state, sale, { lines, by, at: client.now(), voided }, Boolean(deps.vouchers()))
+      !lines.length ||
+      isOpenWay(state, sale, { lines, by, at: client.now(), voided }, by === STORE_CREDIT && Boolean(deps.vouchers()))
 
   function viaField(sale: EffectiveSale, isOpen: (by: string) => boolean): Markup {
     const { qris, selected, options } = refundMethods(client.state, sale, t, client.now(), isOpen)
