@@ -43,7 +43,11 @@ export function ensureBuilt() {
   const hash = sourceHash()
   const mark = `${BUILT}/source`
   if (existsSync(mark) && readFileSync(mark, 'utf8') === hash) return
-  console.log('Building what changed…')
+  console.log(
+    isBuilt()
+      ? 'Building what changed…'
+      : 'Building the till and its shop server, which takes a moment the first time…',
+  )
   clearAway()
   const fresh = `${BUILT}-${process.pid}`
   const { status } = spawnSync(process.execPath, ['scripts/build.mjs', fresh], { stdio: 'inherit' })
