@@ -550,19 +550,31 @@ test('a guest who transfers more than their share has paid that much of the tabl
   expect(sent.map(({ data }) => data.amount)).toEqual([40_000])
 })
 
+test('of an evenly divided bill, a share is what one friend pays', async () => {
+  const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
+  const { tap, page, sent } = till(run(state, command('ticket.save', ticket)), { basket: ticket.lines })
+  page.currentTicket = 't1'
+  tap('checkout')
+  tap('split-open')
+  await tap('pay-part')
+  expect(sent.map(({ data }) => data.amount)).toEqual([25_000])
+})
+
+const THREE = ['split-open', ...['1', '2', '3'].flatMap((id) => [`pay-row ${id}`, 'pay-exact'])]
+
 test.each<[string, string[], [row: number, amount: string]?]>([
   ['alone', ['pay-exact']],
   ['beside an empty payment', ['pay-exact', 'add-payment']],
-  ['of three guests', ['split-open']],
-  ['of three guests, one with a larger note', ['split-open'], [2, '10000']],
-  ['of the first of three, who pays for all', ['split-open'], [1, '21000']],
+  ['of three guests', THREE],
+  ['of three guests, one with a larger note', THREE, [2, '10000']],
+  ['of the first of three, who pays for all', THREE, [1, '21000']],
 ])('the last share in cash, %s, clears its ticket, though coins are rounded down', async (_, taps, typed) => {
   const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'soap', quantity: 1 }] }
   const open = run(rounding(state, 1000), command('ticket.save', ticket))
   const { tap, type, page, sent } = till(open, { basket: ticket.lines })
   page.currentTicket = 't1'
   tap('checkout')
-  for (const action of taps) tap(action)
+  for (const [action = '', id = ''] of taps.map((step) => step.split(' '))) tap(action, { id })
   if (typed) type(...typed)
   await tap('pay-part')
   const { due, parts } = ticketDue(run(open, ...sent), 't1') ?? { parts: [] }
@@ -679,6 +691,35 @@ test('a provider is asked for money only once nothing else stands in the way of 
   elsewhere('ticket.delete', { id: 't1', voidReason: { reason: 'left' } })
   await expect(confirm()).rejects.toThrow('paid or closed on another till')
   expect(asked).toHaveLength(1)
+})
+
+test('what one guest has paid stays, whatever the next one pays by', async () => {
+  const paymentMethods = [{ ...method('terminal', 'card'), provider: 'acme' }, ...METHODS]
+  const { tap, confirm, sale, ticksQris } = till(
+    { ...state, paymentMethods },
+    {
+      asks: {
+        name: 'provider',
+        provider: {
+          takes: ({ provider }) => provider === 'acme',
+          collect: (row) => Object.assign(row, { attempt: { id: 'attempt-1', amount: row.amount } }),
+        },
+      },
+    },
+  )
+  tap('checkout')
+  tap('split-open')
+  await confirm()
+  await tap('pay-method', { id: 'qris' })
+  ticksQris(true)
+  tap('qris-confirm')
+  tap('pay-method', { id: 'cash' })
+  await confirm()
+  expect(sale().payments.map(({ methodId, amount }) => [methodId, amount])).toEqual([
+    ['terminal', 25_000],
+    ['qris', 25_000],
+    ['cash', 25_000],
+  ])
 })
 
 test('no money is taken into a shift that was closed elsewhere', async () => {

@@ -28,12 +28,12 @@ import {
   type PayMethod,
   type PayRow,
   type PaySession,
+  rowAttempt,
   rowMethod,
   type SavedSheet,
   savedSheet,
 } from './pay-session.ts'
 import { createQris } from './qris-screen.ts'
-import { payFigures } from './rehearsal.ts'
 import { checkoutBody, paintedParts, paymentRow } from './sheet-markup.ts'
 import { sheetParts } from './sheet-parts.ts'
 
@@ -180,7 +180,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const after = payDue(session)
     if (after === before) return true
     showSheet(session)
-    client.toast(t('priceList.repriced', { before: client.money(before), after: client.money(after) }))
+    client.toast(t('checkout.repriced', { before: client.money(before), after: client.money(after) }))
     return false
   }
 
@@ -188,8 +188,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   /** What will be refused is said before anybody hands over money. */
   function refusalText(open: PaySession): string {
-    const { over } = payFigures(open)
-    if (over > 0) return t('checkout.over', { amount: client.money(over) })
+    const over = completion.overText(open)
+    if (over) return over
     const refused = completion.refusal(open)
     return (refused as Error | null)?.message ? client.errorText(refused) : ''
   }
@@ -200,7 +200,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   function paint(open: PaySession): void {
     const row = activeRow(open)
     const parts = { ...paintedParts(open, client), '#pay-refusal': html`${refused && notice(refused, 'error')}` }
-    view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '' })
+    const taken = open.rows.filter(rowAttempt).map(({ id }) => id)
+    view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '', taken })
   }
 
   /** The whole sale is tried once the amounts are on the glass: whoever opens the payment or types waits for none of it. */
@@ -242,7 +243,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   function setPayAmount(amount: number, trigger: PayTrigger): void {
     const open = session
     const row = open && activeRow(open)
-    if (!row) return
+    if (!row || rowAttempt(row)) return
     writingAmounts(open, () => sayAmount(open, row, amount, trigger === 'amount'))
     updatePaymentTotals()
     completeOnTap(trigger, row)
@@ -267,6 +268,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     if (!session) return undefined
     const open = session
     writingAmounts(open, () => changeMethod(open, row, method))
+    // Whoever says how a guest pays their share speaks of that share.
+    row.picked ||= row.share !== null
     updatePaymentTotals()
     if (isManualQris(method)) return showQris()
     if (!session.extras.some((extra) => extra.chosen?.(row, open))) completeOnTap(trigger, row)
@@ -385,7 +388,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'pay-method': ({ dataset }) => {
       const method = findById(session?.methods ?? [], dataset.id)
       const row = session && activeRow(session)
-      return method && row && setPayMethod(row, method, 'method')
+      return method && row && !rowAttempt(row) && setPayMethod(row, method, 'method')
     },
     'pay-row': ({ dataset }) => setPayRow(Number(dataset.id)),
     'pay-exact': () => {

@@ -14,13 +14,13 @@ import { givenBack, payDue, setHeld } from './pay-amounts.ts'
 import {
   firstGap,
   isManualQris,
-  isNamed,
   isVerified,
   type PayRow,
   type PaySession,
   providerOf,
   rowAttempt,
   rowMethod,
+  sharesAtHand,
 } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { asIfCovered, payFigures } from './rehearsal.ts'
@@ -73,8 +73,8 @@ export interface CompletionDeps {
   printSale(id: string): unknown
   /** Whoever shows the customer what they pay. */
   watchers(): readonly PaymentWatcher[]
-  /** Takes shares of an open ticket, one payment after the other. */
-  takeShares(session: PaySession): Promise<number>
+  /** Takes these payments as shares of an open ticket, one after the other. */
+  takeShares(session: PaySession, rows: readonly PayRow[]): Promise<number>
   view: PayView
 }
 
@@ -109,8 +109,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     row.amount > 0 && !rowAttempt(row) && isManualQris(rowMethod(open, row)) && !isVerified(row)
 
   /** Shows the code of a payment that nobody saw arrive yet; true when there is one. */
-  function awaitsQris(open: PaySession, share = false): boolean {
-    const unseen = open.rows.find((row) => isUnseen(open, row))
+  function awaitsQris(open: PaySession, rows: readonly PayRow[], share = false): boolean {
+    const unseen = rows.find((row) => isUnseen(open, row))
     if (!unseen) return false
     sheet.setPayRow(unseen.id)
     sheet.showQris(share)
@@ -121,6 +121,13 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   function awaited(open: PaySession, row: PayRow) {
     const method = row.amount > 0 && !rowAttempt(row) && rowMethod(open, row)
     return method ? providerOf(open.extras, method) : undefined
+  }
+
+  /** The money that is there is more than the bill, as where a dish was taken off since: who gives it back, and how. */
+  function overText(open: PaySession): string {
+    const { over } = payFigures(open)
+    const taken = open.rows.some(rowAttempt)
+    return over > 0 ? t(taken ? 'checkout.overTaken' : 'checkout.over', { amount: client.money(over) }) : ''
   }
 
   /** What would be sent, and is tried before: one function makes both. */
@@ -194,9 +201,9 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       sheet.setPayRow(gap.row.id)
       throw new Error(gap.why)
     }
-    const { remaining, over } = payFigures(open)
-    if (remaining > 0) throw new Error(t('checkout.insufficient'))
-    if (over > 0) throw new Error(t('checkout.over', { amount: client.money(over) }))
+    if (payFigures(open).remaining > 0) throw new Error(t('checkout.insufficient'))
+    const over = overText(open)
+    if (over) throw new Error(over)
     const options: CommandOptions = {}
     for (const extra of open.extras) {
       const more = extra.asks ? await extra.asks(open) : {}
@@ -208,7 +215,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       if (sheet.session() !== open) return
       const provider = awaited(open, asked)
       if (provider) provider.collect(asked, open)
-      else awaitsQris(open)
+      else awaitsQris(open, open.rows)
       return
     }
     await client.command('sale.complete', dataOf(open), approvedFor(open, options))
@@ -275,21 +282,19 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       // Once the first guest has paid, nobody can ask for another price any more.
       await rehearse(open)
       if (sheet.session() !== open) return
-      const named = open.rows.filter(isNamed)
-      if (!named.length) {
+      const shares = sharesAtHand(open)
+      if (!shares.length) {
         view.focusAmount(open.activeId)
         throw new Error(t('ticketPay.howMuch'))
       }
-      open.rows = named
-      if (awaitsQris(open, true)) return
-      const asked = open.rows.find((row) => awaited(open, row))
+      if (awaitsQris(open, shares, true)) return
+      const asked = shares.find((row) => awaited(open, row))
       if (asked) {
-        sheet.drawRows()
         sheet.keepToDue(asked)
         awaited(open, asked)?.collect(asked, open, payPart)
         return
       }
-      const amount = client.money(await deps.takeShares(open))
+      const amount = client.money(await deps.takeShares(open, shares))
       leaveSheet()
       client.render()
       client.toast(t('ticketPay.done', { amount }))
@@ -324,5 +329,5 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
   }
 
-  return { complete, confirm, payPart, follow, refusal, rehearse }
+  return { complete, confirm, payPart, follow, overText, refusal, rehearse }
 }

@@ -196,9 +196,8 @@ function evening(seed: number) {
     changeMethod(session, row, method)
     sayAmount(session, row, 5_000)
     const [fee] = payFigures(session).rows
-    await createTicketShares(client, { askReason: () => undefined, giveBack: async () => undefined }).takeShares(
-      session,
-    )
+    const { takeShares } = createTicketShares(client, { askReason: () => undefined, giveBack: async () => undefined })
+    await takeShares(session, session.rows)
     tell(uid(), { [method.id]: method.type === 'cash' ? 5_000 : (fee?.charge ?? 0) })
   }
 

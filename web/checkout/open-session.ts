@@ -127,7 +127,7 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
   const [method] = session.methods
   const rest = isSame || !method ? undefined : addRow(session, method.id)
   if (rest) rest.amount = rowDue(session, rest)
-  if (rest && !rest.amount) session.rows = rows
+  if (rest && !rest.amount) session.rows = session.rows.filter((row) => row !== rest)
   session.activeId = session.rows.findLast((row) => !isSettled(row))?.id ?? rowId
   return session
 }

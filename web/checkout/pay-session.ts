@@ -208,8 +208,10 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
   return row
 }
 
-export function activeRow(session: PaySession): PayRow | undefined {
-  return session.rows.find((row) => row.id === session.activeId) ?? session.rows.at(-1)
+/** The payment that is talked about. What a provider took stays as it is: whoever pays next is at hand then. */
+export function activeRow({ rows, activeId }: PaySession): PayRow | undefined {
+  const open = rows.filter((row) => rowAttempt(row) === null)
+  return open.find(({ id }) => id >= activeId) ?? open.at(-1) ?? rows.at(-1)
 }
 
 export function rowMethod(session: PaySession, row: PayRow): PayMethod | undefined {
@@ -223,7 +225,15 @@ export const isVerified = ({ amount, verifiedAmount }: PayRow): boolean =>
 /** The money is there: by a provider's word, or a cashier saw it arrive. */
 export const isSettled = (row: PayRow): boolean => isVerified(row) || rowAttempt(row) !== null
 
-/** A share that somebody has named, or paid: the rest of the bill is what the till proposes by itself. */
-export const isNamed = (row: PayRow): boolean => row.picked === true || row.share !== null || isSettled(row)
+/**
+ * The shares that leave the ticket open: what somebody has named, or paid. Of equal ones that nobody touched it is the one at
+ * hand, and never the whole bill.
+ */
+export function sharesAtHand(session: PaySession): PayRow[] {
+  const named = session.rows.filter((row) => row.picked || row.part || isSettled(row))
+  const next = activeRow(session)
+  if (named.length || !next || next.share === null) return named
+  return [next]
+}
 
 export const rowAttempt = (row: PayRow): string | null => (row.attempt?.amount === row.amount ? row.attempt.id : null)

@@ -2,11 +2,18 @@ import { showInForm } from '../shell/form-check.ts'
 import { refill } from '../ui/become.ts'
 import { fill, type Markup } from '../ui/html.ts'
 
+interface PaintedFor {
+  row: number
+  method: string
+  /** Payments that a provider took: nobody changes them by hand. */
+  taken: readonly number[]
+}
+
 /** The page's side of the payment sheet. It writes only what changed, and never into a field that is being typed in. */
 export interface PayView {
   /** What the frame of the sheet holds beside its body: a button in its head, lines over its submit. */
   frame(head: Markup, foot: Markup): void
-  paint(parts: Readonly<Record<string, Markup>>, active: { row: number; method: string }): void
+  paint(parts: Readonly<Record<string, Markup>>, at: PaintedFor): void
   addRow(row: Markup): void
   /** Every payment anew, once a bill was divided. */
   setRows(rows: Markup): void
@@ -43,7 +50,7 @@ export function createPayView(page: Document): PayView {
       insert('beforeend', '.modal-head', head)
       insert('afterbegin', '.modal-footer', foot)
     },
-    paint(parts, active) {
+    paint(parts, { row: active, method, taken }) {
       for (const [selector, markup] of Object.entries(parts)) {
         const place = find(selector)
         if (!place || painted.get(place) === markup.text) continue
@@ -51,10 +58,12 @@ export function createPayView(page: Document): PayView {
         painted.set(place, markup.text)
       }
       for (const row of page.querySelectorAll<HTMLElement>('#payment-rows .payment-row')) {
-        row.classList.toggle('active', row.dataset.row === String(active.row))
+        row.classList.toggle('active', row.dataset.row === String(active))
+        const amount = row.querySelector<HTMLInputElement>('[name="amount"]')
+        if (amount) amount.readOnly = taken.includes(Number(row.dataset.row))
       }
       for (const button of page.querySelectorAll<HTMLElement>('#modal-root .pay .method')) {
-        const on = button.dataset.id === active.method
+        const on = button.dataset.id === method
         button.classList.toggle('active', on)
         button.setAttribute('aria-pressed', String(on))
       }

@@ -7,7 +7,7 @@ import { appBar, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { moneyShift } from './drawer.ts'
 import { onTopOf, payDue } from './pay-amounts.ts'
-import { activeRow, isVerified, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import { activeRow, isSettled, isVerified, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { payFigures } from './rehearsal.ts'
 
@@ -97,6 +97,8 @@ export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
     }
     row.verifiedAmount = row.amount
     row.reference = answer.reference.trim().slice(0, 120)
+    // What is tapped next is about the next guest.
+    session.activeId = session.rows.find((other) => !isSettled(other))?.id ?? row.id
     view.closeQris()
     sheet.paint()
     if (sharing) return sheet.payPart()

@@ -72,7 +72,9 @@ function book(session: PaySession): Booked {
   const taken: typeof sent = []
   for (const { id, payment, isCash } of sent) {
     const { tip: _, ...plain } = payment
-    const less = { ...plain, amount: Math.min(payment.amount, settled.due) }
+    // A tip in cash comes out of what is handed over; only cash is more than what is due.
+    const amount = isCash ? payment.amount - (payment.tip ?? 0) : Math.min(payment.amount, settled.due)
+    const less = { ...plain, amount }
     const besides = (one: PaymentInput) => tried(() => settle([...taken.map((row) => row.payment), one]))
     const asked = besides(payment)
     const next = asked ?? besides(less)

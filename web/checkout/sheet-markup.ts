@@ -21,6 +21,7 @@ import {
   type PaySession,
   providerOf,
   rowMethod,
+  sharesAtHand,
 } from './pay-session.ts'
 import { externalRefField } from './payment-markup.ts'
 import { type PayFigures, payFigures } from './rehearsal.ts'
@@ -75,7 +76,7 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
       <div id="payment-rows">${session.rows.map((row) => paymentRow(row, session, texts))}</div>
       ${session.extras.map(({ name, whole }) => whole && html`<div class="full" id="pay-${name}"></div>`)}${externalRefField(session, texts)}${parts.parts}
     </div>
-    <div class="pay-options">${ghost(t('split.open'), 'split-open')}${parts.keepsOpen && ghost(t('ticketPay.payPart'), 'pay-part')}${parts.loyalty}
+    <div class="pay-options">${ghost(t('split.open'), 'split-open')}${parts.keepsOpen && ghost(html`${t('ticketPay.payPart')} <span id="pay-share" class="amount"></span>`, 'pay-part')}${parts.loyalty}
       ${switchRow({ label: t('checkout.printReceipt'), name: 'printReceipt', checked: session.printReceipt })}
       ${switchRow({
         label: t('checkout.fastPay'),
@@ -140,15 +141,24 @@ const paidAhead = (session: PaySession, { rows }: PayFigures): number => {
   return sum(paid, (amount) => amount)
 }
 
+/** What "Pay a share" would take. */
+const shareTaken = (session: PaySession): number =>
+  Math.min(
+    payDue(session),
+    sum(sharesAtHand(session), (row) => (row.amount || 0) - ownChange(session, row)),
+  )
+
 /** Everything on the sheet that follows from its rows, by the place where it stands. */
 export function paintedParts(session: PaySession, texts: Texts): Record<string, Markup> {
   const { t, money } = texts
   const figures = payFigures(session)
   const due = dueLine(figures)
+  const share = shareTaken(session)
   const parts: Record<string, Markup> = {
     '#pay-summary': summary(figures, texts),
     '.quick-amounts': quickButtons(session, texts) || html``,
     '.submit-amount': html`${money((figures.collect ?? payDue(session)) - paidAhead(session, figures))}`,
+    '#pay-share': html`${share > 0 && money(share)}`,
     '#pay-due': html`<div class="due-line${due.owed && ' is-owed'}"><span>${t(due.key)}</span><span class="amount">${money(due.amount)}</span></div>`,
   }
   for (const [index, row] of session.rows.entries()) {

@@ -67,24 +67,25 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
   }
 
   /**
-   * Takes each payment as a share and returns what came in. A refusal leaves the sheet with what is still to take, and
+   * Takes each of these payments as a share and returns what came in. A refusal leaves the sheet with what is still to take, and
    * never takes a share twice.
    */
-  async function takeShares(session: PaySession): Promise<number> {
+  async function takeShares(session: PaySession, rows: readonly PayRow[]): Promise<number> {
     const ticket = savedTicket()
     const place = {
       ticketId: ticket.id,
       storeId: ticket.storeId || client.page.activeStore,
       shiftId: moneyShift(client),
     }
-    const others = session.rows.filter((row) => rowMethod(session, row)?.type !== 'cash')
+    const others = rows.filter((row) => rowMethod(session, row)?.type !== 'cash')
     // What a guest has transferred is never left out.
     if (sum(others, (row) => row.amount || 0) > payDue(session)) throw new Error(t('error.OVERPAYMENT'))
-    if (!payFigures(session).remaining) roundShares(session)
+    const together = { ...session, rows: [...rows] }
+    if (!payFigures(together).remaining) roundShares(together)
     // As they stand together: a share that is taken changes nothing of the next.
-    const dues = new Map(session.rows.flatMap((row) => (row.share === null ? [] : [[row, rowDue(session, row)]])))
+    const dues = new Map(rows.flatMap((row) => (row.share === null ? [] : [[row, rowDue(session, row)]])))
     let taken = 0
-    for (const row of cashLast(session, session.rows)) {
+    for (const row of cashLast(session, rows)) {
       const [share] = partCommands([shareOf(session, row, dues.get(row))], payDue(session), place)
       if (!share) continue
       const clears = share.amount === payDue(session)

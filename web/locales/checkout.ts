@@ -73,9 +73,19 @@ export const checkout = {
     fr: 'Les paiements doivent être supérieurs à zéro.',
   },
   'checkout.over': {
-    en: '{amount} more than the bill. Only cash gives change: give the rest back, then correct the payment.',
-    id: 'Lebih {amount} dari tagihan. Kembalian hanya untuk tunai: kembalikan sisanya, lalu betulkan pembayarannya.',
-    fr: '{amount} de trop. On ne rend la monnaie que sur les espèces : rendez le surplus, puis corrigez le paiement.',
+    en: '{amount} more than the bill. Give {amount} back in cash, note it as cash out, then tap “Exact amount”.',
+    id: 'Lebih {amount} dari tagihan. Kembalikan {amount} tunai, catat sebagai kas keluar, lalu ketuk “Nominal pas”.',
+    fr: '{amount} de trop. Rendez {amount} en espèces, notez une sortie de caisse, puis touchez « Montant exact ».',
+  },
+  'checkout.overTaken': {
+    en: '{amount} more than the bill. Send the payment below back to the guest, then take what is due.',
+    id: 'Lebih {amount} dari tagihan. Kembalikan pembayaran di bawah ke tamu, lalu tagih jumlah yang benar.',
+    fr: '{amount} de trop. Renvoyez au client le paiement ci-dessous, puis encaissez ce qui est dû.',
+  },
+  'checkout.repriced': {
+    en: 'Prices have changed · {before} → {after}',
+    id: 'Harga berubah · {before} → {after}',
+    fr: 'Les prix ont changé · {before} → {after}',
   },
   'checkout.insufficient': {
     en: 'The amount received does not cover the total.',
@@ -246,6 +256,11 @@ export const checkout = {
     en: 'The bill is paid without this payment: add its tip on the receipt afterwards.',
     id: 'Tagihan sudah lunas tanpa pembayaran ini: tambahkan tipnya di struk sesudahnya.',
     fr: 'L’addition est réglée sans ce paiement : ajoutez son pourboire sur le reçu ensuite.',
+  },
+  'tip.inMoney': {
+    en: 'This payment takes no tip: give it with another one.',
+    id: 'Pembayaran ini tidak menerima tip: bayar tipnya dengan metode lain.',
+    fr: 'Ce paiement n’accepte pas de pourboire : réglez-le par un autre mode.',
   },
   'tip.offAccount': {
     en: 'A tip cannot go on an account: pay it with another method.',

@@ -143,6 +143,11 @@ export const payments = {
     id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar. Manajer harus mengembalikannya: minta manajer masuk di kasir ini, lalu ketuk Bayar.',
     fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé. Un responsable doit les rendre : qu’il se connecte ici et touche Encaisser.',
   },
+  'payBack.managerSends': {
+    en: 'A manager has to send {amount} back: let them sign in here and tap Charge.',
+    id: 'Manajer harus mengembalikan {amount}: minta manajer masuk di kasir ini, lalu ketuk Bayar.',
+    fr: 'Un responsable doit renvoyer {amount} : qu’il se connecte ici et touche Encaisser.',
+  },
   'payBack.inCash': {
     en: '{amount} came by {method}, but this ticket is already paid. Give it back in cash, and note it as cash out.',
     id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar. Kembalikan tunai, lalu catat sebagai kas keluar.',

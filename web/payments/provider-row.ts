@@ -10,7 +10,7 @@ import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import type { Screen } from '../app/screen.ts'
-import { givenBack } from '../checkout/pay-amounts.ts'
+import { givenBack, rowDue } from '../checkout/pay-amounts.ts'
 import {
   isSameOrder,
   isSettled,
@@ -23,6 +23,7 @@ import {
   type SavedSheet,
   savedSheet,
 } from '../checkout/pay-session.ts'
+import { payFigures } from '../checkout/rehearsal.ts'
 import type { AttemptStore, StoredAttempt } from '../device/store/attempt-store.ts'
 import { t } from '../i18n.ts'
 import type { PspTold } from '../plugins/psp/qris.ts'
@@ -180,8 +181,16 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const method = findById(session.methods, row.methodId)?.name ?? row.methodId
     if (!rowAttempt(row)) return notice(t('payBack.inCash', { amount, method }), 'warn')
     if (!isManager()) return notice(t('payBack.byManager', { amount, method }), 'warn')
-    const send = ghost(t('payBack.send', { amount }), 'pay-send-back', { id: row.id })
-    return html`${notice(t('payBack.sendIt', { amount, method }), 'warn')}${send}`
+    return html`${notice(t('payBack.sendIt', { amount, method }), 'warn')}${sendButton(row)}`
+  }
+
+  const sendButton = ({ id, amount }: PayRow): Markup =>
+    ghost(t('payBack.send', { amount: client.money(amount) }), 'pay-send-back', { id })
+
+  /** The bill became smaller than what a provider took for it: no sale takes a part of that. */
+  function moreThanDue(row: PayRow): Markup {
+    if (isManager()) return sendButton(row)
+    return notice(t('payBack.managerSends', { amount: client.money(row.amount) }), 'warn')
   }
 
   /** The provider returns it to where it came from. Asked twice, it is the same refund. */
@@ -195,6 +204,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     if (back.state !== 'succeeded') throw new Error(t('payBack.unsure'))
     for (const id of [refundOf, back.id]) store.forget(id)
     Object.assign(row, { attempt: null, amount: 0 })
+    const session = sheet.session()
+    if (session && !isPaidElsewhere(session)) row.amount = rowDue(session, row)
     client.toast(t('payBack.sent', { amount: client.money(amount) }))
     sheet.redraw()
     await status.refreshExceptions()
@@ -205,7 +216,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     part(row, session) {
       if (isSettled(row) && isPaidElsewhere(session)) return tooMuch(row, session)
       const seen = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
-      return html`${rowAttempt(row) && tag(seen, 'green')}`
+      const isOver = rowAttempt(row) !== null && payFigures(session).over > 0
+      return html`${rowAttempt(row) && tag(seen, 'green')}${isOver && moreThanDue(row)}`
     },
     headline(session) {
       const amount = givenBack(session)

@@ -64,7 +64,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   function missing(row: PayRow, session: PaySession): string | null {
     const { amount } = tipOf(row)
     if (!amount || !isOn(session)) return null
-    if (!isMoney(session, row)) return t('tip.offAccount')
+    if (!isMoney(session, row)) return t(rowMethod(session, row)?.type === 'account' ? 'tip.offAccount' : 'tip.inMoney')
     const { remaining } = payFigures(session)
     if (rowMethod(session, row)?.type === 'cash' && (remaining > 0 || row.amount < amount)) return t('tip.cashShort')
     if (remaining > 0) return null
