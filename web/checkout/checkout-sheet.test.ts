@@ -695,7 +695,7 @@ test('a provider is asked for money only once nothing else stands in the way of 
 
 test('what one guest has paid stays, whatever the next one pays by', async () => {
   const paymentMethods = [{ ...method('terminal', 'card'), provider: 'acme' }, ...METHODS]
-  const { tap, confirm, sale, ticksQris } = till(
+  const { tap, confirm, sale, ticksQris, log } = till(
     { ...state, paymentMethods },
     {
       asks: {
@@ -713,6 +713,7 @@ test('what one guest has paid stays, whatever the next one pays by', async () =>
   await tap('pay-method', { id: 'qris' })
   ticksQris(true)
   tap('qris-confirm')
+  expect(log).not.toContain('submit')
   tap('pay-method', { id: 'cash' })
   await confirm()
   expect(sale().payments.map(({ methodId, amount }) => [methodId, amount])).toEqual([

@@ -337,7 +337,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     session: () => session,
     keepToDue,
     paint: updatePaymentTotals,
-    payPart: () => completion.payPart(),
   })
 
   const completion = createCompletion(client, deps, {

@@ -92,8 +92,8 @@ export interface CompletedSheet {
   setPayRow(id: number): void
   /** Nobody is asked for more than is due. */
   keepToDue(row: PayRow): void
-  /** Shows the code of the payment at hand; for a share of the ticket, or for the whole sale. */
-  showQris(share?: boolean): void
+  /** Shows the code of the payment at hand, and goes on once its money was seen. */
+  showQris(then: () => unknown): void
   nextNumber(): string
   openDrawer(saleId: string): Promise<void>
 }
@@ -109,11 +109,11 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     row.amount > 0 && !rowAttempt(row) && isManualQris(rowMethod(open, row)) && !isVerified(row)
 
   /** Shows the code of a payment that nobody saw arrive yet; true when there is one. */
-  function awaitsQris(open: PaySession, rows: readonly PayRow[], share = false): boolean {
+  function awaitsQris(open: PaySession, rows: readonly PayRow[], then: () => unknown): boolean {
     const unseen = rows.find((row) => isUnseen(open, row))
     if (!unseen) return false
     sheet.setPayRow(unseen.id)
-    sheet.showQris(share)
+    sheet.showQris(then)
     return true
   }
 
@@ -215,7 +215,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       if (sheet.session() !== open) return
       const provider = awaited(open, asked)
       if (provider) provider.collect(asked, open)
-      else awaitsQris(open, open.rows)
+      else awaitsQris(open, open.rows, view.submit)
       return
     }
     await client.command('sale.complete', dataOf(open), approvedFor(open, options))
@@ -287,7 +287,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
         view.focusAmount(open.activeId)
         throw new Error(t('ticketPay.howMuch'))
       }
-      if (awaitsQris(open, shares, true)) return
+      if (awaitsQris(open, shares, payPart)) return
       const asked = shares.find((row) => awaited(open, row))
       if (asked) {
         sheet.keepToDue(asked)

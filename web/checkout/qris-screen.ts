@@ -54,16 +54,15 @@ interface ShownFor {
   /** Nobody is asked for more than is due. */
   keepToDue(row: PayRow): void
   paint(): void
-  payPart(): unknown
 }
 
 export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
   const { t } = client
-  /** It was opened for a share of the ticket, not for the whole sale. */
-  let sharing = false
+  /** What waited for this money; nothing where the code was only chosen. */
+  let goOn: (() => unknown) | undefined
 
-  function show(share = false): void {
-    sharing = share
+  function show(then?: () => unknown): void {
+    goOn = then
     const session = sheet.session()
     if (!session) return
     // Closed elsewhere by now, it would have the sale refused after the customer paid.
@@ -101,8 +100,10 @@ export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
     session.activeId = session.rows.find((other) => !isSettled(other))?.id ?? row.id
     view.closeQris()
     sheet.paint()
-    if (sharing) return sheet.payPart()
-    if (sum(session.rows, (each) => each.amount) >= payDue(session)) view.submit()
+    if (goOn) return goOn()
+    // What the next guest pays by is still theirs to say.
+    const isSaid = session.rows.every((each) => each.picked || isSettled(each) || !each.amount)
+    if (isSaid && sum(session.rows, (each) => each.amount) >= payDue(session)) view.submit()
     return undefined
   }
 
