@@ -1,4 +1,5 @@
 import { sum } from '../core/money.ts'
+import { assertArray, assertMoney, isPlainObject } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { TicketPart, TicketPartRefund, TicketPayment } from '../tickets/rows.ts'
 import type { PaymentInput, PaymentRow, SalePayload } from './rows.ts'
@@ -47,7 +48,10 @@ export function sharesBack(
   trail: Trail,
 ): SharesBack {
   const held = sum(parts, (part) => part.amount)
-  const there = sum(payments.filter(isThere), (row) => row.amount)
+  // Nobody has judged the payments yet: the shares that they leave decide what they have to pay.
+  const there = sum(assertArray(payments, 'data.payments').filter(isPlainObject).filter(isThere), ({ amount }) =>
+    assertMoney(amount, 'data.payments.amount'),
+  )
   const unheard = there > 0 && expectedPaid != null ? held - expectedPaid : 0
   const amount = Math.max(unheard, there > 0 ? sharesOver(held, due, there) : 0)
   const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
