@@ -109,6 +109,7 @@ const icons = html`<div style="display:grid;grid-template-columns:repeat(auto-fi
 
 export const kit = (): Markup =>
   html`<main class="main" style="max-width:70rem;margin:0 auto">
+    <h1>Pieces</h1>
     ${pageHeading('', '', html`${ghost('Export', 'a', { icon: 'download' })}${ghost('Import', 'a', { icon: 'upload' })}${primary('New item', 'new')}`)}
     ${section('Buttons and choices', buttons)}
     ${section('Fields', fields)}

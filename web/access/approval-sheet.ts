@@ -121,7 +121,7 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     return html`<div class="modal-backdrop is-sheet">
       <section class="modal is-sheet approval-sheet" role="dialog" aria-modal="true" aria-label="${t('approval.title')}">
         <span class="sheet-handle" aria-hidden="true"></span>
-        <header class="modal-head"><button type="button" class="icon-button" data-approval-close aria-label="${t('common.cancel')}">${uiIcon('close')}</button><h2>${t('approval.title')}</h2></header>
+        <div class="modal-head"><button type="button" class="icon-button" data-approval-close aria-label="${t('common.cancel')}">${uiIcon('close')}</button><h2>${t('approval.title')}</h2></div>
         <form novalidate><div class="modal-body">${listGroup(rows)}<p class="muted">${t('approval.help')}</p>${
           !deps.online() && notice(t('approval.offline'), 'off')
         }${pad}</div></form>

@@ -11,6 +11,7 @@ import { clearMediaCache } from '../device/media.ts'
 import { pendingForServer } from '../device/refused/quarantine.ts'
 import { getLanguage, t, textsComing } from '../i18n.ts'
 import { clearRefusal, showRefusal } from '../shell/form-check.ts'
+import { startAtWork } from '../ui/at-work.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
@@ -208,7 +209,14 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     client.render()
   }
 
-  const actions: ActionTable = { 'start-demo': startDemo, logout, 'account-other': leaveAccount }
+  const actions: ActionTable = {
+    'start-demo': async ({ ownerDocument }) => {
+      await startDemo()
+      startAtWork(ownerDocument)
+    },
+    logout,
+    'account-other': leaveAccount,
+  }
   return { connect, login, startDemo, logout, leaveAccount, actions }
 }
 

@@ -98,7 +98,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
         options: STATUSES.map((id) => ({ id, label: t(`accounts.status.${id}`) })),
       })}</div>`
     const add = primary(t('accounts.new'), 'folio-new', '', { icon: 'plus' })
-    const head = html`<thead><tr><th>${t('accounts.name')}</th><th></th><th class="amount">${t('accounts.balance')}</th></tr></thead>`
+    const head = html`<thead><tr><th>${t('accounts.name')}</th><th><span class="visually-hidden">${t('common.status')}</span></th><th class="amount">${t('accounts.balance')}</th></tr></thead>`
     const rows = shown()
     const list = rows.length
       ? live(

@@ -51,7 +51,7 @@ export function createLimitGate(
     const part = primary(withAmount([t('folios.limit.part'), hint], money(amount - room)), 'limit-part')
     const cancel = ghost(t('common.cancel'), 'limit-cancel', { attrs: { 'data-back': true } })
     const figure = owed({ label: account.label, amount: money(after), notes: [limitLine(client, account)] })
-    const screen = html`<div class="modal-backdrop is-dialog limit-screen" data-policy="${policy}"><section class="modal is-dialog" role="alertdialog" aria-modal="true" aria-label="${title}"><header class="modal-head"><h2>${title}</h2></header><div class="modal-body">${figure}<p>${body}</p></div><footer class="modal-footer">${part}${go}${cancel}</footer></section></div>`
+    const screen = html`<div class="modal-backdrop is-dialog limit-screen" data-policy="${policy}"><section class="modal is-dialog" role="alertdialog" aria-modal="true" aria-label="${title}"><div class="modal-head"><h2>${title}</h2></div><div class="modal-body">${figure}<p>${body}</p></div><footer class="modal-footer">${part}${go}${cancel}</footer></section></div>`
     asked?.layer.close()
     return new Promise((answer) => {
       // Whatever takes it off the screen has not agreed to anything.

@@ -11,7 +11,7 @@ import { type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
 import { chips, ghost, textButton } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { empty, notice, showMore, skeleton } from '../ui/states.ts'
-import { pageHeading } from '../ui/tables.ts'
+import { buttonsHead, pageHeading } from '../ui/tables.ts'
 import { kindName } from './account-words.ts'
 import type { ServedAccounts } from './served-accounts.ts'
 
@@ -150,7 +150,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
   function list(shown: readonly ReceivableRow[]): Markup {
     if (!shown.length)
       return html`<section class="panel">${empty(t('accounts.noReceivables'), t('accounts.noneOwes'), { icon: 'receivables' })}</section>`
-    const head = html`<thead><tr><th>${t('accounts.name')}</th>${AGE_BUCKETS.map((age) => html`<th class="amount" data-age>${ageName(age)}</th>`)}<th class="amount">${t('accounts.balance')}</th><th></th></tr></thead>`
+    const head = html`<thead><tr><th>${t('accounts.name')}</th>${AGE_BUCKETS.map((age) => html`<th class="amount" data-age>${ageName(age)}</th>`)}<th class="amount">${t('accounts.balance')}</th>${buttonsHead()}</tr></thead>`
     return live(
       'div',
       { class: 'table-wrap as-cards owing' },

@@ -31,7 +31,8 @@ async function openDemo(host: Host = 'app') {
   const start = { asked: new URLSearchParams(), registerWorker: () => undefined, opened: () => undefined }
   const { client, screens, bringShop } = createApp(platform as unknown as Platform, start)
   await bringShop()
-  const press = (action: string, dataset = {}) => screens.act(action, { dataset } as HTMLElement)
+  const press = (action: string, dataset = {}) =>
+    screens.act(action, { dataset, ownerDocument: page } as unknown as HTMLElement)
   // A screen that reads the shop while it is made would keep its first copy for ever.
   expect(await screens.loadAll()).toEqual([])
   await press('start-demo')

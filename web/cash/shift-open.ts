@@ -5,6 +5,7 @@ import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
 import { formatDate, t } from '../i18n.ts'
+import { startAtWork } from '../ui/at-work.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
@@ -191,6 +192,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     await startShift({ staffId: shiftStaff, startingCash: shiftCash })
     client.render()
     client.toast(t('shift.opened'))
+    startAtWork(form.ownerDocument)
   }
 
   function openShift(andCheckout = false): void {

@@ -56,7 +56,7 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
     const rows = shifts.filter((shift) => shift.storeId === activeStore).reverse()
     const shown = rows.slice(0, listLimit)
     const list = shown.length ? listGroup(shown.map(historyRow)) : empty(t('list.emptyDefault'), '', { icon: 'shifts' })
-    return html`<section class="panel"><h3>${t('shifts.session')}</h3>${list}${listEnd(client.state, 'shifts', rows.length, shown.length)}</section>`
+    return html`<section class="panel"><h2>${t('shifts.session')}</h2>${list}${listEnd(client.state, 'shifts', rows.length, shown.length)}</section>`
   }
 
   function movements(): Markup {
@@ -71,7 +71,7 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
       { label: t('common.amount'), card: 'amount', cell: ({ amount }) => client.money(amount) },
       { label: t('common.note'), cell: ({ note }) => note },
     ]
-    return html`<section class="panel cash-moves"><h3>${t('shifts.cashMoves')}</h3>${table(columns, shown)}${listEnd(client.state, 'cashMovements', rows.length, shown.length)}</section>`
+    return html`<section class="panel cash-moves"><h2>${t('shifts.cashMoves')}</h2>${table(columns, shown)}${listEnd(client.state, 'cashMovements', rows.length, shown.length)}</section>`
   }
 
   return function renderShifts(): Markup {

@@ -11,6 +11,7 @@ import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { type LiveMarkup, live, longList } from '../ui/live.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
+import { buttonsHead } from '../ui/tables.ts'
 import { editButton } from './entity-table.ts'
 
 /** Everything the shop sells, a line an item, found as fast as somebody types. */
@@ -104,7 +105,7 @@ export function createItemList(
   return function itemList(): LiveMarkup {
     const all = found()
     const shown = all.slice(0, client.page.listLimit)
-    const head = html`<thead><tr><th data-cell="select">${labels.headerCheckbox()}</th><th>${t('common.item')}</th><th data-optional>${t('common.category')}</th><th class="amount">${t('catalog.price')}</th><th class="amount">${t('catalog.stock')}</th><th>${t('common.status')}</th><th></th></tr></thead>`
+    const head = html`<thead><tr><th data-cell="select">${labels.headerCheckbox()}</th><th>${t('common.item')}</th><th data-optional>${t('common.category')}</th><th class="amount">${t('catalog.price')}</th><th class="amount">${t('catalog.stock')}</th><th>${t('common.status')}</th>${buttonsHead()}</tr></thead>`
     const more = showMore(all.length, shown.length)
     return live(
       'section',

@@ -19,7 +19,7 @@ import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { empty, pageSearch, showMore, tag } from '../ui/states.ts'
-import { initialsAttribute, pageHeading, rowButton } from '../ui/tables.ts'
+import { buttonsHead, initialsAttribute, pageHeading, rowButton } from '../ui/tables.ts'
 
 /** Who buys here: how to reach them, and what they owe. */
 
@@ -83,7 +83,7 @@ export function createCustomersPage(
     const found = findCustomers(state.customers, page.search)
     const shown = found.slice(0, page.listLimit)
     const titles = [...(loyalty ? [t('customers.loyalty')] : []), t('customers.purchases'), t('account.balanceDue')]
-    const head = html`<thead><tr><th>${t('common.customer')}</th><th>${t('common.phone')}</th>${titles.map((title) => html`<th class="amount">${title}</th>`)}<th></th></tr></thead>`
+    const head = html`<thead><tr><th>${t('common.customer')}</th><th>${t('common.phone')}</th>${titles.map((title) => html`<th class="amount">${title}</th>`)}${buttonsHead()}</tr></thead>`
     const writes = client.can('customers.write')
     const text = page.search.trim()
     // What was typed is already a name, a phone or an e-mail.

@@ -46,6 +46,7 @@ export const common = {
   'common.proof': { en: 'Proof', id: 'Bukti', fr: 'Preuve' },
   'common.quantity': { en: 'Quantity', id: 'Jumlah', fr: 'Quantité' },
   'common.reason': { en: 'Reason', id: 'Alasan', fr: 'Motif' },
+  'common.actions': { en: 'Actions', id: 'Tindakan', fr: 'Actions' },
   'common.status': { en: 'Status', id: 'Status', fr: 'Statut' },
   'common.store': { en: 'Store', id: 'Toko', fr: 'Boutique' },
   'common.supplier': { en: 'Supplier', id: 'Pemasok', fr: 'Fournisseur' },

@@ -161,6 +161,7 @@ export const shell = {
   // Top bar and drawer
   'shell.menu': { en: 'Menu', id: 'Menu', fr: 'Menu' },
   'shell.moreActions': { en: 'More actions', id: 'Tindakan lain', fr: 'Autres actions' },
+  'shell.skipMenu': { en: 'Skip the menu', id: 'Lewati menu', fr: 'Passer le menu' },
   'shell.operatorMenu': { en: 'Menu of {name}', id: 'Menu {name}', fr: 'Menu de {name}' },
   'shell.change': { en: 'change', id: 'ganti', fr: 'changer' },
   'shell.help': { en: 'User guide', id: 'Panduan', fr: 'Guide d’utilisation' },

@@ -143,7 +143,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     const overdue =
       late > 0 &&
       html`<button type="button" class="late-days" ${dataAttr('order-filter', 'overdue')}>${t('orders.group.overdue')}<span class="tag orange">${late}</span></button>`
-    return html`<section class="panel calendar"><div class="panel-head"><h3>${t('orders.calendar')}</h3>${overdue}</div><div class="days">${days}</div></section>`
+    return html`<section class="panel calendar"><div class="panel-head"><h2>${t('orders.calendar')}</h2>${overdue}</div><div class="days">${days}</div></section>`
   }
 
   function heldRow({ engagementId, depositIds, customerName, ageDays, overdue, held }: HeldRow): Markup {
@@ -162,7 +162,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     const list = rows.length
       ? html`<p class="muted">${sum}</p>${listGroup(rows.map(heldRow))}`
       : html`<p class="muted">${t('orders.held.none')}</p>`
-    return html`<section class="panel deposits" data-held-total="${total}"><h3>${t('orders.held.title')}</h3>${list}</section>`
+    return html`<section class="panel deposits" data-held-total="${total}"><h2>${t('orders.held.title')}</h2>${list}</section>`
   }
 
   function renderOrders() {

@@ -33,7 +33,7 @@ export function totalsList(totals: readonly MethodTotal[], money: Client['money'
       subtitle: html`${r('count', { count })}<i class="share-line" style="--share:${Math.max(0, total / highest).toFixed(2)}"></i>`,
       trailing: money(total),
     })
-  return html`<section class="panel method-totals"><h3>${r('totals')}</h3>${listGroup(totals.map(line), 'ranked')}</section>`
+  return html`<section class="panel method-totals"><h2>${r('totals')}</h2>${listGroup(totals.map(line), 'ranked')}</section>`
 }
 
 /** In the sheet of a customer, from what this device holds. */

@@ -144,7 +144,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     const found = live(
       'section',
       { class: 'panel payment-list' },
-      html`<header class="panel-head"><h3>${r('list', { count: rows.length })}</h3>${save}</header>`,
+      html`<header class="panel-head"><h2>${r('list', { count: rows.length })}</h2>${save}</header>`,
       list.length
         ? [longList('div', { class: 'list-group' }, list, (row) => paymentRow(row, money), ROW), turning]
         : empty(r(all.length ? 'empty' : 'none'), '', { icon: 'payment-review' }),

@@ -53,7 +53,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
   const adjusts = (lotId: string) => lotSheet.mayAdjust() && { action: 'prepaid-adjust', id: lotId }
   const until = (expiresAt: string | null) => `${t('prepaid.expires')} ${dayName(expiresAt)}`
   const panel = (title: string, inside: Content, beside?: Content) =>
-    html`<section class="panel"><div class="panel-head"><h3>${title}</h3>${beside}</div>${inside}</section>`
+    html`<section class="panel"><div class="panel-head"><h2>${title}</h2>${beside}</div>${inside}</section>`
   const none = (text: string) => html`<p class="muted">${text}</p>`
 
   function outstanding({ byType, totals }: PrepaidReport): Markup {

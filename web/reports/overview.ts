@@ -62,7 +62,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   }
 
   const panel = (title: string, content: Content, more?: Content): Markup =>
-    html`<section class="panel"><header class="panel-head"><h3>${title}</h3>${more}</header>${content}</section>`
+    html`<section class="panel"><header class="panel-head"><h2>${title}</h2>${more}</header>${content}</section>`
 
   // ---------- the period ----------
 
@@ -85,7 +85,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
       { label: t('charges.pb1Collected'), value: money(pb1) },
       { label: t('charges.otherTaxes'), value: money(otherTax) },
     ]
-    return html`<section class="figure-line"><h3>${t('charges.reportTitle')}</h3>${figures(rows)}</section>`
+    return html`<section class="figure-line"><h2>${t('charges.reportTitle')}</h2>${figures(rows)}</section>`
   }
 
   /** Rows by size, each with its part of the largest. */

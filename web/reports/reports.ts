@@ -160,7 +160,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     const { serviceCharge, pb1, tax, surcharges, rounding } = totals
     const row = (name: TextKey, amount: number): Figure => ({ label: t(name), value: money(amount) })
     const line = (title: string, rows: readonly Figure[]) =>
-      html`<section class="figure-line"><h3>${title}</h3>${figures(rows)}</section>`
+      html`<section class="figure-line"><h2>${title}</h2>${figures(rows)}</section>`
     const collected = [
       row('charges.serviceCollected', serviceCharge),
       row('charges.pb1Collected', pb1),

@@ -171,7 +171,7 @@ export function createSaleTable(client: SaleTableClient) {
       live(
         'section',
         { class: 'sale-day' },
-        html`<h3 class="day-heading"><span>${dayTitle(day, today)}</span><span class="amount">${client.money(totals.get(day) ?? 0)}</span></h3>`,
+        html`<h2 class="day-heading"><span>${dayTitle(day, today)}</span><span class="amount">${client.money(totals.get(day) ?? 0)}</span></h2>`,
         rows(sales, true),
       )
     return longList('div', { class: 'sale-days' }, groups, drawDay, DAY)

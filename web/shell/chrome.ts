@@ -119,6 +119,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     return live(
       'aside',
       { class: 'sidebar' },
+      html`<a class="skip-menu" href="#" data-action="skip-menu">${t('shell.skipMenu')}</a>`,
       html`<div class="brand"><span class="brand-mark">t.</span><span><b>tobrena</b><small>${place}</small></span></div>`,
       live('nav', { 'aria-label': t('nav.aria') }, buttons, link),
       html`<div class="sidebar-bottom drawer-head">
@@ -155,7 +156,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
         ]
       : menuItem('switch-user', t('lock.switchTitle'), 'switch-staff')
     return html`<div class="operator">
-      <button type="button" class="operator-pill" data-action="operator-menu" aria-haspopup="menu" aria-expanded="${String(open)}" aria-label="${t('shell.operatorMenu', { name })}">${avatar(name)}<span class="operator-name">${name}</span>${uiIcon('expand', 'operator-caret')}</button>
+      <button type="button" class="operator-pill" data-action="operator-menu" aria-haspopup="menu" aria-expanded="${String(open)}">${avatar(name)}<span class="visually-hidden">${t('shell.operatorMenu', { name })}</span><span class="operator-name" aria-hidden="true">${name}</span>${uiIcon('expand', 'operator-caret')}</button>
       <div class="operator-menu" role="menu" ${!open && html`hidden`}>
         <div class="operator-menu-head" aria-hidden="true">${avatar(name)}<span>${name}<small>${role}</small></span></div>
         ${change}

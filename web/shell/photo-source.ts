@@ -17,7 +17,7 @@ export function askPhotoSource(page: Document, title: string): Promise<PhotoSour
       html`<div class="modal-backdrop is-sheet">
         <section class="modal is-sheet" role="dialog" aria-modal="true" aria-label="${title}">
           <span class="sheet-handle" aria-hidden="true"></span>
-          <header class="modal-head"><button type="button" class="icon-button" aria-label="${t('common.close')}" data-photo-source ${attributes(BACK)}>${uiIcon('close')}</button><h2>${title}</h2></header>
+          <div class="modal-head"><button type="button" class="icon-button" aria-label="${t('common.close')}" data-photo-source ${attributes(BACK)}>${uiIcon('close')}</button><h2>${title}</h2></div>
           <div class="modal-body">${listGroup([way('camera', 'camera', t('proof.camera')), way('files', 'documents', t('proof.files'))])}</div>
         </section>
       </div>`,

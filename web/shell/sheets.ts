@@ -161,10 +161,10 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     return html`<div class="${classes('modal-backdrop', `is-${kind}`, over && 'is-over', options.aside && 'is-aside')}">
         <section class="${classes('modal', `is-${kind}`, ...look)}" role="dialog" aria-modal="${String(!options.aside)}" aria-label="${title}">
           <span class="sheet-handle" aria-hidden="true"></span>
-          <header class="modal-head">
+          <div class="modal-head">
             <button type="button" class="icon-button" data-action="close-modal" aria-label="${t('common.close')}">${uiIcon('back', 'back-icon')}${uiIcon('close', 'close-icon')}</button>
             <h2>${dotted(title)}</h2>
-          </header>
+          </div>
           <form id="modal-form" novalidate>
             <div class="modal-body"><p id="modal-error" class="modal-error" role="alert" hidden></p>${body}</div>
             ${foot}

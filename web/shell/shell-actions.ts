@@ -1,6 +1,7 @@
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
+import { focusPage, startAtWork } from '../ui/at-work.ts'
 import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import type { Motion } from './motion.ts'
@@ -57,7 +58,7 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
 
   function newSale(): void {
     client.closeModal()
-    if (!page.defaultView?.matchMedia('(pointer: coarse)').matches) page.getElementById('search')?.focus()
+    startAtWork(page)
   }
 
   function pageMore(button: HTMLElement): void {
@@ -104,6 +105,7 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
     navigate: goTo(),
     'tab-nav': goTo(),
     'tab-review': goTo('review'),
+    'skip-menu': () => focusPage(page),
     'toggle-nav': () => toggleNav(),
     'tab-more': () => toggleNav(true),
     'operator-menu': operatorMenu,

@@ -179,7 +179,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
         { name: 'store', label: t('labels.showStore'), checked: store !== false },
       )}<div data-labels="roll" hidden>${switchRow({ name: 'labelStock', label: t('labels.labelStock'), checked: labelStock !== false })}</div></div>
       ${missing()}
-      <section class="label-preview"><h3>${t('labels.preview')}</h3><div data-labels="preview"></div></section>
+      <section class="label-preview"><h3>${t('labels.preview')}</h3><div data-labels="preview" tabindex="0" role="group" aria-label="${t('labels.preview')}"></div></section>
       <div class="list-group">${lines.map(lineRow)}</div>
       <p class="label-total" data-labels="total" role="status"></p>`
     client.showModal(t('labels.title'), body, submit, {

@@ -76,7 +76,7 @@ export const linesCard = ({ title, help, lines, foot }: LinesCard): Markup =>
   live(
     'section',
     { class: 'panel restock-card' },
-    html`<h3>${title}</h3>`,
+    html`<h2>${title}</h2>`,
     Boolean(help) && html`<p class="muted">${help}</p>`,
     live('div', { class: 'list-group' }, lines),
     foot,

@@ -13,6 +13,7 @@ import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { primary, textButton } from '../ui/kit.ts'
 import { type LiveMarkup, live, longList } from '../ui/live.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
+import { buttonsHead } from '../ui/tables.ts'
 import { latestMovements, reasonOf } from './movement-table.ts'
 import { receivesGoods, seesCosts } from './stock-access.ts'
 import { movementKind, signedQuantity, stockStatusLine } from './stock-words.ts'
@@ -129,7 +130,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     const costs =
       seesCosts(client) &&
       html`<th class="amount" data-optional>${t('stockcard.average')}</th><th class="amount">${t('inventory.value')}</th>`
-    const head = html`<thead><tr><th>${t('common.item')}</th><th class="amount">${t('inventory.current')}</th><th class="amount">${t('inventory.threshold')}</th>${costs}<th>${t('common.status')}</th><th></th></tr></thead>`
+    const head = html`<thead><tr><th>${t('common.item')}</th><th class="amount">${t('inventory.current')}</th><th class="amount">${t('inventory.threshold')}</th>${costs}<th>${t('common.status')}</th>${buttonsHead()}</tr></thead>`
     return live(
       'section',
       { class: 'levels' },
@@ -151,7 +152,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
       return html`<tr><td data-cell="meta">${formatDate(at)}</td><td data-cell="title">${findById(state.items, itemId)?.name ?? itemName}</td><td class="${classes('amount', quantity < 0 && 'is-minus')}" data-cell="amount">${signedQuantity(quantity)}</td><td data-cell="meta">${reasonOf(state, row) || movementKind(type)}</td></tr>`
     })
     const head = html`<tr><th>${t('common.date')}</th><th>${t('common.item')}</th><th class="amount">${t('inventory.movement')}</th><th>${t('inventory.reasonCol')}</th></tr>`
-    return html`<section class="panel latest"><h3>${t('inventory.movements')}</h3>${
+    return html`<section class="panel latest"><h2>${t('inventory.movements')}</h2>${
       rows.length
         ? html`<div class="table-wrap as-cards"><table><thead>${head}</thead><tbody>${rows}</tbody></table></div>`
         : html`<p class="muted">${t('list.emptyDefault')}</p>`

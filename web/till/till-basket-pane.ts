@@ -88,7 +88,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     return live(
       'li',
       { class: 'basket-line', 'data-line': index },
-      html`<button type="button" class="line-picture" style="${tileTint(known, style.category)}" ${edit} aria-label="${name}">${item?.emoji || initialsTile(known, style)}</button>`,
+      html`<button type="button" class="line-picture" style="${tileTint(known, style.category)}" ${edit}><span class="visually-hidden">${name}</span><span aria-hidden="true">${item?.emoji || initialsTile(known, style)}</span></button>`,
       html`<button type="button" class="line-content" ${edit}>${name}${line.quantity !== 1 && html`<span class="line-quantity"> × ${quantity}</span>`}</button>`,
       html`<span class="line-total amount">${money(priced ? lineGoods(priced) : 0)}</span>`,
       html`<span class="line-detail">${lineDetail(line, priced)}</span>`,
@@ -176,7 +176,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       html`<button type="button" class="summary-toggle" ${dataAttr('toggle-summary')} aria-expanded="${String(open)}">${t('pos.summaryDetails')} ${open ? '▴' : '▾'}</button>`
     return live(
       'div',
-      { class: classes('basket-summary', open && 'open'), role: 'status' },
+      { class: classes('basket-summary', open && 'open') },
       between && summaryRow(t('common.subtotal'), money(sale.subtotal)),
       sale.discount !== 0 && less,
       tooLarge,
@@ -230,6 +230,12 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
         takesOrders(client) &&
         ghost(t('orders.button'), 'order-create', { ...kept, attrs: { title: t('orders.create') } }),
       nextStep(sale, paid, sells),
+      // On every screen: a phone folds the sums away.
+      live(
+        'div',
+        { class: 'visually-hidden', role: 'status' },
+        html`<span>${t('common.total')} ${money(toCollect(sale))}</span>`,
+      ),
     )
   }
 

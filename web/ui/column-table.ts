@@ -77,7 +77,9 @@ export function columnTable<Row>({ caption, columns, rows, money, bar, action, i
         action && html`<td data-cell="action">${action.cell(row)}</td>`
       }</tr>`,
   )
-  return html`<div class="table-wrap as-cards dense"><table><caption class="visually-hidden">${caption}</caption><thead>${head}</thead><tbody>${body}</tbody></table></div>`
+  // Without a button in it, the keys reach what a narrow screen scrolls by the table itself.
+  const reached = !action && attributes({ tabindex: 0, role: 'group', 'aria-label': caption })
+  return html`<div class="table-wrap as-cards dense" ${reached}><table><caption class="visually-hidden">${caption}</caption><thead>${head}</thead><tbody>${body}</tbody></table></div>`
 }
 
 /** Figures of one card side by side: what a panel is about, before its table. */

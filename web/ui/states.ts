@@ -12,7 +12,7 @@ export function empty(
   description: Content = t('list.emptyDefault'),
   { icon = 'inbox', action }: { icon?: IconName; action?: Content } = {},
 ): Markup {
-  return html`<div class="empty">${uiIcon(icon)}<h3>${title}</h3><p>${description}</p>${action}</div>`
+  return html`<div class="empty">${uiIcon(icon)}<b>${title}</b><p>${description}</p>${action}</div>`
 }
 
 const NOTICE_ICONS: Record<Tone | 'info', IconName> = {

@@ -29,6 +29,9 @@ export const initialsAttribute = (name: string | undefined): string | null =>
 export const rowButton = (label: string, action: string, options: ButtonOptions = {}): Markup =>
   textButton(html`<span class="row-action-label">${label}</span>`, action, { small: true, ...options })
 
+/** Over a column of buttons, which speak for themselves: only read aloud. */
+export const buttonsHead = (): Markup => html`<th><span class="visually-hidden">${t('common.actions')}</span></th>`
+
 export function cells<Row>(columns: readonly ListColumn<Row>[], row: Row): Markup {
   const draw = ({ label, cell, card, named, optional, className, initials }: ListColumn<Row>) => {
     const own = attributes({
@@ -50,6 +53,7 @@ export function table<Row>(
   draw = (row: Row): Markup => html`<tr>${cells(columns, row)}</tr>`,
 ): LiveMarkup {
   const head = columns.map(({ label, card, optional }) => {
+    if (!label) return buttonsHead()
     const own = attributes({ class: card === 'amount' && 'amount', 'data-optional': optional })
     return html`<th ${own}>${label}</th>`
   })

@@ -117,7 +117,8 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
   }
 
   const section = (title: TextKey, rows: readonly PrintRow[]): Markup | false =>
-    rows.length > 0 && fieldGroup(t(title), html`<div class="print-jobs" role="list">${rows.map(rowHTML)}</div>`)
+    rows.length > 0 &&
+    fieldGroup(t(title), html`<div class="print-jobs" role="list">${rows.map(rowHTML)}</div>`, { onPage: true })
 
   const receiptSection = (): Markup =>
     fieldGroup(
@@ -128,6 +129,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
         checked: preferences?.getItem(TEXT_ONLY) === '1',
         attrs: { 'data-hw-text-only': true },
       }),
+      { onPage: true },
     )
 
   function profileSection(): Markup | false {
@@ -139,7 +141,10 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
         subtitle: `${link} · ${t('hw.profile.declared')}`,
       })
     })
-    return rows.length > 0 && fieldGroup(t('hw.sectionProfiles'), listGroup(rows), { help: t('hw.profilesNote') })
+    return (
+      rows.length > 0 &&
+      fieldGroup(t('hw.sectionProfiles'), listGroup(rows), { help: t('hw.profilesNote'), onPage: true })
+    )
   }
 
   function renderPage(): Markup {
@@ -151,7 +156,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
     return html`<main class="main"><div class="settings-body">
       ${!available && notice(t('hw.browser'))}
       ${slips}
-      ${toCheck || (!slips && fieldGroup(t('hw.sectionCheck'), statusLine(t('hw.empty'))))}
+      ${toCheck || (!slips && fieldGroup(t('hw.sectionCheck'), statusLine(t('hw.empty')), { onPage: true }))}
       ${section('hw.sectionBusy', busy)}
       ${section('hw.sectionSent', prints.unconfirmed())}
       ${scanner.section()}

@@ -149,7 +149,7 @@ export function createServicePoolUI(
     return html`<div class="${classes('pool-columns', view.state !== 'ready' && 'is-stale')}">
       <section class="panel pool-result"><p class="pool-amount"><span>${t('plugin.team.pool.distributable')}</span><b class="amount">${client.money(distributable)}</b></p>
         ${sums(preview)}${preview.empty && html`<p class="muted">${whyEmpty(view, preview)}</p>`}${presetPending && notice(t('plugin.team.pool.pendingHelp'))}<div class="pool-go">${go}</div></section>
-      <section class="panel pool-people"><header class="panel-head"><h3>${t('plugin.team.pool.participants')}</h3><span class="muted amount">${client.money(shared)}</span></header>
+      <section class="panel pool-people"><header class="panel-head"><h2>${t('plugin.team.pool.participants')}</h2><span class="muted amount">${client.money(shared)}</span></header>
         ${participants.length ? poolPeople(client, participants, { edit: true }) : nobody}${ghost(t('plugin.team.pool.edit'), 'pool-edit', { icon: 'plus', small: true })}${summaryRow(t('plugin.team.pool.carriedOut'), client.money(carriedOut))}</section></div>`
   }
 
@@ -166,7 +166,7 @@ export function createServicePoolUI(
         id,
       })
     })
-    return html`<section class="panel pool-history"><header class="panel-head"><h3>${t('plugin.team.pool.history')}</h3>${deps.commissions()}</header>${
+    return html`<section class="panel pool-history"><header class="panel-head"><h2>${t('plugin.team.pool.history')}</h2>${deps.commissions()}</header>${
       list.length ? listGroup(list) : html`<p class="muted">${t('plugin.team.pool.noHistory')}</p>`
     }</section>`
   }

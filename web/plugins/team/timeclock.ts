@@ -93,7 +93,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
         ([kind, at]) =>
           html`<li>${uiIcon(PUNCH_ICONS[kind])}<span>${t(`timeclock.punch.${kind}`)}</span><b class="amount">${timeText(at)}</b></li>`,
       )
-    return html`<section class="panel clock-today"><h3>${t('timeclock.today')}</h3>${
+    return html`<section class="panel clock-today"><h2>${t('timeclock.today')}</h2>${
       rows.length ? html`<ol>${rows}</ol>` : html`<p class="muted">${t('timeclock.noPunchToday')}</p>`
     }</section>`
   }

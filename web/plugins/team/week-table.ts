@@ -7,6 +7,7 @@ import type { State } from '../../../shared/state/model.ts'
 import { formatDate, type TextKey, t } from '../../i18n.ts'
 import { attributes, type Content, classes, html, type Markup } from '../../ui/html.ts'
 import { tag } from '../../ui/states.ts'
+import { buttonsHead } from '../../ui/tables.ts'
 import { clockAction, dayText, duration, noon, timeText } from './clock-words.ts'
 
 /** The week as whoever pays it reads it: a person a row, a day a column; then each entry by itself. */
@@ -56,7 +57,7 @@ function memberRow(view: WeekView, row: SheetRow, days: readonly string[]): Mark
 export function weekTotals(view: WeekView): Markup {
   const { sheet, now } = view
   if (!sheet.rows.length) {
-    return html`<section class="panel"><h3>${t('timeclock.summary')}</h3><p class="muted">${t('timeclock.noEntries')}</p></section>`
+    return html`<section class="panel"><h2>${t('timeclock.summary')}</h2><p class="muted">${t('timeclock.noEntries')}</p></section>`
   }
   const days = Array.from({ length: 7 }, (_, at) => shiftDay(sheet.week.start, at))
   const today = witaDay(now)
@@ -107,8 +108,8 @@ export function entryList(view: WeekView): Markup | '' {
   if (!sheet.entries.length) return ''
   const heads = HEADS.map(
     (key) =>
-      html`<th class="${(key === 'timeclock.breaks' || key === 'timeclock.worked') && 'amount'}" ${key === 'timeclock.breaks' && html`data-optional`}>${key && t(key)}</th>`,
+      html`<th class="${(key === 'timeclock.breaks' || key === 'timeclock.worked') && 'amount'}" ${key === 'timeclock.breaks' && html`data-optional`}>${key ? t(key) : html`<span class="visually-hidden">${t('common.status')}</span>`}</th>`,
   )
   const rows = sheet.entries.toReversed().map((entry) => entryRow(view, entry))
-  return html`<section class="entries"><h2>${t('timeclock.entries')}</h2><div class="table-wrap as-cards dense"><table><thead><tr>${heads}${corrects && html`<th></th>`}</tr></thead><tbody>${rows}</tbody></table></div></section>`
+  return html`<section class="entries"><h2>${t('timeclock.entries')}</h2><div class="table-wrap as-cards dense"><table><thead><tr>${heads}${corrects && buttonsHead()}</tr></thead><tbody>${rows}</tbody></table></div></section>`
 }

@@ -44,7 +44,7 @@ const GOODS = 8
 const ROOMY = 10
 
 const panel = (title: string, content: Content, more?: Content): Markup =>
-  html`<section class="panel"><header class="panel-head"><h3>${title}</h3>${more}</header>${content}</section>`
+  html`<section class="panel"><header class="panel-head"><h2>${title}</h2>${more}</header>${content}</section>`
 const nothing = (text = t('reports.empty')) => html`<p class="muted">${text}</p>`
 const rowsOr = (rows: readonly Markup[]) => (rows.length ? listGroup(rows) : nothing())
 
