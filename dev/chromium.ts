@@ -45,8 +45,18 @@ function installed() {
   return executablePath ? { executablePath } : {}
 }
 
+/**
+ * A full browser loads pages of its own for each address bar, which nobody sees here: half of its work. The list takes the
+ * place of Playwright's, of which the last three matter to a page.
+ */
+const UNSEEN = [
+  ...['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup', 'SpareRendererForSitePerProcess'],
+  ...['HttpsUpgrades', 'HttpsFirstBalancedModeAutoEnable', 'MediaRouter'],
+]
+
 /** Without a window. */
-export const launchChromium = (args: string[] = []): Promise<Browser> => chromium.launch({ ...installed(), args })
+export const launchChromium = (args: string[] = []): Promise<Browser> =>
+  chromium.launch({ ...installed(), args: [`--disable-features=${UNSEEN.join(',')}`, ...args] })
 
 /** A device whose pages find again what they stored, in this folder, when its browser is started anew. */
 export const launchDevice = (folder: string, device: BrowserContextOptions): Promise<BrowserContext> =>
