@@ -1,7 +1,7 @@
-import { hasPhotos, photoId, withReferences } from '../subjects/media.ts'
+import { hasPhotos, type Photo, type Photos, photoId, withReferences } from '../subjects/media.ts'
 import { copiesOf } from './copies.ts'
 import { countedNow, countedThen, countOf, hasCounts, type Kept, keptTables } from './counts.ts'
-import { DamagedRow } from './file-fault.ts'
+import { DamagedRow, isDamage } from './file-fault.ts'
 import { linesIn } from './journal-lines.ts'
 import { closeFile, createList, type Database, openFile, sealedText, tableOf } from './shop-file.ts'
 
@@ -24,21 +24,47 @@ function restore(from: Database, to: Database, { table, key }: Kept): void {
   }
 }
 
-function copyPhotos(from: Database, add: (id: string, type: string, bytes: Uint8Array) => void): void {
-  const photoOf = from.prepare('select type, bytes from photos where id = ?')
-  for (const { id } of from.prepare('select id from photos').all()) {
-    try {
-      const { type, bytes } = photoOf.get(id) ?? {}
-      if (photoId(bytes) === id) add(id, type, bytes)
-    } catch {
-      // The journal may have it too.
+/** What a disk may have damaged is written anew row by row: SQLite would copy the pages of an index as they are. */
+function copyTable(to: Database, table: string, order = 'rowid'): void {
+  to.exec(`insert into main.${table} select * from damaged.${table} order by ${order}`)
+}
+
+function copyLists(from: Database, to: Database, damaged: ReadonlySet<string>): void {
+  const kept = keptTables(from).filter(({ table }) => table !== 'journal')
+  const names = kept.flatMap(({ list }) => list ?? [])
+  for (const name of names) createList(to, name)
+  for (const each of kept) {
+    if (damaged.has(each.table)) restore(from, to, each)
+    else copyTable(to, each.table)
+  }
+  const oldOf = damaged.has('lists') ? undefined : from.prepare('select old from lists where name = ?')
+  const add = to.prepare('insert into lists values (?, ?)')
+  for (const name of names) add.run(name, countOf(from, tableOf(name))?.old ?? oldOf?.get(name)?.old ?? 0)
+}
+
+/** What is worked out from years of rows: without it, the first sale waits for that. */
+function copyFindings(to: Database, damaged: ReadonlySet<string>): void {
+  if (['file', 'readings', 'found'].some((table) => damaged.has(table))) return
+  copyTable(to, 'figures')
+  copyTable(to, 'readings')
+  copyTable(to, 'found', 'reading, value, place')
+}
+
+/** Photos have the names that their bytes give them. What is lost of them the journal may have too. */
+function copyPhotos(from: Database, photos: Photos): void {
+  const next = from.prepare('select rowid place, * from photos where rowid > ? order by rowid')
+  try {
+    for (let row = next.get(-1); row; row = next.get(row.place)) {
+      if (photoId(row.bytes) === row.id) photos.set(row.id, row as unknown as Photo)
     }
+  } catch (error) {
+    if (!isDamage(error)) throw error
   }
 }
 
 /**
- * Copies a shop as it stands into a new file, and gives the lines of its journal that are lost. It raises where
- * rows are lost that only the journal tells.
+ * Copies a shop as it stands into a new file, and gives the lines of its journal that are lost. It raises where rows are lost
+ * that only the journal tells.
  */
 export function copyShop(
   from: Database,
@@ -49,27 +75,16 @@ export function copyShop(
   const db = openFile(path)
   try {
     db.prepare('attach ? as damaged').run(from.location())
-    const kept = keptTables(from).filter(({ table }) => table !== 'journal')
-    const names = kept.flatMap(({ list }) => list ?? [])
-    for (const name of names) createList(db, name)
     db.exec('begin')
-    for (const each of kept) {
-      // In their order: SQLite would copy a damaged index along with a whole table.
-      const copy = `insert into main.${each.table} select * from damaged.${each.table} order by rowid`
-      if (!damaged.has(each.table)) db.exec(copy)
-      else restore(from, db, each)
-    }
-    const oldOf = damaged.has('lists') ? undefined : from.prepare('select old from lists where name = ?')
-    const addName = db.prepare('insert into lists values (?, ?)')
-    for (const name of names) addName.run(name, countOf(from, tableOf(name))?.old ?? oldOf?.get(name)?.old ?? 0)
-
+    copyLists(from, db, damaged)
+    copyFindings(db, damaged)
     const addPhoto = db.prepare('insert or ignore into photos values (?, ?, ?)')
-    const photos = {
+    const photos: Photos = {
       has: () => false,
       get: () => undefined,
-      set: (id: string, { type, bytes }: { type: string; bytes: Uint8Array }) => void addPhoto.run(id, type, bytes),
+      set: (id, { type, bytes }) => addPhoto.run(id, type, bytes),
     }
-    copyPhotos(from, (id, type, bytes) => photos.set(id, { type, bytes }))
+    copyPhotos(from, photos)
     const addLine = db.prepare('insert into journal values (?, ?, ?)')
     const lost: number[] = []
     for (const { line, text } of linesIn(from, onRead)) {

@@ -9,9 +9,6 @@ export interface Damage {
   what: string
 }
 
-/** What is worked out again from the rest: no shop is lost with it. */
-export const MADE_AGAIN: readonly string[] = ['readings', 'found', 'tallies', 'lists', 'copies', 'packs']
-
 /** Looking through one table in short steps, most of which find nothing. */
 type Search = Generator<string | undefined>
 

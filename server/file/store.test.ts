@@ -19,6 +19,7 @@ import { openedShop } from '../opened-shop.ts'
 import type { JournalRow } from '../records.ts'
 import type { ShopServer } from '../server.ts'
 import { checkStore } from '../shop.ts'
+import { photoId } from '../subjects/media.ts'
 import { coffee } from '../testing.ts'
 import { backUp } from './backup.ts'
 import { replaced } from './made-file.ts'
@@ -228,9 +229,11 @@ test.each([
   for (const told of ['The shop is whole', table === 'lists' ? 'The shop is whole' : 'from its journal']) {
     for (const server of open) server.close()
     damage(table)
+    losePage('photos')
     expect(() => start()).toThrow('is damaged')
-    const { said, pull } = start(0, true)
+    const { server, said, pull } = start(0, true)
     expect(String(said)).toContain(told)
+    expect(server.shop.photos.get(photoId(Buffer.alloc(30)))).toMatchObject({ type: 'image/png' })
     expect((await pull(key)).sales.map(({ total }) => total)).toEqual([25_000, 25_000])
     for (const server of open) server.close()
     const file = new DatabaseSync(path)

@@ -16,7 +16,7 @@ import { DamagedRow, isDamage, LEAVE_OUT, OwnerError } from './file-fault.ts'
 import { type ListTable, listTable } from './list-table.ts'
 import { LISTS } from './looked-for.ts'
 import { type ServedFile, serveFile } from './open-file.ts'
-import { type Sealed, sealed, textIn } from './shop-file.ts'
+import { isWhole, type Sealed, sealed, textIn } from './shop-file.ts'
 
 /**
  * The shop in one database: its journal, and what the shop is after the last row of it. Both change together or not at all,
@@ -238,7 +238,10 @@ function storeIn(path: string, { db, wasKilled, inOne, emptyLog, close }: Served
     const { [CATALOGUES]: catalogues, ...own } = state
     const { changes, lastCommand } = counted as Memory
     const kept = db.prepare('select row, sum from figures').get()
-    const { past, by } = (kept ? JSON.parse(textIn(kept, FIGURES)) : (figures ?? {})) as { past?: unknown; by?: string }
+    const { past, by } = (kept && isWhole(kept) ? JSON.parse(kept.row) : (figures ?? {})) as {
+      past?: unknown
+      by?: string
+    }
     return {
       memory: { state: own as unknown as State, catalogues, changes, lastCommand } as Memory,
       facts: allOf('facts').map((stored) => JSON.parse(textIn(stored, 'facts'))),
