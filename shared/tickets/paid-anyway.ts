@@ -46,22 +46,42 @@ function paidOn(state: State, sale: SaleRow, off: readonly Dish[], wanted: reado
 
 const isSale = (row: State['sales'][number] | undefined): row is SaleRow => row?.type === 'SALE'
 
-/** A dish that was taken off here, and the receipt that it is on; none once its drawer was counted, since its guests are gone. */
-export function paidAnyway(state: State, command: ClientCommand): PaidAnyway | null {
+/** The receipt of these dishes of a table; none once its drawer was counted, since its guests are gone. */
+function receiptOf(
+  state: State,
+  table: { id: unknown; at: string },
+  off: readonly Dish[],
+  wanted?: readonly Dish[],
+): PaidAnyway | null {
   const { audit } = state
-  const { type, data, at } = command
-  const { takenOff } = changesOf(command)
-  if (!['ticket.save', 'ticket.delete'].includes(type) || !takenOff.length) return null
-  const isRecent = (row: AuditRow) => Date.parse(row.at) > Date.parse(at) - STAY
+  const isRecent = (row: AuditRow) => Date.parse(row.at) > Date.parse(table.at) - STAY
   for (let place = audit.length - 1; place >= 0 && isRecent(audit[place] as AuditRow); place--) {
     const { refId, data: told } = audit[place] as AuditRow
-    if (!(told?.tables as string[] | undefined)?.includes(String(data.id))) continue
+    if (!(told?.tables as string[] | undefined)?.includes(String(table.id))) continue
     const sale = state.sales.find(({ id }) => id === refId)
     const isCounted = state.shifts.some(({ id, status }) => id === sale?.shiftId && status === 'closed')
-    const paid = isSale(sale) && !isCounted ? paidOn(state, sale, takenOff, linesOf(data)) : null
+    const paid = isSale(sale) && !isCounted ? paidOn(state, sale, off, wanted) : null
     if (paid) return paid
   }
   return null
+}
+
+/** A dish that was taken off here, and the receipt that it is on. */
+export function paidAnyway(state: State, command: ClientCommand): PaidAnyway | null {
+  const { type, data, at } = command
+  const { takenOff } = changesOf(command)
+  if (!['ticket.save', 'ticket.delete'].includes(type) || !takenOff.length) return null
+  return receiptOf(state, { id: data.id, at }, takenOff, linesOf(data))
+}
+
+/** The other receipt of guests whose payment was refused: all that it was for is paid there. */
+export function paidElsewhere(state: State, { type, data, at }: ClientCommand): SaleRow | null {
+  const dishes = linesOf(data)
+  if (type !== 'sale.complete' || !data.ticketId || !dishes.length) return null
+  const others = { ...state, sales: state.sales.filter(({ id }) => id !== data.id) }
+  const paid = receiptOf(others, { id: data.ticketId, at }, dishes)
+  const quantity = (rows: readonly Dish[]) => sum(rows, (dish) => dish.quantity)
+  return paid && quantity(paid.dishes) >= quantity(dishes) ? paid.sale : null
 }
 
 /** What another till had taken off before these guests paid it. */

@@ -30,12 +30,17 @@ export function ticketsByKey(tickets: readonly Ticket[], unnamed = false): Map<s
   return places
 }
 
+const { compare } = new Intl.Collator('en', { numeric: true })
+
+/** Table 2 stands before table 10. */
+export const byName = (one: string, other: string): number => compare(one, other)
+
 /** The shop's own places first and in its order, then the other names; tickets of one name stay together. */
 export function inPlaceOrder(tickets: readonly Ticket[], names: readonly string[]): Ticket[] {
   const ranks = new Map(names.map((name, at) => [ticketKey(name), at]))
   const rank = (key: string) => ranks.get(key) ?? names.length
   return tickets.toSorted((one, other) => {
     const [first, second] = [ticketKey(one.name), ticketKey(other.name)]
-    return rank(first) - rank(second) || first.localeCompare(second)
+    return rank(first) - rank(second) || byName(first, second)
   })
 }

@@ -21,6 +21,7 @@ test('a till says what is left of a table that it closed, and what it took for n
       document: { querySelector: () => null } as unknown as Document,
       ticketTotal: () => 30_000,
       takenOff: () => '',
+      refusedText: () => 'Table 3 was already paid.',
       showRefused() {},
     },
   )
@@ -30,12 +31,8 @@ test('a till says what is left of a table that it closed, and what it took for n
 
   // A colleague had added a dish.
   state = run(state, command('ticket.save', { id: 't1', name: 'Table 2', lines }))
-  const sale = { total: 50_000, cash: 0, storeId: null, shiftId: null, taken: 20_000 }
-  rejected.push({ command: command('sale.complete', { id: 's2' }), sale } as unknown as RejectedRow)
+  rejected.push({ command: command('sale.complete', { id: 's2' }) } as unknown as RejectedRow)
   news.check()
   news.check()
-  expect(told).toEqual([
-    'Table 2: 30000 still to pay',
-    'Table 3: this sale was refused. 20000 taken here is still to be settled.',
-  ])
+  expect(told).toEqual(['Table 2: 30000 still to pay', 'Table 3 was already paid.'])
 })

@@ -3,7 +3,7 @@ import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Client } from '../app/client.ts'
-import { moneyTaken } from '../device/refused/refused-money.ts'
+import type { RejectedRow } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import { fill } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
@@ -16,6 +16,8 @@ export interface NewsDeps {
   ticketTotal(ticket: Ticket): number
   /** What of it somebody had taken off; empty when nothing. */
   takenOff(saleId: string): string
+  /** What to do with the money of a refusal; empty where none was taken. */
+  refusedText(row: RejectedRow): string
   /** Opens the list of what was refused. */
   showRefused(): unknown
 }
@@ -31,7 +33,7 @@ const KEEP = 50
 
 export function createSaleNews(
   client: Pick<Client, 'state' | 'envelope' | 'money' | 'toast'>,
-  { document, ticketTotal, takenOff, showRefused }: NewsDeps,
+  { document, ticketTotal, takenOff, refusedText, showRefused }: NewsDeps,
 ) {
   let followed: Followed[] = []
 
@@ -44,11 +46,7 @@ export function createSaleNews(
 
   function refusal({ saleId, name }: Followed): string {
     const row = client.envelope?.rejected?.find(({ command: { data } }) => data.id === saleId)
-    if (!row) return ''
-    const taken = moneyTaken(row)
-    return taken
-      ? t('ticketPay.refused', { name, amount: client.money(taken.amount) })
-      : t('ticketPay.notCounted', { name })
+    return row ? refusedText(row) || t('ticketPay.notCounted', { name }) : ''
   }
 
   function left({ ticketId, name }: Followed): string {

@@ -125,6 +125,16 @@ export const device = {
     id: '{what}: ditolak toko. {amount} belum diselesaikan.',
     fr: '{what} : refusé par la boutique. {amount} restent à régler.',
   },
+  'money.paidTwice': {
+    en: '{table} was already paid at another till. Give {amount} back · {method}',
+    id: '{table} sudah dibayar di kasir lain. Kembalikan {amount} · {method}',
+    fr: '{table} : déjà encaissé à une autre caisse. Rendez {amount} · {method}',
+  },
+  'money.severalRefused': {
+    en: '{count} payments refused by the shop: {amount} is still to be settled.',
+    id: '{count} pembayaran ditolak toko: {amount} belum diselesaikan.',
+    fr: '{count} paiements refusés par la boutique : {amount} restent à régler.',
+  },
   'money.given': {
     en: 'Money given back: {amount} · {method}',
     id: 'Uang yang dikembalikan: {amount} · {method}',

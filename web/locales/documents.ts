@@ -57,7 +57,7 @@ export const documents = {
   'receipt.value.units': {
     en: '{count} uses · {amount}',
     id: '{count} kali pakai · {amount}',
-    fr: 'one: {count} utilisation · {amount} / other: {count} utilisations · {amount}',
+    fr: { one: '{count} utilisation · {amount}', other: '{count} utilisations · {amount}' },
   },
   'receipt.value.code': { en: 'Code: {code}', id: 'Kode: {code}', fr: 'Code : {code}' },
   'receipt.value.card': { en: 'Card ****{last4}', id: 'Kartu ****{last4}', fr: 'Carte ****{last4}' },

@@ -11,7 +11,7 @@ export const prepaid = {
   'prepaid.unitsOf': {
     en: '{count} uses',
     id: '{count} kali pakai',
-    fr: 'one: {count} utilisation / other: {count} utilisations',
+    fr: { one: '{count} utilisation', other: '{count} utilisations' },
   },
   'prepaid.unitsLeft': { en: '{count} left', id: 'sisa {count}', fr: 'reste {count}' },
   'prepaid.left': { en: 'Left', id: 'Sisa', fr: 'Reste' },

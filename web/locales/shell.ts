@@ -528,6 +528,11 @@ export const shell = {
     id: 'Pesanannya masih belum lunas di {tables}. Tagih di sana, lalu pilih “Diterima lagi”: tamu tidak membayar lagi.',
     fr: 'Ses plats restent à payer sur {tables}. Encaissez-les là, puis choisissez « Encaissé à nouveau » : les clients ne paient rien de plus.',
   },
+  'syncStatus.paidElsewhere': {
+    en: 'These dishes are paid on receipt {number}. Give this money back to the guests.',
+    id: 'Pesanan ini sudah dibayar di struk {number}. Kembalikan uang ini kepada tamu.',
+    fr: 'Ces plats sont payés sur le reçu {number}. Rendez cet argent aux clients.',
+  },
   'syncStatus.collectNowhere': {
     en: 'Another till has paid this table or taken its dishes off. If the guests paid twice, give this money back.',
     id: 'Kasir lain sudah menerima pembayaran meja ini atau menghapus pesanannya. Jika tamu membayar dua kali, kembalikan uang ini.',

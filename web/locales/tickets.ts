@@ -133,6 +133,16 @@ export const tickets = {
     id: 'Hapus diskon pesanan sebelum menggabungkan pesanan ini.',
     fr: 'Retirez les remises des tickets avant de les fusionner.',
   },
+  'ticket.mergeInto': {
+    en: 'All dishes go to {name}.',
+    id: 'Semua pesanan masuk ke {name}.',
+    fr: 'Tous les plats passent sur {name}.',
+  },
+  'ticket.mergeFrees': {
+    en: { one: '{names} becomes free.', other: '{names} become free.' },
+    id: '{names} menjadi kosong.',
+    fr: { one: '{names} se libère.', other: '{names} se libèrent.' },
+  },
   'ticket.merged': { en: 'Tickets merged.', id: 'Pesanan digabung.', fr: 'Tickets fusionnés.' },
 
   // Shares paid while the ticket stays open
@@ -162,11 +172,6 @@ export const tickets = {
     en: '{name}: {amount} still to pay',
     id: '{name}: masih {amount}',
     fr: '{name} : reste {amount} à payer',
-  },
-  'ticketPay.refused': {
-    en: '{name}: this sale was refused. {amount} taken here is still to be settled.',
-    id: '{name}: penjualan ini ditolak. {amount} yang diterima di sini belum diselesaikan.',
-    fr: '{name} : cette vente a été refusée. {amount} encaissés ici restent à régler.',
   },
   'ticketPay.notCounted': {
     en: '{name}: this sale was refused and doesn’t count yet.',

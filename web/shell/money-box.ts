@@ -11,7 +11,10 @@ export interface MoneyBoxTools {
 }
 
 /** How it was paid; of a mixed payment, how much of it lies in the drawer. */
-function methodsOf({ sale, part, command }: RejectedRow, { money, methodName }: MoneyBoxTools): string {
+export function methodsOf(
+  { sale, part, command }: RejectedRow,
+  { money, methodName }: Pick<MoneyBoxTools, 'money' | 'methodName'>,
+): string {
   const payments = (command.data.payments ?? []) as Array<{ methodId?: string }>
   const ids = part ? [part.methodId] : payments.map(({ methodId }) => methodId)
   const names = [...new Set(ids.flatMap((id) => (id ? methodName(id) : [])))]

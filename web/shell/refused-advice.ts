@@ -4,7 +4,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { paidAnyway, takenOffBefore } from '../../shared/tickets/paid-anyway.ts'
+import { paidAnyway, paidElsewhere, takenOffBefore } from '../../shared/tickets/paid-anyway.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { changesOf, linesOf, OFF_CODES, ORDERS, ticketsHolding } from '../../shared/tickets/table-work.ts'
 import type { Client } from '../app/client.ts'
@@ -76,6 +76,8 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     const { type, data } = command
     if (part) return t('syncStatus.shareLeft')
     if (sale) {
+      const elsewhere = paidElsewhere(state, command)
+      if (elsewhere) return t('syncStatus.paidElsewhere', { number: elsewhere.number ?? elsewhere.id })
       const tables = tablesWith(state, data.ticketId, linesOf(data))
       return tables ? t('syncStatus.collectAt', { tables }) : t('syncStatus.collectNowhere')
     }

@@ -1,30 +1,62 @@
+import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
+import { sum } from '../../shared/core/money.ts'
+import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
+import { paidElsewhere } from '../../shared/tickets/paid-anyway.ts'
 import type { Client } from '../app/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { isSettled } from '../device/envelope.ts'
-import { moneyTaken } from '../device/refused/refused-money.ts'
+import { isDrawerOnly, moneyTaken } from '../device/refused/refused-money.ts'
 import { t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { methodName } from '../ui/method-name.ts'
+import { methodsOf } from './money-box.ts'
 import { commandLabel } from './refused-row.ts'
 import { holderIn } from './refused-value.ts'
 
-/** Money of a settlement or a deposit that the shop refused later: whoever took it may still reach the guest. */
+/** Money that the shop refused later: whoever took it may still reach the guest. */
 export function createRefusedNews(
-  client: Pick<Client, 'envelope' | 'state' | 'money' | 'toast'>,
+  client: Pick<Client, 'envelope' | 'state' | 'page' | 'money' | 'toast'>,
   showRefused: () => unknown,
 ) {
   const told = new Set<string>()
-  // Sales are followed with their tables.
-  const isNews = (row: RejectedRow) =>
-    !told.has(row.id) && !isSettled(row) && !/^(sale|ticket)\./.test(row.command.type)
 
-  return function check(): void {
-    for (const row of (client.envelope?.rejected ?? []).filter(isNews)) {
-      const { id, command } = row
-      const money = moneyTaken(row)
-      if (!money) continue
-      told.add(id)
-      const what = [commandLabel(command.type), holderIn(client.state, command.data)].filter(Boolean).join(' · ')
-      const action = { label: t('common.open'), run: showRefused }
-      client.toast(t('money.refused', { what, amount: client.money(Math.abs(money.amount)) }), { error: true, action })
+  /** What to do with the money of one refusal; empty where none was taken. */
+  function textOf(row: RejectedRow): string {
+    const taken = moneyTaken(row)
+    if (!taken) return ''
+    const { state, money } = client
+    const { command } = row
+    const table = tableNamed(state, command.data) ?? row.table ?? holderIn(state, command.data)
+    const amount = money(Math.abs(taken.amount))
+    // A share has no dishes that a receipt could name: its table is closed.
+    const isClosed = row.part && !ticketsWith(state, command.data.ticketId).length
+    if (table && taken.amount > 0 && (isClosed || paidElsewhere(state, command))) {
+      const method = methodsOf(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
+      return t('money.paidTwice', { table, amount, method })
+    }
+    return t('money.refused', { what: [commandLabel(command.type), table].filter(Boolean).join(' · '), amount })
+  }
+
+  const unsettled = () => (client.envelope?.rejected ?? []).filter((row) => !isSettled(row) && moneyTaken(row))
+
+  /** Once each. Sales are followed with their tables. */
+  function check(): void {
+    for (const row of unsettled().filter(({ id, command }) => !told.has(id) && command.type !== 'sale.complete')) {
+      told.add(row.id)
+      client.toast(textOf(row), { error: true, action: { label: t('common.open'), run: showRefused } })
     }
   }
+
+  /** Stays until somebody settled it. Nothing moves under the fingers of who rings up: it waits for an empty basket. */
+  function banner(): Markup | false {
+    const rows = unsettled().filter((row) => !isDrawerOnly(row) && Number(moneyTaken(row)?.amount) > 0)
+    const [first] = rows
+    if (!first || client.page.basket.length) return false
+    const amount = client.money(sum(rows, (row) => moneyTaken(row)?.amount ?? 0))
+    const text = rows.length > 1 ? t('money.severalRefused', { count: rows.length, amount }) : textOf(first)
+    return html`<div class="banner is-error" role="status">${uiIcon('alert')}<span>${text}</span><button type="button" class="ghost small" data-action="sync-status">${t('common.open')}</button></div>`
+  }
+
+  return { check, banner, textOf }
 }

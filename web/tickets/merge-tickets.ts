@@ -1,4 +1,6 @@
+import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
+import { inPlaceOrder, placeNames } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { tableOf } from '../../shared/tickets/seats.ts'
 import { builtOn } from '../../shared/tickets/ticket-record.ts'
@@ -36,6 +38,18 @@ export function createMergeTickets(
   const mainOf = (chosen: readonly Ticket[]): Ticket | undefined =>
     chosen.find(({ id }) => ticketPaid(client.state, id) > 0) ?? chosen.find(tableOf) ?? chosen[0]
 
+  /** Which order the others join, and the tables that nobody sits at afterwards. */
+  function outcome(chosen: readonly Ticket[]): string {
+    const target = mainOf(chosen)
+    if (!target || chosen.length < 2) return ''
+    const { tickets, restaurantTables } = client.state
+    const kept = tickets.filter((ticket) => ticket === target || !chosen.includes(ticket)).map(tableOf)
+    const left = new Set(chosen.map(tableOf).filter((id) => id && !kept.includes(id)))
+    const free = [...left].flatMap((id) => findById(restaurantTables, id)?.name ?? [])
+    const into = t('ticket.mergeInto', { name: target.name || t('common.openTicket') })
+    return free.length ? `${into} ${t('ticket.mergeFrees', { count: free.length, names: free.join(', ') })}` : into
+  }
+
   async function merge(chosen: readonly Ticket[]): Promise<void> {
     const target = mainOf(chosen)
     if (!target || chosen.length < 2) throw new Error(t('ticket.mergeMin'))
@@ -46,21 +60,33 @@ export function createMergeTickets(
   }
 
   function mergeTickets(): void {
-    const tickets = client.state.tickets.filter((ticket) => ticket.storeId === client.page.activeStore)
+    const { state, page } = client
+    const here = state.tickets.filter((ticket) => ticket.storeId === page.activeStore)
+    const tickets = inPlaceOrder(here, placeNames(state, page.activeStore))
     const rows = tickets.map(
       (ticket) =>
         html`<label class="choice"><input type="checkbox" name="ticket" value="${ticket.id}"><span class="choice-name"><span>${ticket.name || t('common.openTicket')}</span><small class="step-words">${dishWords(client.state, ticket)}</small>${deps.billChip(ticket)}</span></label>`,
     )
-    const submit = (form: HTMLFormElement) => {
+    const chosenIn = (form: HTMLFormElement) => {
       const ids = checkedValues(form, 'ticket')
-      return merge(tickets.filter((ticket) => ids.includes(ticket.id)))
+      return tickets.filter((ticket) => ids.includes(ticket.id))
     }
-    client.showModal(t('ticket.mergeTitle'), html`<div class="merge-list">${rows}</div>`, submit, {
-      kind: 'sheet',
-      cta: true,
-      submit: t('tickets.merge'),
-      name: 'ticket-merge',
-    })
+    const tell = ({ form }: HTMLInputElement) => {
+      const line = form?.querySelector('.merge-outcome')
+      if (form && line) line.textContent = outcome(chosenIn(form))
+    }
+    client.showModal(
+      t('ticket.mergeTitle'),
+      html`<div class="merge-list">${rows}</div><p class="merge-outcome" role="status"></p>`,
+      (form) => merge(chosenIn(form)),
+      {
+        kind: 'sheet',
+        cta: true,
+        submit: t('tickets.merge'),
+        name: 'ticket-merge',
+        change: [{ on: '[name="ticket"]', run: tell }],
+      },
+    )
   }
 
   function deleteTicket(id: string): void {

@@ -3,7 +3,7 @@ import type { Table, Zone } from '../../schemas/floor.ts'
 import { pluginActive } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE, ticketStore } from '../../state/shops.ts'
-import { ticketKey } from '../../tickets/places.ts'
+import { byName, ticketKey } from '../../tickets/places.ts'
 import type { Ticket } from '../../tickets/rows.ts'
 import { coversOf, tableOf } from '../../tickets/seats.ts'
 
@@ -38,9 +38,8 @@ export function freeTable(state: State, storeId: string, name: string): Table | 
   return table && !ticketsAt(state, table).length ? table : undefined
 }
 
-const collation = new Intl.Collator('en', { numeric: true })
 const inOrder = (one: Zone, other: Zone) =>
-  (one.sortOrder ?? 0) - (other.sortOrder ?? 0) || collation.compare(one.name, other.name)
+  (one.sortOrder ?? 0) - (other.sortOrder ?? 0) || byName(one.name, other.name)
 
 export const isOn = ({ active }: Pick<Zone, 'active'>): boolean => active !== false
 

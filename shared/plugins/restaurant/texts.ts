@@ -102,7 +102,7 @@ export const texts = {
   'plugin.restaurant.occupiedBy': {
     en: 'Occupied · {count} ticket(s) · {total}',
     id: 'Terisi · {count} pesanan · {total}',
-    fr: 'one: Occupée · {count} ticket · {total} / other: Occupée · {count} tickets · {total}',
+    fr: { one: 'Occupée · {count} ticket · {total}', other: 'Occupée · {count} tickets · {total}' },
   },
   'plugin.restaurant.occupiedTitle': { en: '{name} is occupied', id: '{name} sudah terisi', fr: '{name} est occupée' },
   'plugin.restaurant.mergeInto': { en: 'Merge into {name}', id: 'Gabung ke {name}', fr: 'Fusionner avec {name}' },
@@ -158,7 +158,7 @@ export const texts = {
   'plugin.restaurant.note.mergeInto': {
     en: '{count} line(s) of {from} go into {to}.',
     id: '{count} baris {from} masuk ke {to}.',
-    fr: 'one: {count} ligne de {from} passe dans {to}. / other: {count} lignes de {from} passent dans {to}.',
+    fr: { one: '{count} ligne de {from} passe dans {to}.', other: '{count} lignes de {from} passent dans {to}.' },
   },
   'plugin.restaurant.note.diningOption': {
     en: 'Order type: {from} → {to} (the target table’s).',
@@ -222,7 +222,7 @@ export const texts = {
   'plugin.restaurant.tablesAdded': {
     en: '{count} table(s) added.',
     id: '{count} meja ditambahkan.',
-    fr: 'one: {count} table ajoutée. / other: {count} tables ajoutées.',
+    fr: { one: '{count} table ajoutée.', other: '{count} tables ajoutées.' },
   },
 
   // Its page in the menu

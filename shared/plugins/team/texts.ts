@@ -45,12 +45,12 @@ export const texts = {
   'plugin.team.commission.scope.items': {
     en: '{count} items',
     id: '{count} produk',
-    fr: 'one: {count} article / other: {count} articles',
+    fr: { one: '{count} article', other: '{count} articles' },
   },
   'plugin.team.commission.scope.categories': {
     en: '{count} categories',
     id: '{count} kategori',
-    fr: 'one: {count} catégorie / other: {count} catégories',
+    fr: { one: '{count} catégorie', other: '{count} catégories' },
   },
   'plugin.team.commission.since': { en: 'from {day}', id: 'mulai {day}', fr: 'dès le {day}' },
   'plugin.team.commission.effectiveFrom': { en: 'Applies from', id: 'Berlaku mulai', fr: 'S’applique dès le' },

@@ -4,7 +4,6 @@ import { createCharging } from '../../accounts/charging.ts'
 import { createLimitGate } from '../../accounts/limit-gate.ts'
 import { createMovedCredit } from '../../accounts/moved-credit.ts'
 import { accountSettingsRow } from '../../accounts/settings-row.ts'
-import { createRefusedNews } from '../../shell/refused-news.ts'
 import type { Core } from '../core.ts'
 import { whenOpened } from '../screen.ts'
 import type { Room } from './room.ts'
@@ -33,7 +32,6 @@ export const accounts: Room = {
     adds.add('settingsRow', () => accountSettingsRow(client))
     const credit = createMovedCredit(client, (id) => act('tf-checkout', { id }))
     adds.add('receipt', credit.receiptNote)
-    adds.add('session', { synced: createRefusedNews(client, () => act('sync-status')) })
     return [picker, gate, charge, credit, createCharging(client)]
   },
   whenAsked: (core, till) => [

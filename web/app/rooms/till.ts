@@ -37,6 +37,7 @@ import { isCovered } from '../../shell/covered.ts'
 import { createEntities } from '../../shell/entities.ts'
 import { createPhotos } from '../../shell/photos.ts'
 import { takenOffText } from '../../shell/refused-advice.ts'
+import { createRefusedNews } from '../../shell/refused-news.ts'
 import { createHeldTable } from '../../tickets/held-table.ts'
 import { createOpenTotals } from '../../tickets/open-totals.ts'
 import { createTickets } from '../../tickets/tickets.ts'
@@ -261,11 +262,16 @@ export function createTill(core: Core, hands: TillHands) {
   const takenOff = (saleId: string) => takenOffText(client, saleId)
   core.adds.add('banner', older.banner)
   core.adds.add('receipt', ({ id }) => takenOff(id) && notice(takenOff(id), 'warn'))
+  const showRefused = () => hands.act('sync-status')
+  const refused = createRefusedNews(client, showRefused)
+  core.adds.add('session', { synced: refused.check })
+  core.adds.add('banner', refused.banner)
   const news = createSaleNews(client, {
     document: page,
     ticketTotal,
     takenOff,
-    showRefused: () => hands.act('sync-status'),
+    refusedText: refused.textOf,
+    showRefused,
   })
   core.adds.add('paymentWatcher', { update() {}, paid: ({ sale, table }) => news.follow(sale, table) })
   const checkout = createCheckoutUI(client, {

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { command, run, shop } from '../../shared/testing/shop.ts'
+import type { Client } from '../app/client.ts'
+import type { RejectedRow } from '../device/envelope.ts'
+import { resolveMoney } from '../device/refused/refused-money.ts'
+import { createRefusedNews } from './refused-news.ts'
+
+test('who took money for a table that another till had joined and paid reads how much goes back, until it is settled', () => {
+  const order = (id: string, itemId: string) =>
+    command('ticket.save', { id, name: `Table ${id}`, lines: [{ id: itemId, itemId, quantity: 1 }] })
+  const open = run(shop(), order('1', 'coffee'), order('2', 'tea'))
+  const joined = run(open, command('ticket.merge', { ids: ['1', '2'], targetId: '1' }))
+  const [bill] = joined.tickets
+  const paying = { id: 's1', ticketId: bill?.id, lines: bill?.lines, payments: [{ methodId: 'cash', amount: 40_000 }] }
+  const state = run(joined, command('sale.complete', paying))
+  const late = command('sale.complete', { id: 's2', ticketId: '2', lines: open.tickets[1]?.lines, payments: [] })
+  const sale = { total: 15_000, cash: 15_000, storeId: null, shiftId: null }
+  const refused = { id: 'r1', code: 'UNKNOWN_TICKET', command: late, sale, table: 'Table 2' } as unknown as RejectedRow
+  const share = {
+    ...refused,
+    id: 'r2',
+    command: command('ticket.pay', { ticketId: '2' }),
+    part: { amount: 5_000 },
+  }
+  const page = { basket: [] as unknown[] }
+  const told: string[] = []
+  const client = {
+    state,
+    page,
+    money: String,
+    toast: (text: string) => told.push(text),
+    envelope: { rejected: [refused] },
+  }
+  const news = createRefusedNews(client as unknown as Client, () => {})
+
+  const giveBack = 'Table 2 was already paid at another till. Give 15000 back'
+  expect(String(news.banner())).toContain(giveBack)
+  page.basket.push({ itemId: 'tea' })
+  expect(news.banner()).toBe(false)
+  page.basket.pop()
+  client.envelope.rejected = resolveMoney([refused], 'r1', 'returned', 'ana', '')
+  expect(news.banner()).toBe(false)
+
+  client.envelope.rejected = [share as unknown as RejectedRow]
+  news.check()
+  news.check()
+  expect(told).toEqual([expect.stringContaining('Table 2 was already paid at another till. Give 5000 back')])
+})
