@@ -207,6 +207,17 @@ test('what guests ordered before the count lowers it neither while they eat nor 
   expect([counted, paid, run(counted, order('t2')), run(paid, order('t2'))].map(leftNow)).toEqual([5, 5, 3, 3])
 })
 
+test('a count of a till without its network lets guests pay for what they had before it', () => {
+  const lines = [{ itemId: 'rice', variantId: 's', quantity: 2 }]
+  const payments = [{ methodId: 'cash', amount: 100_000 }]
+  const pay = (data: object) => command('sale.complete', { lines, payments, ...data }, { at: at(2) })
+  const ordered = run(cafe, command('ticket.save', { id: 't1', lines }, { at: at(0) }))
+  const late = set('portions', at(1), { count: 5, ordered: 2 })
+  const leftNow = (state: State) => portionsLeft(state, 'main', 'rice', null, at(3), { openTickets: true })?.left
+  expect(leftNow(run(ordered, pay({ id: 's1', ticketId: 't1' }), late))).toBe(5)
+  expect(leftNow(run(ordered, pay({ id: 's2' }), late))).toBe(3)
+})
+
 test('a crate takes as many portions as it holds', () => {
   const crate = { id: 'crate', name: 'Crate', factor: 12, price: 400_000, sellable: true, purchasable: true }
   const bar = shop({ items: [item('beer', 40_000, { units: [{ ...crate, active: true }] })] })

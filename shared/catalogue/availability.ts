@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { editRow, rowsBetween } from '../core/row-index.ts'
-import { allowKeys, assertId, findById, type PlainObject, roundQuantity } from '../core/validate.ts'
+import { allowKeys, assertFiniteNumber, assertId, findById, type PlainObject, roundQuantity } from '../core/validate.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import { refundedSoFar } from '../sale/refund-status.ts'
 import type { Command } from '../state/command.ts'
@@ -133,16 +133,23 @@ export function resumeItem(state: State, command: Command<SoldAt>): void {
   setPause(state, command, targetOf(state, allowKeys(command.data, TARGET_KEYS, 'data')), null)
 }
 
-/** What the day's sales took since a count, also those that reached this state before the count did. */
-function soldSince(state: State, row: AvailabilityRow, day: string, since: string): number {
+/**
+ * The day's sales since a count, also those that reached this state before the count did: a till without its network may
+ * have seen guests eat who have paid meanwhile. `eaten` is what it saw on the tables.
+ */
+function countSince(state: State, row: AvailabilityRow, day: string, since: string, eaten: number | undefined) {
   const inDay = withinBusinessDay(state, row.storeId, day)
-  let sold = 0
+  const count = { sold: 0, ordered: eaten ?? ticketQuantity(state, row.storeId, row.itemId, row.variantId) }
+  const isTable = (sale: SaleRow) => state.audit.some(({ refId, data }) => refId === sale.id && data?.tables)
   for (const sale of rowsBetween(state.sales, 'at', since)) {
     if (sale.type !== 'SALE' || sale.storeId !== row.storeId || !inDay(sale.at)) continue
     const voided = refundedSoFar(state, sale.id).some((refund) => refund.void && inDay(refund.at))
-    if (!voided) sold += countedIn(row, receiptUnits(sale.lines))
+    if (voided) continue
+    const quantity = countedIn(row, receiptUnits(sale.lines))
+    const seen = quantity > 0 && eaten !== undefined && isTable(sale)
+    count.sold = roundQuantity(count.sold + (seen ? orderedSince(count, quantity) : quantity))
   }
-  return roundQuantity(sold)
+  return { sold: count.sold, ...(count.ordered && { ordered: count.ordered }) }
 }
 
 function assertCount(value: unknown): number | null {
@@ -156,19 +163,21 @@ function assertCount(value: unknown): number | null {
 export interface PortionsLeft extends SoldAt {
   /** Null for as many as there are. */
   count: number | null
+  /** What its guests had of it on the tables, as the till knew them. */
+  ordered?: number
 }
 
 export function setPortions(state: State, command: Command<PortionsLeft>): void {
-  const data = allowKeys(command.data, [...TARGET_KEYS, 'count'], 'data')
+  const data = allowKeys(command.data, [...TARGET_KEYS, 'count', 'ordered'], 'data')
   const target = targetOf(state, data)
   const count = assertCount(data.count)
+  const ordered = data.ordered === undefined ? undefined : assertFiniteNumber(data.ordered, 'data.ordered', { min: 0 })
   const day = businessDay(state, target.storeId, command.at)
   const row = findOrAddRow(state, target)
   const { portions, portionsRemoved: removed } = row
   if (day && isNewer(command, portions?.setAt ?? removed?.at, portions?.setBy ?? removed?.by)) {
     const { at, id } = command
-    const ordered = ticketQuantity(state, target.storeId, target.itemId, target.variantId)
-    const counted = { day, initial: count ?? 0, sold: soldSince(state, row, day, at), ...(ordered && { ordered }) }
+    const counted = { day, initial: count ?? 0, ...countSince(state, row, day, at, ordered) }
     row.portions = count === null ? null : { ...counted, setAt: at, setBy: id }
     if (count === null) row.portionsRemoved = { at, by: id }
     else delete row.portionsRemoved
@@ -184,8 +193,8 @@ function countFor(state: State, row: AvailabilityRow, day: string | null, saleAt
 }
 
 /** Guests who pay take their order off what stood on the tables at the count; gives how much they ordered since. */
-function orderedSince(count: PortionCount, quantity: number, { ticketId }: PlainObject): number {
-  const before = ticketId ? Math.min(count.ordered ?? 0, quantity) : 0
+function orderedSince(count: Pick<PortionCount, 'ordered'>, quantity: number): number {
+  const before = Math.min(count.ordered ?? 0, quantity)
   if (before > 0) count.ordered = roundQuantity((count.ordered ?? 0) - before)
   return quantity - before
 }
@@ -205,7 +214,9 @@ export function recordSaleAvailability(state: State, sale: SaleRow, command: Com
     for (const row of rulingRows(state, sale.storeId, unit.itemId, unit.variantId)) {
       const count = countFor(state, row, day, sale.at)
       if (count) {
-        count.sold = roundQuantity(count.sold + orderedSince(count, unit.quantity, command.data))
+        count.sold = roundQuantity(
+          count.sold + (command.data.ticketId ? orderedSince(count, unit.quantity) : unit.quantity),
+        )
         const left = roundQuantity(count.initial - count.sold)
         if (left < 0) note(AUDIT_OVERSOLD, row, { left })
       }

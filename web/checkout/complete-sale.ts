@@ -1,4 +1,5 @@
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
+import { sum } from '../../shared/core/money.ts'
 import { listedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { rehearseSale } from '../../shared/sale/rehearse.ts'
@@ -10,7 +11,7 @@ import type { BasketController } from '../till/basket-contract.ts'
 import { onceSeen } from '../ui/once-seen.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import { moneyShift } from './drawer.ts'
-import { givenBack, payDue, setHeld } from './pay-amounts.ts'
+import { givenBack, ownChange, payDue, setHeld } from './pay-amounts.ts'
 import {
   firstGap,
   isManualQris,
@@ -294,10 +295,13 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
         awaited(open, asked)?.collect(asked, open, payPart)
         return
       }
+      // The sheet that showed it closes.
+      const change = sum(shares, (row) => ownChange(open, row))
       const amount = client.money(await deps.takeShares(open, shares))
       leaveSheet()
       client.render()
-      client.toast(t('ticketPay.done', { amount }))
+      const goesBack = change > 0 && `${t('checkout.change')} ${client.money(change)}`
+      client.toast([goesBack, t('ticketPay.done', { amount })].filter(Boolean).join(' · '))
     } catch (error) {
       if (open.held !== held) sheet.show(open)
       else sheet.drawRows()

@@ -34,10 +34,12 @@ test('who took money for a table that another till had joined and paid reads how
   const news = createRefusedNews(client as unknown as Client, () => {})
 
   const giveBack = 'Table 2 was already paid at another till. Give 15000 back'
-  expect(String(news.banner())).toContain(giveBack)
   page.basket.push({ itemId: 'tea' })
   expect(news.banner()).toBe(false)
   page.basket.pop()
+  expect(String(news.banner())).toContain(giveBack)
+  page.basket.push({ itemId: 'tea' })
+  expect(String(news.banner())).toContain(giveBack)
   client.envelope.rejected = resolveMoney([refused], 'r1', 'returned', 'ana', '')
   expect(news.banner()).toBe(false)
 

@@ -20,6 +20,7 @@ export function createRefusedNews(
   showRefused: () => unknown,
 ) {
   const told = new Set<string>()
+  let inSight: string[] = []
 
   /** What to do with the money of one refusal; empty where none was taken. */
   function textOf(row: RejectedRow): string {
@@ -48,11 +49,13 @@ export function createRefusedNews(
     }
   }
 
-  /** Stays until somebody settled it. Nothing moves under the fingers of who rings up: it waits for an empty basket. */
+  /** Stays until somebody settled it. Nothing moves under the fingers of who rings up: it comes with an empty basket. */
   function banner(): Markup | false {
-    const rows = unsettled().filter((row) => !isDrawerOnly(row) && Number(moneyTaken(row)?.amount) > 0)
+    const taken = unsettled().filter((row) => !isDrawerOnly(row) && Number(moneyTaken(row)?.amount) > 0)
+    if (!client.page.basket.length) inSight = taken.map(({ id }) => id)
+    const rows = taken.filter(({ id }) => inSight.includes(id))
     const [first] = rows
-    if (!first || client.page.basket.length) return false
+    if (!first) return false
     const amount = client.money(sum(rows, (row) => moneyTaken(row)?.amount ?? 0))
     const text = rows.length > 1 ? t('money.severalRefused', { count: rows.length, amount }) : textOf(first)
     return html`<div class="banner is-error" role="status">${uiIcon('alert')}<span>${text}</span><button type="button" class="ghost small" data-action="sync-status">${t('common.open')}</button></div>`

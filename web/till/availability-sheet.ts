@@ -1,4 +1,4 @@
-import { pausedUntil, portionsLeft } from '../../shared/catalogue/portions.ts'
+import { pausedUntil, portionsLeft, ticketQuantity } from '../../shared/catalogue/portions.ts'
 import { offsetOf } from '../../shared/catalogue/promotions.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
@@ -103,8 +103,10 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
 
   const pause = (until: string) =>
     send(() => client.command('availability.pause', { ...open, until }), t('avail.pausedToast'))
-  const setPortions = (count: number | null, done: string) =>
-    send(() => client.command('availability.portions', { ...open, count }), done)
+  function setPortions(count: number | null, done: string): Promise<void> {
+    const ordered = ticketQuantity(client.state, open.storeId, open.itemId)
+    return send(() => client.command('availability.portions', { ...open, count, ...(ordered && { ordered }) }), done)
+  }
 
   function pauseAtTime(): unknown {
     const until = nextInstant(typed('untilTime'))
