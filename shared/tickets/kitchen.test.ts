@@ -71,6 +71,10 @@ test('a dish goes to whoever ordered it, also once they moved and paid, and with
   expect(read(run(moved, save([tea], { id: 't5', ...nuts })))).toEqual(['Table 8', 'coffee', 'tea'])
 
   const later = { id: 'c', itemId: 'tea', quantity: 1, note: 'iced' }
+  const round = [coffee(2), tea, later]
+  const another = run(sent, save(round, { name: 'Table 8' }), send(), pay('t1', ...round))
+  expect(read(another)).toEqual(['Table 8', 'coffee', 'tea'])
+
   const allLeft = run(
     sent,
     save([coffee(2), tea, later]),

@@ -31,8 +31,11 @@ function follow(state: State, left: readonly LeftDish[], isIt: (row: LeftDish) =
   return paid && { paid }
 }
 
+/** Guests who paid where a slip says they sat: an earlier slip of theirs may bear the table that they had moved from. */
 const leftOf = (state: State, ticketId: string): LeftDish[] =>
-  rowsWith(state.kitchenOrders, 'ticketId', ticketId).flatMap(({ left = [] }) => left)
+  rowsWith(state.kitchenOrders, 'ticketId', ticketId).flatMap(({ left = [], ticketName }) =>
+    left.map((row) => (row.saleId ? { ticketName, ...row } : row)),
+  )
 
 function guestsOf(state: State, { ticketId, refTicketId }: KitchenOrder): Guests | undefined {
   const id = ticketId ?? refTicketId
