@@ -26,6 +26,10 @@ export const roundOf = ({ id, storeId }: { id?: unknown; storeId?: unknown }, li
   lines,
 })
 
+/** The open order that a whole table has joined. */
+export const joinedTo = ({ tickets }: Pick<State, 'tickets'>, ticketId: unknown): Ticket | undefined =>
+  tickets.find(({ joined }) => joined?.includes(ticketId as string))
+
 /**
  * Guests had what they ordered after their table was paid: that is an order of its own, as at a till that knew of the
  * payment. An earlier round may have opened it, and its guests have moved or grown in number since.
@@ -44,6 +48,8 @@ function asNextOrder(state: State, command: ClientCommand): ClientCommand {
   if (ticketsHolding(state, data.id, takenOff).length) return command
   if (!added.length) return command
   const lines = type === 'ticket.save' ? added.map(({ discount: _given, ...dish }) => dish) : added
+  const whole = open ? undefined : joinedTo(state, data.id)
+  if (whole) return { ...command, type: 'ticket.lines.add', data: roundOf(whole, lines) }
   const guests = guestsOf(open ?? (data as Partial<Ticket>))
   const customer = data.customerId != null && { customerId: data.customerId }
   return { ...command, type: 'ticket.lines.add', data: { ...guests, ...customer, ...roundOf(data, lines), id } }

@@ -490,3 +490,13 @@ test('what was taken off an order before the shop heard of it is taken off once'
   const late = orderAsItFits(now, order, 'TICKET_ADD_CONFLICT')
   expect(dishes(ticket(run(now, { ...late, id: 'late' })).lines)).toContainEqual(['coffee', 2])
 })
+
+test('what a late till ordered for a table that joined another one stands on the bill of both', () => {
+  const other = command('ticket.save', { id: 'u', name: 'Table 8', lines: [{ ...line('cake'), id: 'c' }] })
+  const join = command('ticket.merge', { ids: ['u', 't'], targetId: 'u' })
+  const joined = run(cafe(), open({ ...line('coffee'), id: 'a' }), other, join)
+  const round = add({ ...line('cake'), id: 'b' }) as ClientCommand
+  expect(refusal(() => run(joined, round))).toContain('TICKET_CLOSED')
+  const { tickets } = run(joined, { ...orderAsItFits(joined, round, 'TICKET_CLOSED'), id: 'late' })
+  expect(tickets.map(({ id, lines }) => [id, lines.length])).toEqual([['u', 3]])
+})

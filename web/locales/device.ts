@@ -68,6 +68,11 @@ export const device = {
     id: '{tables}: sudah dibayar di kasir lain. Yang dipesan di sini setelahnya menjadi pesanan baru, belum dibayar.',
     fr: '{tables} : payé à une autre caisse entre-temps. Ce qui a été commandé ici depuis y est une nouvelle commande, à payer.',
   },
+  'sync.joinedOrder': {
+    en: '{table} has joined {whole} meanwhile. What was ordered here since is on that bill.',
+    id: '{table} sudah digabung ke {whole}. Yang dipesan di sini setelahnya masuk ke tagihan itu.',
+    fr: '{table} a rejoint {whole} entre-temps. Ce qui a été commandé ici depuis est sur cette addition.',
+  },
   'sync.prefixRenumbered': {
     en: {
       one: 'This till’s receipt prefix: {prefix}. {count} pending sale renumbered and sent again, nothing to do.',

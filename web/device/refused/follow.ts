@@ -1,6 +1,7 @@
 import { findById } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
+import { joinedTo } from '../../../shared/tickets/late-order.ts'
 import { t } from '../../i18n.ts'
 import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
 import { isLateRound, pastRefusals, toFollow, withoutRefusals } from './past-refusals.ts'
@@ -68,9 +69,13 @@ export function createFollowing(deps: FollowDeps) {
     const envelope = getEnvelope() as Envelope
     const rows = toFollow(envelope, now()).filter((row) => !awaitsTable(envelope, row))
     for (const { id } of rows) await requeue(id, {}, true)
+    const late = new Map(
+      rows.filter(isLateRound).map(({ table, command }) => [table, joinedTo(envelope.state, command.data.id)?.name]),
+    )
     // Its guests may have gone, and what they had since is to be paid.
-    const tables = [...new Set(rows.filter(isLateRound).flatMap(({ table }) => table ?? []))].join(', ')
-    if (tables) toast(t('sync.nextOrder', { tables }))
+    const paid = [...late].flatMap(([table, whole]) => (table && !whole ? table : []))
+    if (paid.length) toast(t('sync.nextOrder', { tables: paid.join(', ') }))
+    for (const [table, whole] of late) if (table && whole) toast(t('sync.joinedOrder', { table, whole }))
     return refusals().length < before
   }
 
