@@ -4,9 +4,9 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
-import { openSession, priceAnew } from './open-session.ts'
+import { openAgain, openSession, priceAnew } from './open-session.ts'
 import { changeMethod } from './pay-amounts.ts'
-import { addRow, type PayExtra, type PayMethod } from './pay-session.ts'
+import { addRow, type PayExtra, type PayMethod, savedSheet } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
 
 test('a fee changed while the basket is open holds for the next one, and a new method waits for it', () => {
@@ -72,4 +72,24 @@ test('who pays more than their share by transfer leaves the next guest less to p
   Object.assign(session.rows[0] as object, { amount: 120_000 })
   Object.assign(session.rows[1] as object, { amount: 0 })
   expect(payFigures(session)).toMatchObject({ remaining: 0, change: 0, over: 20_000 })
+})
+
+test('of an order that changed, what a guest has paid stays, and their dishes are no longer the same', () => {
+  const client = { state: shop(), page: createPageMemory(), uid: () => 's1', now: () => NOON } as Client
+  const opening = (quantity: number) => ({
+    payload: { lines: [{ itemId: 'coffee', quantity }] },
+    catalog: client.state,
+    extras: [],
+  })
+  const session = openSession(client, opening(4))
+  const [row] = session.rows
+  if (!row) throw new Error('no payment')
+  const part = { label: 'Budi', lineShares: [{ lineId: 1, quantity: 2 }] }
+  Object.assign(row, { amount: 50_000, share: 50_000, part, attempt: { id: 'a1', amount: 50_000 } })
+  const again = openAgain(client, opening(3), savedSheet(session, row))
+  expect(again.rows).toMatchObject([
+    { amount: 50_000, share: null, part: { label: 'Budi' } },
+    { amount: 25_000, share: null },
+  ])
+  expect(again.rows[0]?.part).not.toHaveProperty('lineShares')
 })

@@ -17,6 +17,7 @@ import {
   isSettled,
   type PayExtra,
   type PayMethod,
+  type PayRow,
   type PaySession,
   providerOf,
   rowMethod,
@@ -111,6 +112,11 @@ export function keptClock({ now }: Pick<Client, 'now'>, pricedAt: string): strin
   return new Date(Math.max(oldest, Date.parse(pricedAt))).toISOString()
 }
 
+/** The money of a guest whose share was one of another bill. */
+function unshared({ part, ...row }: PayRow): PayRow {
+  return { ...row, share: null, part: part?.label ? { label: part.label } : null, partText: part?.label ?? '' }
+}
+
 /**
  * A payment goes on after its page was closed, or its till has died. What came in stays, with the payment that may still
  * come; where the order has changed, the rest is asked for anew.
@@ -118,11 +124,12 @@ export function keptClock({ now }: Pick<Client, 'now'>, pricedAt: string): strin
 export function openAgain(client: SessionClient, opening: Opening, before: SavedSheet): PaySession {
   const { saleId, externalRef, printReceipt, rowId } = before
   const openedAt = (pricedAt: string) => openSession(client, opening, { saleId, pricedAt })
-  const kept = openedAt(keptClock(client, before.pricedAt))
-  const holds = payDue(kept) === before.due || isPricedNow(client, before.pricedAt)
-  const session = holds ? kept : openedAt(client.now())
+  const asTold = openedAt(keptClock(client, before.pricedAt))
+  const holds = payDue(asTold) === before.due || isPricedNow(client, before.pricedAt)
+  const session = holds ? asTold : openedAt(client.now())
   const isSame = payDue(session) === before.due
-  const rows = before.rows.filter((row) => isSame || isSettled(row) || row.id === rowId)
+  const kept = before.rows.filter((row) => isSame || isSettled(row) || row.id === rowId)
+  const rows = isSame ? kept : kept.map(unshared)
   Object.assign(session, { externalRef, printReceipt, rows })
   const [method] = session.methods
   const rest = isSame || !method ? undefined : addRow(session, method.id)

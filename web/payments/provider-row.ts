@@ -217,7 +217,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       if (isSettled(row) && isPaidElsewhere(session)) return tooMuch(row, session)
       const seen = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
       const isOver = rowAttempt(row) !== null && payFigures(session).over > 0
-      return html`${rowAttempt(row) && tag(seen, 'green')}${isOver && moreThanDue(row)}`
+      if (isOver) return html`<div class="pay-proof">${tag(seen, 'green')}${moreThanDue(row)}</div>`
+      return html`${rowAttempt(row) && tag(seen, 'green')}`
     },
     headline(session) {
       const amount = givenBack(session)
