@@ -96,8 +96,11 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     const tip = tipOf(row)
     const store = findById(client.state.stores, page.activeStore)
     const change = changeOf(session, row)
-    const suggestions = tipSuggestions(collected(session, row), store?.tipSuggestions).filter(
-      (amount) => amount <= session.priced.sale.total && amount !== change,
+    // Nobody is proposed a tip above what they pay.
+    const own = collected(session, row)
+    const most = Math.min(own, session.priced.sale.total)
+    const suggestions = tipSuggestions(own, store?.tipSuggestions).filter(
+      (amount) => amount <= most && amount !== change,
     )
     const typed = tip.typed || (tip.amount > 0 && ![...suggestions, change].includes(tip.amount))
     const isPicked = (amount: number) => tip.amount === amount && !tip.typed
