@@ -66,10 +66,14 @@ test('an agency reads for each line what it pays, and for which guest', () => {
     accountStatement(state, id).lines.map((line) => [lineTitle(line, words), lineDetail(line, words), line.amount])
   expect(read('agency')).toEqual([
     ['charge A-1', 'from Villa 3 (Anna Weber) · 2× Night', 200],
-    ['refund A-1', 'Night', -100],
+    ['refund A-1', 'from Villa 3 (Anna Weber) · Night', -100],
     ['charge', 'Snorkelling', 50],
     ['carry', 'from Villa 3 (Anna Weber) · Voucher 118', 10],
     ['settlement', 'Cash', -60],
   ])
-  expect(read('villa').at(-1)).toEqual(['carry', 'to Bali Tours · Voucher 118', -10])
+  // Nights that the agency pays stand on no guest's bill.
+  expect(read('villa')).toEqual([
+    ['charge A-1', 'Tea', 10],
+    ['carry', 'to Bali Tours · Voucher 118', -10],
+  ])
 })

@@ -46,14 +46,17 @@ function receiptNumberOf(state: State, id: string | null | undefined): string {
   return (row && 'number' in row ? row.number : valueById(state.history?.numbers, id ?? '')) ?? ''
 }
 
-/** What a receipt charged to an account: the goods of the categories that were sent on to it, or all of them. */
+/** What a receipt charged to an account, or a refund gave back to it: without the goods that another one pays. */
 function ofReceipt(state: State, row: ReceiptRow, accountId: string): LineAbout {
   const sale = effectiveSale(state, row)
-  const parts = sale.payments.filter((payment) => rowAccount(sale, payment) === accountId)
+  const original = row.type === 'REFUND' ? rowById(state.sales, row.originalSaleId) : undefined
+  const { payments } = original ? effectiveSale(state, original) : sale
+  const parts = payments.filter((payment) => rowAccount(sale, payment) === accountId)
   const sentOn = parts.length > 0 && parts.every((payment) => payment.routedFrom)
-  const categories = parts.flatMap((payment) => payment.routeCategoryIds ?? [])
+  const routed = sentOn ? parts : payments.filter(({ routedFrom }) => routedFrom === accountId)
+  const categories = routed.flatMap(({ routeCategoryIds = [] }) => routeCategoryIds)
   const goods: Goods[] = [
-    ...(sale.lines ?? []).filter(({ categoryId }) => !sentOn || categories.includes(categoryId ?? '')),
+    ...(sale.lines ?? []).filter(({ categoryId }) => categories.includes(categoryId ?? '') === sentOn),
     ...(sale.valueLines ?? []).map(({ name }) => ({ name, quantity: 1 })),
   ]
   const own = findAccount(state, accountId)?.customerId

@@ -29,6 +29,8 @@ export interface ReviewRow {
   required: boolean
   missing: boolean
   status: ReviewStatus
+  /** Who paid off what they owed: that has no number of its own. */
+  payer?: string
 }
 
 export interface ReviewFilter {
@@ -47,6 +49,8 @@ type Receipt = SaleRow | Settlement
 const timeOf = ({ createdAt, at, date }: { createdAt?: string; at?: string; date?: string }) =>
   createdAt ?? at ?? date ?? ''
 
+const payerOf = (row: Settlement): string => ('accountName' in row && row.accountName) || row.customerName
+
 function rowsOfReceipt(
   state: Pick<ReviewState, 'paymentProofs' | 'saleCustomers'>,
   receipt: Receipt,
@@ -57,10 +61,11 @@ function rowsOfReceipt(
   const { id, storeId } = receipt
   const at = timeOf(receipt)
   const number = ('number' in receipt && receipt.number) || id.slice(-8)
+  const payer = receipt.type === 'SETTLEMENT' ? payerOf(receipt) : ''
   return (receipt.payments ?? []).map(({ methodId, name, type, amount }, index): ReviewRow => {
     const { photos, label, tags, required, missing } = proofs[index] as EffectiveProof
     // Written out: copying parts together takes longer than all the rest.
-    return {
+    const row: ReviewRow = {
       key: `${id}:${index}`,
       saleId: id,
       number,
@@ -79,6 +84,8 @@ function rowsOfReceipt(
       missing,
       status,
     }
+    if (payer) row.payer = payer
+    return row
   })
 }
 
@@ -134,8 +141,8 @@ export const proofBusinessDay = (instant: string): string => (instant ? zonedDay
 export const missesTransfer = ({ type, missing, status }: ReviewRow): boolean =>
   type === 'transfer' && missing && status !== 'voided'
 
-function finds({ label, number, name, tags }: ReviewRow, wanted: string): boolean {
-  return [label ?? '', number, name, ...tags].some((text) => text.toLowerCase().includes(wanted))
+function finds({ label, number, payer = '', name, tags }: ReviewRow, wanted: string): boolean {
+  return [label ?? '', number, payer, name, ...tags].some((text) => text.toLowerCase().includes(wanted))
 }
 
 export function filterPaymentRows(rows: readonly ReviewRow[], filter: ReviewFilter): ReviewRow[] {

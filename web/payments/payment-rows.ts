@@ -13,10 +13,10 @@ const NEWEST = 25
 export const r = (key: string, params?: TextParams) => t(`payrev.${key}` as TextKey, params)
 
 export function paymentRow(row: ReviewRow, money: Client['money']): Markup {
-  const { saleId, number, name, at, label, tags, amount, photos, missing, status } = row
+  const { saleId, number, payer = number, name, at, label, tags, amount, photos, missing, status } = row
   const chip = missing ? tag(r('missingChip'), 'orange') : photos > 0 && tag(r('photos', { n: photos, count: photos }))
   return listRow({
-    title: html`${number} <span class="payment-method">· ${name}</span>`,
+    title: html`${payer} <span class="payment-method">· ${name}</span>`,
     subtitle: [formatDate(at), label, tags.join(', ')].filter(Boolean).join(' · '),
     trailing: html`<span class="payment-end"><b class="amount">${money(amount)}</b><span>${chip}${status !== 'ok' && tag(r(status))}</span></span>`,
     action: 'receipt',
