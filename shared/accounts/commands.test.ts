@@ -6,7 +6,7 @@ import { accountDuesOf } from './dues.ts'
 import { receivableBalance, settlementPieces } from './ledger.ts'
 import { findAccount } from './model.ts'
 import type { AccountPost } from './rows.ts'
-import { migrateAccountPayments } from './settle.ts'
+import { joinPayments, migrateAccountPayments } from './settle.ts'
 import { accountStatement, entriesCsv, receivablesCsv, receivablesReport } from './statement.ts'
 
 const tab = { id: 'tab', name: 'Tab', type: 'account' as const, active: true }
@@ -143,6 +143,9 @@ test('a master pays for its group, the oldest charge first, and each account get
   const [first, second] = lastSettlements(state, 2)
   expect(first).toMatchObject({ id: 'S', accountId: 'a', groupId: 'S', amount: 100_000, tendered: 100_000, change: 0 })
   expect(second).toMatchObject({ id: 'S:2', accountId: 'b', amount: 50_000, tendered: 100_000, change: 50_000 })
+  // Their receipt names the money as it was handed over.
+  const paid = joinPayments(lastSettlements(state, 2).flatMap(({ payments }) => payments))
+  expect(paid).toMatchObject([{ methodId: 'cash', amount: 150_000, tendered: 200_000 }])
   const byCard = run(owing, settle('agency', 150_000, { payments: [{ methodId: 'card', amount: 150_000 }] }))
   expect(lastSettlements(byCard, 2).map((row) => row.surcharge)).toEqual([2_000, 1_000])
   expect(refusal(() => run(owing, settle('agency', 200_001)))).toContain('due by the group "agency"')

@@ -182,6 +182,22 @@ export function splitPayments(payments: readonly PaymentRow[], amounts: readonly
   return parts
 }
 
+/** Parts of payments as they were handed over: each way to pay once. */
+export function joinPayments(parts: readonly PaymentRow[]): PaymentRow[] {
+  const ways = new Map<string, PaymentRow>()
+  for (const part of parts) {
+    const way = `${part.methodId} ${part.reference ?? ''}`
+    const { amount, tendered = amount, surcharge = 0 } = ways.get(way) ?? { amount: 0 }
+    ways.set(way, {
+      ...part,
+      amount: amount + part.amount,
+      tendered: tendered + (part.tendered ?? part.amount),
+      surcharge: surcharge + (part.surcharge ?? 0),
+    })
+  }
+  return [...ways.values()]
+}
+
 interface GroupShare {
   account: Account
   balance: number

@@ -1,4 +1,5 @@
 import { settlementById, settlementPieces } from '../../shared/accounts/ledger.ts'
+import { joinPayments } from '../../shared/accounts/settle.ts'
 import { promotionLabel } from '../../shared/catalogue/promotions.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -49,7 +50,11 @@ function settlementRecord(state: State, id: string): ReceiptRecord | null {
   const groupId = 'groupId' in row ? row.groupId : undefined
   const pieces = groupId ? settlementPieces(state).filter((piece) => piece.groupId === groupId) : [row]
   const [amount, change] = [sum(pieces, (piece) => piece.amount), sum(pieces, (piece) => piece.change)]
-  const { note, balanceAfter, ...paid } = { ...row, change, payments: pieces.flatMap((piece) => piece.payments) }
+  const { note, balanceAfter, ...paid } = {
+    ...row,
+    change,
+    payments: joinPayments(pieces.flatMap((piece) => piece.payments)),
+  }
   const who = 'accountName' in row && !row.customerId ? row.accountName : ''
   const { t, money } = receiptWords(state.settings)
   const left = !groupId && `${t('account.balanceAfter')}: ${money(balanceAfter)}`

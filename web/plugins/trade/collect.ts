@@ -116,12 +116,11 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
   function collect(accountId: string): void {
     const { state, page } = client
     const account = findAccount(state, accountId)
+    const own = { label: account?.label ?? '', balance: receivableBalance(state, accountId) }
     // Whoever pays for a group pays the oldest of all its bills.
     const group = groupBalance(state, accountId)
-    const owed = group
-      ? [group.own, ...group.members.map(({ balance }) => balance)]
-      : [receivableBalance(state, accountId)]
-    const due = sum(owed, (balance) => Math.max(0, balance))
+    const owed = [own, ...(group?.members ?? [])].filter(({ balance }) => balance > 0)
+    const due = sum(owed, ({ balance }) => balance)
     if (!account || due <= 0) throw new Error(t('account.nothingDue'))
     const payer = account.kind === 'customer' && account.customerId ? { customerId: account.customerId } : { accountId }
     const methods = state.paymentMethods.filter(
@@ -196,6 +195,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
 
     const body = html`<div class="collect">
       <p class="collect-due"><span>${t('account.balanceDue')}</span><b class="amount">${money(due)}</b></p>
+      ${owed.length > 1 && listGroup(owed.map(({ label, balance }) => listRow({ title: label, trailing: money(balance) })))}
       ${field('amount', t('plugin.trade.amount'), due, 'number', { required: true, min: 1, max: due, step: 1 })}
       ${methodChoice('methodId', methods)}
       <div class="collect-proof" ${attributes({ id: 'collect-proof' })}>${proofPart()}</div>

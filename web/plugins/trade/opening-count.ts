@@ -4,6 +4,7 @@ import type { Item } from '../../../shared/schemas/items.ts'
 import { pooledAt, stockOf } from '../../../shared/stock/ledger.ts'
 import { codeEntry } from '../../../shared/stock/stock-entries.ts'
 import type { Client } from '../../app/client.ts'
+import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { formatNumber, t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'
 import { fill, html, type Markup } from '../../ui/html.ts'
@@ -14,7 +15,7 @@ import '../../ui/styles/trade.css'
 
 /** What lies in the shop, counted once: it starts from what is known, and only what differs is sent. */
 
-type CountClient = Pick<Client, 'state' | 'page' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+type CountClient = HearingClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
 
 /** Tells an opening count from later ones in the ledger, whatever the language. */
 const OPENING = 'Opening physical inventory'
@@ -50,6 +51,8 @@ export function openOpeningCount(
 
   const held = ({ item, variantId }: Slot) => stockOf(findById(client.state.items, item.id) ?? item, storeId, variantId)
 
+  const stepOf = (slot: Slot) => countStep(slot.item.soldByWeight || !Number.isInteger(held(slot)))
+
   /** Those that match, and before them the one that was scanned. */
   function rows(query: string, scanned?: Slot): Markup {
     const asked = query.trim().toLowerCase()
@@ -61,7 +64,7 @@ export function openOpeningCount(
       const known = typed.get(at) ?? Math.max(0, held(slot))
       return field(`slot${at}`, item.unit ? `${name} · ${item.unit}` : name, known, 'number', {
         min: 0,
-        step: countStep(item.soldByWeight || !Number.isInteger(held(slot))),
+        step: stepOf(slot),
       })
     })
     const rest = found.length > SHOWN && t('list.ofTotal', { shown: SHOWN, total: formatNumber(found.length) })
@@ -99,15 +102,19 @@ export function openOpeningCount(
   }
 
   const submit = async () => {
-    const counted = slots.map((slot, at) => {
+    const counted = (slot: Slot, at: number): number => {
       const text = typed.get(at)?.trim()
-      return { slot, quantity: text ? Number(text) : Math.max(0, held(slot)) }
-    })
-    const wrong = counted.find(({ quantity }) => !Number.isFinite(quantity) || quantity < 0)
-    if (wrong) throw new Error(`${wrong.slot.name}: ${t('plugin.trade.quantityInvalid')}`)
+      return text ? Number(text) : Math.max(0, held(slot))
+    }
+    const isWrong = (slot: Slot, quantity: number) =>
+      !(quantity >= 0) || (stepOf(slot) === 1 && !Number.isInteger(quantity))
+    const wrong = slots.find((slot, at) => isWrong(slot, counted(slot, at)))
+    if (wrong) throw new Error(`${wrong.name}: ${t('plugin.trade.quantityInvalid')}`)
+    // Two may count at once: what the other one found isn't added a second time.
+    await hearOthers(client)
     // What was sent before a refusal is right already: the next try sends the rest.
-    for (const { slot, quantity: now } of counted) {
-      const quantity = roundQuantity(now - held(slot))
+    for (const [at, slot] of slots.entries()) {
+      const quantity = roundQuantity(counted(slot, at) - held(slot))
       const { item, variantId } = slot
       const of = { itemId: item.id, ...(variantId && { variantId }), storeId }
       if (quantity) await client.command('stock.adjust', { ...of, quantity, reason: OPENING })

@@ -1,5 +1,6 @@
 import { countedItems } from '../../../shared/plugins/trade/figures.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
+import type { HearingClient } from '../../app/hear-others.ts'
 import type { Screen } from '../../app/screen.ts'
 import { t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'
@@ -12,10 +13,8 @@ import { runsShop } from './ways.ts'
 
 /** Two things that a shop does once: it counts what lies there, and says what that cost. */
 
-type OpeningClient = Pick<
-  Client,
-  'state' | 'page' | 'role' | 'command' | 'showModal' | 'closeModal' | 'render' | 'navigate' | 'toast'
->
+type OpeningClient = HearingClient &
+  Pick<Client, 'state' | 'role' | 'command' | 'showModal' | 'closeModal' | 'render' | 'navigate' | 'toast'>
 
 export function createOpeningSheets(client: OpeningClient, { document }: { document: Document }) {
   const { page } = client

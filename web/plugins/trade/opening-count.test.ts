@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { command, item, run, shop } from '../../../shared/testing/shop.ts'
+import type { SubmitHandler } from '../../app/client.ts'
+import { openOpeningCount } from './opening-count.ts'
+
+test('what two people count at once lies there once, and what nobody typed stays as it was', async () => {
+  const adjust = (itemId: string, quantity: number) => command('stock.adjust', { itemId, quantity, reason: 'x' })
+  let state = run(
+    shop({ items: ['cement', 'nails'].map((id) => item(id, 100, { trackStock: true })) }),
+    adjust('nails', 3),
+  )
+  let submit: SubmitHandler | null = null
+  let type = (_field: HTMLInputElement): unknown => undefined
+  const client = {
+    get state() {
+      return state
+    },
+    page: { activeStore: 'main' },
+    networkDown: () => false,
+    // The other one has sent the same shelf meanwhile.
+    sync: async () => {
+      state = run(state, adjust('cement', 40))
+    },
+    command: async (type: string, data: object) => {
+      state = run(state, command(type as 'stock.adjust', data as never))
+    },
+    showModal: (
+      _title: string,
+      _body: unknown,
+      handler: SubmitHandler,
+      { input }: { input: Array<{ run: typeof type }> },
+    ) => {
+      submit = handler
+      type = input.at(-1)?.run ?? type
+    },
+    closeModal: () => undefined,
+    render: () => undefined,
+  }
+  openOpeningCount(client as never, { document: {} as Document, done: async () => undefined })
+  type({ name: 'slot0', value: '40' } as HTMLInputElement)
+  await (submit as unknown as SubmitHandler)({} as HTMLFormElement)
+  expect(state.items.map(({ stockByStore }) => stockByStore?.main)).toEqual([40, 3])
+})
