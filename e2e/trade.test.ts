@@ -49,6 +49,8 @@ test('a hardware store sells on account, collects on Friday, and its owner sees 
   await sheet(phone)
     .getByLabel(/^Semen/)
     .fill('40')
+  // On to the next, and not the end of the count.
+  await phone.keyboard.press('Enter')
   await sheet(phone).getByRole('searchbox').fill('paku')
   await sheet(phone).getByLabel(/^Paku/).fill('12,5')
   await confirm(phone, 'Confirm the count')

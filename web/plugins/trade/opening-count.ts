@@ -53,11 +53,12 @@ export function openOpeningCount(
 
   const stepOf = (slot: Slot) => countStep(slot.item.soldByWeight || !Number.isInteger(held(slot)))
 
-  /** Those that match, and before them the one that was scanned. */
+  /** Those that match: first the one that was scanned, or what was counted so far. */
   function rows(query: string, scanned?: Slot): Markup {
     const asked = query.trim().toLowerCase()
     const matching = [...slots.entries()].filter(([, { name }]) => name.toLowerCase().includes(asked))
-    const found = matching.sort(([, one], [, other]) => Number(other === scanned) - Number(one === scanned))
+    const isFirst = ([at, slot]: [number, Slot]) => Number(scanned ? slot === scanned : !asked && typed.has(at))
+    const found = matching.sort((one, other) => isFirst(other) - isFirst(one))
     const drawn = found.slice(0, SHOWN).map(([at, slot]) => {
       const { name, item } = slot
       // What was sold before anybody counted may stand below zero.
@@ -140,6 +141,14 @@ export function openOpeningCount(
         on: SEARCH,
         run({ value }) {
           if (!scan(value, { lenient: true })) document.querySelector<HTMLElement>(`#modal-root ${ROWS} input`)?.focus()
+          return true
+        },
+      },
+      {
+        // On to the next goods: the count is confirmed once, by its button.
+        on: `${ROWS} input`,
+        run() {
+          search()?.select()
           return true
         },
       },
