@@ -99,7 +99,7 @@ export function deviceAccounts(
 ): AccountRow[] {
   const owes = (id: string) => Boolean(balances ? balances.get(id) : receivableBalance(state, id))
   return (state.accounts ?? []).filter((row) => {
-    const justLeft = since !== null && String(row.closedAt) >= since
+    const justLeft = since !== null && (row.closedAt ?? '') >= since
     if (row.status === 'closed' && !justLeft && !owes(row.id)) return false
     const shops = row.kind === 'customer' ? [] : row.storeIds
     return shops.includes(storeId) || (shops.length === 0 && !THIRD_PARTIES.includes(row.kind))

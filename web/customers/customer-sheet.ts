@@ -1,6 +1,11 @@
 import { aboutMove } from '../../shared/accounts/about-line.ts'
 import { accountDuesOf, agedDues } from '../../shared/accounts/dues.ts'
-import { type ReceivableMove, receivableBalance, receivableMoves } from '../../shared/accounts/ledger.ts'
+import {
+  type ReceivableMove,
+  receivableBalance,
+  receivableMoves,
+  settlementById,
+} from '../../shared/accounts/ledger.ts'
 import { customerAccountId } from '../../shared/accounts/model.ts'
 import { overdueOf } from '../../shared/accounts/statement.ts'
 import { rowById } from '../../shared/core/row-index.ts'
@@ -84,9 +89,8 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
     const moves = all.filter(({ at }) => at >= since)
     const rest = moves.length < MAX_ROWS && moves.length < all.length
     const row = (move: ReceivableMove) => {
-      const about = aboutMove(state, move)
-      const line = { ...move, ...(about && { about }) }
-      const receipt = rowById(state.sales, move.id) ?? rowById(state.accountPayments, move.id)
+      const line = { ...move, about: aboutMove(state, move) ?? {} }
+      const receipt = rowById(state.sales, move.id) ?? settlementById(state, move.id)
       return listRow({
         title: lineTitle(line, t),
         subtitle: [formatDate(move.at), lineDetail(line, t)].filter(Boolean).join(' · '),
