@@ -91,10 +91,10 @@ export function createSaleTable(client: SaleTableClient) {
     },
     {
       label: t('sales.payment'),
-      cell: (sale) =>
-        effectivePayments(client.state, sale)
-          .map((row) => methodName(client.state, row) || '—')
-          .join(' + '),
+      cell(sale) {
+        const names = effectivePayments(client.state, sale).map((row) => methodName(client.state, row) || '—')
+        return [...new Set(names)].join(' + ')
+      },
     },
     {
       label: t('common.total'),
