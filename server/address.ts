@@ -36,8 +36,8 @@ export function askedFrom({ headers, socket, method }: IncomingMessage, folder: 
   if (!(isHere || isOpen) || !LOOPBACK.test(socket.remoteAddress ?? '')) {
     refuse(403, 'ORIGIN_DENIED', 'This server answers at the address of its shop only')
   }
-  const origins = [isHere && host.host, open?.host]
-  if (method !== 'GET' && headers.origin && !origins.includes(hostOf(headers.origin)?.host)) {
+  const origins = [isHere && `http://${host.host}`, open?.origin]
+  if (method !== 'GET' && headers.origin && !origins.includes(headers.origin)) {
     refuse(403, 'ORIGIN_DENIED', 'This address may not use the server')
   }
   // What a caller claims of itself stands before what the proxy adds.

@@ -69,11 +69,13 @@ function decoded(path: string): string {
 
 export function clientFiles(folder: string) {
   const files = readFiles(folder)
+  const deepest = Math.max(...[...files.keys()].map((name) => name.split('/').length))
 
   /** The application may stand in a folder of its own, and its pages ask for what stands beside them. */
   function find(url: string): File | undefined {
     const [path = '', query = ''] = url.split('?')
-    const parts = decoded(path).split('/').slice(1)
+    // No more of them than a file has: an address of a thousand slashes would hold up every till.
+    const parts = decoded(path).split('/').slice(1).slice(-deepest)
     for (const at of parts.keys()) {
       const name = parts.slice(at).join('/')
       const found = files.get(name) ?? (name && files.get(`${name}.html`))

@@ -215,17 +215,10 @@ test('patience finds no PIN, and keeps nobody else from signing in', async () =>
   expect((await other('POST /api/staff/grant', signIn))[0]).toBe(200)
 })
 
-test('wrong codes for a customer’s display stop nobody who types the right one, and find none', async () => {
+test('wrong codes for a customer’s display stop nobody who types the right one', async () => {
   const { till, browser } = await openTill()
   const claim = async (code: unknown) => (await browser()('POST /api/display/claim', { code }))[0]
-  const newCode = async () => (await till('POST /api/display/pair', { tillId: 'till-1' }))[1].code
-  const guess = async (times: number) => {
-    for (let turn = 0; turn < times; turn++) await claim('AAAAAA')
-  }
-  const first = await newCode()
-  await guess(50)
-  expect(await claim(first)).toBe(200)
-  const second = await newCode()
-  await guess(1_000)
-  expect([await claim(second), await claim(await newCode())]).toEqual([404, 200])
+  const [, { code }] = await till('POST /api/display/pair', { tillId: 'till-1' })
+  for (let turn = 0; turn < 1_000; turn++) await claim('AAAAAAA')
+  expect([await claim(code), await claim(code)]).toEqual([200, 404])
 })

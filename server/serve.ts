@@ -12,7 +12,13 @@ import type { Outside } from './shop.ts'
 
 const SECOND = 1_000
 /** An idle connection holds nobody up, and goes. */
-const PATIENCE = { headersTimeout: 15 * SECOND, requestTimeout: 300 * SECOND, connectionsCheckingInterval: 5 * SECOND }
+const PATIENCE = {
+  headersTimeout: 15 * SECOND,
+  requestTimeout: 300 * SECOND,
+  connectionsCheckingInterval: 5 * SECOND,
+  // Longer than a proxy keeps one for its next request: it would send a sale into one that just closed.
+  keepAliveTimeout: 180 * SECOND,
+}
 
 interface Place {
   /** The file that the shop is in. */

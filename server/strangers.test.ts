@@ -64,7 +64,7 @@ interface Reply {
 
 const send = (method: string, path: string, headers: Record<string, string>, body = ''): Promise<Reply> =>
   new Promise((resolve, reject) => {
-    const asked = request(new URL(path, server.here), { method, headers }, async (answer) => {
+    const asked = request(server.here, { path, method, headers }, async (answer) => {
       const parts = await answer.toArray()
       resolve({
         status: answer.statusCode,
@@ -81,10 +81,18 @@ test.each([
   ['this computer', 'localhost', 'http://localhost', 200, false],
   ['another name that points here', 'evil.example', 'https://evil.example', 403, false],
   ['a page of another site', 'kasir.example', 'https://evil.example', 403, false],
+  ['a frame without an origin', 'localhost', 'null', 403, false],
 ])('a browser signs in by %s', async (_name, host, origin, status, isSecure) => {
   const hop = isSecure ? { 'x-forwarded-for': '1.2.3.4, 10.0.0.5' } : {}
   const found = await send('POST', '/api/session', { host, origin, ...hop }, JSON.stringify({ token: ownerKey }))
   expect([found.status, found.cookie.endsWith('; Secure')]).toEqual([status, isSecure])
+})
+
+test('addresses without end, or with the name of something else, hold up nobody', async () => {
+  const began = performance.now()
+  for (let turn = 0; turn < 20; turn++) await send('GET', '/'.repeat(15_000), {})
+  expect(performance.now() - began).toBeLessThan(2_000)
+  expect((await send('GET', '/constructor', {})).text).toBe('the till')
 })
 
 test('codes lead to the address of the shop, also when they are made on its own computer', async () => {

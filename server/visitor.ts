@@ -4,8 +4,17 @@ const BROWSERS = ['Edg', 'OPR', 'Firefox', 'Chrome', 'Safari']
 const BROWSER_NAMES: Record<string, string> = { Edg: 'Edge', OPR: 'Opera' }
 const SYSTEMS = ['Android', 'iPhone', 'iPad', 'Windows', 'Mac OS', 'Linux']
 
+const GROUPS = 8
+const OF_NETWORK = 4
+
 /** Whoever has one address of the newer kind has a whole network of them. */
-export const callerOf = (ip: string): string => (ip.startsWith('::') ? ip : ip.split(':').slice(0, 4).join(':'))
+export function callerOf(ip: string): string {
+  if (!ip.includes(':') || ip.startsWith('::')) return ip
+  // Zeros in the middle may be left out.
+  const [first = [], last = []] = ip.split('::').map((part) => part.split(':'))
+  const zeros = Array<string>(GROUPS - first.length - last.length).fill('0')
+  return [...first, ...zeros, ...last].slice(0, OF_NETWORK).join(':')
+}
 
 /** A browser as its owner would name it, "Chrome · Windows", and enough of its address to recognise a place. */
 export function visitorOf(userAgent: string, ip: string): Visitor {

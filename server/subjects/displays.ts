@@ -3,10 +3,9 @@ import { type Call, type Routes, refuse, textOf } from '../call.ts'
 import { issue, typedCode } from '../secrets.ts'
 import { keep, type Shop } from '../shop.ts'
 
-const CODE_LENGTH = 6
+/** One in ten thousand finds it, who keeps this server busy with guesses until it ends: they stop nobody else's. */
+const CODE_LENGTH = 7
 const CODE_MS = 10 * 60_000
-/** So many wrong codes end the ones that wait. One in a million finds one by then, and nobody mistypes as often. */
-const MOST_GUESSES = 1_000
 /** A till publishes every 15 seconds; a display asks again as soon as it was answered. */
 const ALIVE_MS = 40_000
 const WAIT_MS = 20_000
@@ -23,7 +22,7 @@ interface Stage {
   seq: number
   publishedAt: number
   snapshot?: unknown
-  pairing?: { code: string; expiresAt: number; guesses: number }
+  pairing?: { code: string; expiresAt: number }
   displays: Map<string, Display>
   signatures: Map<string, string>
   waiting: Set<() => void>
@@ -65,7 +64,7 @@ export function displayRoutes(shop: Shop): Routes {
   function pair(call: Call) {
     const code = typedCode(CODE_LENGTH)
     const expiresAt = shop.now() + CODE_MS
-    tillOf(call).pairing = { code, expiresAt, guesses: 0 }
+    tillOf(call).pairing = { code, expiresAt }
     return { code, expiresAt: new Date(expiresAt).toISOString(), server: call.home }
   }
 
@@ -113,12 +112,7 @@ export function displayRoutes(shop: Shop): Routes {
     // The till shows it in two halves.
     const typed = textOf(body.code).toUpperCase().replace(/[\s-]/g, '')
     const found = [...stages].find(([, stage]) => isPending(stage) && stage.pairing?.code === typed)
-    if (!found) {
-      for (const stage of stages.values()) {
-        if (stage.pairing && ++stage.pairing.guesses >= MOST_GUESSES) delete stage.pairing
-      }
-      return refuse(404, 'NOT_FOUND', 'Unknown or expired code')
-    }
+    if (!found) return refuse(404, 'NOT_FOUND', 'Unknown or expired code')
     const [tillId, stage] = found
     const id = randomUUID()
     delete stage.pairing

@@ -1,10 +1,13 @@
 /** Short addresses that people type or scan, and what the page is asked for instead. */
-const SHORT_CUTS: Readonly<Record<string, string>> = { console: 'mode=console', enroll: 'enroll=1' }
+const SHORT_CUTS: ReadonlyMap<string, string> = new Map([
+  ['console', 'mode=console'],
+  ['enroll', 'enroll=1'],
+])
 
 /** Where a short address leads; null for any other. A link's fragment stays with the browser. */
 export function shortCut(path: string, query = ''): string | null {
   const [, folder = '', name = ''] = /^(\/(?:[^/\\].*\/)?)([a-z]+)\/?$/.exec(path) ?? []
-  const parameter = SHORT_CUTS[name]
+  const parameter = SHORT_CUTS.get(name)
   if (!parameter) return null
   const others = query
     .replace(/^\?/, '')

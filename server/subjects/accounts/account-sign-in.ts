@@ -12,6 +12,7 @@ import type { FailedSignInLog } from './failed-sign-ins.ts'
 import { ACCOUNT_LOCKED, accountOf } from './office-accounts.ts'
 import { provesPassword } from './passwords.ts'
 import { sessionFor } from './sessions.ts'
+import { createTurns } from './turns.ts'
 import { isRequired, type TwoFactorRules } from './two-factor.ts'
 
 /** From a password to an account, with a code in between where two-step verification is on or due. */
@@ -29,6 +30,7 @@ interface Challenge {
 export function createAccountSignIn(shop: Shop, rules: TwoFactorRules, failed: FailedSignInLog) {
   const challenges = new Map<string, Challenge>()
   const count = createCount(shop.now, ACCOUNT_LOCKED)
+  const takeTurn = createTurns()
 
   /** The member whose account and password these are. */
   async function memberBy(name: string, { body, token, caller, from }: Call): Promise<Staff | null> {
@@ -37,7 +39,9 @@ export function createAccountSignIn(shop: Shop, rules: TwoFactorRules, failed: F
     const isKnown = found && open(shop, token, ['session'])?.principal?.staffId === found.id
     const who = isKnown ? `known ${found.id}` : caller
     const forgive = count(`${found?.id ?? name.toLowerCase()} ${who}`)
-    if (await provesPassword(shop, who, found?.id, body.password)) {
+    // Strangers wait for each other, and are all together one caller among those who belong to the shop.
+    const proves = (as: string) => provesPassword(shop, as, found?.id, body.password)
+    if (await (isKnown ? proves(who) : takeTurn(who, () => proves('strangers')))) {
       forgive()
       return found ?? null
     }

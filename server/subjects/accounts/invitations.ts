@@ -12,8 +12,8 @@ import { newPassword } from './passwords.ts'
 /** People who come to an account by mail: invited, with a forgotten password, or with a new address. */
 
 const INVITATION_MS = 7 * 24 * HOUR_MS
-/** A stranger who asks for somebody's link again and again fills no inbox. */
-const QUIET_MS = 60_000
+/** A stranger who asks for somebody's link again and again fills no inbox, and leaves them time to open the last one. */
+const QUIET_MS = 10 * 60_000
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
 function endInvitation(shop: Shop, staffId: string, invitation: Invitation): void {

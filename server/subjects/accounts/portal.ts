@@ -1,4 +1,4 @@
-import { pbkdf2Sync, randomBytes, randomUUID } from 'node:crypto'
+import { randomBytes, randomUUID } from 'node:crypto'
 import { dashboardMember, dashboardShops, rightsVersion } from '../../../shared/access/roles.ts'
 import { assertId, findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
@@ -6,6 +6,7 @@ import { type Call, type Routes, refuse, textOf } from '../../call.ts'
 import { type Shop, write } from '../../shop.ts'
 import { enrolDevice } from '../devices.ts'
 import type { AccountSignIn } from './account-sign-in.ts'
+import { hashOfPin, PIN_ROUNDS } from './pins.ts'
 
 /**
  * Stands in for the platform's portal, which finds the workspaces of an account and passes the app on to their servers.
@@ -15,7 +16,6 @@ import type { AccountSignIn } from './account-sign-in.ts'
 const SLUG = 'shop'
 const TICKET_MS = 10 * 60_000
 const PIN = /^\d{4,8}$/
-const PIN_ROUNDS = 100_000
 
 interface Ticket {
   staffId: string
@@ -23,10 +23,9 @@ interface Ticket {
   expiresAt: number
 }
 
-function pinRecord(pin: string) {
+async function pinRecord(pin: string) {
   const salt = randomBytes(16)
-  const hash = pbkdf2Sync(pin, salt, PIN_ROUNDS, 32, 'sha256')
-  return { pinHash: hash.toString('hex'), pinSalt: salt.toString('base64'), pinIterations: PIN_ROUNDS }
+  return { pinHash: await hashOfPin(pin, salt), pinSalt: salt.toString('base64'), pinIterations: PIN_ROUNDS }
 }
 
 export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
@@ -60,7 +59,7 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
     return step ? { ...step, workspace: workspace(home) } : admit(member, home)
   }
 
-  function enrol({ body, home }: Call) {
+  async function enrol({ body, home }: Call) {
     const ticket = tickets.get(textOf(body.ticket))
     const member = findById(shop.state.staff, ticket?.staffId)
     // Whoever left the team since, or may do less, signs in again.
@@ -74,8 +73,9 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
     const asked = assertId(body.deviceId, 'deviceId', { command: true })
     // A till that signed out comes back as a new one: nobody can tell it from a stranger that names its id.
     const id = shop.devices.has(asked) ? randomUUID() : asked
-    if (PIN.test(pin)) write(shop, 'staff', { id: member.id, ...pinRecord(pin) })
+    // It sets up one till, also while the PIN takes its time.
     tickets.delete(textOf(body.ticket))
+    if (PIN.test(pin)) write(shop, 'staff', { id: member.id, ...(await pinRecord(pin)) })
     return { apiUrl: home, ...enrolDevice(shop, { id, name: textOf(body.name), storeId }), pinSet: PIN.test(pin) }
   }
 
