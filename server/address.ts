@@ -7,10 +7,13 @@ import { OwnerError } from './file/file-fault.ts'
 const THIS_MACHINE: readonly string[] = ['localhost', '127.0.0.1', '[::1]']
 const LOOPBACK = /^(::1|(::ffff:)?127\.)/
 
+const urlOf = (text: string) => (URL.canParse(text) ? new URL(text) : null)
+
 /** The address that tills on other devices open; without one the shop stays on this computer. */
 export function publicAddress(text = ''): URL | null {
   if (!text) return null
-  const address = URL.canParse(text) ? new URL(text) : null
+  // In a folder, too, what is opened from it stands beneath.
+  const address = urlOf(text.replace(/\/*$/, '/'))
   // Browsers keep PINs, and open without a network, at such addresses only.
   if (address?.protocol !== 'https:' || address.search || address.hash) {
     throw new OwnerError(`SHOP_URL is “${text}”. It must be an address like https://kasir.example.id`)
@@ -26,11 +29,9 @@ export interface Asked {
   isSecure: boolean
 }
 
-const hostOf = (url: string) => (URL.canParse(url) ? new URL(url) : null)
-
 /** Who asks, and by which address. A name on the internet may point here, and another site may ask: both are refused. */
 export function askedFrom({ headers, socket, method }: IncomingMessage, folder: string, open: URL | null): Asked {
-  const host = hostOf(`http://${headers.host}`)
+  const host = urlOf(`http://${headers.host}`)
   const isHere = host !== null && THIS_MACHINE.includes(host.hostname)
   const isOpen = open !== null && headers.host === open.host
   if (!(isHere || isOpen) || !LOOPBACK.test(socket.remoteAddress ?? '')) {

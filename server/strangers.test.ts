@@ -8,6 +8,7 @@ import { OUTSIDE } from '../dev/outside/outside.ts'
 import { openedShop } from './opened-shop.ts'
 import { serve } from './serve.ts'
 import { office, PASSWORD } from './testing.ts'
+import { callerOf } from './visitor.ts'
 
 /** What somebody on the Wi-Fi, or from anywhere, can do to a shop that other devices reach: nothing. */
 
@@ -37,6 +38,12 @@ test.each(['password123', 'mia@shop.example', 'Indonesia1945', '1234567890'])(
     expect(refused).toMatchObject([400, { code: 'ACCOUNT_PASSWORD_COMMON' }])
   },
 )
+
+test('a network of the newer kind is one caller, however its addresses are written', () => {
+  const [one, ...others] = ['2001:db8::1', '2001:db8::a:b:c:d', '2001:db8:0:0:7::'].map(callerOf)
+  expect(others).toEqual([one, one])
+  expect(callerOf('2001:db8:0:5::1')).not.toBe(one)
+})
 
 const folder = mkdtempSync(join(tmpdir(), 'shop-'))
 let server: Awaited<ReturnType<typeof serve>>
