@@ -56,6 +56,8 @@ export async function scanner(page: Page) {
 /** Through the menu, which a phone hides behind its button. */
 export async function goTo(page: Page, name: string): Promise<void> {
   const menu = button(page, 'Menu').and(page.locator('.mobile-toggle'))
+  // The program may be about to open: only its page tells whether its menu is folded.
+  await page.locator('.workspace').waitFor()
   if (await menu.isVisible()) await menu.click()
   await page.getByRole('navigation', { name: 'Main navigation' }).getByRole('button', { name }).click()
 }
