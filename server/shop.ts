@@ -304,8 +304,10 @@ function openFrom(shop: Shop, { from, leaveOutDamaged = false }: ShopOptions): v
   journal.flush()
 }
 
+const tell = (failure: unknown) => console.error(failure instanceof OwnerError ? failure.message : failure)
+
 export function openShop(options: ShopOptions): Shop {
-  const { mail, outside, firstState = createState, now = Date.now, report = console.error } = options
+  const { mail, outside, firstState = createState, now = Date.now, report = tell } = options
   const store = options.open?.()
   const journal = store ?? options.journal ?? memoryJournal()
   const shop: Shop = {

@@ -11,7 +11,10 @@ import { closeFile, createList, type Database, openFile, sealedText, tableOf } f
 function restore(from: Database, to: Database, { table, key }: Kept): void {
   const counted = countOf(from, table)
   if (!(counted?.copied ?? hasCounts(from))) throw new DamagedRow(`${table} was noted only once`)
-  const put = to.prepare(`replace into ${table} (${key}, row, sum) values (?, ?, ?)`)
+  // In the place of the one before: the order of facts tells which came first.
+  const put = to.prepare(
+    `insert into ${table} (${key}, row, sum) values (?, ?, ?) on conflict do update set row = excluded.row, sum = excluded.sum`,
+  )
   const drop = to.prepare(`delete from ${table} where ${key} = ?`)
   for (const [, name, row] of copiesOf(from, table)) {
     if (row === null) drop.run(name)

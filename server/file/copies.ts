@@ -1,3 +1,4 @@
+import { statfsSync, statSync } from 'node:fs'
 import { deflateSync, inflateSync } from 'node:zlib'
 import { type Kept, keptTables } from './counts.ts'
 import type { Database } from './shop-file.ts'
@@ -36,11 +37,18 @@ export function packCopies(db: Database, inOne: InOne): void {
   }
 }
 
+/** A disk that is nearly full needs what is left for what the shop sells. */
+function hasRoom(db: Database): boolean {
+  const path = db.location() ?? ''
+  const { bavail, bsize } = statfsSync(path)
+  return bavail * bsize > statSync(path).size
+}
+
 /** Copies what an earlier version wrote once only, some rows at a time. */
 export function* copyOlder(db: Database, inOne: InOne): Generator<void> {
   const add = packer(db)
   const due = db.prepare("select name from tallies where not copied and name <> 'journal'").all()
-  if (!due.length) return
+  if (!due.length || !hasRoom(db)) return
   const isDue = ({ table }: Kept) => due.some(({ name }) => name === table)
   for (const { table, key } of keptTables(db).filter(isDue)) {
     const next = db.prepare(

@@ -1,7 +1,7 @@
 import { photoId } from '../subjects/media.ts'
 import { countOf, hasCounts, keptTables, NONE, SUM, withRow } from './counts.ts'
 import { DamagedRow } from './file-fault.ts'
-import { type Database, isWhole, tableOf } from './shop-file.ts'
+import { type Database, isWhole, namesIn, tableOf } from './shop-file.ts'
 
 /** What a disk has made of a shop's file since it was written. */
 export interface Damage {
@@ -89,12 +89,7 @@ function* unreadable(db: Database, table: string): Search {
 }
 
 function* missingCounts(db: Database): Search {
-  const counted = new Set(
-    db
-      .prepare('select name from tallies')
-      .all()
-      .map(({ name }) => name),
-  )
+  const counted = new Set(namesIn(db, 'tallies'))
   if (keptTables(db).some(({ table }) => !counted.has(table))) yield LACKS
 }
 
@@ -135,16 +130,12 @@ function* unsound(db: Database, table = ''): Search {
   }
 }
 
-/** What is found by its name. The row stands there, and yet nobody could write it any more. */
-const NAMED = ['state', 'facts', 'lists', 'tallies', 'readings']
+/** Their rows are found by names, in an index that a disk may damage too. */
+const NAMED = ['state', 'facts', 'lists', 'readings']
 
-/**
- * Refuses a file that would take what is written to it for something else: one of the pages that it holds for free may be in
- * use, where a disk lost a write as its power went.
- */
-export function assertSound(db: Database, wasKilled: boolean): void {
-  const tables = wasKilled ? [''] : hasCounts(db) ? NAMED : []
-  for (const table of tables) for (const what of unsound(db, table)) throw new DamagedRow(what)
+/** Refuses a file that could be read and not written. */
+export function assertSound(db: Database): void {
+  for (const table of NAMED) for (const what of unsound(db, table)) throw new DamagedRow(what)
 }
 
 /** The same, and its structure, while nobody else needs the file. */

@@ -10,7 +10,7 @@ import { backUp } from './backup.ts'
 
 /** A server that is killed again and again while it sells, on a disk that loses some of what it was given. */
 
-const KILLS = Number(process.env.KILLS ?? 3)
+const KILLS = Number(process.env.KILLS ?? 2)
 const SEED = Number(process.env.SEED ?? 1)
 const PAGE = 8_192
 

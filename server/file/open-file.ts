@@ -1,14 +1,12 @@
 import { existsSync, renameSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { NotWritten, Replaced } from './file-fault.ts'
-import { fileAt, lockOf, logOf, setAsideName, watch } from './file-place.ts'
+import { fileAt, lockOf, setAsideName, watch } from './file-place.ts'
 import { closeFile, createPrivate, type Database, openFile } from './shop-file.ts'
 
 /** A shop's database while its server runs: written as a whole or not at all, and only where it still stands. */
 export interface ServedFile {
   db: Database
-  /** Its server didn't close it. */
-  wasKilled: boolean
   /** All of it or nothing. After a failure nothing more is written: what was taken for written may not be. */
   inOne(work: () => void): void
   /** Brings into the file itself what stands in its log: that is all that a copy of the file alone would lack. */
@@ -31,7 +29,6 @@ function keepMoved(db: Database, path: string): string {
 export function serveFile(name: string): ServedFile {
   const path = fileAt(name)
   const lock = lockOf(path)
-  const wasKilled = existsSync(logOf(path))
   let db: Database
   try {
     db = openFile(path)
@@ -42,12 +39,15 @@ export function serveFile(name: string): ServedFile {
   const watched = watch(path)
   let failure: NotWritten | undefined
   let isMarked = false
+  let isKept = false
 
   function assertInPlace(): void {
     const place = watched.place()
     if (place === 'here') return
     if (place === 'overwritten') throw new Replaced(resolve(path))
-    throw new Error(keepMoved(db, path))
+    const told = keepMoved(db, path)
+    isKept = true
+    throw new Error(told)
   }
 
   function inOne(work: () => void): void {
@@ -82,7 +82,6 @@ export function serveFile(name: string): ServedFile {
 
   return {
     db,
-    wasKilled,
     inOne,
     emptyLog,
     close() {
@@ -91,7 +90,7 @@ export function serveFile(name: string): ServedFile {
       // Whatever stands there now isn't to be written to: the end of this program lets go of it.
       if (place === 'overwritten') return
       // With its whole folder gone, there is nowhere to keep it.
-      if (place === 'moved' && !failure && existsSync(dirname(path))) keepMoved(db, path)
+      if (place === 'moved' && !isKept && existsSync(dirname(path))) keepMoved(db, path)
       closeFile(db)
       watched.end()
       lock.close()

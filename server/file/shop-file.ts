@@ -33,6 +33,12 @@ export const tableOf = (list: string): string => `list_${list}`
 export const createList = (db: Database, list: string): void =>
   db.exec(`create table if not exists ${tableOf(list)} (place integer primary key, ${ROW})`)
 
+export const namesIn = (db: Database, table: string): string[] =>
+  db
+    .prepare(`select name from ${table}`)
+    .all()
+    .map(({ name }) => String(name))
+
 // ---------- rows ----------
 
 export type Sealed = readonly [row: string, sum: number]

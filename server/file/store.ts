@@ -16,7 +16,7 @@ import { DamagedRow, isDamage, LEAVE_OUT, OwnerError } from './file-fault.ts'
 import { type ListTable, listTable } from './list-table.ts'
 import { LISTS } from './looked-for.ts'
 import { type ServedFile, serveFile } from './open-file.ts'
-import { isWhole, type Sealed, sealed, textIn } from './shop-file.ts'
+import { isWhole, namesIn, type Sealed, sealed, textIn } from './shop-file.ts'
 
 /**
  * The shop in one database: its journal, and what the shop is after the last row of it. Both change together or not at all,
@@ -125,9 +125,9 @@ export function openStore(path: string): Store {
   }
 }
 
-function storeIn(path: string, { db, wasKilled, inOne, emptyLog, close }: ServedFile): Store {
+function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Store {
   try {
-    assertSound(db, wasKilled)
+    assertSound(db)
     if (isUncounted(db)) inOne(() => countAll(db))
     keepCounts(db)
   } catch (error) {
@@ -227,21 +227,14 @@ function storeIn(path: string, { db, wasKilled, inOne, emptyLog, close }: Served
     const { [COUNTED]: counted, [FIGURES]: figures, ...state } = Object.fromEntries(members)
     if (!counted && last) throw new Error('it has a journal, and no shop')
     if (!counted) return undefined
-    const names = new Set(
-      db
-        .prepare('select name from lists')
-        .all()
-        .map(({ name }) => name),
-    )
-    if (keptTables(db).some(({ list }) => list && !names.has(list))) throw new DamagedRow('lists lacks one of them')
+    const names = namesIn(db, 'lists')
+    if (keptTables(db).some(({ list }) => list && !names.includes(list)))
+      throw new DamagedRow('lists lacks one of them')
     for (const name of names) state[name] = listOf(name).read()
     const { [CATALOGUES]: catalogues, ...own } = state
     const { changes, lastCommand } = counted as Memory
     const kept = db.prepare('select row, sum from figures').get()
-    const { past, by } = (kept && isWhole(kept) ? JSON.parse(kept.row) : (figures ?? {})) as {
-      past?: unknown
-      by?: string
-    }
+    const { past, by }: { past?: unknown; by?: string } = kept && isWhole(kept) ? JSON.parse(kept.row) : (figures ?? {})
     return {
       memory: { state: own as unknown as State, catalogues, changes, lastCommand } as Memory,
       facts: allOf('facts').map((stored) => JSON.parse(textIn(stored, 'facts'))),
