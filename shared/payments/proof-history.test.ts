@@ -81,6 +81,17 @@ describe('the proof of a payment', () => {
 })
 
 describe('the review of payments', () => {
+  it('finds the transfer of a company by its name', () => {
+    const paid = run(
+      state,
+      command('account.open', { id: 'maju', kind: 'company', label: 'CV Maju' }),
+      command('account.post', { accountId: 'maju', amount: 500, reference: 'x' }),
+      command('account.settle', { accountId: 'maju', amount: 500, payments: [{ methodId: 'transfer', amount: 500 }] }),
+    )
+    const found = filterPaymentRows(paymentReviewRows(paid), { missingTransfers: true, query: 'maju' })
+    expect(found).toMatchObject([{ payer: 'CV Maju', amount: 500 }])
+  })
+
   const cash = (id: string, at: string) => ({ ...sale(id, [{ methodId: 'cash', amount: 50_000 }]), at })
   const rows = paymentReviewRows(run(sold, cash('2', '2026-03-02T23:30:00.000Z')), { storeId: 'main' })
   const keys = (filter: object) => filterPaymentRows(rows, filter).map(({ key }) => key)
