@@ -28,6 +28,16 @@ test('whoever guesses a password locks out neither another place nor a browser t
   expect(failed).toMatchObject([{ staffId: 'mia', count: 10, ip: '10.0.0…' }])
 })
 
+test('whoever guesses from a thousand places hardly writes to the disk', async () => {
+  const { browser, journal } = await office()
+  const before = journal.rows.length
+  for (let place = 0; place < 50; place++) {
+    const stranger = browser(`10.0.${place}.1`)
+    for (let turn = 0; turn < 4; turn++) await stranger('POST /api/session', { token: 'a guess' })
+  }
+  expect(journal.rows.length - before).toBeLessThan(3)
+})
+
 test.each(['password123', 'mia@shop.example', 'Indonesia1945', '1234567890'])(
   'no account opens with %s',
   async (password) => {

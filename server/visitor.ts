@@ -21,5 +21,5 @@ export function visitorOf(userAgent: string, ip: string): Visitor {
   const browser = BROWSERS.find((name) => userAgent.includes(`${name}/`))
   const system = SYSTEMS.find((name) => userAgent.includes(name))
   const agent = [browser && (BROWSER_NAMES[browser] ?? browser), system].filter(Boolean).join(' · ')
-  return { agent, ip: ip.replace(/^::ffff:/, '').replace(/[.:][^.:]*$/, '…') }
+  return { agent, ip: callerOf(ip.replace(/^::ffff:/, '')).replace(/[.:][^.:]*$/, '…') }
 }

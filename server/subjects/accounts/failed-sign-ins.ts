@@ -13,12 +13,15 @@ export interface FailedSignIns extends Visitor {
 }
 
 const MOST = 30
+/** Strangers with many addresses fill no disk either. */
+const SELDOM_MS = 60_000
 
 /** From the fourth on, each time that there are twice as many: anybody mistypes a password. */
 const isWorthKeeping = (count: number) => count >= 4 && (count & (count - 1)) === 0
 
 export function createFailedSignIns(shop: Shop) {
   const kept = keptList<FailedSignIns>(shop, 'failed-sign-ins')
+  let keptAt = 0
   const rows = new Map(kept.all().map((row) => [`${row.staffId} ${row.ip}`, row]))
 
   /** Whoever guesses all night fills no disk: fewer and fewer of them are written down. */
@@ -28,7 +31,10 @@ export function createFailedSignIns(shop: Shop) {
     const row = { ...from, staffId, count, at: new Date(shop.now()).toISOString() }
     rows.delete(id)
     rows.set(id, row)
-    if (isWorthKeeping(count)) kept.put(id, row)
+    if (isWorthKeeping(count) && Math.abs(shop.now() - keptAt) >= SELDOM_MS) {
+      keptAt = shop.now()
+      kept.put(id, row)
+    }
     const [oldest = ''] = rows.size > MOST ? rows.keys() : []
     if (rows.delete(oldest) && kept.get(oldest)) kept.put(oldest, null)
   }
