@@ -14,7 +14,7 @@ import { notice } from '../ui/states.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
 import { isPricedNow, keptClock, openAgain, openSession, priceAnew } from './open-session.ts'
-import { changeMethod, keepingExact, mostOf, payDue, rowDue, sayAmount } from './pay-amounts.ts'
+import { changeMethod, keepingExact, mostOf, payDue, proposedFor, rowDue, sayAmount } from './pay-amounts.ts'
 import {
   activeRow,
   addRow,
@@ -392,7 +392,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'pay-row': ({ dataset }) => setPayRow(Number(dataset.id)),
     'pay-exact': () => {
       const row = session && activeRow(session)
-      if (session && row) setPayAmount(rowDue(session, row), 'exact')
+      if (session && row) setPayAmount(proposedFor(session, row), 'exact')
     },
     'pay-amount': ({ dataset }) => setPayAmount(Number(dataset.amount), 'amount'),
     'pay-other': () => view.focusAmount(session?.activeId ?? 0),

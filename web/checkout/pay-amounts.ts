@@ -82,6 +82,13 @@ function leftFor(session: PaySession, row: PayRow): number {
   return due > 0 ? due : mostOf(session, row)
 }
 
+/** What a payment can take: a card pays no more than it holds. */
+const within = (session: PaySession, row: PayRow, amount: number): number =>
+  Math.min(amount, ...session.extras.map((extra) => extra.most?.(row, session) ?? amount))
+
+/** What a tap on the exact amount takes. */
+export const proposedFor = (session: PaySession, row: PayRow): number => within(session, row, rowDue(session, row))
+
 /** Somebody says what a payment is: cash that nobody has counted yet is the rest. */
 export function sayAmount(session: PaySession, row: PayRow, amount: number, counted = true): void {
   const { rows } = session
@@ -91,7 +98,7 @@ export function sayAmount(session: PaySession, row: PayRow, amount: number, coun
   })
   Object.assign(row, { amount, counted, picked: true })
   for (const other of uncounted) other.amount = rowDue(session, other)
-  row.amount = Math.min(amount, leftFor(session, row))
+  row.amount = within(session, row, Math.min(amount, leftFor(session, row)))
   for (const other of uncounted) other.amount = rowDue(session, other)
 }
 

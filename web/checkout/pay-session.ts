@@ -145,6 +145,8 @@ export interface PayExtra {
   chosen?(row: PayRow, session: PaySession): boolean
   /** What is collected with a payment beside its share of the bill, as a tip is. */
   onTop?(row: PayRow, session: PaySession): number
+  /** The most that this payment can take, where something other than the bill limits it. */
+  most?(row: PayRow, session: PaySession): number | undefined
   /** Why the sale can't be made yet. */
   missing?(row: PayRow, session: PaySession): string | null
   /** Takes the money of some methods outside the till, and confirms the sheet again once it has come. */

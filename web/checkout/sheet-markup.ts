@@ -10,7 +10,7 @@ import { payIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, iconButton, summaryRow, textButton } from '../ui/kit.ts'
 import { currencySymbol, moneyKeyboard } from '../ui/money-field.ts'
 import { tag } from '../ui/states.ts'
-import { onTopOf, ownChange, payDue, rowDue } from './pay-amounts.ts'
+import { onTopOf, ownChange, payDue, proposedFor } from './pay-amounts.ts'
 import {
   activeRow,
   isManualQris,
@@ -107,7 +107,7 @@ function summary(figures: PayFigures, { t, money }: Texts): Markup {
 function quickButtons(session: PaySession, { t, money }: Texts): Markup | false {
   const row = activeRow(session)
   if (!row) return false
-  const due = rowDue(session, row)
+  const due = proposedFor(session, row)
   const cash = rowMethod(session, row)?.type === 'cash'
   const notes = cash ? cashNotes(due) : []
   return html`<span class="visually-hidden">${t('checkout.quickAmounts')}</span><button type="button" ${dataAttr('pay-exact')}><small>${t(cash ? 'checkout.exact' : 'checkout.whole')}</small> <span class="amount">${money(due)}</span></button>${

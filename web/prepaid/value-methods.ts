@@ -168,6 +168,11 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
       if (!cardOf(row).ref) pickCard(row, session)
       return true
     },
+    most(row, session) {
+      // Which card it is, nobody has said yet.
+      if (isCard(row) ? cardOf(row).ref : isOfCustomer(row)) return Math.max(0, most(row, session))
+      return undefined
+    },
     missing,
     async asks(session) {
       const payments = byCards(session).map((row) => ({
