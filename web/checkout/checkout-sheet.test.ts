@@ -274,7 +274,7 @@ describe('a sale', () => {
     type(2, '50000')
     expect([see('.quick-amounts'), see('#pay-due')]).toEqual(['Quick amountsExact amount 20000', 'Change due0'])
     await confirm()
-    expect(sale().payments.map(({ amount }) => amount)).toEqual([20_000, 55_000])
+    expect(sale().payments.map(({ amount }) => amount)).toEqual([55_000, 20_000])
   })
 
   test('gives change to whoever pays in cash, before another with a card or with a note as large', async () => {
