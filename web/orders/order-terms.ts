@@ -1,5 +1,8 @@
+import { roundCash } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { orderSettings, policyDeposit, policyList } from '../../shared/orders/settings.ts'
+import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
+import type { State } from '../../shared/state/model.ts'
 import type { Client, SheetListener } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -19,7 +22,13 @@ const PAID = [
 
 const amountOf = (form: HTMLFormElement, name: string) => Number(formText(form, name) || 0)
 
-export function createOrderTerms(client: Pick<Client, 'state' | 'money'>, document: Document) {
+/** What a shop asks for has coins: it takes a little more than its terms say, and never more than the order costs. */
+export function inCoins(state: Pick<State, 'stores'>, storeId: string, deposit: number, total: number): number {
+  const rounded = roundCash(deposit, storeCashRounding(state, storeId)?.step, 'up')
+  return rounded > total ? deposit : rounded
+}
+
+export function createOrderTerms(client: Pick<Client, 'state' | 'money' | 'page'>, document: Document) {
   const { money } = client
   const form = () => document.querySelector<HTMLFormElement>('#modal-form')
 
@@ -47,22 +56,24 @@ export function createOrderTerms(client: Pick<Client, 'state' | 'money'>, docume
     const policies = policyList(client.state)
     const policyId = (policyOf(orderSettings(client.state).defaultPolicyId) ?? policies[0])?.id ?? ''
     /** What stands in the field by itself; anything else was typed, and stays. */
-    let proposed = asked(policyId, total)
+    const propose = (asks: number) => inCoins(client.state, client.page.activeStore, asks, total)
+    let proposed = propose(asked(policyId, total))
     const policy =
       policies.length > 1 &&
       html`<div data-order-policy>${field('policyId', t('orders.policy'), policyId, 'select', {
         options: policies.map(({ id, name }) => ({ id, name: name || t('orders.policy.default') })),
       })}</div>`
-    const fields = html`<h3>${t('orders.group.deposit')}</h3>${policy}<p class="muted" data-order-policy-help>${askedWords(proposed)}</p>
+    const fields = html`<h3>${t('orders.group.deposit')}</h3>${policy}<p class="muted" data-order-policy-help>${askedWords(asked(policyId, total))}</p>
       ${field('depositAmount', t('orders.depositAmount'), proposed || '', 'number', { money: true, min: 0, help: t('orders.depositHelp') })}${methodChoice('methodId', methods)}
       <details class="fold"><summary>${uiIcon('plus')}${t('orders.depositAmount2')}</summary>${field('depositAmount2', t('orders.depositAmount2'), '', 'number', { money: true, min: 0 })}${methodChoice('methodId2', methods, (methods[1] ?? methods[0])?.id)}</details>`
     const follow: SheetListener['run'] = ({ value }) => {
-      const next = asked(value, total)
+      const asks = asked(value, total)
+      const next = propose(asks)
       const amount = form()?.querySelector<HTMLInputElement>('[name="depositAmount"]')
       if (amount && Number(amount.value || 0) === proposed) amount.value = next ? String(next) : ''
       proposed = next
       const help = form()?.querySelector('[data-order-policy-help]')
-      if (help) help.textContent = askedWords(next)
+      if (help) help.textContent = askedWords(asks)
       showDeposit()
     }
     return { fields, change: { on: '[name="policyId"]', run: follow } }
