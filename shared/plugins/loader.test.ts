@@ -35,7 +35,7 @@ test('the delivered plugins load, each with the hooks and commands of its own', 
     plugin: 'production',
     commands: expect.objectContaining({ 'production.send': expect.anything() }),
   })
-  expect(pluginDictionary('id')['plugin.trade.home']).toBe('Operasi')
+  expect(pluginDictionary('id')['plugin.trade.home']).toBe('Transaksi')
 })
 
 test.each([

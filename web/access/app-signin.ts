@@ -12,7 +12,15 @@ import { uiIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow } from '../ui/kit.ts'
 import { TYPED_SECRET } from './password-fields.ts'
 import { PIN_PATTERN } from './pin-pad.ts'
-import { hostedServer, knownWorkspace, portalBase, readLastSignIn, signupUrl, writeLastSignIn } from './portal.ts'
+import {
+  hasPlatform,
+  hostedServer,
+  knownWorkspace,
+  portalBase,
+  readLastSignIn,
+  signupUrl,
+  writeLastSignIn,
+} from './portal.ts'
 import type { ServerAccess } from './server-access.ts'
 import type { Session } from './session.ts'
 import { type Candidate, candidatesOf } from './sign-in-answer.ts'
@@ -112,7 +120,8 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
 
   function more(ownerKeyForm: Markup): Markup {
     const scan = bridge.offers('scanBarcode') && ghost(t('enrollCode.scan'), 'enroll-scan', { icon: 'qr' })
-    const links = html`<p class="launch-links"><button type="button" class="text-button" data-action="start-demo">${t('login.demo')}</button><a href="${signupUrl(portalUrl(), 'app')}" data-action="app-signup">${t('signin.create')}</a></p>`
+    const portal = portalUrl()
+    const links = html`<p class="launch-links"><button type="button" class="text-button" data-action="start-demo">${t('login.demo')}</button>${hasPlatform(portal) && html`<a href="${signupUrl(portal, 'app')}" data-action="app-signup">${t('signin.create')}</a>`}</p>`
     return html`<section class="launch-enrol"><h2 class="launch-key">${t('signin.deviceCode')}</h2>${scan}${ghost(t('enrollCode.enter'), 'enroll-code-entry', { icon: 'keypad' })}</section>${links}
       <details class="launch-advanced" ${isAdvanced() && html`open`}><summary>${t('signin.advanced')}</summary><p class="muted">${t('signin.advancedHelp')}</p>${ownerKeyForm}</details>`
   }

@@ -20,6 +20,9 @@ export function portalBase({ portalUrl }: AppConfig): string {
 
 export const signupUrl = (portal: string, from: 'app' | 'console'): string => `${bare(portal)}/?from=${from}`
 
+/** Names under .example lead nowhere: a build without a platform invites nobody to it. */
+export const hasPlatform = (portal: string): boolean => !parsed(portal)?.hostname.endsWith('.example')
+
 /** Whether a shop server is one of the platform's own. */
 export function hostedServer(address: string, portal: string): boolean {
   const server = parsed(address)

@@ -174,7 +174,7 @@ export const reports = {
     id: '{hours} jam tanpa istirahat · {open} absensi terbuka tidak dihitung · perkiraan',
     fr: '{hours} h hors pauses · {open} pointages ouverts exclus · estimation',
   },
-  'reports.noBaseline': { en: '— (zero baseline)', id: '— (tanpa pembanding)', fr: '— (sans comparaison)' },
+  'reports.noBaseline': { en: '— (zero baseline)', id: 'belum ada pembanding', fr: 'pas de comparaison' },
 
   // Names of the report tables
   'reports.tab.employees': { en: 'By employee', id: 'Per karyawan', fr: 'Par employé' },

@@ -69,7 +69,7 @@ export const setup = {
   'onboarding.language': { en: 'Language of this device', id: 'Bahasa perangkat ini', fr: 'Langue de cet appareil' },
   'onboarding.currency': { en: 'Currency', id: 'Mata uang', fr: 'Devise' },
   'onboarding.currencyName': { en: 'IDR · Rupiah', id: 'IDR · Rupiah', fr: 'IDR · Roupie' },
-  'onboarding.currencyFixed': { en: 'fixed, no decimals', id: 'tetap, tanpa desimal', fr: 'fixe, sans décimales' },
+  'onboarding.currencyFixed': { en: 'fixed, no decimals', id: 'Tetap, tanpa desimal', fr: 'fixe, sans décimales' },
   // The welcome: who opens the till
   'onboarding.ownerIntro': {
     en: 'Your own PIN opens the till and approves what your team cannot do alone.',
@@ -89,12 +89,12 @@ export const setup = {
   },
   'onboarding.ownerKeyNote': {
     en: 'Your access key stays the owner key: this Console keeps full rights.',
-    id: 'Kunci akses Anda tetap kunci pemilik: Konsol ini tetap punya semua izin.',
+    id: 'Kunci akses Anda tetap berlaku sebagai kunci pemilik, dengan semua izin di Konsol ini.',
     fr: 'Votre clé d’accès reste la clé du propriétaire : cette Console garde tous les droits.',
   },
   'onboarding.staffIntro': {
     en: 'Create the first team member. They will open the till with their PIN.',
-    id: 'Buat anggota tim pertama. Mereka membuka kasir dengan PIN-nya.',
+    id: 'Buat anggota tim pertama. Kasir dibuka dengan PIN-nya sendiri.',
     fr: 'Créez le premier membre de l’équipe. Il ouvrira la caisse avec son code PIN.',
   },
   'onboarding.staffName': { en: 'First name', id: 'Nama depan', fr: 'Prénom' },
@@ -125,7 +125,7 @@ export const setup = {
   'onboarding.charges': { en: 'Service charge and PB1', id: 'Biaya layanan dan PB1', fr: 'Frais de service et PB1' },
   'onboarding.charges.none': {
     en: 'None (change it in Catalog > Taxes)',
-    id: 'Tidak ada (ubah di Katalog > Pajak)',
+    id: 'Tidak ada (ubah di Katalog › Pajak)',
     fr: 'Aucun (à modifier dans Catalogue > Taxes)',
   },
   'onboarding.chargesHelp': {

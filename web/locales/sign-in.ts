@@ -193,9 +193,9 @@ export const signIn = {
   },
   'reconnect.till': { en: 'Reconnect this till', id: 'Hubungkan ulang kasir ini', fr: 'Reconnecter cette caisse' },
   'reconnect.tillNotice': {
-    en: 'Everything on this till is kept, also sales that still wait. The owner makes the setup code in the Console: Settings › Sync › Add a till.',
-    id: 'Semua yang ada di kasir ini tetap tersimpan, termasuk penjualan yang masih menunggu. Pemilik membuat kode penyiapan di Konsol: Pengaturan › Sinkronisasi › Tambah kasir.',
-    fr: 'Tout ce qui est sur cette caisse est conservé, y compris les ventes en attente. Le propriétaire crée le code de configuration dans la Console : Réglages › Synchronisation › Ajouter une caisse.',
+    en: 'Everything on this till is kept, also sales that still wait. The owner makes the setup code in the Console: Settings › Device › Add a till.',
+    id: 'Semua yang ada di kasir ini tetap tersimpan, termasuk penjualan yang masih menunggu. Pemilik membuat kode penyiapan di Konsol: Pengaturan › Perangkat › Tambah kasir.',
+    fr: 'Tout ce qui est sur cette caisse est conservé, y compris les ventes en attente. Le propriétaire crée le code de configuration dans la Console : Réglages › Appareil › Ajouter une caisse.',
   },
   'reconnect.withKey': {
     en: 'Use the owner’s access key',
@@ -297,8 +297,8 @@ export const signIn = {
   'enrollCode.enterTitle': { en: 'Set up this till', id: 'Siapkan kasir ini', fr: 'Configurer cette caisse' },
   'enrollCode.enterNotice': {
     en: 'The setup code is shown in the Console: Settings › Sync › Add a till. It works once, for 10 minutes, and binds the till to its shop.',
-    id: 'Kode penyiapan tampil di Konsol: Pengaturan › Sinkronisasi › Tambah kasir. Berlaku sekali, selama 10 menit, dan mengikat kasir ke tokonya.',
-    fr: 'Le code de configuration s’affiche dans la Console : Réglages › Synchronisation › Ajouter une caisse. Il sert une fois, pendant 10 minutes, et lie la caisse à sa boutique.',
+    id: 'Kode penyiapan tampil di Konsol: Pengaturan › Perangkat › Tambah kasir. Berlaku sekali, selama 10 menit, dan mengikat kasir ke tokonya.',
+    fr: 'Le code de configuration s’affiche dans la Console : Réglages › Appareil › Ajouter une caisse. Il sert une fois, pendant 10 minutes, et lie la caisse à sa boutique.',
   },
   'enrollCode.code': { en: 'Setup code', id: 'Kode penyiapan', fr: 'Code de configuration' },
   'enrollCode.codeHelp': {

@@ -18,18 +18,29 @@ const NARROW = 120
 const READABLE = 200
 const GAP = 12
 
+interface Place {
+  left: number
+  width: number
+  /** The title that it lies over, and says itself. */
+  over?: string
+}
+
 /** Beside what the title says, where that leaves a line to read. */
-function besideText(page: Document, title: Element, { left, right, width }: DOMRect): { left: number; width: number } {
+function besideText(page: Document, title: Element, { left, right, width }: DOMRect): Place {
+  const heading = title.querySelector('h1, h2') ?? title
   const words = page.createRange()
-  words.selectNodeContents(title.querySelector('h1, h2') ?? title)
+  words.selectNodeContents(heading)
   const start = words.getBoundingClientRect().right + GAP
-  return right - start < READABLE
-    ? { left, width: width < NARROW ? READABLE : width }
-    : { left: start, width: right - start }
+  if (right - start >= READABLE) return { left: start, width: right - start }
+  return {
+    left,
+    width: width < NARROW ? READABLE : width,
+    over: (heading.querySelector('.title-short') ?? heading).textContent.trim(),
+  }
 }
 
 /** A cut-out of the device, or the mark of a training session, stands above them. */
-function titlePlace(page: Document, host: HTMLElement): { left: number; width: number } | undefined {
+function titlePlace(page: Document, host: HTMLElement): Place | undefined {
   const { top } = host.getBoundingClientRect()
   for (const selector of TITLES) {
     const title = page.querySelector(selector)
@@ -51,6 +62,8 @@ export function createNotices(
     const free = titlePlace(page, host)
     host.style.left = free ? `${free.left}px` : ''
     host.style.width = free ? `${free.width}px` : ''
+    host.style.setProperty('--title', JSON.stringify(free?.over ?? ''))
+    host.classList.toggle('over-title', Boolean(free?.over))
   }
   let watched = false
   /** A tap may open or close what the notice stands in, and a tablet is turned. */

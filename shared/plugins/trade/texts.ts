@@ -22,7 +22,7 @@ export const texts = {
   'plugin.trade.nav.customers': { en: 'Customers', id: 'Pelanggan', fr: 'Clients' },
 
   // Home of the seller
-  'plugin.trade.home': { en: 'Operations', id: 'Operasi', fr: 'Opérations' },
+  'plugin.trade.home': { en: 'Operations', id: 'Transaksi', fr: 'Opérations' },
   'plugin.trade.back': { en: 'Home', id: 'Beranda', fr: 'Accueil' },
   'plugin.trade.needsShift': {
     en: 'Open your shift to record a transaction.',
