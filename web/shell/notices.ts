@@ -16,6 +16,8 @@ const HEAD = 34
 /** Nobody reads a column of single words: then the notice covers what stands beside, and a tap still goes through. */
 const NARROW = 120
 const READABLE = 200
+/** Room for the title's own line above what is said. */
+const BOTH = 160
 const GAP = 12
 
 interface Place {
@@ -63,7 +65,7 @@ export function createNotices(
     host.style.left = free ? `${free.left}px` : ''
     host.style.width = free ? `${free.width}px` : ''
     host.style.setProperty('--title', JSON.stringify(free?.over ?? ''))
-    host.classList.toggle('over-title', Boolean(free?.over))
+    host.classList.toggle('over-title', Boolean(free?.over) && (free?.width ?? 0) >= BOTH)
   }
   let watched = false
   /** A tap may open or close what the notice stands in, and a tablet is turned. */

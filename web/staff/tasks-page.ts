@@ -58,7 +58,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
     const { id, description } = task
     const due = task.dueDate || task.dueAt
     const assignee = assigneeOf(task)
-    const who = assignee ? (findById(client.state.staff, assignee)?.name ?? assignee) : '—'
+    const who = assignee ? (findById(client.state.staff, assignee)?.name ?? assignee) : undefined
     const title = taskTitle(task)
     const done = isDone(task)
     const tick = done

@@ -67,7 +67,8 @@ export function movementTable(
       label: t('doc.reference'),
       type: 'text',
       value: (row) => referenceOf(state, row),
-      shown: (row) => html`<span title="${row.refId}">${referenceOf(state, row)}</span>`,
+      // An adjustment is on no paper: its reason says what it was.
+      shown: (row) => row.type !== 'adjustment' && html`<span title="${row.refId}">${referenceOf(state, row)}</span>`,
     },
     {
       label: t('stockcard.actor'),
