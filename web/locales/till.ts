@@ -55,7 +55,7 @@ export const till = {
     id: 'Ketuk produk untuk memulai.',
     fr: 'Touchez un article pour commencer.',
   },
-  'pos.addCustomer': { en: 'Add a customer', id: 'Tambah pelanggan', fr: 'Ajouter un client' },
+  'pos.addCustomer': { en: 'Add a customer', id: 'Pelanggan', fr: 'Ajouter un client' },
   'pos.ticketOptions': { en: 'Ticket options', id: 'Opsi pesanan', fr: 'Options du ticket' },
   'pos.discount': { en: 'Discount', id: 'Diskon', fr: 'Remise' },
   'pos.lineDiscount': { en: 'discount', id: 'diskon', fr: 'remise' },

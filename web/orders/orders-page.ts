@@ -138,7 +138,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
       const noon = `${day}T12:00:00+08:00`
       const count = counts.get(day) ?? 0
       const isPicked = filter === 'day' && day === pickedDay
-      return html`<button type="button" class="${classes('day', !count && 'nil')}" aria-pressed="${String(isPicked)}" ${dataAttr('order-day', day)}><small>${formatDate(noon, { weekday: 'short' })}</small><b>${formatDate(noon, { day: 'numeric' })}</b><span class="option-count">${count || ''}</span></button>`
+      return html`<button type="button" class="${classes('calendar-day', !count && 'nil')}" aria-pressed="${String(isPicked)}" ${dataAttr('order-day', day)}><small>${formatDate(noon, { weekday: 'short' })}</small><b>${formatDate(noon, { day: 'numeric' })}</b><span class="option-count">${count || ''}</span></button>`
     })
     const overdue =
       late > 0 &&

@@ -96,7 +96,7 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
     const reason = refusal(item)
     if (reason) throw new Error(reason)
     if (!isBearerValue(item) && !page.customerId) {
-      const action = { label: t('pos.addCustomer'), run: deps.chooseCustomer }
+      const action = { label: t('customers.add'), run: deps.chooseCustomer }
       client.toast(t('error.PREPAID_ACCOUNT_REQUIRED'), { error: true, action })
       return
     }

@@ -54,7 +54,7 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
     html`${title}${required && html` <small>${t('common.required')}</small>`}`
 
   function photosBlock(bucket: string, title: string, required = false): Markup {
-    return html`<section class="proofs" data-photos="${bucket}" data-title="${title}"><h3>${heading(title, required)}</h3><div class="proof-row"><span class="proof-photos">${previews(bucket)}</span>${staffButton('ghost', t('staff.takePhoto'), 'add-photo', { id: bucket, icon: 'camera' })}</div></section>`
+    return html`<section class="proofs" data-photos="${bucket}" data-title="${title}"><h3>${heading(title, required)}</h3><div class="proof-strip"><span class="proof-photos">${previews(bucket)}</span>${staffButton('ghost', t('staff.takePhoto'), 'add-photo', { id: bucket, icon: 'camera' })}</div></section>`
   }
 
   const blockOf = (bucket: string) =>

@@ -100,7 +100,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
 
   const photos = (list: readonly string[], alt: 'staff.photoAlt' | 'staff.issuePhotoAlt') =>
     list.length > 0 &&
-    html`<div class="proof-row">${list.map((photo, at) => html`<a class="proof" href="${client.mediaSrc(photo)}" target="_blank" rel="noopener"><img src="${client.mediaSrc(photo)}" alt="${t(alt, { n: at + 1 })}" loading="lazy"></a>`)}</div>`
+    html`<div class="proof-strip">${list.map((photo, at) => html`<a class="proof" href="${client.mediaSrc(photo)}" target="_blank" rel="noopener"><img src="${client.mediaSrc(photo)}" alt="${t(alt, { n: at + 1 })}" loading="lazy"></a>`)}</div>`
 
   function problem({ type, quantity, note, photos: taken }: DeliveryProblem): Markup {
     const more = [quantity !== undefined && formatNumber(quantity), note].filter(Boolean).map((text) => ` · ${text}`)

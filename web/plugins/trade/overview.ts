@@ -156,7 +156,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
   function buyers({ buyers: rows }: TradeSummary): Markup {
     const best = rows.slice(0, SHOWN).map((row) => {
       const owes =
-        row.due > 0 && html` · <span class="owes">${t('plugin.trade.owes', { amount: money(row.due) })}</span>`
+        row.due > 0 && html` · <span class="still-owes">${t('plugin.trade.owes', { amount: money(row.due) })}</span>`
       return listRow({
         title: buyerName(row),
         subtitle: html`${t('plugin.trade.notaCount', { count: row.notas })}${owes}`,
