@@ -6,6 +6,7 @@ import { command, item, NOON, shop as shopState } from '../shared/testing/shop.t
 import { prepaidBalance } from '../shared/value/lots.ts'
 import { subjectReports, subjectRoutes } from './subjects/index.ts'
 import { coffee, office } from './testing.ts'
+import { createWindow } from './window.ts'
 
 /** Every route that there is, also one that comes later, asked for what no page asks for. */
 
@@ -78,7 +79,7 @@ async function twoShops() {
 }
 
 const routesOf = (shop: Parameters<typeof subjectRoutes>[0]) => [
-  ...subjectRoutes(shop).flatMap((table) => Object.keys(table)),
+  ...subjectRoutes(shop, createWindow(shop)).flatMap((table) => Object.keys(table)),
   ...subjectReports(shop).flatMap((table) => Object.keys(table).map((kind) => `GET /api/reports?kind=${kind}`)),
 ]
 

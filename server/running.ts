@@ -30,7 +30,7 @@ export function openServer(file: string, http: EventEmitter | null, outside: Out
   const again = (work: () => void, everyMs: number) => setInterval(work, everyMs).unref()
   const readAhead = async () => {
     await server.shop.readAhead?.()
-    await server.shop.renewFigures?.()
+    await server.renewFigures()
     await checkStore(server.shop)
   }
   readAhead().catch(server.shop.report)

@@ -13,6 +13,7 @@ import { revokeTill } from './subjects/devices.ts'
 import { subjectJobs, subjectReports, subjectRoutes } from './subjects/index.ts'
 import { reportRoutes } from './subjects/reports.ts'
 import { callerOf, visitorOf } from './visitor.ts'
+import { createWindow } from './window.ts'
 
 /** A request as it arrives, from a browser or from a test in the same process. */
 export interface ServerCall {
@@ -48,8 +49,9 @@ function readBody({ body }: ServerCall): PlainObject {
 }
 
 function serverOf(shop: Shop) {
+  const window = createWindow(shop)
   const routeOf = createRouter([
-    ...subjectRoutes(shop),
+    ...subjectRoutes(shop, window),
     shop.outside?.routes(shop) ?? {},
     reportRoutes(shop, subjectReports(shop)),
   ])
@@ -188,6 +190,8 @@ function serverOf(shop: Shop) {
     newOwnerKey,
     revoke,
     hasOwnerKey: () => shop.secrets.has('owner'),
+    tidy: () => tidy(shop, window.figures),
+    renewFigures: window.renewFigures,
     shop: shop as Readonly<Shop>,
   }
 }
@@ -245,7 +249,9 @@ export function createShopServer(options: ShopOptions) {
     /** Leaves nothing in its log that a copy of the file alone would lack. */
     emptyLog: () => server.shop.store?.emptyLog(),
     /** Lets go of what is months old. */
-    tidy: () => assertWritten(() => tidy(server.shop)),
+    tidy: () => assertWritten(() => server.tidy()),
+    /** Adds up again what another version of the program did. */
+    renewFigures: () => server.renewFigures(),
     close: () => server.shop.store?.close(),
     get shop() {
       return server.shop

@@ -71,13 +71,10 @@ export interface Shop {
   changes: number
   /** The sign-in that sent a change, by its number, where that device shows it already. */
   makers: Map<number, string>
-  /** The sums of what left the tills, as they stood when the shop was opened, and as they stand now. */
+  /** The sums of what left the tills, as they stood when the shop was opened. */
   figuresBefore?: Figures
-  figures?: () => Figures
   /** Reads some at a time what figures of years are found by: whoever asks for them waits, and no till does. */
   readAhead?: () => Promise<void>
-  /** Adds them up again after a change of the program. */
-  renewFigures?: () => Promise<void>
   /** A journal put back from a copy counts the same changes again: this tells them from those it lost. */
   lastCommand: string
 }
@@ -206,14 +203,14 @@ function take(shop: Shop, row: JournalRow, stateAfter: (command: ClientCommand) 
 }
 
 /** Leaves to the database what happened months ago, and tells it the sums of that. */
-export function tidy(shop: Shop): void {
+export function tidy(shop: Shop, figures?: () => Figures): void {
   const { store, state } = shop
   if (!store) return
   const last = Date.parse(state.audit.at(-1)?.at ?? '') || 0
   shop.takeBack()
   const next = store.putAway(state, Math.min(last, shop.now()))
   if (next !== state) Object.assign(shop, { state: next, takeBack: () => undefined })
-  if (shop.figures) store.keepFigures(shop.figures())
+  if (figures) store.keepFigures(figures())
 }
 
 /** Whatever changes the shop is a row of its journal, which is written before anybody is told. */

@@ -107,12 +107,13 @@ test.each([0, 1])('a till that holds a week works out what the whole shop does (
 test('figures are added up anew after a change of the program, and never all the years at once', async () => {
   const [month] = MONTHS
   const state = { ...month, sales: [...month.sales], stockMovements: [...month.stockMovements] }
-  const shop: Parameters<typeof createWindow>[0] = { state, historyDays: 7, now: () => NOW }
-  const expected = createWindow(shop)().history
-  const figuresBefore = { past: shop.figures?.().past, isOlder: () => true }
-  const held = createWindow(Object.assign(shop, { figuresBefore }))
+  const shop = { state, historyDays: 7, now: () => NOW }
+  const before = createWindow(shop)
+  const expected = before().history
+  const figuresBefore = { past: before.figures().past, isOlder: () => true }
+  const held = createWindow({ ...shop, figuresBefore })
   const slices = [state.sales, state.stockMovements].map((rows) => vi.spyOn(rows, 'slice'))
-  await shop.renewFigures?.()
+  await held.renewFigures()
   for (const { mock } of slices) {
     for (const { value } of mock.results) expect(value.length).toBeLessThan(state.sales.length / 4)
   }

@@ -17,6 +17,7 @@ import type { PastSlot, StockMovement } from '../shared/stock/rows.ts'
 import { serialSummary } from '../shared/stock/serials.ts'
 import { carryMove, valueMoves } from '../shared/value/receipt-moves.ts'
 import { LISTS } from './file/looked-for.ts'
+import type { Figures } from './file/store.ts'
 import type { Shop } from './shop.ts'
 import { inSteps } from './steps.ts'
 import { ofShops } from './views.ts'
@@ -183,8 +184,7 @@ function* spansTo(end: string, from: string): Generator<string> {
   yield end
 }
 
-type WindowShop = Pick<Shop, 'state' | 'historyDays' | 'now'> &
-  Partial<Pick<Shop, 'figuresBefore' | 'figures' | 'renewFigures'>>
+type WindowShop = Pick<Shop, 'state' | 'historyDays' | 'now' | 'figuresBefore'>
 
 export function createWindow(shop: WindowShop) {
   const kept = shop.figuresBefore?.past as KeptPast | undefined
@@ -335,12 +335,16 @@ export function createWindow(shop: WindowShop) {
     return recent
   }
 
-  shop.renewFigures = renewFigures
-  shop.figures = () => {
+  /** The sums of what left the tills, to be kept. */
+  function figures(): Figures {
     held()
     // A copy: these figures grow in place.
-    const figures: KeptPast = structuredClone({ ...past, stock: [...past.stock] })
-    return { past: figures, isOlder }
+    const kept: KeptPast = structuredClone({ ...past, stock: [...past.stock] })
+    return { past: kept, isOlder }
   }
-  return held
+
+  return Object.assign(held, { figures, renewFigures })
 }
+
+/** Gives the state as tills hold it. */
+export type HeldWindow = ReturnType<typeof createWindow>

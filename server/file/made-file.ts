@@ -46,8 +46,7 @@ export const makeFile = (path: string, from: Past, options: MakeOptions): string
     const shop = openShop({ ...options, open: () => openStore(next), from })
     try {
       // The first till needn't wait for the sums of years.
-      createWindow(shop)
-      tidy(shop)
+      tidy(shop, createWindow(shop).figures)
     } finally {
       shop.store?.close()
     }

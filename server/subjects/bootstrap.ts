@@ -9,7 +9,7 @@ import { answer, type Call, type Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { programVersion } from '../versions.ts'
 import { createPinMarks, ofShops, readShops, withBooksOf } from '../views.ts'
-import { createWindow, firstDays, windowStart } from '../window.ts'
+import { firstDays, type HeldWindow, windowStart } from '../window.ts'
 import { heldFrom } from '../worked-days.ts'
 import { prefixOf } from './devices.ts'
 import { createNumbersView } from './history.ts'
@@ -20,9 +20,9 @@ import { createDuesView, withAccounts } from './receivables.ts'
 import { withoutEarnings } from './team.ts'
 
 /** What devices hold, and what they are told of all the rest. Each remembers what it read of the years. */
-const createViews = (shop: Shop) => ({
+const createViews = (shop: Shop, heldBy: HeldWindow) => ({
   seenBy: createPinMarks(shop),
-  heldBy: createWindow(shop),
+  heldBy,
   withDues: createDuesView(shop),
   withPrepaid: createPrepaidView(shop),
   withNumbers: createNumbersView(shop),
@@ -64,8 +64,8 @@ function inPieces({ state, ...rest }: { state: State }): string {
   return [JSON.stringify({ ...rest, pieces: lines.length, state: Object.fromEntries(short) }), ...lines].join('\n')
 }
 
-export function bootstrapRoutes(shop: Shop): Routes {
-  const seen = createViews(shop)
+export function bootstrapRoutes(shop: Shop, held: HeldWindow): Routes {
+  const seen = createViews(shop, held)
   // A newer program may tell the same state in another way: a till asks for that once.
   const program = programVersion().slice(0, TAG_LENGTH)
   /** What each party was told last: the next answer holds only what changed since. */

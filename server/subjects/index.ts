@@ -1,5 +1,6 @@
 import type { Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
+import type { HeldWindow } from '../window.ts'
 import { accountSignInRoutes, createAccountSignIn } from './accounts/account-sign-in.ts'
 import { createFailedSignIns } from './accounts/failed-sign-ins.ts'
 import { invitationRoutes } from './accounts/invitations.ts'
@@ -30,7 +31,7 @@ import { teamReports, teamRoutes } from './team.ts'
 import { transferRoutes } from './transfers.ts'
 
 /** What the server answers, subject by subject: a new one adds its line. */
-export function subjectRoutes(shop: Shop): readonly Routes[] {
+export function subjectRoutes(shop: Shop, held: HeldWindow): readonly Routes[] {
   const twoFactor = createTwoFactor(shop)
   const failed = createFailedSignIns(shop)
   const incidents = createIncidents(shop)
@@ -38,7 +39,7 @@ export function subjectRoutes(shop: Shop): readonly Routes[] {
   return [
     accountRoutes(shop),
     accountSignInRoutes(shop, signIn),
-    bootstrapRoutes(shop),
+    bootstrapRoutes(shop, held),
     commandRoutes(shop),
     deviceRoutes(shop, incidents),
     digestRoutes(shop, incidents),
