@@ -124,7 +124,7 @@ export const catalogue = {
   'item.scanHint': { en: 'Scan a barcode', id: 'Pindai barcode', fr: 'Scanner un code-barres' },
   'item.section.stock': { en: 'Stock', id: 'Stok', fr: 'Stock' },
   'item.trackStock': { en: 'Track stock', id: 'Pantau stok', fr: 'Suivre le stock' },
-  'item.lowStock': { en: 'Low-stock alert', id: 'Peringatan stok menipis', fr: 'Alerte de stock bas' },
+  'item.lowStock': { en: 'Low-stock alert', id: 'Batas stok menipis', fr: 'Alerte de stock bas' },
   'item.initialStock': { en: 'Opening stock', id: 'Stok awal', fr: 'Stock initial' },
   'item.stockReason': {
     en: 'Changed in the item editor',
