@@ -1,16 +1,12 @@
 import { build, type Plugin } from 'vite'
-import { programVersion, readingVersions } from '../server/versions.ts'
+import { programVersion } from '../server/versions.ts'
 
 /** The server as it is built knows its version, and not what became of its source since. */
-const versions: Plugin = {
-  name: 'versions',
+const version: Plugin = {
+  name: 'version',
   enforce: 'pre',
   load: (id) =>
-    id.endsWith('server/versions.ts')
-      ? `const readings = new Map(${JSON.stringify([...readingVersions()])})
-export const programVersion = () => '${programVersion()}'
-export const readingVersions = () => readings`
-      : null,
+    id.endsWith('server/versions.ts') ? `export const programVersion = () => '${programVersion()}'` : null,
 }
 
 /** Builds the program of `npm start` into one file: it starts at once, and needs no tool to run. */
@@ -18,7 +14,7 @@ export async function buildServer(outDir: string): Promise<void> {
   await build({
     configFile: false,
     logLevel: 'warn',
-    plugins: [versions],
+    plugins: [version],
     build: {
       ssr: 'dev/start.ts',
       outDir,

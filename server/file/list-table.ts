@@ -22,7 +22,6 @@ export interface ListOptions {
   name: string
   /** How its old rows are looked for; without it, none grow old. */
   looked?: Looked | undefined
-  versions: ReadonlyMap<string, string>
   inOne: (work: () => void) => void
 }
 
@@ -40,7 +39,7 @@ function olderThan(rows: readonly OpaqueRow[], time: string, day: string): numbe
   return from
 }
 
-export function listTable(db: Database, { name, looked, versions, inOne }: ListOptions): ListTable {
+export function listTable(db: Database, { name, looked, inOne }: ListOptions): ListTable {
   const table = tableOf(name)
   createList(db, name)
   const known = db.prepare('select old from lists where name = ?').get(name) as { old: number } | undefined
@@ -59,7 +58,7 @@ export function listTable(db: Database, { name, looked, versions, inOne }: ListO
 
   let old: OldRows | undefined
   function rowsOf(how: Looked): OldRows {
-    old ??= oldRows(db, { name, looked: how, versions, length, inOne })
+    old ??= oldRows(db, { name, looked: how, length, inOne })
     return old
   }
 

@@ -13,37 +13,41 @@ export interface Looked {
   /** The member that holds their time. */
   at: string
   members: readonly string[]
-  /** Functions by names of their own, for what they gave is kept as well. */
-  readings: Readonly<Record<string, Reading>>
+  /** Functions by names of their own. What one gave of years of rows is kept, and counts until its number is another. */
+  readings: Readonly<Record<string, readonly [reading: Reading, version: number]>>
 }
 
 /**
- * The lists that grow with every receipt, and what their rows are looked for by. A function that they are looked for with
- * stands in a small file, which imports types only: what it found in years of rows counts until that file changes.
+ * The lists that grow with every receipt, and what their rows are looked for by. Whoever changes what a function finds raises its
+ * number: the rows of years are then read again.
  */
 export const LISTS = {
   sales: {
     at: 'at',
     members: ['id', 'number', 'shiftId', 'customerId', 'originalSaleId'],
     readings: {
-      utcDay,
-      refundOf,
-      voidOf,
-      charged,
-      chargedAccounts,
-      hasValue,
-      namedValue,
-      givesCredit,
-      creditedAccounts,
-      storeIn,
-      orderTypeIn,
-      ingredientsIn,
-      unitsIn,
-      unproven,
+      utcDay: [utcDay, 1],
+      refundOf: [refundOf, 1],
+      voidOf: [voidOf, 1],
+      charged: [charged, 1],
+      chargedAccounts: [chargedAccounts, 1],
+      hasValue: [hasValue, 1],
+      namedValue: [namedValue, 1],
+      givesCredit: [givesCredit, 1],
+      creditedAccounts: [creditedAccounts, 1],
+      storeIn: [storeIn, 1],
+      orderTypeIn: [orderTypeIn, 1],
+      ingredientsIn: [ingredientsIn, 1],
+      unitsIn: [unitsIn, 1],
+      unproven: [unproven, 1],
     },
   },
-  audit: { at: 'at', members: ['id', 'refId'], readings: { approvalDay, sentFrom } },
-  stockMovements: { at: 'at', members: ['id', 'itemId', 'refId'], readings: { boughtItem } },
+  audit: { at: 'at', members: ['id', 'refId'], readings: { approvalDay: [approvalDay, 1], sentFrom: [sentFrom, 1] } },
+  stockMovements: { at: 'at', members: ['id', 'itemId', 'refId'], readings: { boughtItem: [boughtItem, 1] } },
   receiptDocuments: { at: 'at', members: ['id', 'saleId'], readings: {} },
-  kitchenOrders: { at: 'createdAt', members: ['id', 'ticketId', 'saleId'], readings: { wentTo, soldWith } },
+  kitchenOrders: {
+    at: 'createdAt',
+    members: ['id', 'ticketId', 'saleId'],
+    readings: { wentTo: [wentTo, 1], soldWith: [soldWith, 1] },
+  },
 } satisfies { [Name in keyof State]?: Looked }

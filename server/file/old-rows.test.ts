@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
@@ -23,9 +23,7 @@ import { valuationAt } from '../../shared/stock/valuation.ts'
 import { busyShop, dice, nextCommand } from '../../shared/testing/random-day.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import { nextStep, type Till } from '../../shared/testing/table-day.ts'
-import { readingVersions } from '../versions.ts'
 import { createWindow } from '../window.ts'
-import { LISTS } from './looked-for.ts'
 import { openStore } from './store.ts'
 
 let folder = ''
@@ -159,14 +157,4 @@ test('a receipt of months ago that was put right counts once, whoever asks first
   expect(partsOf(opened.sales)?.past).toHaveLength(103)
   expect([1, 2, 3].map(() => accountBalance(opened, 'budi'))).toEqual([40_000, 40_000, 40_000])
   again.close()
-})
-
-test('what functions found counts until their file changes, which imports types only', () => {
-  const versions = readingVersions()
-  const names = Object.values(LISTS).flatMap(({ readings }) => Object.keys(readings))
-  expect(names.filter((name) => !versions.has(name))).toEqual([])
-  const text = readFileSync('server/file/looked-for.ts', 'utf8')
-  for (const [, file = ''] of text.matchAll(/^import \{.* from '(.+)'/gm)) {
-    expect(readFileSync(join('server/file', file), 'utf8')).not.toMatch(/^import (?!type )/m)
-  }
 })

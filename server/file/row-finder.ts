@@ -4,7 +4,7 @@ import type { Database, Query } from './shop-file.ts'
 
 /**
  * Where the old rows of a list stand that hold a value: whoever looks for a few reads no others. The rules' own functions
- * tell what a row holds, as it leaves the memory, and again once their file has changed.
+ * tell what a row holds, as it leaves the memory, and again once they find something else.
  */
 
 export type Row = Record<string, unknown>
@@ -36,8 +36,6 @@ export function valuesIn(row: Row, reading: Reading): string[] {
 export interface OldList {
   name: string
   looked: Looked
-  /** The versions of its functions. */
-  versions: ReadonlyMap<string, string>
   /** How many of its rows are old. */
   length: number
   /** Reads the row in a place. */
@@ -45,17 +43,14 @@ export interface OldList {
   inOne: (work: () => void) => void
 }
 
-export function rowFinder(
-  db: Database,
-  { name: list, looked, versions, length: known, read, inOne }: OldList,
-): RowFinder {
+export function rowFinder(db: Database, { name: list, looked, length: known, read, inOne }: OldList): RowFinder {
   let total = known
   const names = new Map<Reading, string>([
     ...looked.members.map((name) => [name, name] as const),
-    ...Object.entries(looked.readings).map(([name, reading]) => [reading, name] as const),
+    ...Object.entries(looked.readings).map(([name, [reading]]) => [reading, name] as const),
     [(row: Row) => String(row[looked.at] ?? '').slice(0, 10), DAY],
   ])
-  const versionOf = (name: string) => versions.get(name) ?? MEMBER
+  const versionOf = (name: string) => String(looked.readings[name]?.[1] ?? MEMBER)
 
   const note = db.prepare('insert or ignore into found values (?, ?, ?)')
   const remove = db.prepare('delete from found where reading = ? and value = ? and place = ?')

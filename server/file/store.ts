@@ -8,7 +8,7 @@ import { type Journal, rowOf } from '../journal.ts'
 import type { JournalRow } from '../records.ts'
 import { inSteps } from '../steps.ts'
 import type { Photo, Photos } from '../subjects/media.ts'
-import { programVersion, readingVersions } from '../versions.ts'
+import { programVersion } from '../versions.ts'
 import { copyOlder, packCopies } from './copies.ts'
 import { assertCounted, COUNTS, countAll, isUncounted, keepCounts, keptTables, NONE, withRow } from './counts.ts'
 import { assertSound, damageIn } from './damage.ts'
@@ -134,7 +134,6 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
     const { cause = error } = error as Error
     throw isDamage(cause) ? damagedFile(path, cause) : error
   }
-  const versions = readingVersions()
 
   const addLine = db.prepare('insert into journal (row, sum) values (?, ?)')
   const tell = db.prepare(
@@ -159,7 +158,7 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
 
   function listOf(name: string): ListTable {
     const looked = name in LISTS ? LISTS[name as keyof typeof LISTS] : undefined
-    const list = lists.get(name) ?? listTable(db, { name, looked, versions, inOne })
+    const list = lists.get(name) ?? listTable(db, { name, looked, inOne })
     lists.set(name, list)
     return list
   }

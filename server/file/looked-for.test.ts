@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest'
+import { LISTS, type Looked } from './looked-for.ts'
+import { valuesIn } from './row-finder.ts'
+
+const ROWS: Record<string, object[]> = {
+  sales: [
+    {
+      type: 'SALE',
+      at: '2026-03-02T04:00:00.000Z',
+      storeId: 'main',
+      orderTypeId: 'dine',
+      lines: [
+        { itemId: 'tea', unitId: 'pot', stockComponents: [{ itemId: 'leaves' }, { itemId: 'milk', variantId: 'oat' }] },
+      ],
+      payments: [{ type: 'transfer', amount: 1 }],
+    },
+    {
+      type: 'SALE',
+      at: '2026-03-02T04:00:00+08:00',
+      storeId: 'main',
+      customerId: 'budi',
+      lines: [{ itemId: 'tea' }],
+      payments: [
+        { type: 'account', accountId: 'villa', amount: 1 },
+        { type: 'deposit', depositId: 'down', amount: 1 },
+        { type: 'prepaid', lots: [{ lotId: 'punch', amount: 1 }] },
+      ],
+    },
+    {
+      type: 'REFUND',
+      createdAt: '2026-03-03T04:00:00.000Z',
+      storeId: 'beach',
+      originalSaleId: 'first',
+      void: true,
+      lines: [],
+      payments: [{ type: 'credit', newLot: {}, account: 'villa', amount: 1 }],
+      valueLines: [{ lotId: 'card' }],
+    },
+    { type: 'REFUND', at: 'once', storeId: 'beach', originalSaleId: 'second', lines: [], payments: [] },
+  ],
+  audit: [
+    { at: '2026-03-02T04:00:00.000Z', approval: {}, deviceId: 'bar' },
+    { at: '2026-03-02T04:00:00+08:00', approval: {} },
+    { at: '2026-03-02T04:00:00.000Z' },
+  ],
+  stockMovements: ['purchase_receipt', 'purchase', 'reception', 'sale'].map((type) => ({ type, itemId: type })),
+  kitchenOrders: [{ left: [{ to: 'table' }, { saleId: 'paid' }] }, {}],
+}
+
+/** What each function finds in these rows, by its name and number. */
+const FOUND: Record<string, string[][]> = {
+  'utcDay 1': [['2026-03-02'], ['2026-03-01'], ['2026-03-03'], ['suspect']],
+  'refundOf 1': [[], [], ['first'], ['second']],
+  'voidOf 1': [[], [], ['first'], []],
+  'charged 1': [[], ['true'], [], []],
+  'chargedAccounts 1': [[], ['villa', 'cust:budi'], [], []],
+  'hasValue 1': [[], ['true'], ['true'], []],
+  'namedValue 1': [[], ['down', 'punch'], ['card'], []],
+  'givesCredit 1': [[], [], ['true'], []],
+  'creditedAccounts 1': [[], [], ['villa'], []],
+  'storeIn 1': [['main'], ['main'], ['beach'], ['beach']],
+  'orderTypeIn 1': [['dine'], [], [], []],
+  'ingredientsIn 1': [['leaves', 'milk', 'milk oat'], [], [], []],
+  'unitsIn 1': [['tea pot'], [], [], []],
+  'unproven 1': [['true'], [], [], []],
+  'approvalDay 1': [['2026-03-02'], [''], []],
+  'sentFrom 1': [['bar'], [], []],
+  'boughtItem 1': [['purchase_receipt'], ['purchase'], ['reception'], []],
+  'wentTo 1': [['table'], []],
+  'soldWith 1': [['paid'], []],
+}
+
+test('a function that finds something else in old rows has another number', () => {
+  const lists: Array<[string, Looked]> = Object.entries(LISTS)
+  const found = lists.flatMap(([list, { readings }]) =>
+    Object.entries(readings).map(([name, [reading, version]]) => {
+      return [`${name} ${version}`, ROWS[list]?.map((row) => valuesIn(row as never, reading))]
+    }),
+  )
+  expect(Object.fromEntries(found), 'Raise its number in looked-for.ts, and write here what it finds').toEqual(FOUND)
+})
