@@ -224,6 +224,10 @@ export function rowMethod(session: PaySession, row: PayRow): PayMethod | undefin
 export const isVerified = ({ amount, verifiedAmount }: PayRow): boolean =>
   verifiedAmount !== null && (amount === verifiedAmount || (amount > 0 && amount < verifiedAmount))
 
+/** What a guest left with the shop before, on a card too: no money changes hands for it now. */
+export const isPaidAhead = (method: PayMethod | undefined): boolean =>
+  method?.type === 'deposit' || method?.type === 'prepaid'
+
 /** The money is there: by a provider's word, or a cashier saw it arrive. */
 export const isSettled = (row: PayRow): boolean => isVerified(row) || rowAttempt(row) !== null
 

@@ -14,6 +14,7 @@ import { onTopOf, ownChange, payDue, proposedFor } from './pay-amounts.ts'
 import {
   activeRow,
   isManualQris,
+  isPaidAhead,
   isSettled,
   isVerified,
   type PayMethod,
@@ -132,10 +133,10 @@ function note(row: PayRow, session: PaySession, fee: PayFigures['rows'][number],
   }`
 }
 
-/** No money changes hands any more for what a deposit pays, or what has come already. */
+/** What is in the shop already, and nobody is asked for. */
 const paidAhead = (session: PaySession, { rows }: PayFigures): number => {
   const paid = session.rows.map((row, at) => {
-    if (rowMethod(session, row)?.type === 'deposit') return row.amount
+    if (isPaidAhead(rowMethod(session, row))) return row.amount
     return isSettled(row) ? (rows[at]?.charge ?? 0) + onTopOf(session, row) : 0
   })
   return sum(paid, (amount) => amount)

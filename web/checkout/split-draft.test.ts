@@ -14,6 +14,7 @@ import {
 const METHODS: PayMethod[] = [
   { id: 'cash', name: 'Cash', type: 'cash' },
   { id: 'qris', name: 'QRIS', type: 'qris' },
+  { id: 'deposit', name: 'Deposit', type: 'deposit' },
 ]
 
 function bill(total: number, more: Partial<PaySession> = {}): PaySession {
@@ -71,4 +72,20 @@ test('payers who take what they had pay the bill exactly', () => {
   addPart(rest, lines, { ...newDraft(rest), shares: new Map([[1, 1]]) })
   expect(amounts(rest)).toEqual([116_667, 0, 33_333])
   expect([newDraft(session).mode, draftAmount(session, lines, newDraft(session))]).toEqual(['items', 0])
+})
+
+test("a guest's deposit pays the share of nobody else", () => {
+  const methods = ({ rows }: PaySession) => rows.map((row) => row.methodId)
+  const even = bill(90_000)
+  Object.assign(even.rows[0] ?? {}, { methodId: 'deposit' })
+  splitEvenly(even, 3)
+  expect(methods(even)).toEqual(['deposit', 'cash', 'cash'])
+
+  const lines: SplitLine[] = [{ id: 1, name: 'Satay', quantity: 2, total: 90_000, soldByWeight: false }]
+  const byItem = bill(90_000)
+  for (const methodId of ['deposit', 'cash']) {
+    addPart(byItem, lines, { ...newDraft(byItem), shares: new Map([[1, 1]]) })
+    if (methodId === 'deposit') Object.assign(byItem.rows[0] ?? {}, { methodId })
+  }
+  expect(methods(byItem)).toEqual(['deposit', 'cash'])
 })

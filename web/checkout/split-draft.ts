@@ -10,6 +10,7 @@ import {
   activeRow,
   addRow,
   isManualQris,
+  isPaidAhead,
   isSettled,
   isVerified,
   type PayRow,
@@ -95,16 +96,23 @@ export const draftAmount = (session: PaySession, lines: readonly SplitLine[], dr
 
 const methodOf = (session: PaySession): string => activeRow(session)?.methodId ?? session.methods[0]?.id ?? ''
 
+/** The next guest pays as the one before, but never with what that one has with the shop. */
+function othersMethod(session: PaySession): string {
+  const row = activeRow(session)
+  if (!row || !isPaidAhead(rowMethod(session, row))) return methodOf(session)
+  return session.methods.find((method) => !isPaidAhead(method))?.id ?? row.methodId
+}
+
 /** Equal payments in the place of those that nobody has made yet. */
 export function splitEvenly(session: PaySession, n: number): void {
-  const methodId = methodOf(session)
+  const [own, others] = [methodOf(session), othersMethod(session)]
   const amounts = splitEqual(splitBase(session), n)
   const kept = keptRows(session)
   // Whoever gave a tip, or named their card, is the first of them.
   const notes = session.rows.filter((row) => !kept.includes(row)).map((row) => row.notes)
   session.rows = kept
   const [first] = amounts.map((share, at) =>
-    Object.assign(addRow(session, methodId), { share, notes: notes[at] ?? {} }),
+    Object.assign(addRow(session, at ? others : own), { share, notes: notes[at] ?? {} }),
   )
   for (const row of session.rows) if (!isKept(session, row)) row.amount = rowDue(session, row)
   session.activeId = first?.id ?? 0
@@ -118,7 +126,7 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
   const share = Math.min(draftAmount(session, lines, draft), unassigned(session))
   const lineShares = draftShares(draft)
   const label = draft.label.trim().slice(0, MAX_LABEL)
-  const methodId = methodOf(session)
+  const methodId = othersMethod(session)
   const had = lineShares.map(({ lineId, quantity }) => {
     return `${formatNumber(quantity)} × ${lines.find((line) => line.id === lineId)?.name ?? ''}`
   })
