@@ -228,4 +228,6 @@ async function open(): Promise<void> {
 }
 
 if (shown === 'kit') fill(document.body, kit())
-else void open()
+else await open()
+// Whoever looks by code knows that it stands.
+document.documentElement.dataset.opened = shown

@@ -110,10 +110,10 @@ export function createPromotionsUI(client: PromotionsClient) {
     const known = tagsInUse(client.state).join(', ')
     const help = known ? t('promo.tagsKnown', { tags: known }) : t('promo.tagsHelp')
     return [
-      categories.length > 0 && html`<h4>${t('schema.categories')}</h4>`,
+      categories.length > 0 && html`<h3>${t('schema.categories')}</h3>`,
       categories.length > 0 &&
         tickChips({ label: t('schema.categories'), name: 'categoryIds', options: categories, ticked: categoryIds }),
-      html`<h4>${t('promo.items')}</h4>`,
+      html`<h3>${t('promo.items')}</h3>`,
       items.length > ITEMS_IN_SIGHT && searchBox('', t('common.search'), 'promotion-items'),
       html`<div data-promotion-items>${itemChips(itemIds)}</div>`,
       field('tags', t('promo.tags'), tags.join(', '), 'text', { full: true, help }),

@@ -47,7 +47,7 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
         attrs: { 'data-sells': id, 'data-tells': true, 'data-on': '', 'data-off': t('availability.stores') },
       }),
     )
-    return html`<h4>${t('availability.stores')}</h4><div class="switches">${rows}</div>`
+    return html`<h3>${t('availability.stores')}</h3><div class="switches">${rows}</div>`
   }
 
   function sellingFacet(item: Partial<Item>): Markup {

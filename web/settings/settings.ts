@@ -93,7 +93,8 @@ export function createSettings(client: Pick<Client, 'envelope' | 'page' | 'hidde
     const form = page.form && { id: 'settings-form', 'data-settings-form': key, novalidate: true }
     return live(
       page.form ? 'form' : 'section',
-      { ...own, ...form },
+      // Some pages are only read: the keys scroll them too.
+      { ...own, ...(form || { tabindex: 0 }) },
       bar,
       html`<div class="settings-body">${page.body()}${deps.more()}</div>`,
     )

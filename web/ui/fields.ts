@@ -173,20 +173,11 @@ export interface GroupOptions {
   help?: string | undefined
   className?: string | undefined
   attrs?: Attributes | undefined
-  /** It stands right under the title of a page; in a sheet, or under another title, its own is one step lower. */
-  onPage?: boolean
 }
 
-/** A titled card of fields; in a form it spans both columns. */
-export function fieldGroup(
-  title: string,
-  inside: Content,
-  { help, className, attrs, onPage }: GroupOptions = {},
-): Markup {
-  const heading = onPage
-    ? html`<h2 class="field-group-title">${title}</h2>`
-    : html`<h3 class="field-group-title">${title}</h3>`
+/** A titled card of fields; in a form it spans both columns. Some stand on a page too, where only its own title is above. */
+export function fieldGroup(title: string, inside: Content, { help, className, attrs }: GroupOptions = {}): Markup {
   return html`<section class="${classes('field-group', className)}" ${attributes(attrs)}>${
-    title && heading
+    title && html`<h2 class="field-group-title">${title}</h2>`
   }${help && html`<p class="field-group-help">${help}</p>`}<div class="field-group-body">${inside}</div></section>`
 }

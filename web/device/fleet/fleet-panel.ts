@@ -139,9 +139,9 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
         t('fleet.counter.payment', { count: payment }),
         payment ? 'error' : 'ok',
       )}${statusLine(t('fleet.counter.rejected', { count: rejected }), rejected ? 'warn' : 'ok')}</div>`,
-      html`<h4>${t('fleet.incidentsTitle')}</h4>`,
+      html`<h3>${t('fleet.incidentsTitle')}</h3>`,
       rows.length ? listGroup(rows.map(incidentRow)) : html`<p class="muted">${t('fleet.incidentsNone')}</p>`,
-      html`<h4>${t('fleet.devicesTitle', { count: totals.devices ?? devices.length })}</h4>`,
+      html`<h3>${t('fleet.devicesTitle', { count: totals.devices ?? devices.length })}</h3>`,
       devices.length ? listGroup(devices.map(deviceRow)) : html`<p class="muted">${t('fleet.devicesNone')}</p>`,
     ]
   }

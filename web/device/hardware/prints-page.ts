@@ -117,8 +117,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
   }
 
   const section = (title: TextKey, rows: readonly PrintRow[]): Markup | false =>
-    rows.length > 0 &&
-    fieldGroup(t(title), html`<div class="print-jobs" role="list">${rows.map(rowHTML)}</div>`, { onPage: true })
+    rows.length > 0 && fieldGroup(t(title), html`<div class="print-jobs" role="list">${rows.map(rowHTML)}</div>`)
 
   const receiptSection = (): Markup =>
     fieldGroup(
@@ -129,7 +128,6 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
         checked: preferences?.getItem(TEXT_ONLY) === '1',
         attrs: { 'data-hw-text-only': true },
       }),
-      { onPage: true },
     )
 
   function profileSection(): Markup | false {
@@ -141,10 +139,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
         subtitle: `${link} · ${t('hw.profile.declared')}`,
       })
     })
-    return (
-      rows.length > 0 &&
-      fieldGroup(t('hw.sectionProfiles'), listGroup(rows), { help: t('hw.profilesNote'), onPage: true })
-    )
+    return rows.length > 0 && fieldGroup(t('hw.sectionProfiles'), listGroup(rows), { help: t('hw.profilesNote') })
   }
 
   function renderPage(): Markup {
@@ -156,7 +151,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
     return html`<main class="main"><div class="settings-body">
       ${!available && notice(t('hw.browser'))}
       ${slips}
-      ${toCheck || (!slips && fieldGroup(t('hw.sectionCheck'), statusLine(t('hw.empty')), { onPage: true }))}
+      ${toCheck || (!slips && fieldGroup(t('hw.sectionCheck'), statusLine(t('hw.empty'))))}
       ${section('hw.sectionBusy', busy)}
       ${section('hw.sectionSent', prints.unconfirmed())}
       ${scanner.section()}

@@ -49,7 +49,7 @@ function releaseList(releases: readonly Release[]): Markup {
   const sections = releases.map(({ versionName: version, publishedAt, notes }) => {
     const lines = notesIn(notes, getLanguage())
     const date = publishedAt ? formatDate(publishedAt, { day: 'numeric', month: 'long', year: 'numeric' }) : '—'
-    return html`<section><h4>${t('update.releaseOf', { version, date })}</h4>${
+    return html`<section><h3>${t('update.releaseOf', { version, date })}</h3>${
       lines.length ? html`<ul>${lines.map((line) => html`<li>${line}</li>`)}</ul>` : html`<p>${t('update.noNotes')}</p>`
     }</section>`
   })

@@ -1,0 +1,108 @@
+import { createRequire } from 'node:module'
+import type { AxeResults } from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, expect, test } from 'vitest'
+import { serveGallery } from '../dev/built-gallery.ts'
+import { useBrowser } from './browser.ts'
+
+/** What stops somebody who works by keyboard or by ear, on every page and in the sheets that all shops open. */
+
+const open = useBrowser()
+const AXE = createRequire(import.meta.url).resolve('axe-core')
+
+/** `EVERYWHERE=1` looks at each scene of the gallery, on a phone, a tablet and a counter: some minutes. */
+const everywhere = Boolean(process.env.EVERYWHERE)
+const WIDTHS = everywhere ? [390, 820, 1280] : [820]
+const SHEETS = ['line', 'options', 'discount', 'checkout', 'receipt', 'customer', 'hold', 'stock-item']
+/** The till, and the office. */
+const SIDES = ['pos', 'dashboard']
+const AT_ONCE = 4
+/** In the middle of a week: the gallery tells of the days before. */
+const NOW = '2026-03-04T14:00:00+08:00'
+
+const gallery = await serveGallery()
+afterAll(gallery.close)
+
+const found = new Map<string, Set<string>>()
+const note = (fault: string, place: string) => found.set(fault, (found.get(fault) ?? new Set()).add(place))
+
+async function look(page: Page, name: string): Promise<void> {
+  const { violations } = await page.evaluate<AxeResults>(
+    "axe.run(document, { resultTypes: ['violations'], preload: false })",
+  )
+  for (const { id, nodes } of violations) {
+    for (const { html } of nodes) note(`${id}: ${html.slice(0, 200)}`, name)
+  }
+}
+
+async function show(page: Page, scene: string): Promise<void> {
+  await page.goto(`${gallery.url}?show=${scene}&lang=en`)
+  await page.waitForFunction(() => document.documentElement.dataset.opened !== undefined)
+  await page.addScriptTag({ path: AXE })
+}
+
+/** As a button of the menu, or a tab, would. */
+async function go(page: Page, action: string, id: string): Promise<void> {
+  await page.evaluate(
+    (dataset) => {
+      const button = document.createElement('button')
+      Object.assign(button.dataset, dataset)
+      document.body.append(button)
+      button.click()
+      button.remove()
+    },
+    { action, id },
+  )
+  // Some wait for a server, which the gallery hasn't.
+  const drawn = () => !document.querySelector('.main .skeleton')
+  await page.waitForFunction(drawn, null, { timeout: 1_000 }).catch(() => undefined)
+}
+
+/** All pages of one side are looked at without opening it again. */
+async function walk(page: Page, side: string, width: number): Promise<void> {
+  await show(page, side)
+  const views = await page.locator('.nav-button').evaluateAll((all) => all.flatMap((one) => one.dataset.pages ?? []))
+  for (const view of views.flatMap((pages) => pages.split(' '))) {
+    await go(page, 'navigate', view)
+    await look(page, `${view}@${width}`)
+    const ids = await page.locator('.main [data-action="tab"]').evaluateAll((all) => all.map((one) => one.dataset.id))
+    for (const id of new Set(ids)) {
+      if (!id) continue
+      await go(page, 'tab', id)
+      await look(page, `${view}/${id}@${width}`)
+    }
+  }
+}
+
+async function scenes(): Promise<string[]> {
+  if (!everywhere) return SHEETS
+  const { page } = await open()
+  await page.goto(gallery.url)
+  await page.locator('nav.chips').first().waitFor()
+  return page.locator('nav.chips a').allTextContents()
+}
+
+test('nothing stops whoever works by keyboard or by ear', async () => {
+  const names = await scenes()
+  const jobs = WIDTHS.flatMap((width) => [
+    ...SIDES.map((side) => ({ width, name: side, run: (page: Page) => walk(page, side, width) })),
+    ...names.map((name) => ({
+      width,
+      name,
+      run: async (page: Page) => {
+        await show(page, name)
+        await look(page, `${name}@${width}`)
+      },
+    })),
+  ])
+  const worker = async () => {
+    const { page } = await open()
+    await page.clock.setFixedTime(NOW)
+    for (let job = jobs.shift(); job; job = jobs.shift()) {
+      await page.setViewportSize({ width: job.width, height: 900 })
+      await job.run(page).catch((error) => note(`${job.name} doesn't open: ${error.message}`, `${job.width}`))
+    }
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, worker))
+  expect([...found].map(([fault, places]) => `${fault}\n  ${[...places].slice(0, 4).join(', ')}`)).toEqual([])
+}, 1_200_000)
