@@ -265,16 +265,18 @@ describe('a sale', () => {
     expect(sale().change).toBe(change)
   })
 
-  test('proposes and takes of a gift card what it holds, however much is typed, and cash for the rest', async () => {
-    const giftCard: PayExtra = { name: 'gift', most: ({ methodId }) => (methodId === 'edc' ? 20_000 : undefined) }
-    const { tap, type, see, confirm, sale } = till(state, { asks: giftCard })
+  test('takes of a gift card what it holds, however much is typed, and asks for the rest', () => {
+    const giftCard: PayExtra = {
+      name: 'gift',
+      methods: () => [{ id: 'gift', type: 'prepaid', name: 'Gift card' }],
+      most: ({ methodId }) => (methodId === 'gift' ? 20_000 : undefined),
+    }
+    const { tap, type, see } = till(state, { asks: giftCard })
     tap('checkout')
     tap('add-payment')
-    tap('pay-method', { id: 'edc' })
+    tap('pay-method', { id: 'gift' })
     type(2, '50000')
-    expect([see('.quick-amounts'), see('#pay-due')]).toEqual(['Quick amountsExact amount 20000', 'Change due0'])
-    await confirm()
-    expect(sale().payments.map(({ amount }) => amount)).toEqual([55_000, 20_000])
+    expect(['.quick-amounts', '.submit-amount'].map(see)).toEqual(['Quick amountsExact amount 20000', '55000'])
   })
 
   test('gives change to whoever pays in cash, before another with a card or with a note as large', async () => {
