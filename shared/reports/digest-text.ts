@@ -66,6 +66,10 @@ function salesLines(digest: Digest, fmt: DigestFormatter, { section }: Writer): 
   const { tr, money, percent, shortDay } = fmt
   const { sales, compare, discounts, tips, orderTypes } = digest
   const { lastWeek, average } = compare
+  const paidBy = ({ type, name }: Digest['payments'][number]) => {
+    if (type === 'deposit') return tr('digest.byDeposit')
+    return type === 'prepaid' ? tr('digest.byPrepaid') : name
+  }
   const types = orderTypes?.map((row) => {
     const label = orderTypeLabel(row, tr, tr('digest.noOrderType'))
     return `${label} ${row.tickets} · ${money(row.total)}`
@@ -89,8 +93,8 @@ function salesLines(digest: Digest, fmt: DigestFormatter, { section }: Writer): 
         ]
       : []),
     ...(tips ? [tr('digest.tips', { amount: money(tips.total) })] : []),
-    ...section(tr('digest.payments'), digest.payments, ({ name, amount }) =>
-      tr('digest.paymentRow', { name, amount: money(amount) }),
+    ...section(tr('digest.payments'), digest.payments, (row) =>
+      tr('digest.paymentRow', { name: paidBy(row), amount: money(row.amount) }),
     ),
     ...(discounts.amount
       ? ['', tr('digest.discounts', { amount: money(discounts.amount), count: discounts.count })]

@@ -73,6 +73,9 @@ export const digestTexts = {
   },
   'digest.payments': { en: 'Payments', id: 'Pembayaran', fr: 'Paiements' },
   'digest.paymentRow': { en: '{name}: {amount}', id: '{name}: {amount}', fr: '{name} : {amount}' },
+  // What a customer has with the shop stands in no list of methods
+  'digest.byDeposit': { en: 'Deposit', id: 'Uang muka (DP)', fr: 'Acompte' },
+  'digest.byPrepaid': { en: 'Prepaid balance', id: 'Saldo prabayar', fr: 'Solde prépayé' },
   'digest.discounts': {
     en: 'Discounts: {amount} ({count})',
     id: 'Diskon: {amount} ({count})',

@@ -252,6 +252,15 @@ it('long lists are cut, and say what is left', () => {
   expect(lines).not.toContain('Nothing to check.')
 })
 
+it("names what customers had with the shop in the reader's language", () => {
+  const deposit = { name: 'Stored in another language', type: 'deposit', amount: 5_000 }
+  const payments = [deposit, { ...deposit, type: 'prepaid' }, { ...deposit, name: 'BCA', type: 'card' }]
+  const lines = digestText({ ...digestOf(run(shop(), sell('a'))), payments }, fmt).split('\n')
+  expect(lines).toEqual(
+    expect.arrayContaining(['- Deposit: Rp 5.000', '- Prepaid balance: Rp 5.000', '- BCA: Rp 5.000']),
+  )
+})
+
 it('writes differences with their sign, and no percentage of nothing', () => {
   expect([fmt.percent(120_000, 100_000), fmt.percent(80_000, 100_000), fmt.percent(5, 0)]).toEqual([
     '+20 %',
