@@ -16,8 +16,8 @@ const HEAD = 34
 /** Nobody reads a column of single words: then the notice covers what stands beside, and a tap still goes through. */
 const NARROW = 120
 const READABLE = 200
-/** Room for the title's own line above what is said. */
-const BOTH = 160
+/** What is said in two lines leaves one for the title; a letter is about this wide. */
+const LETTER = 7
 const GAP = 12
 
 interface Place {
@@ -65,7 +65,8 @@ export function createNotices(
     host.style.left = free ? `${free.left}px` : ''
     host.style.width = free ? `${free.width}px` : ''
     host.style.setProperty('--title', JSON.stringify(free?.over ?? ''))
-    host.classList.toggle('over-title', Boolean(free?.over) && (free?.width ?? 0) >= BOTH)
+    const letters = host.lastElementChild?.textContent.length ?? 0
+    host.classList.toggle('over-title', Boolean(free?.over) && letters * LETTER <= 2 * (free?.width ?? 0))
   }
   let watched = false
   /** A tap may open or close what the notice stands in, and a tablet is turned. */
