@@ -130,6 +130,23 @@ test('guests pay a dish that somebody took off at that moment, and no like dish 
   expect(told).toMatchObject({ refId: state.sales[0]?.id, data: { takenOff: [{ itemId: 'coffee', quantity: 1 }] } })
 })
 
+test('guests pay the line that they had, and leave others theirs, which is noted otherwise', () => {
+  const seen = run(cafe(), open({ id: 'c', ...line('coffee', 2) }))
+  const apart = run(seen, command('ticket.split', { id: 't', newId: 'half', lines: [{ lineId: 'c', quantity: 1 }] }))
+  const notes = (state: State) => ticket(state).lines.map(({ note }) => note)
+  const { lines, revision } = ticket(apart, 'half')
+  const noted = lines.map((row) => ({ ...row, note: 'No sugar' }))
+  const other = command('ticket.save', { id: 'half', lines: noted, expectedRevision: revision })
+  const joined = run(apart, other, command('ticket.merge', { ids: ['half', 't'], targetId: 't' }))
+  expect(notes(run(joined, payKnown(apart, 20_000)))).toEqual(['No sugar'])
+
+  // Another till noted the same dish, and the shop knows no line of that name.
+  const sweet = { ...line('coffee'), note: 'Sweet' }
+  const till = run(cafe(), open({ id: 'own', ...sweet }))
+  const shopHas = run(cafe(), open({ id: 'a', ...line('coffee'), note: 'No sugar' }, { id: 'b', ...sweet }))
+  expect(notes(run(shopHas, payKnown(till, 20_000)))).toEqual(['No sugar'])
+})
+
 test('guests pay a dish whose order the shop refused with their own sale, and no like dish of others who joined them or pay apart', () => {
   const seen = run(cafe(), open(line('coffee')))
   const other = command('ticket.save', { id: 'o', lines: [line('coffee', 2)] })

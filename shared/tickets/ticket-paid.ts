@@ -27,20 +27,23 @@ import {
 } from './ticket-record.ts'
 import { ticketLineVoid } from './voids.ts'
 
-/** What becomes of an open ticket when a sale pays it, also one from a till that knew an older copy. */
+/**
+ * What becomes of an open ticket when a sale pays it, also from a till that knew an older copy. An example:
+ * `shared/tickets/late-tills.md`.
+ */
 
-/** An amount off went with the sale; a percentage holds for the rest too. */
+/** Who paid had the whole amount off. A percentage also holds for those who are still to pay. */
 function lessFixedDiscount<Row extends { discount?: DiscountSpec | null }>(state: State, row: Row): Row {
   const { discount, ...rest } = row
   const type = isPlainObject(discount) && (findById(state.discounts, discount.id) ?? discount).type
   return discountKind(type)?.forEachPart ? row : (rest as Row)
 }
 
-/** A line that is paid or to be paid, by all that tells whether it is the other. */
+/** A line of the sale or of a bill, with what tells whether both are the same dish. */
 interface Known {
   line: BasketLine
   name: string
-  /** What the guests had, whatever the till that takes the money agreed on its price. */
+  /** What the guests had, whatever its price and note. */
   dish: string
   detail: string
 }
@@ -51,20 +54,22 @@ function known(line: BasketLine, names: Parameters<typeof firstId>[0]): Known {
 }
 
 type IsIt = (one: Known, other: Known) => boolean
-/** The very line that the guests had at that till, though somebody changed its note or options since. */
+/** The line that the guests had at that till, though somebody changed its note or options since. */
 const isLine: IsIt = (one, other) => one.name === other.name && one.dish === other.dish
-/** Somebody divided that line. */
+/** Somebody put a part of the line on another bill: of `c`, that is `b5:c`. The line itself is paid before its parts. */
 const isPart: IsIt = (one, other) => one.dish === other.dish && mayBeOf(one.name, [other.name])
+/** Another line with the same dish, note, options and price: surer than the dish alone. */
 const isAlike: IsIt = (one, other) => one.detail === other.detail
+/** The same dish, though noted otherwise. */
 const isDish: IsIt = (one, other) => one.dish === other.dish
 
-/** What stood on the ticket as its till knew it, by line; nothing where that till does not tell. */
+/** How much of each line the till had on the ticket that it paid; nothing where it doesn't say. */
 function copyOfLines({ changedFrom }: SalePayload): Map<string, number> | null {
   const lines = isPlainObject(changedFrom) && Array.isArray(changedFrom.lines) ? changedFrom.lines : null
   return lines && new Map(lines.filter(isPlainObject).map(({ id, quantity }) => [idText(id), Number(quantity) || 0]))
 }
 
-/** Keeps the dishes of guests who pay apart from those who don't, until the function that it gives is called. */
+/** Other guests pay on bills of their own. Their dishes are out of reach until the function that it gives is called. */
 function setAside(rows: readonly Known[], copy: SalePayload['changedFrom']): () => void {
   const apart = isPlainObject(copy) && Array.isArray(copy.apart) ? copy.apart.filter(isPlainObject) : []
   const kept = apart.flatMap(({ id, quantity }) => {
@@ -88,8 +93,8 @@ interface Left {
 }
 
 /**
- * The lines that a sale made from an older copy leaves on each ticket. Its own dishes must all still be there, unless
- * somebody took them off; those that were added as the guests paid never were.
+ * What stays on each bill when a till pays from an older copy. A dish that it paid and nobody finds was paid by others: the
+ * shop refuses the sale. What was added during the payment never stood on a bill, and isn't looked for.
  */
 function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt }: Command): Left {
   const sale = data as unknown as SalePayload
@@ -139,7 +144,7 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
       line.quantity = roundQuantity(line.quantity - quantity)
       return quantity > 0 ? { ...line, id: ordered.id, quantity } : []
     })
-  // At a table of their own, another till may have noted it. Guests who joined them, or pay apart, keep their like dishes.
+  // Another till may have noted the same dish at their table. Guests who joined them, or pay apart, keep their own.
   const theirs = tickets.findIndex(({ id, cameFrom }) => id === sale.ticketId && !cameFrom)
   const atTheirs = payable.filter(({ line }) => left[theirs]?.some((row) => row === line))
   const giveBack = setAside(payable, sale.changedFrom)
@@ -166,7 +171,7 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
   return { lines, off, unheard }
 }
 
-/** What of a ticket went with a sale that leaves these lines. */
+/** The dishes that were paid, where a sale leaves these on the ticket. */
 function linesTaken({ lines }: Ticket, left: readonly BasketLine[]): BasketLine[] {
   return lines.flatMap((line, index) => {
     const key = ticketLineKey(line, index)
@@ -179,7 +184,7 @@ function linesTaken({ lines }: Ticket, left: readonly BasketLine[]): BasketLine[
 const withoutGiven = (state: State, { redeemedPoints: _spent, ...ticket }: Ticket): Ticket =>
   lessFixedDiscount(state, ticket)
 
-/** The shares that are on a receipt count for nobody else. */
+/** Shares that guests had paid before are on this receipt now: they pay nothing of what is still open. */
 function settleShares(state: State, data: SalePayload): void {
   const known = settledWith(data)
   for (const bill of state.tickets) {
@@ -219,7 +224,7 @@ function noteTakenOff(
   state.audit.push(row)
 }
 
-/** The tables whose dishes a sale may hold: a till that comes later learns where those are that it took off. */
+/** The tables whose dishes a sale may hold. A till that took one off without its network finds the receipt by them. */
 export function tablesPaid({ tickets }: State, { type, data }: Command): { tables: string[] } | null {
   if (type !== 'sale.complete' || typeof data.ticketId !== 'string') return null
   const ticket = findById(tickets, data.ticketId)
@@ -227,8 +232,8 @@ export function tablesPaid({ tickets }: State, { type, data }: Command): { table
 }
 
 /**
- * A till that knew an older copy pays what it knew, wherever it stands by now; what came since stays open, and so does
- * money that others gave for the rest.
+ * Guests pay what their till had on the table, on whatever bill it stands by now. What was ordered since stays open, and
+ * money that others gave for that stays with it.
  */
 function payWhatItKnew(state: State, sale: SaleRow, command: Command, tickets: readonly Ticket[]): void {
   const data = command.data as unknown as SalePayload

@@ -8,6 +8,11 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 
+/**
+ * What a ticket keeps of its past: versions, the first names of its lines, the tickets that they came from. By these, a till
+ * that comes late finds its dishes. An example: `shared/tickets/late-tills.md`.
+ */
+
 /** What a command may set of a ticket. */
 export const ticketKeys = [
   'id',
@@ -92,7 +97,7 @@ export function stampTicket(ticket: Ticket, command: Command, from?: readonly Ti
   Object.assign(ticket, ticketStamp(ticket, command, from))
 }
 
-/** The tickets from which the dishes of these may have come, with these themselves. */
+/** These tickets, and all from which a split or a merge brought them dishes. */
 export const ancestors = (tickets: readonly Ticket[]): string[] => [
   ...new Set(tickets.flatMap(({ id, cameFrom = [] }) => [id, ...cameFrom])),
 ]
@@ -112,7 +117,10 @@ export const keptFirstIds = (ticket: Ticket | undefined, lines: readonly BasketL
 /** What the guests had, whatever it costs and however they wanted it. */
 export const dishOf = ({ itemId, variantId, unitId }: BasketLine) => JSON.stringify([itemId, variantId || null, unitId])
 
-/** What was taken off a ticket, once only these lines stay. A dish that another line has by now was noted otherwise. */
+/**
+ * What was taken off a ticket, once only these lines stay. A dish that only went to another line, say with a note,
+ * wasn't.
+ */
 export function takenOffWith(ticket: Ticket | undefined, lines: readonly BasketLine[]): Pick<Ticket, 'takenOff'> {
   const countOf = (rows: readonly BasketLine[], dish: string) =>
     sum(rows, (row) => (dishOf(row) === dish ? row.quantity : 0))
@@ -130,7 +138,7 @@ export function takenOffWith(ticket: Ticket | undefined, lines: readonly BasketL
   return Object.keys(takenOff).length ? { takenOff } : {}
 }
 
-/** Whether a line may be one of these by their first names: a split puts its own before them. */
+/** Whether a line may be one of these, or a part of it, by first names: the part of `c` on the bill `b5` is `b5:c`. */
 export const mayBeOf = (lineId: string, ids: readonly string[]): boolean =>
   ids.some((id) => id === lineId || lineId.endsWith(`:${id}`) || id.endsWith(`:${lineId}`))
 

@@ -9,6 +9,7 @@ import { requeued, withKnownCatalogue } from './send-again.ts'
 
 /**
  * What becomes of work that the shop refused, step by step. Each of them has a file here.
+ * An example: `shared/tickets/late-tills.md`.
  *
  * 1. `quarantine.ts` takes it out of the queue, and writes down what nobody could tell later: the money that it had taken
  *    (`shared/wire/money-facts.ts`), its table, the sale of its guests (`paid-orders.ts`), and what the stations were told

@@ -2,7 +2,10 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { changesOf, isAmong, linesOf, ORDERS, orderedFor, withData } from '../../../shared/tickets/table-work.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 
-/** Refused orders whose guests have paid: once their sale counts, they would open a table that has left. */
+/**
+ * The shop refused an order, and its guests have paid. Sent again after their sale, it would open a table that nobody
+ * sits at. An example: `shared/tickets/late-tills.md`.
+ */
 
 /** Whether guests paid all dishes of an order with a sale of their table. */
 const paysFor = (sale: ClientCommand, order: ClientCommand): boolean =>
@@ -21,14 +24,17 @@ export const saleOf = ({ outbox }: Envelope, order: ClientCommand): string | und
 export const withSale = (rows: readonly RejectedRow[], sale: ClientCommand): RejectedRow[] =>
   rows.map((row) => (paysFor(sale, row.command) ? { ...row, paidBy: sale.id } : row))
 
-/** The refusals once a sale has gone without the order that it was made for: that is not to be sent any more. */
+/** The sale went without the order that the shop had refused: its guests have paid, and that isn't sent again. */
 export function withPaidOrder(rows: readonly RejectedRow[], { data }: ClientCommand, sent: ClientCommand) {
   const isAsMade = sent.data.ticketId === data.ticketId && sent.data.expectedVersion === data.expectedVersion
   if (sent.type !== 'sale.complete' || !data.ticketId || isAsMade) return [...rows]
   return rows.map((row) => (orderedFor(row.command) === data.ticketId ? { ...row, paidBy: sent.id } : row))
 }
 
-/** A sale that was refused without its order too belongs to it again: next time the order may pass first. */
+/**
+ * The shop refused the sale without its table too: it names the table again, for the order may be taken before it next
+ * time.
+ */
 export function withOrder({ rejected = [] }: Envelope, command: ClientCommand): ClientCommand {
   const order = rejected.find((row) => row.paidBy === command.id)?.command
   return order ? withData(command, { ticketId: orderedFor(order) }) : command

@@ -24,11 +24,14 @@ import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
 import { awaitsOrder } from '../relay/layer.ts'
 import { FOLLOW_TRIES, inOpenShift } from './send-again.ts'
 
-/** Refusals that the shop has gone on from: sent again, they would change nothing any more. */
+/**
+ * Refusals that would change nothing any more: the dishes are paid, the table was moved, the drawer is counted. An
+ * example: `shared/tickets/late-tills.md`.
+ */
 
 /** Somebody else sent the dishes, or they left the ticket. */
 const SENT: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT']
-/** The dishes of a bill that was to be divided have left it, or stand apart already. */
+/** Somebody else has divided that bill, or its dishes are gone. */
 const APART: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TICKET_EXISTS']
 const PAYS: readonly string[] = ['sale.complete', 'ticket.pay']
 
@@ -109,7 +112,7 @@ const isSplitPast: Judge = ({ command: { data }, code }, { envelope, waiting, is
   const isThere = ticketsHolding(envelope.state, data.id, moved).length > 0 && !ELSEWHERE.includes(code)
   const isGone = moved.length > 0 && !isThere && !isNamed(data.id)
   const isVain = isGone || !isOpen(data.id) || APART.includes(code)
-  // Its bill may have been paid, and then finds its dishes by this.
+  // The guests may have paid the bill that it was to make: their sale learns from this split at which table they sat.
   return isVain && !waiting.some((other) => PAYS.includes(other.type) && other.data.ticketId === data.newId)
 }
 
@@ -146,7 +149,7 @@ const JUDGES: Readonly<Record<string, Judge>> = {
   'shift.close': isClosingPast,
 }
 
-/** Its guests paid or sent back all of it before the shop heard of it. */
+/** Guests paid or sent back all dishes of this order before the shop heard of it. */
 function isOrderOver(state: State, command: ClientCommand): boolean {
   if (!ORDERS.includes(command.type)) return false
   const { added, takenOff } = changesOf(command)
@@ -157,7 +160,7 @@ function isPast(envelope: Envelope, row: RejectedRow): boolean {
   const { command, paidBy, part, sale } = row
   if (sale || part) return false
   const now = nowWithout(envelope, command)
-  // The sale of its guests counts.
+  // Its guests have paid: it is over once their sale is neither waiting nor refused.
   if (paidBy) return !now.waiting.some(({ id }) => id === paidBy)
   if (isOrderOver(envelope.state, command)) return true
   return !awaitsOrder(envelope, command) && (JUDGES[command.type]?.(row, now) ?? false)

@@ -11,7 +11,10 @@ import { saleOf, withOrder } from './paid-orders.ts'
 import { withTable } from './refused-tables.ts'
 import { toldOfOrder } from './tell-stations-again.ts'
 
-/** What the server refused stays on the device, with the money it had taken, until somebody sends it again. */
+/**
+ * What the server refused stays on the device, with the money it had taken, until somebody sends it again. An example:
+ * `shared/tickets/late-tills.md`.
+ */
 
 const withoutIds = (ids: readonly string[] | undefined, gone: ReadonlySet<string>) =>
   (ids ?? []).filter((id) => !gone.has(id))
@@ -44,7 +47,7 @@ function factsOf(envelope: Envelope, command: ClientCommand): Omit<SentAgain, 'i
   }
 }
 
-/** What commands took that leave the state of this device: the server may refuse them later. */
+/** The money that these took, noted before they leave this device's state: the server may refuse them later. */
 export function withMoneyOf(envelope: Envelope, gone: readonly { id: string }[]): Pick<Envelope, 'sentAgain'> {
   const { outbox, sentAgain = [] } = envelope
   const money = gone.flatMap(({ id }): SentAgain[] => {

@@ -3,7 +3,10 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { DRAWER_ONLY, firstText } from '../../../shared/wire/money-facts.ts'
 import type { MoneyResolution, RejectedRow } from '../envelope.ts'
 
-/** Money of refused commands: it is in the drawer although no receipt counts it. */
+/**
+ * Money of refused commands: it is in the drawer although no receipt counts it. An example:
+ * `shared/tickets/late-tills.md`.
+ */
 
 export const MONEY_RESOLUTIONS = ['returned', 'repaid'] as const
 

@@ -28,7 +28,10 @@ import { builtOn } from '../../../shared/tickets/ticket-record.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 import { mayCome } from './sign-again.ts'
 
-/** What was ordered or paid at a table and refused: the shop went on with that table, and this follows. */
+/**
+ * The shop refused an order or a sale, and went on with the table: how to send it again so that it fits. An example:
+ * `shared/tickets/late-tills.md`.
+ */
 
 /** Orders that are sent again, each with the slips that were refused for want of it. */
 export function withSlips(rows: readonly RejectedRow[], ids: readonly string[]): string[] {
@@ -39,7 +42,7 @@ export function withSlips(rows: readonly RejectedRow[], ids: readonly string[]):
   return [...ids, ...rows.filter((row) => !ids.includes(row.id) && isSlip(row)).map(({ id }) => id)]
 }
 
-/** Dishes for a table that was paid meanwhile. The next pull takes it from here: they remember whose they are. */
+/** Dishes for a table that was paid meanwhile. The next pull removes the table here, so they note its name and guests. */
 export function withTable({ state }: Envelope, command: ClientCommand, code: string): ClientCommand {
   const isRound = command.type === 'ticket.lines.add' && code === 'TICKET_CLOSED'
   const table = isRound && findById(state.tickets, command.data.id)
@@ -56,9 +59,9 @@ function withKnownCustomer(envelope: Envelope, command: ClientCommand): ClientCo
 }
 
 /**
- * The ticket on which a sale finds its dishes: that of a split which the shop refused never came to be, and they stand
- * wherever they were. None where no bill holds them: the shop refused the order itself, say for a dish switched
- * off while this till was offline, or somebody deleted it; its guests have paid all the same.
+ * The ticket on which a sale finds its dishes. The shop may have refused the split that made its bill: they are still on
+ * others. None where no bill holds them, since the shop refused the order, say for a dish that was switched off, or
+ * somebody deleted it. Its guests have paid all the same.
  */
 function ticketPaid(envelope: Envelope, ticketId: unknown, paid: readonly BasketLine[]): unknown {
   const { state, rejected = [] } = envelope
@@ -88,7 +91,7 @@ function closesTable({ state, outbox, rejected = [] }: Envelope, { data }: Clien
   return lines.every((line) => isAmong(known, line)) ? open : undefined
 }
 
-/** A bill that never came to be paid dishes which stand on others, by the names that they have there. */
+/** The shop refused this split. Its dishes are still on other bills, under their old names. */
 function asUndivided(state: State, billId: unknown, data: Data): Data {
   const copy = data.changedFrom as Data | undefined
   if (!copy) return data
@@ -97,7 +100,7 @@ function asUndivided(state: State, billId: unknown, data: Data): Data {
   return { ...data, changedFrom: { ...copy, firstIds: Object.fromEntries(names) } }
 }
 
-/** No ticket has it. */
+/** A version that no ticket has: the sale then takes its own dishes, and not the whole bill. */
 const NO_VERSION = 'another-ticket'
 
 function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
@@ -118,8 +121,8 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
 }
 
 /**
- * Dishes were taken off that somebody had put on other bills meanwhile: they are taken off each of these. What was paid since
- * is past that.
+ * Somebody took dishes off a table while others put them on new bills: they are taken off each of these. Those that were paid
+ * meanwhile stay paid.
  */
 export function offTheirBills(
   { state, rejected = [] }: Envelope,

@@ -13,7 +13,7 @@ import { asItFits, offTheirBills } from './refused-tables.ts'
 import { awaitsPin } from './sign-again.ts'
 import { toldAgain } from './tell-stations-again.ts'
 
-/** A refused command that is sent again: the shop went on without it, and it follows. */
+/** Sends a refused command again, changed to fit what the shop did since. An example: `shared/tickets/late-tills.md`. */
 
 /**
  * Somebody counted the drawer on another till while this one was offline, or its shift was never opened at the shop. The
@@ -58,7 +58,7 @@ export function withKnownCatalogue({ state, catalogVersion }: Envelope, { code, 
 const afterClaim = (command: ClientCommand, code: string, now: string): ClientCommand =>
   code === 'TICKET_CLAIMED' ? { ...command, at: now } : command
 
-/** A dish that was switched off holds back itself, and not the order. */
+/** One dish was switched off: the rest of the order goes, and that dish stays on the list. */
 function divided(order: ClientCommand, dishes: readonly BasketLine[]): { sent: ClientCommand; held: ClientCommand } {
   const lines = linesOf(order.data).filter((line) => !dishes.some((dish) => dish.id === line.id))
   return {

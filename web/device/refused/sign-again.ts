@@ -3,7 +3,7 @@ import type { State } from '../../../shared/state/model.ts'
 import { rowMade } from '../../../shared/tickets/table-work.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 
-/** What was refused for its signature, and waits for somebody's PIN. */
+/** What was refused for its signature, and waits for somebody's PIN. An example: `shared/tickets/late-tills.md`. */
 
 /** Refused for who signed it, not for what it holds: a fresh PIN sends it again. */
 export const RESIGN_CODES: readonly string[] = [

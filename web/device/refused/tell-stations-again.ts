@@ -5,8 +5,8 @@ import { firstId, mayBeOf } from '../../../shared/tickets/ticket-record.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 
 /**
- * The stations hear of an order that the shop had refused once it takes that: what told them may have been taken before,
- * with all but these dishes.
+ * The shop refused an order, and takes it later. The slip for the kitchen may have gone through before, without these dishes:
+ * they get one of their own. An example: `shared/tickets/late-tills.md`.
  */
 
 const CHANGES: readonly string[] = [...ORDERS, 'ticket.delete']
@@ -22,7 +22,7 @@ export function toldOfOrder({ outbox }: Envelope, order: ClientCommand): ClientC
   return outbox.slice(outbox.findIndex(({ id }) => id === order.id) + 1).filter(isOfIt)
 }
 
-/** The same for the order as it is sent again; what was refused too follows by itself. */
+/** The slips for an order that is sent again. One that was refused itself is sent again without this. */
 export function toldAgain({ rejected = [] }: Envelope, row: RejectedRow, orders: readonly ClientCommand[]) {
   return (row.told ?? []).flatMap((slip): ClientCommand[] => {
     if (findById(rejected, slip.id)) return []

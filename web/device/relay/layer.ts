@@ -16,7 +16,10 @@ import type { AwaitedOrder, Envelope, RelayLayer, TakenEntry } from '../envelope
 import { RELAY_RETENTION, type RelaySnapshot } from './protocol.ts'
 import { concerns, isRelayed, touchedKeys } from './routing.ts'
 
-/** The others' work as it stands in this till's workspace. */
+/**
+ * What the other tills of the room did, as it counts on this one until the server has it. An example:
+ * `shared/tickets/late-tills.md`.
+ */
 
 export const MAX_PEERS = 5_000
 const MOST_AWAITED = 100
@@ -157,7 +160,7 @@ export function withTables(envelope: Envelope, { storeId, tickets, kitchenOrders
   return { ...envelope, ...(!isSame && { pullTag: null }), state: { ...state, ...now } }
 }
 
-/** The first own command that the hub has not heard of, of those that the server may have and of the queue. */
+/** The next command of this till to tell the hub: of those that the server got while the hub was off, then of the queue. */
 export function nextToHand(
   { outbox, relay = {} }: Envelope,
   handed: Iterable<string> = [],
@@ -168,7 +171,7 @@ export function nextToHand(
   return [...sent, ...outbox].find(({ id, type }) => isRelayed(type) && !told.has(id))
 }
 
-/** Without what the server has judged: of those, nobody need hear again. */
+/** The server has taken or refused these commands of this till: the room need not keep them for it. */
 export function withoutJudged(relay: RelayLayer, gone: ReadonlySet<string>, deviceId: string): RelayLayer {
   const { peers, drafts } = relay
   return {
@@ -178,7 +181,10 @@ export function withoutJudged(relay: RelayLayer, gone: ReadonlySet<string>, devi
   }
 }
 
-/** Without what others did and the server refused them, but for slips that stations have on paper and whose order may still come. */
+/**
+ * The server refused these to other tills: they go here too. Slips stay that a station has on paper, if their order may
+ * come.
+ */
 export function withoutRefused(envelope: Envelope, refused: ReadonlySet<string>): Envelope {
   const { peers = [] } = envelope.relay ?? {}
   const isKept = ({ id, from, cmd }: TakenEntry) =>
@@ -254,8 +260,8 @@ export function knownWith({ asked, known }: KnownIds, { relay }: Envelope, { aud
 }
 
 /**
- * What the server can't take yet. Behind money that another till took and has yet to bring, it would refuse what followed at
- * that table, and what followed that: all of it waits, but not for ever. A table that paid a share goes on ordering.
+ * Another till took money at a table, and the server hasn't heard of it. It would refuse what this till did there afterwards,
+ * and what followed that: all of it waits, but not for ever. A table that paid only a share goes on ordering.
  */
 export function heldBack(envelope: Envelope, isLate: (id: string) => boolean = () => false): ReadonlySet<string> {
   const { outbox, relay, deviceId } = envelope

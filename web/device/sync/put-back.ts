@@ -17,7 +17,7 @@ import { rebaseOrder } from './rebase.ts'
 
 /**
  * A shop server that was put back from a copy lacks what it has taken since. Each till remembers what it sent, and brings it
- * again: table by table in the order in which the server had it.
+ * again: table by table in the order in which the server had it. An example: `shared/tickets/late-tills.md`.
  */
 
 const HOUR = 3_600_000
@@ -54,7 +54,7 @@ const namedIn = ({ data, catalogVersion = '' }: ClientCommand): unknown[] => [
   changeNamed(catalogVersion),
 ]
 
-/** Tells whether what another till did, as the log names it, comes before a command that names these. */
+/** Whether the server needs what another till did before it can take a command that names these tables, sales or shifts. */
 function createIsBase({ kitchenOrders = [], ticketPayments = [], shifts = [], audit = [] }: State) {
   const owners = new Map<string | null, string | null>([
     ...kitchenOrders.map(({ id, sendId = id, ticketId }) => [sendId, ticketId] as const),
@@ -96,7 +96,7 @@ function goneOf(envelope: Envelope, pulled: State, judged: ReadonlySet<string>):
   })
 }
 
-/** Tells what the server had of others' work from what they have yet to bring. */
+/** Whether the server had had this of another till; what only the room has heard of, it can't have lost. */
 function createIsTaken({ relay, deviceId }: Envelope) {
   const waiting = new Set(relay?.peers?.map(({ id }) => id))
   // The notes of a command stand before it, with its name in theirs.
@@ -130,7 +130,9 @@ export function toAskFor(envelope: Envelope, pulled: State): string[] {
   return [...new Set(lacking.map(({ id }) => id))]
 }
 
-/** Another till was refused its order there: signed again, it opens the table that was paid or sent back here. */
+/**
+ * The shop refused another till's order. Somebody may still sign it again: what was paid or taken off at its table waits.
+ */
 export function withRefusedOrders(envelope: Envelope, rows: readonly AuditRow[] = [], refused: ReadonlySet<string>) {
   const orders = rows.filter(({ id, type }) => refused.has(id) && accessSpec(type)?.relayed?.creates)
   return withAwaited(
@@ -206,11 +208,11 @@ function basesOf({ putBack, deviceId }: Envelope, command: ClientCommand): reado
   return putBack?.behind[command.id] ?? putBack?.gone.filter(isBase).map(({ id }) => id) ?? []
 }
 
-/** What was refused while a till that had to come first was switched off. */
+/** What the shop refused because another till, switched off then, had yet to bring what comes before it. */
 export const refusedBehind = (envelope: Envelope, ids: ReadonlySet<string>): RejectedRow[] =>
   (envelope.rejected ?? []).filter((row) => !isSettled(row) && basesOf(envelope, row.command).some((id) => ids.has(id)))
 
-/** The dishes that were paid or taken off a table, where none was added. */
+/** The dishes that guests paid, or that somebody took off a table without adding others. */
 function dishesLeft(command: ClientCommand): BasketLine[] {
   const { type, data } = command
   if (type === 'sale.complete') return data.ticketId == null ? [] : paidOf(data)
@@ -230,7 +232,7 @@ export function awaitsTable(envelope: Envelope, { command }: RejectedRow): boole
   return dishesLeft(command).some((dish) => !ticketsHolding(envelope.state, command.data.id, [dish]).length)
 }
 
-/** What can't go yet, with all that builds on it. */
+/** What waits until other tills have brought what comes before it, with all that was done at the same tables since. */
 export function tooEarly(envelope: Envelope, now: string): Set<string> {
   const early = new Set<string>()
   if (!isComingBack(envelope, now)) return early
