@@ -279,6 +279,16 @@ describe('a sale', () => {
     expect(['.quick-amounts', '.submit-amount'].map(see)).toEqual(['Quick amountsExact amount 20000', '55000'])
   })
 
+  test('takes of a card what was typed, where the cash beside it is rounded', async () => {
+    const { tap, type, confirm, sale } = till(rounding(state, 1000))
+    tap('checkout')
+    tap('add-payment')
+    tap('pay-method', { id: 'edc' })
+    for (const typed of ['20000', '20400']) type(2, typed)
+    await confirm()
+    expect(sale().payments.find(({ methodId }) => methodId === 'edc')?.amount).toBe(20_400)
+  })
+
   test('gives change to whoever pays in cash, before another with a card or with a note as large', async () => {
     const { tap, type, see, confirm, sale } = till(state)
     tap('checkout')

@@ -97,7 +97,8 @@ export function sayAmount(session: PaySession, row: PayRow, amount: number, coun
     return isFree && other.amount === rowDue(session, other)
   })
   Object.assign(row, { amount, counted, picked: true })
-  for (const other of uncounted) other.amount = rowDue(session, other)
+  // Its coins come after what was said, and take nothing off it.
+  for (const other of uncounted) other.amount = 0
   row.amount = within(session, row, Math.min(amount, leftFor(session, row)))
   for (const other of uncounted) other.amount = rowDue(session, other)
 }

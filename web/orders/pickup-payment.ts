@@ -57,6 +57,12 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'money'>): Pa
       const paid = Math.min(session.total, sum(pool(pickedUp(session)), left))
       return ticketPaidLine({ paid, due: session.total - paid }, { t, money: client.money })
     },
+    most(row, session) {
+      const engagementId = pickedUp(session)
+      if (!engagementId || row.methodId !== DEPOSIT_METHOD_ID) return undefined
+      const others = session.rows.filter((other) => other !== row && other.methodId === DEPOSIT_METHOD_ID)
+      return Math.max(0, sum(pool(engagementId), left) - sum(others, ({ amount }) => amount))
+    },
     sale() {
       taken = new Map()
       return {}

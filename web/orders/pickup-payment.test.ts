@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import type { State } from '../../shared/state/model.ts'
+import { command, run } from '../../shared/testing/shop.ts'
+import { studio } from '../../shared/testing/studio.ts'
+import type { PayRow, PaySession } from '../checkout/pay-session.ts'
+import { createPickupPayment } from './pickup-payment.ts'
+
+test('two payments by deposit take together what was paid ahead for the order', () => {
+  const settings = { ...studio().settings, orders: { enabled: true } } as State['settings']
+  const order = {
+    id: 'o',
+    kind: 'order',
+    customerId: 'sari',
+    dueAt: '2026-03-07T09:30:00.000Z',
+    lines: [{ itemId: 'class', quantity: 1 }],
+    deposit: { id: 'd', amount: 50_000, payments: [{ methodId: 'cash', amount: 50_000 }] },
+  }
+  const state = run(studio({ settings }), command('engagement.save', order))
+  const [first, second] = [20_000, 90_000].map((amount) => ({ methodId: 'value:deposit', amount }) as PayRow)
+  const basket = [{ itemId: 'class', quantity: 1, pickupEngagementId: 'o' }]
+  const session = { rows: [first, second], basket } as unknown as PaySession
+  expect(createPickupPayment({ state, money: String }).most?.(second as PayRow, session)).toBe(30_000)
+})
