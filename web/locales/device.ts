@@ -125,6 +125,16 @@ export const device = {
   },
   'money.returned': { en: 'Money given back', id: 'Uang dikembalikan', fr: 'Argent rendu' },
   'money.repaid': { en: 'Taken again', id: 'Diterima lagi', fr: 'Encaissé à nouveau' },
+  'money.sendReturned': {
+    en: 'The money went back to the guest. Send this again only if they have paid again.',
+    id: 'Uangnya sudah dikembalikan ke tamu. Kirim lagi hanya jika tamu sudah membayar lagi.',
+    fr: 'L’argent a été rendu au client. Ne renvoyez ceci que s’il a payé à nouveau.',
+  },
+  'money.sendRepaid': {
+    en: 'The money was taken again on another receipt. Send this again only if there is no such receipt, or it counts twice.',
+    id: 'Uangnya sudah diterima lagi di struk lain. Kirim lagi hanya jika struk itu tidak ada, agar tidak tercatat dua kali.',
+    fr: 'L’argent a été encaissé à nouveau sur un autre reçu. Ne renvoyez ceci que si ce reçu n’existe pas, sinon il compte deux fois.',
+  },
   'money.refused': {
     en: '{what}: refused by the shop. {amount} is still to be settled.',
     id: '{what}: ditolak toko. {amount} belum diselesaikan.',

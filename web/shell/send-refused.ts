@@ -5,7 +5,7 @@ import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { hearOthers } from '../app/hear-others.ts'
 import { isSettled, type RejectedRow } from '../device/envelope.ts'
-import { resolveMoney } from '../device/refused/refused-money.ts'
+import { isDrawerOnly, moneyTaken, reopenMoney, resolveMoney } from '../device/refused/refused-money.ts'
 import { withSlips } from '../device/refused/refused-tables.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
 import type { SyncEngine } from '../device/sync/sync.ts'
@@ -124,6 +124,26 @@ export function createRefusedSender(
     return row?.code === 'REASON_REQUIRED' ? giveReason(row) : sendAgain([id])
   }
 
+  /** Its money went back to the guest, or another receipt counts it: sent again, it would count what isn't there. */
+  function askFirst(send: (id: string) => unknown) {
+    return ({ dataset: { id = '' } }: HTMLElement): unknown => {
+      const row = refusal(id)
+      const how = row?.resolution?.how
+      if (!how || isDrawerOnly(row) || (moneyTaken(row)?.amount ?? 0) <= 0) return send(id)
+      const confirm = async () => {
+        await client.persist((envelope) => ({ ...envelope, rejected: reopenMoney(envelope.rejected ?? [], id) }))
+        await send(id)
+      }
+      const title = t('syncStatus.retry')
+      const text = t(how === 'returned' ? 'money.sendReturned' : 'money.sendRepaid')
+      return client.showModal(title, html`<p>${text}</p>`, confirm, {
+        kind: 'dialog',
+        submit: title,
+        name: 'send-again',
+      })
+    }
+  }
+
   async function settleMoney({ dataset }: HTMLElement): Promise<void> {
     const how = dataset.how === 'repaid' ? 'repaid' : 'returned'
     const [actor, at] = [client.actor(), client.now()]
@@ -135,9 +155,9 @@ export function createRefusedSender(
   }
 
   const actions: ActionTable = {
-    'sync-resign': ({ dataset }) => resignRejected(dataset.id ?? ''),
-    'sync-approve': ({ dataset }) => approveRejected(dataset.id ?? ''),
-    'sync-retry': ({ dataset }) => retryRejected(dataset.id ?? ''),
+    'sync-resign': askFirst(resignRejected),
+    'sync-approve': askFirst(approveRejected),
+    'sync-retry': askFirst(retryRejected),
     'sync-money-resolve': settleMoney,
     'sync-keep': async ({ dataset }) => {
       await syncer.keep(dataset.id ?? '')

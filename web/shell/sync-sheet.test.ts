@@ -140,6 +140,24 @@ test('what lacks a reason asks for one, and a manager books what somebody did wh
   ])
 })
 
+test.each([
+  ['X', 'returned', 'only if they have paid again', ['r1', {}]],
+  ['GRANT_REVOKED', 'repaid', 'no such receipt', ['r1', { actor: 'not gone' }]],
+] as const)(
+  'a sale refused with %s whose money was %s goes again only once somebody agrees',
+  async (code, how, says, sent) => {
+    const resolution = { how, actor: 'ana', at: NOW }
+    const sold = command('sale.complete', {}, { actor: code === 'X' ? 'ana' : 'gone' })
+    const sheet = sheetOver({ rejected: [refusal(code, { command: sold, resolution })] })
+    await sheet.actions['sync-retry']?.({ dataset: { id: 'r1' } } as unknown as HTMLElement)
+    expect([sheet.sent, sheet.shown.body]).toEqual([[], expect.stringContaining(says)])
+    await sheet.shown.submit?.({} as HTMLFormElement)
+    expect(sheet.sent).toEqual([sent])
+    // Refused once more, its money is in the drawer and open.
+    expect(sheet.client.envelope.rejected?.[0]).not.toHaveProperty('resolution')
+  },
+)
+
 test('a refused sale says on which tables its dishes stand by now', () => {
   const dish = { id: 'a', itemId: 'coffee', quantity: 1 }
   const state = shop({ tickets: [{ id: 'n', name: 'Table 2', lines: [dish], cameFrom: ['t'] }] })

@@ -51,6 +51,10 @@ export function resolveMoney(
   return rows.map((row) => (row.id === id ? { ...row, resolution: { how, actor: actor ?? null, at } } : row))
 }
 
+/** Money that is there once more, or that nothing else counts after all: it is open again until this does. */
+export const reopenMoney = (rows: readonly RejectedRow[], id: string): RejectedRow[] =>
+  rows.map(({ resolution, ...row }) => (row.id === id || !resolution ? row : { ...row, resolution }))
+
 interface Price {
   total: number
   cash: number
