@@ -289,6 +289,17 @@ describe('a sale', () => {
     expect(sale().payments.find(({ methodId }) => methodId === 'edc')?.amount).toBe(20_400)
   })
 
+  test('offers a card all that is left, to the rupiah, where the cash beside it is rounded', async () => {
+    const { tap, see, confirm, sale } = till(rounding(state, 1000), { basket: [{ itemId: 'soap', quantity: 1 }] })
+    tap('checkout')
+    tap('add-payment')
+    tap('pay-method', { id: 'edc' })
+    expect(see('.quick-amounts')).toContain('21450')
+    tap('pay-exact')
+    await confirm()
+    expect(sale().payments).toMatchObject([{ methodId: 'edc', amount: 21_450 }])
+  })
+
   test('gives change to whoever pays in cash, before another with a card or with a note as large', async () => {
     const { tap, type, see, confirm, sale } = till(state)
     tap('checkout')

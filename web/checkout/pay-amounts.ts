@@ -86,16 +86,23 @@ function leftFor(session: PaySession, row: PayRow): number {
 const within = (session: PaySession, row: PayRow, amount: number): number =>
   Math.min(amount, ...session.extras.map((extra) => extra.most?.(row, session) ?? amount))
 
-/** What a tap on the exact amount takes. */
-export const proposedFor = (session: PaySession, row: PayRow): number => within(session, row, rowDue(session, row))
-
-/** Somebody says what a payment is: cash that nobody has counted yet is the rest. */
-export function sayAmount(session: PaySession, row: PayRow, amount: number, counted = true): void {
-  const { rows } = session
-  const uncounted = rows.filter((other) => {
+/** Cash beside a payment that nobody has counted yet: it is the rest, whatever that payment takes. */
+const uncountedBeside = (session: PaySession, row: PayRow): PayRow[] =>
+  session.rows.filter((other) => {
     const isFree = other !== row && !other.counted && other.share === null && isCash(session, other)
     return isFree && other.amount === rowDue(session, other)
   })
+
+/** What a tap on the exact amount takes. Coins that come after it, and are rounded, take nothing off it. */
+export function proposedFor(session: PaySession, row: PayRow): number {
+  const after = isCash(session, row) ? [] : uncountedBeside(session, row)
+  const rows = session.rows.map((other) => (after.includes(other) ? { ...other, amount: 0 } : other))
+  return within(session, row, rowDue({ ...session, rows }, row))
+}
+
+/** Somebody says what a payment is: cash that nobody has counted yet is the rest. */
+export function sayAmount(session: PaySession, row: PayRow, amount: number, counted = true): void {
+  const uncounted = uncountedBeside(session, row)
   Object.assign(row, { amount, counted, picked: true })
   // Its coins come after what was said, and take nothing off it.
   for (const other of uncounted) other.amount = 0
