@@ -33,6 +33,10 @@ export interface SenderDeps {
   askReason: AskReason
 }
 
+/** Its money went back to the guest, or another receipt counts it: sent again, it would count what isn't there. */
+const isPaidBack = (row: RejectedRow): boolean =>
+  row.resolution !== undefined && !isDrawerOnly(row) && (moneyTaken(row)?.amount ?? 0) > 0
+
 export function createRefusedSender(
   client: SenderClient,
   { syncer, verifyStaffPin, askApproval, askReason }: SenderDeps,
@@ -44,6 +48,11 @@ export function createRefusedSender(
   /** It follows what the shop went on with, so the till asks for that first. */
   async function sendAgain(ids: readonly string[], patch: Partial<ClientCommand> = {}): Promise<void> {
     await hearOthers(client)
+    // Whoever sends it says that its money is there: refused once more, that is open again.
+    const paidAgain = ids.filter((id) => client.envelope?.rejected?.some((row) => row.id === id && isPaidBack(row)))
+    if (paidAgain.length) {
+      await client.persist((latest) => ({ ...latest, rejected: reopenMoney(latest.rejected ?? [], paidAgain) }))
+    }
     for (const id of withSlips(client.envelope?.rejected ?? [], ids)) {
       await syncer.requeue(id, ids.includes(id) ? patch : {})
     }
@@ -124,23 +133,14 @@ export function createRefusedSender(
     return row?.code === 'REASON_REQUIRED' ? giveReason(row) : sendAgain([id])
   }
 
-  /** Its money went back to the guest, or another receipt counts it: sent again, it would count what isn't there. */
   function askFirst(send: (id: string) => unknown) {
     return ({ dataset: { id = '' } }: HTMLElement): unknown => {
       const row = refusal(id)
-      const how = row?.resolution?.how
-      if (!how || isDrawerOnly(row) || (moneyTaken(row)?.amount ?? 0) <= 0) return send(id)
-      const confirm = async () => {
-        await client.persist((envelope) => ({ ...envelope, rejected: reopenMoney(envelope.rejected ?? [], id) }))
-        await send(id)
-      }
+      if (!row || !isPaidBack(row)) return send(id)
       const title = t('syncStatus.retry')
-      const text = t(how === 'returned' ? 'money.sendReturned' : 'money.sendRepaid')
-      return client.showModal(title, html`<p>${text}</p>`, confirm, {
-        kind: 'dialog',
-        submit: title,
-        name: 'send-again',
-      })
+      const text = t(row.resolution?.how === 'returned' ? 'money.sendReturned' : 'money.sendRepaid')
+      const options = { kind: 'dialog', submit: title, name: 'send-again' } as const
+      return client.showModal(title, html`<p>${text}</p>`, () => send(id), options)
     }
   }
 

@@ -52,8 +52,8 @@ export function resolveMoney(
 }
 
 /** Money that is there once more, or that nothing else counts after all: it is open again until this does. */
-export const reopenMoney = (rows: readonly RejectedRow[], id: string): RejectedRow[] =>
-  rows.map(({ resolution, ...row }) => (row.id === id || !resolution ? row : { ...row, resolution }))
+export const reopenMoney = (rows: readonly RejectedRow[], ids: readonly string[]): RejectedRow[] =>
+  rows.map(({ resolution, ...row }) => (ids.includes(row.id) || !resolution ? row : { ...row, resolution }))
 
 interface Price {
   total: number
