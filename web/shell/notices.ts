@@ -65,8 +65,11 @@ export function createNotices(
     host.style.left = free ? `${free.left}px` : ''
     host.style.width = free ? `${free.width}px` : ''
     host.style.setProperty('--title', JSON.stringify(free?.over ?? ''))
-    const letters = host.lastElementChild?.textContent.length ?? 0
-    host.classList.toggle('over-title', Boolean(free?.over) && letters * LETTER <= 2 * (free?.width ?? 0))
+    const last = host.lastElementChild
+    const letters = last?.textContent.length ?? 0
+    // What can be undone needs that line for its button.
+    const fits = !last?.querySelector('.toast-action') && letters * LETTER <= 2 * (free?.width ?? 0)
+    host.classList.toggle('over-title', Boolean(free?.over) && fits)
   }
   let watched = false
   /** A tap may open or close what the notice stands in, and a tablet is turned. */
