@@ -6,6 +6,9 @@ import { allPass, codeChecks, ensureInstalled, tool } from './tools.mjs'
 
 const git = (...args) => String(spawnSync('git', args).stdout).split('\0')
 
+/** They name what was forgotten where something is listed: a page that nobody wired, a command without a name for people. */
+const LISTS = ['web/app/wiring.test.ts', 'web/shell/sync-sheet.test.ts']
+
 /** Folders with work that isn't committed yet. Whoever imports them is heard by `npm test`, which takes minutes. */
 function changedFolders() {
   const files = [
@@ -18,5 +21,5 @@ function changedFolders() {
 
 ensureInstalled()
 const folders = changedFolders()
-const tests = folders.length ? [tool('vitest', 'run', '--project=rules', '--passWithNoTests', ...folders)] : []
+const tests = folders.length ? [tool('vitest', 'run', '--project=rules', ...LISTS, ...folders)] : []
 await allPass(...codeChecks(), ...tests)
