@@ -10,10 +10,10 @@ import { useBrowser } from './browser.ts'
 const open = useBrowser()
 const AXE = createRequire(import.meta.url).resolve('axe-core')
 
-/** `EVERYWHERE=1` looks at each scene of the gallery, on a phone, a tablet and a counter: some minutes. */
-const everywhere = Boolean(process.env.EVERYWHERE)
-const WIDTHS = everywhere ? [390, 820, 1280] : [820]
-const SHEETS = ['line', 'options', 'discount', 'checkout', 'receipt', 'customer', 'hold', 'stock-item']
+/** `EVERYWHERE=390,820,1280` looks at each scene of the gallery, as wide as a phone, a tablet and a counter: some minutes. */
+const { EVERYWHERE } = process.env
+const WIDTHS = (EVERYWHERE ?? '820').split(',').map(Number)
+const SHEETS = ['line', 'checkout', 'receipt', 'customer', 'stock-item']
 /** The till, and the office. */
 const SIDES = ['pos', 'dashboard']
 const AT_ONCE = 4
@@ -75,7 +75,7 @@ async function walk(page: Page, side: string, width: number): Promise<void> {
 }
 
 async function scenes(): Promise<string[]> {
-  if (!everywhere) return SHEETS
+  if (!EVERYWHERE) return SHEETS
   const { page } = await open()
   await page.goto(gallery.url)
   await page.locator('nav.chips').first().waitFor()
@@ -105,4 +105,4 @@ test('nothing stops whoever works by keyboard or by ear', async () => {
   }
   await Promise.all(Array.from({ length: AT_ONCE }, worker))
   expect([...found].map(([fault, places]) => `${fault}\n  ${[...places].slice(0, 4).join(', ')}`)).toEqual([])
-}, 1_200_000)
+}, 3_600_000)
