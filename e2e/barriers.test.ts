@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, expect, test } from 'vitest'
 import { serveGallery } from '../dev/built-gallery.ts'
 import { useBrowser } from './browser.ts'
+import { tapItem } from './till.ts'
 
 /** What stops somebody who works by keyboard or by ear, on every page and in the sheets that all shops open. */
 
@@ -106,3 +107,17 @@ test('nothing stops whoever works by keyboard or by ear', async () => {
   await Promise.all(Array.from({ length: AT_ONCE }, worker))
   expect([...found].map(([fault, places]) => `${fault}\n  ${[...places].slice(0, 4).join(', ')}`)).toEqual([])
 }, 3_600_000)
+
+test('by ear and keys the till begins at its search, tells each new total, and lets one skip the menu', async () => {
+  const { page } = await open()
+  await show(page, 'pos')
+  const holdsKeys = (selector: string) => page.locator(`${selector}:focus`).waitFor()
+  await holdsKeys('#search')
+  await tapItem(page, 'Mineral water')
+  await page
+    .getByRole('status')
+    .getByText(/^Total Rp\s?[1-9]/)
+    .waitFor()
+  await page.getByRole('link', { name: 'Skip the menu' }).press('Enter')
+  await holdsKeys('.main')
+})

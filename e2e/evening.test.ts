@@ -66,6 +66,7 @@ test('two tills and a waiter share an evening of bad network, and every drawer a
   const { page: ana, context: counter } = await device('Ana', 1280, 800)
   const { page: budi } = await device('Budi', 1280, 800)
   await openShift(ana, 200_000)
+  await ana.locator('#search:focus').waitFor()
   await openShift(budi, 150_000)
   const atTable = async (name: string, does: RegExp) => {
     await phone.getByRole('button', { name: 'Floor', exact: true }).click()

@@ -63,7 +63,7 @@ export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'j
   function chip(): Markup | '' {
     const count = attentionCount()
     if (!count) return ''
-    return html`<button type="button" class="pill is-warn" ${dataAttr('navigate', 'printjobs')} data-hw-count="${count}" aria-label="${t('hw.chip', { count })}">${t('hw.chipShort', { count })}</button>`
+    return html`<button type="button" class="pill is-warn" ${dataAttr('navigate', 'printjobs')} data-hw-count="${count}"><span class="visually-hidden">${t('hw.chip', { count })}</span><span aria-hidden="true">${t('hw.chipShort', { count })}</span></button>`
   }
 
   return { rows, attention, attentionCount, unconfirmed, chip }
