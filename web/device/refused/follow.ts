@@ -13,7 +13,7 @@ import { requeued, withKnownCatalogue } from './send-again.ts'
  *
  * 1. `quarantine.ts` takes it out of the queue, and writes down what nobody could tell later: the money that it had taken
  *    (`shared/wire/money-facts.ts`), its table, the sale of its guests (`paid-orders.ts`), and what the stations were told
- *    (`told-again.ts`).
+ *    (`tell-stations-again.ts`).
  * 2. The next pull takes what it did out of this till's state. From there on the steps of `follow` below, after each sync:
  * 3. What was sold at prices that the shop knows by now goes again.
  * 4. What the shop has gone on from leaves the list (`past-refusals.ts`).
