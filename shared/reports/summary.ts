@@ -13,7 +13,7 @@ import type { State } from '../state/model.ts'
 import { addQuantity, amountOf, plus, rowOf, signedAmountOf, soldQuantity } from './amounts.ts'
 import { compared, type WithComparison } from './compare.ts'
 import type { ReportFilters } from './filters.ts'
-import { dishToday, nameToday } from './names.ts'
+import { nameToday } from './names.ts'
 import { averageOf } from './order-types.ts'
 import { addCharges, isValueOnly, isVoid, type ReceiptFigures, receiptFigures, revenueShare } from './receipts.ts'
 import { type DayStart, type ReportScope, reportScope } from './scope.ts'
@@ -182,7 +182,12 @@ function addMethod({ paymentMethods }: State, methods: Map<string, MethodRow>, r
   method.rounding = plus(method.rounding, sign * signedAmountOf(row.rounding, 'payment.rounding'))
 }
 
-function addItem(state: State, items: Map<string, ItemRow>, line: Receipt['lines'][number], sign: number): void {
+function addItem(
+  { items: catalogue }: State,
+  items: Map<string, ItemRow>,
+  line: Receipt['lines'][number],
+  sign: number,
+): void {
   const { itemId, name } = line
   // What another system sold may stand in no catalogue: there only its name tells it from the rest.
   const item = rowOf(items, itemId ?? `name:${name}`, () => ({
@@ -196,7 +201,7 @@ function addItem(state: State, items: Map<string, ItemRow>, line: Receipt['lines
     cost: 0,
     margin: 0,
   }))
-  item.name = dishToday(state, line).name
+  item.name = nameToday(catalogue, itemId, name)
   const total = amountOf(line.total, 'line.total')
   const tax = amountOf(line.tax, 'line.tax')
   const serviceCharge = amountOf(line.serviceCharge, 'line.serviceCharge')
