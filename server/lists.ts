@@ -1,4 +1,4 @@
-import { keep, type Shop } from './shop.ts'
+import type { Shop } from './shop.ts'
 
 /**
  * A list that a subject of the server keeps beside the shop's data, by id: a payment attempt, say. Each change is a line of
@@ -10,6 +10,6 @@ export function keptList<Row extends object>(shop: Shop, name: string) {
     get: (id: string): Row | undefined => rows()?.get(id),
     all: (): Row[] => [...(rows()?.values() ?? [])],
     /** Replaces the row whole; null drops it. */
-    put: (id: string, row: Row | null): void => keep(shop, { kind: 'row', list: name, id, row }),
+    put: (id: string, row: Row | null): void => shop.keep({ kind: 'row', list: name, id, row }),
   }
 }

@@ -88,11 +88,13 @@ export interface LoggedRefusal extends RefusalRow {
 }
 
 /** Everything that ever happened to the shop, one row a line. The shop is what its rows make of it. */
-export type JournalRow =
+export type JournalRow = { kind: 'command'; command: ClientCommand } | Fact
+
+/** What the state doesn't tell. */
+export type Fact =
   /** A line that can't be read any more; never written. */
   | { kind: 'damaged' }
   | { kind: 'shop'; id: string }
-  | { kind: 'command'; command: ClientCommand }
   | { kind: 'refused'; row: LoggedRefusal }
   | { kind: 'device'; device: Device }
   | { kind: 'prefix'; prefix: string; deviceId: string }

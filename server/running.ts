@@ -4,12 +4,18 @@ import { manifest } from '../shared/plugins/l10n_id/manifest.ts'
 import { fileMail, mailsOf } from './mail.ts'
 import { openedShop } from './opened-shop.ts'
 import type { ShopServer } from './server.ts'
-import { checkStore, type Outside } from './shop.ts'
+import type { Outside, Shop } from './shop.ts'
 import { exportYesterday } from './subjects/tax/tax-daily.ts'
 
 const SECOND = 1_000
 const MINUTE = 60_000
 const QUIET_MS = 600_000
+
+/** Tells of damage before somebody meets it. */
+export async function checkStore({ damage, report }: Pick<Shop, 'damage' | 'report'>): Promise<void> {
+  const found = await damage()
+  if (found) report(found)
+}
 
 /** Opens the shop in a file until its program ends, or whoever serves it. */
 export function openServer(file: string, http: EventEmitter | null, outside: Outside): ShopServer {
@@ -29,7 +35,7 @@ export function openServer(file: string, http: EventEmitter | null, outside: Out
   const putInOrder = quietly(server.tidy)
   const again = (work: () => void, everyMs: number) => setInterval(work, everyMs).unref()
   const readAhead = async () => {
-    await server.shop.readAhead?.()
+    await server.shop.readAhead()
     await server.renewFigures()
     await checkStore(server.shop)
   }

@@ -6,7 +6,7 @@ import type { ClientCommand } from '../shared/state/command.ts'
 import type { Principal } from '../shared/wire/principal.ts'
 import { keptList } from './lists.ts'
 import type { GrantFacts, Secret } from './records.ts'
-import { keep, type Shop } from './shop.ts'
+import type { Shop } from './shop.ts'
 
 /** Without 0, 1, I, L and O, which look alike. */
 const CODE_SIGNS = '23456789ABCDEFGHJKMNPQRSTUVWXYZ'
@@ -24,13 +24,13 @@ export function sameText(one: string, other: string): boolean {
 /** Makes a secret, `<name>.<random text>`: the name finds it, the rest proves it. */
 export function issue(shop: Shop, facts: Omit<Secret, 'hash'>, name: string = randomUUID()): string {
   const proof = randomBytes(24).toString('base64url')
-  keep(shop, { kind: 'secret', name, secret: { ...facts, hash: hashOf(proof).toString('hex') } })
+  shop.keep({ kind: 'secret', name, secret: { ...facts, hash: hashOf(proof).toString('hex') } })
   return `${name}.${proof}`
 }
 
 export function revoke(shop: Shop, text: string): void {
   const name = text.slice(0, text.lastIndexOf('.'))
-  if (open(shop, text)) keep(shop, { kind: 'secret', name, secret: null })
+  if (open(shop, text)) shop.keep({ kind: 'secret', name, secret: null })
 }
 
 const keysOf = ({ secrets }: Shop, deviceId = '') =>
@@ -42,7 +42,7 @@ export const hasKey = (shop: Shop, deviceId: string): boolean =>
 
 /** Ends the keys and sign-ins of a till, so that one which was lost reads nothing more. */
 export function endKeys(shop: Shop, deviceId?: string, spared?: string): void {
-  for (const [name] of keysOf(shop, deviceId)) if (name !== spared) keep(shop, { kind: 'secret', name, secret: null })
+  for (const [name] of keysOf(shop, deviceId)) if (name !== spared) shop.keep({ kind: 'secret', name, secret: null })
 }
 
 /** The former key of a till opens it until the new one has arrived there. */
@@ -50,7 +50,7 @@ export function noteUse(shop: Shop, text: string, secret: Secret): void {
   if (secret.kind !== 'device' || secret.at !== undefined) return
   const name = text.slice(0, text.lastIndexOf('.'))
   endKeys(shop, secret.principal?.deviceId, name)
-  keep(shop, { kind: 'secret', name, secret: { ...secret, at: shop.now() } })
+  shop.keep({ kind: 'secret', name, secret: { ...secret, at: shop.now() } })
 }
 
 /** A key that never leaves this server. Asked for at the start, it is in every copy of the journal. */

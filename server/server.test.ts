@@ -3,7 +3,7 @@ import type { State } from '../shared/state/model.ts'
 import { command, item, NOON } from '../shared/testing/shop.ts'
 import { readPull } from '../shared/wire/exchange.ts'
 import { memoryJournal } from './journal.ts'
-import type { Device, JournalRow } from './records.ts'
+import type { JournalRow } from './records.ts'
 import { createShopServer } from './server.ts'
 import { coffee, openTill, PIN } from './testing.ts'
 
@@ -90,12 +90,11 @@ test('a till’s word for a provider’s payment counts for nothing', async () =
 })
 
 test('a till whose answer was lost asks again with its code, until it is revoked', async () => {
-  const { browser, enrol, shop } = await openTill()
+  const { browser, enrol, revoke } = await openTill()
   const again = browser()
   const [, { token }] = await again('POST /api/devices/enroll', enrol)
   expect(await again('POST /api/session', { token })).toMatchObject([200, {}])
-  const { devices } = shop()
-  devices.set('till-1', { ...(devices.get('till-1') as Device), active: false })
+  revoke('till-1')
   expect(await again('POST /api/devices/enroll', enrol)).toMatchObject([409, { code: 'ENROLL_CODE_USED' }])
 })
 

@@ -4,11 +4,12 @@ import { findById, isPlainObject, type PlainObject } from '../shared/core/valida
 import type { Principal } from '../shared/wire/principal.ts'
 import { type Answer, answer, isAnswer, Refused, refuse, type Who } from './call.ts'
 import { isDamage, LEAVE_OUT, NotWritten, Replaced } from './file/file-fault.ts'
+import type { Store } from './file/store.ts'
 import type { Secret } from './records.ts'
 import { createRouter } from './router.ts'
 import { issue, noteUse, open } from './secrets.ts'
-import { keep, openShop, type Shop, type ShopOptions, tidy } from './shop.ts'
-import { isOwner, renewed, SESSION_COOKIE } from './subjects/accounts/sessions.ts'
+import { openShop, type Shop, type ShopOptions } from './shop.ts'
+import { createSignIns, isOwner, renewed, SESSION_COOKIE } from './subjects/accounts/sessions.ts'
 import { revokeTill } from './subjects/devices.ts'
 import { subjectJobs, subjectReports, subjectRoutes } from './subjects/index.ts'
 import { reportRoutes } from './subjects/reports.ts'
@@ -48,10 +49,11 @@ function readBody({ body }: ServerCall): PlainObject {
   return refuse(400, 'INVALID_JSON', 'The body must be a JSON record')
 }
 
-function serverOf(shop: Shop) {
-  const window = createWindow(shop)
+function serverOf(shop: Shop, store?: Store) {
+  const window = createWindow(shop, store?.figures())
+  const signIns = createSignIns(shop)
   const routeOf = createRouter([
-    ...subjectRoutes(shop, window),
+    ...subjectRoutes(shop, window, signIns),
     shop.outside?.routes(shop) ?? {},
     reportRoutes(shop, subjectReports(shop)),
   ])
@@ -110,7 +112,7 @@ function serverOf(shop: Shop) {
     const secret = open(shop, token)
     if (!secret?.principal) return
     noteUse(shop, token, secret)
-    if (secret.kind === 'session') shop.lastSeen.set(token.slice(0, token.lastIndexOf('.')), shop.now())
+    if (secret.kind === 'session') signIns.noteSeen(token)
   }
 
   async function respond(request: ServerCall): Promise<Answer> {
@@ -177,7 +179,7 @@ function serverOf(shop: Shop) {
   function newOwnerKey(): string {
     // Whoever signed in with the key before is out too.
     for (const [name, { principal }] of shop.secrets) {
-      if (principal?.kind === 'owner') keep(shop, { kind: 'secret', name, secret: null })
+      if (principal?.kind === 'owner') shop.keep({ kind: 'secret', name, secret: null })
     }
     return safely(issue(shop, { kind: 'owner', principal: OWNER }, 'owner'))
   }
@@ -190,14 +192,33 @@ function serverOf(shop: Shop) {
     newOwnerKey,
     revoke,
     hasOwnerKey: () => shop.secrets.has('owner'),
-    tidy: () => tidy(shop, window.figures),
+    tidy() {
+      shop.tidy()
+      store?.keepFigures(window.figures())
+    },
     renewFigures: window.renewFigures,
-    shop: shop as Readonly<Shop>,
+    store,
+    shop,
   }
 }
 
-export function createShopServer(options: ShopOptions) {
-  let server = serverOf(openShop(options))
+export interface ServerOptions extends Omit<ShopOptions, 'store'> {
+  /** Opens the database of a shop that stays. */
+  open?: () => Store
+}
+
+function start({ open, ...options }: ServerOptions) {
+  const store = open?.()
+  try {
+    return serverOf(openShop({ ...options, store }), store)
+  } catch (error) {
+    store?.close()
+    throw error
+  }
+}
+
+export function createShopServer(options: ServerOptions) {
+  let server = start(options)
 
   /** What was not written never happened: after a failure the shop is again as its database tells it. */
   function assertWritten<T>(work: () => T): T {
@@ -210,8 +231,8 @@ export function createShopServer(options: ShopOptions) {
   }
   function readAgain(after: unknown): void {
     if (!options.open || after instanceof Replaced) return
-    server.shop.store?.close()
-    server = serverOf(openShop(options))
+    server.store?.close()
+    server = start(options)
   }
 
   async function handle(request: ServerCall): Promise<Answer> {
@@ -243,16 +264,16 @@ export function createShopServer(options: ShopOptions) {
     revoke,
     hasOwnerKey: () => server.hasOwnerKey(),
     /** Shuts out the tills that somebody names from another program. */
-    answerAsked: () => server.shop.store?.answerAsked((name) => revoke(name).name),
+    answerAsked: () => server.store?.answerAsked((name) => revoke(name).name),
     /** What it does by itself, also while nobody asks for anything. */
     work: () => assertWritten(() => server.work()),
     /** Leaves nothing in its log that a copy of the file alone would lack. */
-    emptyLog: () => server.shop.store?.emptyLog(),
+    emptyLog: () => server.store?.emptyLog(),
     /** Lets go of what is months old. */
     tidy: () => assertWritten(() => server.tidy()),
     /** Adds up again what another version of the program did. */
     renewFigures: () => server.renewFigures(),
-    close: () => server.shop.store?.close(),
+    close: () => server.store?.close(),
     get shop() {
       return server.shop
     },

@@ -110,8 +110,8 @@ test('figures are added up anew after a change of the program, and never all the
   const shop = { state, historyDays: 7, now: () => NOW }
   const before = createWindow(shop)
   const expected = before().history
-  const figuresBefore = { past: before.figures().past, isOlder: () => true }
-  const held = createWindow({ ...shop, figuresBefore })
+  const kept = { past: before.figures().past, isOlder: () => true }
+  const held = createWindow(shop, kept)
   const slices = [state.sales, state.stockMovements].map((rows) => vi.spyOn(rows, 'slice'))
   await held.renewFigures()
   for (const { mock } of slices) {

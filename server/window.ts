@@ -184,11 +184,10 @@ function* spansTo(end: string, from: string): Generator<string> {
   yield end
 }
 
-type WindowShop = Pick<Shop, 'state' | 'historyDays' | 'now' | 'figuresBefore'>
-
-export function createWindow(shop: WindowShop) {
-  const kept = shop.figuresBefore?.past as KeptPast | undefined
-  let isOlder = shop.figuresBefore?.isOlder ?? (() => false)
+/** `before` are the sums as they were kept last. */
+export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, before?: Figures) {
+  const kept = before?.past as KeptPast | undefined
+  let isOlder = before?.isOlder ?? (() => false)
   let past: Past = kept
     ? { ...kept, receipts: { ...noReceipts(), ...kept.receipts }, stock: new Map(kept.stock) }
     : nothingPast()

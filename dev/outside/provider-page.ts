@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type Call, type Routes, refuse } from '../../server/call.ts'
-import { applied, keep, type Shop, write } from '../../server/shop.ts'
+import type { Shop } from '../../server/shop.ts'
 import { createAttempts } from '../../server/subjects/attempts.ts'
 import { assertEnum } from '../../shared/core/validate.ts'
 import { isPspMethod } from '../../shared/plugins/psp/engine.ts'
@@ -98,14 +98,14 @@ export function providerRoutes(shop: Shop): Routes {
   function connect() {
     const order = { id: randomUUID(), type: 'plugins.enable', data: { id: 'psp' } }
     const command = { ...order, actor: 'owner', deviceId: 'server', at: new Date(shop.now()).toISOString() }
-    keep(shop, { kind: 'command', command }, applied(shop, command))
+    shop.keep({ kind: 'command', command })
     const known = shop.state.paymentMethods
     if (!known.some(isPspMethod)) {
       const ext = { psp: { account: 'main' } }
-      write(shop, 'paymentMethods', { id: 'qris-live', name: 'Live QRIS', type: 'qris', provider: 'psp.doku', ext })
+      shop.write('paymentMethods', { id: 'qris-live', name: 'Live QRIS', type: 'qris', provider: 'psp.doku', ext })
     }
     if (!known.some(({ provider: name }) => name === 'fake')) {
-      write(shop, 'paymentMethods', { id: 'terminal', name: 'Card terminal', type: 'card', provider: 'fake' })
+      shop.write('paymentMethods', { id: 'terminal', name: 'Card terminal', type: 'card', provider: 'fake' })
     }
     return { ok: true }
   }

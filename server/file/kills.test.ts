@@ -46,7 +46,7 @@ test(`what was confirmed outlives kills and faults of the disk (from seed ${SEED
   async function lackingIn(file: string, leaveOutDamaged: boolean): Promise<string[]> {
     const server = openedShop(file, { mail: () => undefined, report: () => undefined, leaveOutDamaged })
     const sold = new Set(server.shop.state.sales.map(({ id }) => id))
-    await server.shop.readAhead?.()
+    await server.shop.readAhead()
     server.close()
     return confirmed.filter((id) => !sold.has(id))
   }

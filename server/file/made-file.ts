@@ -1,6 +1,6 @@
 import { existsSync, linkSync, renameSync, rmSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
-import { openShop, type Past, type ShopOptions, tidy } from '../shop.ts'
+import { openShop, type Past, type ShopOptions } from '../shop.ts'
 import { createWindow } from '../window.ts'
 import { OwnerError } from './file-fault.ts'
 import { lockOf, logOf, setAsideName, syncFolder } from './file-place.ts'
@@ -8,7 +8,7 @@ import { openStore } from './store.ts'
 
 /** Files of a shop that are made anew: each is there whole or not at all. */
 
-export type MakeOptions = Omit<ShopOptions, 'open' | 'from'>
+export type MakeOptions = Omit<ShopOptions, 'store' | 'from'>
 
 function clear(path: string): void {
   for (const end of ['', '-open', '-wal', '-shm']) rmSync(path + end, { force: true })
@@ -43,12 +43,14 @@ export function replaced(path: string, make: (next: string) => void): string | u
 /** Makes a shop from all that ever happened to it. */
 export const makeFile = (path: string, from: Past, options: MakeOptions): string | undefined =>
   replaced(path, (next) => {
-    const shop = openShop({ ...options, open: () => openStore(next), from })
+    const store = openStore(next)
     try {
+      const shop = openShop({ ...options, store, from })
+      shop.tidy()
       // The first till needn't wait for the sums of years.
-      tidy(shop, createWindow(shop).figures)
+      store.keepFigures(createWindow(shop).figures())
     } finally {
-      shop.store?.close()
+      store.close()
     }
   })
 

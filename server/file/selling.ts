@@ -21,7 +21,7 @@ export async function sell(path: string, round: string): Promise<void> {
     command('settings.update', { requireShift: false }, { id: `free-${round}` }),
     command('entity.upsert', item('coffee', 25_000), { entity: 'items', id: `coffee-${round}` }),
   )
-  void server.shop.readAhead?.()
+  void server.shop.readAhead()
   for (let count = 0; ; count++) {
     const id = `${round}-${count}`
     await send(coffee({ id, actor: 'owner' }, { id }))

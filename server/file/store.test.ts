@@ -17,8 +17,8 @@ import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON } from '../../shared/testing/shop.ts'
 import { openedShop } from '../opened-shop.ts'
 import type { JournalRow } from '../records.ts'
+import { checkStore } from '../running.ts'
 import type { ShopServer } from '../server.ts'
-import { checkStore } from '../shop.ts'
 import { photoId } from '../subjects/media.ts'
 import { coffee } from '../testing.ts'
 import { backUp } from './backup.ts'
@@ -94,12 +94,11 @@ test('a shop that was killed has all that was told to be safe, with its photos a
   const { server, send } = start()
   const { shop } = server
   expect(shop.state).toEqual(before.state)
-  for (const part of ['catalogVersion', 'changes', 'lastCommand', 'secrets', 'lists'] as const)
+  for (const part of ['catalogVersion', 'changes', 'version', 'secrets', 'lists'] as const)
     expect(shop[part]).toEqual(before[part])
   const [, photo = ''] = shop.state.cashMovements[0]?.photos?.[0]?.split(':') ?? []
   expect(Buffer.from(shop.photos.get(photo)?.bytes ?? [])).toEqual(Buffer.alloc(30))
-  const version = shop.catalogues.rows.at(-1)?.version
-  expect(await send(key, sale({ catalogVersion: `shop:${version}` }))).toMatchObject({ status: 200 })
+  expect(await send(key, sale({ catalogVersion: `shop:${shop.catalogVersion}` }))).toMatchObject({ status: 200 })
 })
 
 test('what the disk does not take never happened, and the shop goes on once it does', async () => {

@@ -5,7 +5,7 @@ import { HELD_LISTS, type Held, HISTORY_DAYS } from '../../shared/state/lists.ts
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import type { CatalogueRow } from '../catalogues.ts'
 import { type Journal, rowOf } from '../journal.ts'
-import type { JournalRow } from '../records.ts'
+import type { Fact, JournalRow } from '../records.ts'
 import { inSteps } from '../steps.ts'
 import type { Photo, Photos } from '../subjects/media.ts'
 import { programVersion } from '../versions.ts'
@@ -41,12 +41,10 @@ export interface Figures {
 export interface Found {
   memory: Memory
   /** The last row about each thing that the state doesn't tell. */
-  facts: Iterable<JournalRow>
-  figures: Figures | undefined
+  facts: Iterable<Fact>
 }
 
 export interface Store extends Journal {
-  readonly name: string
   readonly photos: Photos
   /** Nothing where the shop is new. */
   read(): Found | undefined
@@ -54,11 +52,13 @@ export interface Store extends Journal {
   follow(memory: () => Memory): void
   /** The same state, without the rows in memory that are months old. */
   putAway(state: State, now: number, fewest?: number): State
+  /** Those kept last. */
+  figures(): Figures | undefined
   keepFigures(figures: Figures): void
   /** Reads some at a time what the first questions would have to wait for. */
   readAhead(): Promise<void>
-  /** What a disk has damaged. */
-  damaged(): Promise<string[]>
+  /** What a disk has damaged, as its owner is told before somebody meets it. */
+  damage(): Promise<string | undefined>
   /** Tills that somebody shuts out from another program, while the shop is open. */
   answerAsked(shutOut: (till: string) => string): void
   emptyLog(): void
@@ -114,6 +114,8 @@ const damagedFile = (path: string, error: unknown) =>
     `${resolve(path)} is damaged: ${(error as Error).message}. The shop has not started, and nothing was changed. ` +
       `Put a copy of this file in its place; or repair it from its own journal: npm start -- ${LEAVE_OUT}`,
   )
+
+const MOST_NAMED = 20
 
 export function openStore(path: string): Store {
   const file = serveFile(path)
@@ -223,7 +225,7 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
   function readAll(): Found | undefined {
     for (const stored of allOf('state')) members.set(stored.name, JSON.parse(textIn(stored, 'state')))
     const last = db.prepare('select row, sum from journal order by line desc limit 1').get()
-    const { [COUNTED]: counted, [FIGURES]: figures, ...state } = Object.fromEntries(members)
+    const { [COUNTED]: counted, [FIGURES]: _figures, ...state } = Object.fromEntries(members)
     if (!counted && last) throw new Error('it has a journal, and no shop')
     if (!counted) return undefined
     const names = namesIn(db, 'lists')
@@ -232,17 +234,13 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
     for (const name of names) state[name] = listOf(name).read()
     const { [CATALOGUES]: catalogues, ...own } = state
     const { changes, lastCommand } = counted as Memory
-    const kept = db.prepare('select row, sum from figures').get()
-    const { past, by }: { past?: unknown; by?: string } = kept && isWhole(kept) ? JSON.parse(kept.row) : (figures ?? {})
     return {
       memory: { state: own as unknown as State, catalogues, changes, lastCommand } as Memory,
       facts: allOf('facts').map((stored) => JSON.parse(textIn(stored, 'facts'))),
-      figures: past ? { past, isOlder: () => by !== programVersion() } : undefined,
     }
   }
 
   return {
-    name: resolve(path),
     get rows() {
       const all = db.prepare('select row from journal order by line')
       return (function* () {
@@ -267,6 +265,11 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
       memory = from
     },
     putAway,
+    figures() {
+      const kept = db.prepare('select row, sum from figures').get()
+      const { past, by } = (kept && isWhole(kept) ? JSON.parse(kept.row) : members.get(FIGURES)) ?? {}
+      return past && { past, isOlder: () => by !== programVersion() }
+    },
     keepFigures({ past, isOlder }) {
       inOne(() => {
         setFigures.run(...sealed({ past, by: isOlder() ? '' : programVersion() }))
@@ -278,7 +281,7 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
       for (const list of lists.values()) for (const _step of list.renew()) await due()
       for (const _step of copyOlder(db, inOne)) await due()
     },
-    async damaged() {
+    async damage() {
       const due = inSteps()
       const found: string[] = []
       for (const damage of damageIn(db)) {
@@ -286,7 +289,11 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
         await due()
         if (!db.isOpen) break
       }
-      return found
+      if (!found.length) return undefined
+      return (
+        `${resolve(path)} is damaged: ${found.slice(0, MOST_NAMED).join('; ')}. Its disk may be failing: stop this server, ` +
+        `copy the folder of that file elsewhere, and repair it: npm start -- ${LEAVE_OUT}`
+      )
     },
     answerAsked(shutOut) {
       const asked = db.prepare('select id, till from asked where answer is null and refused is null').all()

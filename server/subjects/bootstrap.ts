@@ -13,7 +13,7 @@ import { firstDays, type HeldWindow, windowStart } from '../window.ts'
 import { heldFrom } from '../worked-days.ts'
 import { prefixOf } from './devices.ts'
 import { createNumbersView } from './history.ts'
-import { madeAllSince } from './makers.ts'
+import type { Makers } from './makers.ts'
 import { withReferences } from './media.ts'
 import { createPrepaidView } from './prepaid.ts'
 import { createDuesView, withAccounts } from './receivables.ts'
@@ -64,7 +64,7 @@ function inPieces({ state, ...rest }: { state: State }): string {
   return [JSON.stringify({ ...rest, pieces: lines.length, state: Object.fromEntries(short) }), ...lines].join('\n')
 }
 
-export function bootstrapRoutes(shop: Shop, held: HeldWindow): Routes {
+export function bootstrapRoutes(shop: Shop, held: HeldWindow, makers: Makers): Routes {
   const seen = createViews(shop, held)
   // A newer program may tell the same state in another way: a till asks for that once.
   const program = programVersion().slice(0, TAG_LENGTH)
@@ -79,10 +79,10 @@ export function bootstrapRoutes(shop: Shop, held: HeldWindow): Routes {
     const party = [principal.kind, principal.deviceId, principal.staffId].filter(Boolean).join('.')
     const days = call.forms.includes('recent') ? Math.min(shop.historyDays, firstDays(shop)) : shop.historyDays
     const view = [windowStart(heldFrom(shop), days), days, party].join('.')
-    const etag = [shop.id, program, shop.changes, shop.lastCommand, view].join('.')
+    const etag = [shop.id, program, shop.version, view].join('.')
     const tag = query.get('since') ?? call.tag
     const known = given.get(tag)
-    const upToDate = known !== undefined && tag.endsWith(view) && madeAllSince(shop, call, known)
+    const upToDate = known !== undefined && tag.endsWith(view) && makers.madeAllSince(call, known)
     if (tag === etag || upToDate) return query.has('since') ? { notModified: true } : answer(304, null)
     const told = views.get(party) ?? []
     const state = told.find((view) => view.tag === etag)?.state ?? viewFor(shop, principal, days, seen)

@@ -1,22 +1,19 @@
-import { freezesPrices, pricingState } from '../../shared/catalogue/snapshot.ts'
+import { freezesPrices } from '../../shared/catalogue/snapshot.ts'
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
 import { assertRefundAdmissible } from '../../shared/sale/refund-admission.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import type { State } from '../../shared/state/model.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
-import { cashShare, outsideFacts, partFacts, refundFacts } from '../../shared/wire/money-facts.ts'
-import { leavesNoTrace } from '../../shared/wire/passing.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { salePrefix } from '../../shared/wire/receipt-prefix.ts'
 import { answer, type Call, Refused, type Routes, refuse, textOf } from '../call.ts'
 import { isFileFault } from '../file/file-fault.ts'
-import { applied, catalogueOf, keep, type Shop } from '../shop.ts'
+import type { Shop } from '../shop.ts'
 import { endOutdatedLinks } from './accounts/invitations.ts'
 import { createAttempts } from './attempts.ts'
 import { claimPrefix, prefixOf } from './devices.ts'
 import { assertAllowed } from './judge.ts'
-import { noteMaker } from './makers.ts'
+import type { Makers } from './makers.ts'
+import type { Refusals } from './refusals.ts'
 import { carriedBy, isCarried } from './relay.ts'
 import { taxChain } from './tax/tax-chain.ts'
 import { assertArchiveMonthOpen } from './tax/tax-closings.ts'
@@ -38,7 +35,7 @@ function assertPrefix(shop: Shop, command: ClientCommand): void {
 /** Priced with today's catalogue, a sale could count for less than the customer paid. */
 function assertCatalogue(shop: Shop, command: ClientCommand): void {
   const named = freezesPrices(command.type) && /^(command|shop):/.test(command.catalogVersion ?? '')
-  if (named && !catalogueOf(shop, command)) {
+  if (named && !shop.catalogueOf(command)) {
     refuse(409, 'CATALOG_VERSION_UNKNOWN', 'The catalogue that this sale was priced with is unknown')
   }
 }
@@ -53,57 +50,9 @@ function refusalOf(shop: Shop, command: ClientCommand, error: unknown): Refusal 
   return { id: command.id, code: code ?? 'INTERNAL_ERROR', message, status, ...own }
 }
 
-function orNull<T>(read: () => T): T | null {
-  try {
-    return read()
-  } catch {
-    return null
-  }
-}
+type Verdict = { keep: (written: ClientCommand) => void } | { refusal: Refusal }
 
-/** What a refused command had taken, or given back, and how much of it in cash, as far as it can still be priced. */
-function moneyOf(shop: Shop, command: ClientCommand): { amount: number | null; cash: number | null } {
-  const { type, data, at } = command
-  const part = orNull(() => partFacts(shop.state, command))
-  if (part) return { amount: part.amount, cash: part.cash }
-  const other = orNull(() => refundFacts(shop.state, command) ?? outsideFacts(shop.state, command))
-  if (other) return { amount: other.total, cash: other.cash }
-  if (type !== 'sale.complete') return { amount: null, cash: null }
-  const known = () => pricingState(shop.state, catalogueOf(shop, command)?.snapshot)
-  return {
-    amount: orNull(() => computeBasket(known(), data, { at }).total),
-    cash: orNull(() => cashShare(calculateSale(known(), data, { at }))),
-  }
-}
-
-function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, refusal: Refusal): void {
-  const { code = '', message = '', status } = refusal
-  // Whoever sent it in another till's name has that till explain no missing money.
-  const deviceId = principal.deviceId ?? textOf(command.deviceId)
-  const row = {
-    commandId: command.id,
-    type: command.type,
-    code,
-    message,
-    status: status ?? null,
-    deviceId,
-    deviceName: shop.devices.get(deviceId)?.name ?? '',
-    number: textOf(command.data.number),
-    ...moneyOf(shop, command),
-    at: textOf(command.at),
-    rejectedAt: new Date(shop.now()).toISOString(),
-    accepted: false,
-    storeId: textOf(command.data.storeId) || shop.devices.get(deviceId)?.storeId || 'main',
-  }
-  const before = shop.refusals.get(command.id)
-  // The first refusal tells what money was taken: nothing sent later under its id may hide that.
-  if (before && (before.deviceId !== row.deviceId || before.amount !== row.amount)) return
-  keep(shop, { kind: 'refused', row })
-}
-
-type Verdict = { state: State } | { refusal: Refusal }
-
-/** The state with the command in it, or why it is refused. */
+/** What keeps the command, or why it is refused. */
 function judged(shop: Shop, command: ClientCommand, principal: Principal): Verdict {
   try {
     if (shop.accepted.has(command.id)) refuse(409, 'COMMAND_CONFLICT', 'Another device already sent this operation')
@@ -113,7 +62,7 @@ function judged(shop: Shop, command: ClientCommand, principal: Principal): Verdi
     createAttempts(shop).assertConfirmed(command)
     assertRefundAdmissible(shop.state, command)
     assertArchiveMonthOpen(shop, command)
-    return { state: applied(shop, command) }
+    return { keep: shop.tried(command) }
   } catch (error) {
     return { refusal: refusalOf(shop, command, error) }
   }
@@ -123,25 +72,6 @@ function judged(shop: Shop, command: ClientCommand, principal: Principal): Verdi
 const isKnown = ({ accepted }: Shop, { id, deviceId }: ClientCommand): boolean =>
   accepted.has(id) && accepted.get(id) === deviceId
 
-/** Applies one command for good, unless it is refused. A failure to write it down is neither: the device asks again. */
-function accept(shop: Shop, command: ClientCommand, call: Call): Refusal | null {
-  if (isKnown(shop, command)) return null
-  const verdict = judged(shop, command, call.principal)
-  if ('refusal' in verdict) {
-    if (leavesNoTrace(command, verdict.refusal.code)) shop.lapsed.add(command.id)
-    else keepRefusal(shop, command, call.principal, verdict.refusal)
-    createAttempts(shop).refused(command)
-    return verdict.refusal
-  }
-  // First: were the server to stop in between, another till could take the numbers of this sale.
-  const prefix = salePrefix(command)
-  if (prefix) claimPrefix(shop, prefix, command.deviceId)
-  keep(shop, { kind: 'command', command: withoutGrants(command) }, verdict.state)
-  createAttempts(shop).accepted(command)
-  noteMaker(shop, call, command)
-  return null
-}
-
 /** Its own till sends it too, and hears then why it was refused. */
 function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }): Refusal | null {
   if (isKnown(shop, row.command)) return null
@@ -149,7 +79,7 @@ function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }
     const { command, principal } = carriedBy(shop, row)
     const verdict = judged(shop, command, principal)
     if ('refusal' in verdict) return verdict.refusal
-    keep(shop, { kind: 'command', command: withoutGrants(command) }, verdict.state)
+    verdict.keep(withoutGrants(command))
     createAttempts(shop).accepted(command)
     return null
   } catch (error) {
@@ -170,8 +100,26 @@ function assertHasAll(shop: Shop, { shop: named, after }: PlainObject): void {
 const isCommand = (value: unknown): value is ClientCommand =>
   isPlainObject(value) && typeof value.id === 'string' && typeof value.type === 'string' && isPlainObject(value.data)
 
-export function commandRoutes(shop: Shop): Routes {
+export function commandRoutes(shop: Shop, refusals: Refusals, makers: Makers): Routes {
   const chain = taxChain(shop)
+
+  /** Applies one command for good, unless it is refused. A failure to write it down is neither: the device asks again. */
+  function accept(command: ClientCommand, call: Call): Refusal | null {
+    if (isKnown(shop, command)) return null
+    const verdict = judged(shop, command, call.principal)
+    if ('refusal' in verdict) {
+      refusals.note(command, call.principal, verdict.refusal)
+      createAttempts(shop).refused(command)
+      return verdict.refusal
+    }
+    // First: were the server to stop in between, another till could take the numbers of this sale.
+    const prefix = salePrefix(command)
+    if (prefix) claimPrefix(shop, prefix, command.deviceId)
+    verdict.keep(withoutGrants(command))
+    createAttempts(shop).accepted(command)
+    makers.note(call, command)
+    return null
+  }
 
   function push(call: Call) {
     const { commands, carried = [] } = call.body
@@ -194,7 +142,7 @@ export function commandRoutes(shop: Shop): Routes {
     }
     bring()
     for (const command of commands) {
-      const refusal = accept(shop, command, call)
+      const refusal = accept(command, call)
       if (refusal) rejected.push(refusal)
       else accepted.push(command.id)
       bring(command.id)
@@ -211,14 +159,5 @@ export function commandRoutes(shop: Shop): Routes {
     })
   }
 
-  function rejections({ query }: Call) {
-    const storeId = query.get('storeId')
-    const rows = [...shop.refusals.values()].filter((row) => !storeId || row.storeId === storeId)
-    return { rows: rows.reverse().map((row) => ({ ...row, accepted: shop.accepted.has(row.commandId) })) }
-  }
-
-  return {
-    'POST /api/commands': [['owner', 'device', 'staff'], push],
-    'GET /api/rejections': [['owner'], rejections],
-  }
+  return { 'POST /api/commands': [['owner', 'device', 'staff'], push] }
 }

@@ -10,7 +10,7 @@ import { type Call, type Routes, refuse, textOf } from '../call.ts'
 import { OwnerError } from '../file/file-fault.ts'
 import type { Device } from '../records.ts'
 import { endKeys, hasKey, issue, open, typedCode } from '../secrets.ts'
-import { keep, type Shop } from '../shop.ts'
+import type { Shop } from '../shop.ts'
 import { isOwner } from './accounts/sessions.ts'
 import type { Incidents } from './incidents.ts'
 
@@ -25,14 +25,14 @@ export function prefixOf(shop: Shop, deviceId: string): string {
   for (let turn = 0; ; turn++) {
     const prefix = receiptPrefix(null, turn ? `${deviceId}#${turn}` : deviceId)
     if (shop.prefixes.has(prefix)) continue
-    keep(shop, { kind: 'prefix', prefix, deviceId })
+    shop.keep({ kind: 'prefix', prefix, deviceId })
     return prefix
   }
 }
 
 /** A prefix that nobody used yet belongs to the device that sold with it first. */
 export function claimPrefix(shop: Shop, prefix: string, deviceId: string): void {
-  if (!shop.prefixes.has(prefix)) keep(shop, { kind: 'prefix', prefix, deviceId })
+  if (!shop.prefixes.has(prefix)) shop.keep({ kind: 'prefix', prefix, deviceId })
 }
 
 /** Shuts out the till of this name or id. What it sold stays, and so do its receipt numbers. */
@@ -47,7 +47,7 @@ export function revokeTill(shop: Shop, name: string): Device {
       : `No till is called “${name}”.`
     throw new OwnerError([problem, ...rows].join('\n'))
   }
-  keep(shop, { kind: 'device', device: { ...found, active: false, endedAt: new Date(shop.now()).toISOString() } })
+  shop.keep({ kind: 'device', device: { ...found, active: false, endedAt: new Date(shop.now()).toISOString() } })
   endKeys(shop, found.id)
   return found
 }
@@ -67,7 +67,7 @@ export function enrolDevice(shop: Shop, { id, name, storeId }: Pick<Device, 'id'
   const known = shop.devices.get(id)
   const called = name.slice(0, 120) || known?.name || id
   const device: Device = { id, name: called, storeId, profile: known?.profile ?? 'till', active: true }
-  keep(shop, { kind: 'device', device })
+  shop.keep({ kind: 'device', device })
   prefixOf(shop, id)
   const token = issue(shop, { kind: 'device', principal: { kind: 'device', deviceId: id, storeId } })
   return { token, deviceId: id, storeId }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { type Call, type Routes, refuse, textOf } from '../call.ts'
 import { issue, typedCode } from '../secrets.ts'
-import { keep, type Shop } from '../shop.ts'
+import type { Shop } from '../shop.ts'
 
 /** One in ten thousand finds it, who keeps this server busy with guesses until it ends: they stop nobody else's. */
 const CODE_LENGTH = 7
@@ -83,7 +83,7 @@ export function displayRoutes(shop: Shop): Routes {
     const id = param('id')
     const tillId = shop.secrets.get(id)?.tillId
     if (!tillId || (principal.kind !== 'owner' && principal.deviceId !== tillId)) refuse(404, 'NOT_FOUND', 'Not found')
-    keep(shop, { kind: 'secret', name: id, secret: null })
+    shop.keep({ kind: 'secret', name: id, secret: null })
     const stage = stageOf(tillId ?? '')
     stage.displays.delete(id)
     wakeAll(stage)

@@ -6,7 +6,7 @@ import { createFailedSignIns } from './accounts/failed-sign-ins.ts'
 import { invitationRoutes } from './accounts/invitations.ts'
 import { accountRoutes } from './accounts/office-accounts.ts'
 import { portalRoutes } from './accounts/portal.ts'
-import { sessionRoutes } from './accounts/sessions.ts'
+import { type SignIns, sessionRoutes } from './accounts/sessions.ts'
 import { grantRoutes } from './accounts/staff-grants.ts'
 import { createTwoFactor, twoFactorRoutes } from './accounts/two-factor.ts'
 import { bootstrapRoutes } from './bootstrap.ts'
@@ -15,6 +15,7 @@ import { deviceRoutes } from './devices.ts'
 import { displayRoutes } from './displays.ts'
 import { historyRoutes } from './history.ts'
 import { createIncidents } from './incidents.ts'
+import { createMakers } from './makers.ts'
 import { mediaRoutes } from './media.ts'
 import { menuImportRoutes } from './menu-import.ts'
 import { cancelUnpaid, orderRoutes } from './orders.ts'
@@ -22,6 +23,7 @@ import { sendDigests, sendDocuments } from './outgoing-mail.ts'
 import { paymentRoutes } from './payments.ts'
 import { prepaidReports, prepaidRoutes } from './prepaid.ts'
 import { receivableReports } from './receivables.ts'
+import { createRefusals, refusalRoutes } from './refusals.ts'
 import { relayRoutes } from './relay.ts'
 import { digestRoutes, type Reports, salesReports } from './reports.ts'
 import { setupRoutes } from './setup.ts'
@@ -30,17 +32,22 @@ import { taxRoutes } from './tax/tax.ts'
 import { teamReports, teamRoutes } from './team.ts'
 import { transferRoutes } from './transfers.ts'
 
-/** What the server answers, subject by subject: a new one adds its line. */
-export function subjectRoutes(shop: Shop, held: HeldWindow): readonly Routes[] {
+/**
+ * What the server answers, subject by subject: a new one adds its line. Each is handed the shop, and of other subjects what
+ * they alone remember.
+ */
+export function subjectRoutes(shop: Shop, held: HeldWindow, signIns: SignIns): readonly Routes[] {
   const twoFactor = createTwoFactor(shop)
   const failed = createFailedSignIns(shop)
   const incidents = createIncidents(shop)
+  const makers = createMakers(shop)
+  const refusals = createRefusals(shop)
   const signIn = createAccountSignIn(shop, twoFactor, failed)
   return [
     accountRoutes(shop),
     accountSignInRoutes(shop, signIn),
-    bootstrapRoutes(shop, held),
-    commandRoutes(shop),
+    bootstrapRoutes(shop, held, makers),
+    commandRoutes(shop, refusals, makers),
     deviceRoutes(shop, incidents),
     digestRoutes(shop, incidents),
     displayRoutes(shop),
@@ -53,14 +60,15 @@ export function subjectRoutes(shop: Shop, held: HeldWindow): readonly Routes[] {
     paymentRoutes(shop),
     portalRoutes(shop, signIn),
     prepaidRoutes(shop),
-    relayRoutes(shop),
-    sessionRoutes(shop, failed),
+    refusalRoutes(shop),
+    relayRoutes(shop, refusals),
+    sessionRoutes(shop, signIns, failed),
     setupRoutes(shop),
     stockRoutes(shop),
     taxRoutes(shop),
     teamRoutes(shop),
     transferRoutes(shop),
-    twoFactorRoutes(shop, twoFactor, failed),
+    twoFactorRoutes(shop, twoFactor, signIns, failed),
   ]
 }
 

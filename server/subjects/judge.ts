@@ -16,7 +16,7 @@ import type { Principal } from '../../shared/wire/principal.ts'
 import { Refused, refuse } from '../call.ts'
 import type { Secret } from '../records.ts'
 import { grantOf, open, openProof } from '../secrets.ts'
-import { catalogueOf, type Shop } from '../shop.ts'
+import type { Shop } from '../shop.ts'
 
 /** Whether a command may be applied for whoever sent it. It refuses by throwing, with the code that the till shows. */
 
@@ -142,7 +142,7 @@ function assertAllowedIn(shop: Shop, command: ClientCommand, principal: Principa
   const fits = profileDecision(shop.devices.get(deviceId)?.profile, access)
   if (!fits.ok) refuse(fits.status, fits.code, fits.message)
 
-  const catalogue = catalogueOf(shop, command)
+  const catalogue = shop.catalogueOf(command)
   const seen = storeView(state, storeId)
   const request = { ...access, catalog: catalogue?.snapshot ?? null, state: seen, approval, at: command.at }
   // The till may have heard of new ceilings since it froze the catalogue of the basket, or not yet.

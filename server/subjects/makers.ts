@@ -23,15 +23,24 @@ const comesBackOtherwise = (command: ClientCommand): boolean =>
   ['roles', 'staff'].includes(String(command.entity)) ||
   hasPhotos(JSON.stringify(command.data))
 
-/** Notes that the last change stands on the device that sent it. */
-export function noteMaker(shop: Shop, call: Call, command: ClientCommand): void {
-  const signIn = signInOf(shop, call)
-  if (signIn && !comesBackOtherwise(command)) shop.makers.set(shop.changes, signIn)
+export function createMakers(shop: Shop) {
+  /** The sign-in that sent a change, by its number, where that device shows it already. */
+  const makers = new Map<number, string>()
+
+  /** Notes that the last change stands on the device that sent it. */
+  function note(call: Call, command: ClientCommand): void {
+    const signIn = signInOf(shop, call)
+    if (signIn && !comesBackOtherwise(command)) makers.set(shop.changes, signIn)
+  }
+
+  /** Whether whoever asks made every change since one that they know. */
+  function madeAllSince(call: Call, known: number): boolean {
+    const signIn = signInOf(shop, call)
+    for (let change = shop.changes; change > known; change--) if (makers.get(change) !== signIn) return false
+    return signIn !== null
+  }
+
+  return { note, madeAllSince }
 }
 
-/** Whether whoever asks made every change since one that they know. */
-export function madeAllSince(shop: Shop, call: Call, known: number): boolean {
-  const signIn = signInOf(shop, call)
-  for (let change = shop.changes; change > known; change--) if (shop.makers.get(change) !== signIn) return false
-  return signIn !== null
-}
+export type Makers = ReturnType<typeof createMakers>

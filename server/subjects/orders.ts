@@ -9,7 +9,7 @@ import { digestLanguage } from '../../shared/reports/digest-schedule.ts'
 import { allEngagements, engagementHeld, engagementPaid } from '../../shared/value/orders.ts'
 import { translate } from '../../web/i18n.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
-import { applied, keep, type Shop } from '../shop.ts'
+import type { Shop } from '../shop.ts'
 import { workedNow } from '../worked-days.ts'
 import { readableShops } from './reports.ts'
 
@@ -20,7 +20,7 @@ export function cancelUnpaid(shop: Shop): void {
   const at = new Date(workedNow(shop)).toISOString()
   for (const order of unpaidEngagements(shop.state, at)) {
     const command = autocancelCommand(order, at)
-    if (!shop.accepted.has(command.id)) keep(shop, { kind: 'command', command }, applied(shop, command))
+    if (!shop.accepted.has(command.id)) shop.keep({ kind: 'command', command })
   }
 }
 

@@ -11,7 +11,7 @@ import type { State } from '../../shared/state/model.ts'
 import { documentFormat, receiptRecord, withPresentation } from '../../web/documents/paper.ts'
 import { withPaymentNames } from '../../web/documents/payment-rows.ts'
 import type { Mail } from '../mail.ts'
-import { applied, keep, type Shop } from '../shop.ts'
+import type { Shop } from '../shop.ts'
 import { digestLog } from './digest-deliveries.ts'
 import { createIncidents } from './incidents.ts'
 import { writtenDigest } from './reports.ts'
@@ -62,7 +62,7 @@ export function sendDocuments(shop: Shop): void {
     const at = new Date(shop.now()).toISOString()
     const id = `server:mail:${request.id}`
     const command = { id, type: 'email.outcome', data, actor: MAIL_ACTOR, deviceId: 'server', at }
-    keep(shop, { kind: 'command', command }, applied(shop, command))
+    shop.keep({ kind: 'command', command })
   }
 }
 

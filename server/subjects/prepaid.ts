@@ -11,7 +11,7 @@ import type { State } from '../../shared/state/model.ts'
 import { hasValue } from '../../shared/value/named-value.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
-import { applied, keep, type Shop } from '../shop.ts'
+import type { Shop } from '../shop.ts'
 import { workedNow } from '../worked-days.ts'
 import type { Reports } from './reports.ts'
 
@@ -24,7 +24,7 @@ export function recordExpired(shop: Shop): void {
   const command = valueExpireCommand(day, new Date(now).toISOString())
   if (!shop.state.valueReceipts || shop.accepted.has(command.id)) return
   try {
-    keep(shop, { kind: 'command', command }, applied(shop, command))
+    shop.keep({ kind: 'command', command })
   } catch (error) {
     if (!(error instanceof EngineError && error.code === 'PREPAID_NOTHING_TO_EXPIRE')) shop.report(error)
   }

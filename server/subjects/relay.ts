@@ -12,6 +12,7 @@ import { keptList } from '../lists.ts'
 import { grantOf, memberAsking } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 import { isOwner } from './accounts/sessions.ts'
+import type { Refusals } from './refusals.ts'
 
 /** Who the tills of a room are, which of them leads, and what they bring of each other's work. */
 
@@ -56,7 +57,7 @@ export function carriedBy(
   return { command: cmd, principal: { kind: 'device', deviceId: device.id, storeId: device.storeId } }
 }
 
-export function relayRoutes(shop: Shop): Routes {
+export function relayRoutes(shop: Shop, refusals: Pick<Refusals, 'has'>): Routes {
   const keys = keptList<RoomKey>(shop, 'relay-keys')
   const hubs = keptList<{ deviceId: string; since?: string }>(shop, 'relay-hubs')
   const isActive = (id: string) => shop.devices.get(id)?.active === true
@@ -129,8 +130,7 @@ export function relayRoutes(shop: Shop): Routes {
     const asked = ids.filter((id): id is string => typeof id === 'string')
     const known = asked.filter((id) => shop.accepted.has(id))
     // Refused to their own till: nobody else should go on showing them.
-    const isRefused = (id: string) => shop.refusals.has(id) || shop.lapsed.has(id)
-    return { known, refused: asked.filter((id) => isRefused(id) && !shop.accepted.has(id)) }
+    return { known, refused: asked.filter(refusals.has) }
   }
 
   return {

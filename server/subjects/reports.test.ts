@@ -1,8 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { command, item } from '../../shared/testing/shop.ts'
 import type { Client } from '../../web/app/client.ts'
 import { createFleetPanel } from '../../web/device/fleet/fleet-panel.ts'
-import type { Shop } from '../shop.ts'
 import { coffee, openTill, PIN } from '../testing.ts'
 
 const DAY = 'storeId=main&from=2026-03-02&to=2026-03-02'
@@ -86,7 +85,7 @@ test('after an update, whoever asks for figures of years waits for them, and no 
   const ahead = new Promise<void>((resolve) => {
     read = resolve
   })
-  ;(shop() as Shop).readAhead = () => ahead
+  vi.spyOn(shop(), 'readAhead').mockReturnValue(ahead)
   const asked = ['/api/reports?kind=summary', '/api/digest?storeId=main&day=2026-03-02'].map((path) =>
     owner(`GET ${path}`).then(([status]) => told.push(`owner ${status}`)),
   )

@@ -57,7 +57,7 @@ export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
     const isOwner =
       call.principal.kind === 'owner' ||
       roleBase(shop.state, memberAsking(shop, call.principal, call.grant)?.role) === 'owner'
-    await shop.readAhead?.()
+    await shop.readAhead()
     return make(query, readable, isOwner)
   }
 
@@ -91,7 +91,7 @@ export function salesReports(shop: Shop): Reports {
 
 /** The summary of a day as people read it. */
 export async function writtenDigest(shop: Shop, incidents: Incidents, storeId: string, day: string) {
-  await shop.readAhead?.()
+  await shop.readAhead()
   const { state, refusals, accepted } = shop
   // What counts after all is in the figures themselves.
   const rejected = [...refusals.values()].filter((row) => row.storeId === storeId && !accepted.has(row.commandId))

@@ -4,7 +4,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { type Call, type Routes, refuse, textOf } from '../../call.ts'
 import type { Invitation } from '../../records.ts'
-import { keep, type Shop, write } from '../../shop.ts'
+import type { Shop } from '../../shop.ts'
 import { dropLinks, HOUR_MS, openLink, sendLink } from './links.ts'
 import { accountOf, addressOf, askForProof, setPassword } from './office-accounts.ts'
 import { newPassword } from './passwords.ts'
@@ -18,7 +18,7 @@ const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
 function endInvitation(shop: Shop, staffId: string, invitation: Invitation): void {
   dropLinks(shop, staffId, 'invite')
-  keep(shop, { kind: 'invitation', staffId, invitation: { ...invitation, revoked: true } })
+  shop.keep({ kind: 'invitation', staffId, invitation: { ...invitation, revoked: true } })
 }
 
 export function invitationRoutes(shop: Shop): Routes {
@@ -42,7 +42,7 @@ export function invitationRoutes(shop: Shop): Routes {
   function send(call: Call, staffId: string, email: string, language: string): void {
     sendLink(shop, call, { purpose: 'invite', staffId, email }, INVITATION_MS, language)
     const invitation = { email, language, expiresAt: shop.now() + INVITATION_MS }
-    keep(shop, { kind: 'invitation', staffId, invitation })
+    shop.keep({ kind: 'invitation', staffId, invitation })
   }
 
   /** An invited person is on the team once they accept: until then the role is theirs on paper only. */
@@ -69,7 +69,7 @@ export function invitationRoutes(shop: Shop): Routes {
     if (!call.home) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
 
     const id = randomUUID()
-    write(shop, 'staff', { id, name, email, role, active: false, ...(storeIds.length && { storeIds }) })
+    shop.write('staff', { id, name, email, role, active: false, ...(storeIds.length && { storeIds }) })
     send(call, id, email, textOf(body.language))
     return { ok: true }
   }
@@ -93,9 +93,9 @@ export function invitationRoutes(shop: Shop): Routes {
     const { staffId, email, password } = await chosen(call, 'invite')
     const member = findById(shop.state.staff, staffId) ?? refuse(410, 'TOKEN_INVALID', 'This link is no longer valid')
     setPassword(shop, staffId, password)
-    keep(shop, { kind: 'address', staffId, email })
+    shop.keep({ kind: 'address', staffId, email })
     dropLinks(shop, staffId)
-    if (member.active === false) write(shop, 'staff', { id: staffId, active: true })
+    if (member.active === false) shop.write('staff', { id: staffId, active: true })
     return { account: email }
   }
 
@@ -136,7 +136,7 @@ export function invitationRoutes(shop: Shop): Routes {
 
   function verify({ body }: Call) {
     const { staffId, email } = openLink(shop, body.token, 'verify')
-    keep(shop, { kind: 'address', staffId, email })
+    shop.keep({ kind: 'address', staffId, email })
     dropLinks(shop, staffId)
     return { ok: true }
   }

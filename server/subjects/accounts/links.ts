@@ -2,7 +2,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import { type Call, refuse } from '../../call.ts'
 import type { Link } from '../../records.ts'
 import { issue, open } from '../../secrets.ts'
-import { keep, type Shop } from '../../shop.ts'
+import type { Shop } from '../../shop.ts'
 
 /** Links that go out by mail. Each opens one page, once, and only the newest of its kind does. */
 
@@ -29,7 +29,7 @@ const LETTERS = {
 export function dropLinks(shop: Shop, staffId: string, purpose?: Link['purpose']): void {
   for (const [name, { link }] of shop.secrets) {
     if (link?.staffId === staffId && (!purpose || link.purpose === purpose)) {
-      keep(shop, { kind: 'secret', name, secret: null })
+      shop.keep({ kind: 'secret', name, secret: null })
     }
   }
 }

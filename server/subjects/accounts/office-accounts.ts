@@ -2,7 +2,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { type Call, type Routes, refuse, textOf } from '../../call.ts'
 import { createCount } from '../../guesses.ts'
-import { keep, type Shop } from '../../shop.ts'
+import type { Shop } from '../../shop.ts'
 import { sendProof } from './links.ts'
 import { type NewPassword, newPassword, provesPassword } from './passwords.ts'
 import { endSessions, isOwner } from './sessions.ts'
@@ -27,8 +27,8 @@ export function accountOf(shop: Shop, name: string): Staff | undefined {
 /** Gives an account its password, and signs it out wherever the one before had opened it. */
 export function setPassword(shop: Shop, staffId: string, password: NewPassword): string {
   const at = new Date(shop.now()).toISOString()
-  keep(shop, { kind: 'password', staffId, ...password, at })
-  if (shop.invitations.has(staffId)) keep(shop, { kind: 'invitation', staffId, invitation: null })
+  shop.keep({ kind: 'password', staffId, ...password, at })
+  if (shop.invitations.has(staffId)) shop.keep({ kind: 'invitation', staffId, invitation: null })
   endSessions(shop, staffId)
   return at
 }
@@ -41,7 +41,7 @@ export function askForProof(shop: Shop, call: Call, staffId: string): void {
   const { email = '' } = findById(shop.state.staff, staffId) ?? {}
   const known = shop.addresses.get(staffId)
   if (!shop.passwords.has(staffId) || (known && !known.unproven && known.email === email)) return
-  if (!known || known.unproven) keep(shop, { kind: 'address', staffId, email, unproven: true })
+  if (!known || known.unproven) shop.keep({ kind: 'address', staffId, email, unproven: true })
   sendProof(shop, call, staffId)
 }
 

@@ -3,7 +3,7 @@ import { dashboardMember, dashboardShops, rightsVersion } from '../../../shared/
 import { assertId, findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { type Call, type Routes, refuse, textOf } from '../../call.ts'
-import { type Shop, write } from '../../shop.ts'
+import type { Shop } from '../../shop.ts'
 import { enrolDevice } from '../devices.ts'
 import type { AccountSignIn } from './account-sign-in.ts'
 import { hashOfPin, PIN_ROUNDS } from './pins.ts'
@@ -75,7 +75,7 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
     const id = shop.devices.has(asked) ? randomUUID() : asked
     // It sets up one till, also while the PIN takes its time.
     tickets.delete(textOf(body.ticket))
-    if (PIN.test(pin)) write(shop, 'staff', { id: member.id, ...(await pinRecord(pin)) })
+    if (PIN.test(pin)) shop.write('staff', { id: member.id, ...(await pinRecord(pin)) })
     return { apiUrl: home, ...enrolDevice(shop, { id, name: textOf(body.name), storeId }), pinSet: PIN.test(pin) }
   }
 

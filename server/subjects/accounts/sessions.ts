@@ -3,7 +3,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
 import { answer, type Call, type Routes, refuse, textOf, type Visitor } from '../../call.ts'
 import { issue, noteUse, open, revoke } from '../../secrets.ts'
-import { keep, type Shop } from '../../shop.ts'
+import type { Shop } from '../../shop.ts'
 import type { FailedSignInLog } from './failed-sign-ins.ts'
 
 /** Browsers that are signed in, with a key or with a member's account. */
@@ -43,7 +43,7 @@ export function renewed(shop: Shop, token: string): Record<string, string> {
   if (kind !== 'session' || expiresAt !== undefined || Math.abs(shop.now() - at) < RENEWED_MS) return {}
   const session = open(shop, token)
   if (!session) return {}
-  keep(shop, { kind: 'secret', name, secret: { ...session, at: shop.now() } })
+  shop.keep({ kind: 'secret', name, secret: { ...session, at: shop.now() } })
   return cookie(token, KEY_MS / 1000)
 }
 
@@ -59,21 +59,31 @@ export function sessionsOf(shop: Shop, staffId: string) {
 /** Signs a member out everywhere, but for the one sign-in that is spared. */
 export function endSessions(shop: Shop, staffId: string, spared = ''): number {
   const ended = sessionsOf(shop, staffId).filter(([name]) => name !== spared)
-  for (const [name] of ended) keep(shop, { kind: 'secret', name, secret: null })
+  for (const [name] of ended) shop.keep({ kind: 'secret', name, secret: null })
   return ended.length
 }
 
-export function sessionRows(shop: Shop, staffId: string, token: string) {
-  return sessionsOf(shop, staffId).map(([id, { agent = '', ip = '', at = 0 }]) => ({
-    id,
-    agent,
-    ip,
-    lastSeenAt: new Date(shop.lastSeen.get(id) ?? at).toISOString(),
-    current: id === nameOf(token),
-  }))
+/** The sign-ins as their owner recognises them, with when each was last used since the start. */
+export function createSignIns(shop: Shop) {
+  const lastSeen = new Map<string, number>()
+
+  const noteSeen = (token: string): void => void lastSeen.set(nameOf(token), shop.now())
+
+  const rowsOf = (staffId: string, token: string) =>
+    sessionsOf(shop, staffId).map(([id, { agent = '', ip = '', at = 0 }]) => ({
+      id,
+      agent,
+      ip,
+      lastSeenAt: new Date(lastSeen.get(id) ?? at).toISOString(),
+      current: id === nameOf(token),
+    }))
+
+  return { noteSeen, rowsOf }
 }
 
-export function sessionRoutes(shop: Shop, failed: FailedSignInLog): Routes {
+export type SignIns = ReturnType<typeof createSignIns>
+
+export function sessionRoutes(shop: Shop, signIns: SignIns, failed: FailedSignInLog): Routes {
   /** A browser gets a cookie that the page cannot read, in exchange for a key. */
   function openSession({ body, from }: Call) {
     const key = open(shop, body.token, ['owner', 'device'])
@@ -98,7 +108,7 @@ export function sessionRoutes(shop: Shop, failed: FailedSignInLog): Routes {
   }
 
   function list(call: Call) {
-    return { sessions: sessionRows(shop, memberOf(call, call.query.get('staffId') ?? ''), call.token) }
+    return { sessions: signIns.rowsOf(memberOf(call, call.query.get('staffId') ?? ''), call.token) }
   }
 
   function end(call: Call) {
@@ -111,7 +121,7 @@ export function sessionRoutes(shop: Shop, failed: FailedSignInLog): Routes {
     if (!sessionsOf(shop, staffId).some(([name]) => name === id)) {
       refuse(404, 'SESSION_NOT_FOUND', 'This session has already ended')
     }
-    keep(shop, { kind: 'secret', name: id, secret: null })
+    shop.keep({ kind: 'secret', name: id, secret: null })
     return { ended: 1 }
   }
 

@@ -6,11 +6,11 @@ import { type Call, type Routes, refuse, textOf } from '../../call.ts'
 import { createCount, createGuard } from '../../guesses.ts'
 import { TWO_FACTOR_POLICIES, type TwoFactorPolicy } from '../../records.ts'
 import { typedCode } from '../../secrets.ts'
-import { keep, type Shop } from '../../shop.ts'
+import type { Shop } from '../../shop.ts'
 import type { FailedSignInLog } from './failed-sign-ins.ts'
 import { addressOf } from './office-accounts.ts'
 import { provesPassword } from './passwords.ts'
-import { endSessions, isOwner, sessionRows, sessionsOf } from './sessions.ts'
+import { endSessions, isOwner, type SignIns, sessionsOf } from './sessions.ts'
 import { newSecret, setupLink, stepOfCode } from './totp.ts'
 
 /** Two-step verification: a code from the member's phone on top of the password. */
@@ -50,7 +50,7 @@ export function createTwoFactor(shop: Shop) {
     if (shop.twoFactors.has(staffId)) refuse(409, 'TWO_FACTOR_ACTIVE', 'Two-step verification is already on')
     const lastStep = guarded(staffId, () => stepOfCode(secret, textOf(typed), shop.now())) ?? wrong()
     const codes = newRecoveryCodes()
-    keep(shop, { kind: 'twoFactor', staffId, twoFactor: { secret, recovery: codes.map(hashOf), lastStep } })
+    shop.keep({ kind: 'twoFactor', staffId, twoFactor: { secret, recovery: codes.map(hashOf), lastStep } })
     return codes
   }
 
@@ -64,13 +64,13 @@ export function createTwoFactor(shop: Shop) {
       const recovery = stored.recovery.filter((hash) => hash !== hashOf(code))
       return recovery.length < stored.recovery.length ? { ...stored, recovery } : null
     })
-    keep(shop, { kind: 'twoFactor', staffId, twoFactor: next ?? wrong() })
+    shop.keep({ kind: 'twoFactor', staffId, twoFactor: next ?? wrong() })
   }
 
   function renew(staffId: string): string[] {
     const stored = shop.twoFactors.get(staffId)
     const codes = newRecoveryCodes()
-    if (stored) keep(shop, { kind: 'twoFactor', staffId, twoFactor: { ...stored, recovery: codes.map(hashOf) } })
+    if (stored) shop.keep({ kind: 'twoFactor', staffId, twoFactor: { ...stored, recovery: codes.map(hashOf) } })
     return codes
   }
 
@@ -79,7 +79,7 @@ export function createTwoFactor(shop: Shop) {
 
 export type TwoFactorRules = ReturnType<typeof createTwoFactor>
 
-export function twoFactorRoutes(shop: Shop, rules: TwoFactorRules, failed: FailedSignInLog): Routes {
+export function twoFactorRoutes(shop: Shop, rules: TwoFactorRules, signIns: SignIns, failed: FailedSignInLog): Routes {
   /** Secrets whose first code is awaited, by member. */
   const pending = new Map<string, string>()
   const count = createCount(shop.now)
@@ -125,7 +125,7 @@ export function twoFactorRoutes(shop: Shop, rules: TwoFactorRules, failed: Faile
     if (isRequired(shop, member)) refuse(409, 'TWO_FACTOR_POLICY', 'Two-step verification is required here')
     await assertPassword(member, call)
     rules.prove(member.id, call.body.code)
-    keep(shop, { kind: 'twoFactor', staffId: member.id, twoFactor: null })
+    shop.keep({ kind: 'twoFactor', staffId: member.id, twoFactor: null })
     return { ok: true }
   }
 
@@ -135,14 +135,14 @@ export function twoFactorRoutes(shop: Shop, rules: TwoFactorRules, failed: Faile
     if (policy !== 'off' && principal.staffId && !shop.twoFactors.has(principal.staffId)) {
       refuse(409, 'TWO_FACTOR_SETUP_FIRST', 'Turn it on for your own account first')
     }
-    keep(shop, { kind: 'policy', policy })
+    shop.keep({ kind: 'policy', policy })
     return { ok: true }
   }
 
   function reset({ body }: Call) {
     const staffId = textOf(body.staffId)
     if (!shop.twoFactors.has(staffId)) off()
-    keep(shop, { kind: 'twoFactor', staffId, twoFactor: null })
+    shop.keep({ kind: 'twoFactor', staffId, twoFactor: null })
     endSessions(shop, staffId)
     return { ok: true }
   }
@@ -169,7 +169,7 @@ export function twoFactorRoutes(shop: Shop, rules: TwoFactorRules, failed: Faile
     const policy: TwoFactorPolicy = shop.policy
     return {
       policy,
-      sessions: own ? sessionRows(shop, own.id, token) : [],
+      sessions: own ? signIns.rowsOf(own.id, token) : [],
       ...(own && { twoFactor: twoFactorOf(own) }),
       ...(isOwner(shop, principal) && { members, failed: failed.all() }),
     }

@@ -42,7 +42,7 @@ export function taxRoutes(shop: Shop): Routes {
   const read = (figure: Figure) => async (call: Call) => {
     const storeId = call.query.get('storeId') ?? ''
     assertTaxed(shop, storeId)
-    await shop.readAhead?.()
+    await shop.readAhead()
     return figure({ query: call.query, storeId, redact: false })
   }
 

@@ -1,0 +1,86 @@
+import { pricingState } from '../../shared/catalogue/snapshot.ts'
+import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import type { Refusal } from '../../shared/wire/exchange.ts'
+import { cashShare, outsideFacts, partFacts, refundFacts } from '../../shared/wire/money-facts.ts'
+import { leavesNoTrace } from '../../shared/wire/passing.ts'
+import type { Principal } from '../../shared/wire/principal.ts'
+import { type Call, type Routes, textOf } from '../call.ts'
+import type { Shop } from '../shop.ts'
+
+/** What the shop refused, with the money that it had taken: the owner has to explain what is missing. */
+
+function orNull<T>(read: () => T): T | null {
+  try {
+    return read()
+  } catch {
+    return null
+  }
+}
+
+/** What a refused command had taken, or given back, and how much of it in cash, as far as it can still be priced. */
+function moneyOf(shop: Shop, command: ClientCommand): { amount: number | null; cash: number | null } {
+  const { type, data, at } = command
+  const part = orNull(() => partFacts(shop.state, command))
+  if (part) return { amount: part.amount, cash: part.cash }
+  const other = orNull(() => refundFacts(shop.state, command) ?? outsideFacts(shop.state, command))
+  if (other) return { amount: other.total, cash: other.cash }
+  if (type !== 'sale.complete') return { amount: null, cash: null }
+  const known = () => pricingState(shop.state, shop.catalogueOf(command)?.snapshot)
+  return {
+    amount: orNull(() => computeBasket(known(), data, { at }).total),
+    cash: orNull(() => cashShare(calculateSale(known(), data, { at }))),
+  }
+}
+
+function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, refusal: Refusal): void {
+  const { code = '', message = '', status } = refusal
+  // Whoever sent it in another till's name has that till explain no missing money.
+  const deviceId = principal.deviceId ?? textOf(command.deviceId)
+  const row = {
+    commandId: command.id,
+    type: command.type,
+    code,
+    message,
+    status: status ?? null,
+    deviceId,
+    deviceName: shop.devices.get(deviceId)?.name ?? '',
+    number: textOf(command.data.number),
+    ...moneyOf(shop, command),
+    at: textOf(command.at),
+    rejectedAt: new Date(shop.now()).toISOString(),
+    accepted: false,
+    storeId: textOf(command.data.storeId) || shop.devices.get(deviceId)?.storeId || 'main',
+  }
+  const before = shop.refusals.get(command.id)
+  // The first refusal tells what money was taken: nothing sent later under its id may hide that.
+  if (before && (before.deviceId !== row.deviceId || before.amount !== row.amount)) return
+  shop.keep({ kind: 'refused', row })
+}
+
+export function createRefusals(shop: Shop) {
+  /** Refused since the start without a trace: the other tills of its room needn't wait for it. */
+  const lapsed = new Set<string>()
+
+  function note(command: ClientCommand, principal: Principal, refusal: Refusal): void {
+    if (leavesNoTrace(command, refusal.code)) lapsed.add(command.id)
+    else keepRefusal(shop, command, principal, refusal)
+  }
+
+  /** Whether it was refused, and not taken since. */
+  const has = (id: string): boolean => (shop.refusals.has(id) || lapsed.has(id)) && !shop.accepted.has(id)
+
+  return { note, has }
+}
+
+export type Refusals = ReturnType<typeof createRefusals>
+
+export function refusalRoutes(shop: Pick<Shop, 'refusals' | 'accepted'>): Routes {
+  function list({ query }: Call) {
+    const storeId = query.get('storeId')
+    const rows = [...shop.refusals.values()].filter((row) => !storeId || row.storeId === storeId)
+    return { rows: rows.reverse().map((row) => ({ ...row, accepted: shop.accepted.has(row.commandId) })) }
+  }
+
+  return { 'GET /api/rejections': [['owner'], list] }
+}
