@@ -135,6 +135,16 @@ export const device = {
     id: 'Uangnya sudah diterima lagi di struk lain. Kirim lagi hanya jika struk itu tidak ada, agar tidak tercatat dua kali.',
     fr: 'L’argent a été encaissé à nouveau sur un autre reçu. Ne renvoyez ceci que si ce reçu n’existe pas, sinon il compte deux fois.',
   },
+  'money.sendBack': {
+    en: 'What this refund took was made good since. Send this again only if the guest has the money after all, or it counts twice.',
+    id: 'Uang refund ini sudah diganti. Kirim lagi hanya jika uangnya ternyata masih ada pada tamu, agar tidak tercatat dua kali.',
+    fr: 'L’argent de ce remboursement a été remis en place. Ne renvoyez ceci que si le client l’a finalement gardé, sinon il compte deux fois.',
+  },
+  'money.sendEven': {
+    en: 'The drawer was already put right by this amount. Send this again only if that was undone, or it counts twice.',
+    id: 'Isi laci sudah disesuaikan sebesar jumlah ini. Kirim lagi hanya jika penyesuaian itu dibatalkan, agar tidak tercatat dua kali.',
+    fr: 'Le tiroir a déjà été rectifié de ce montant. Ne renvoyez ceci que si c’est annulé, sinon il compte deux fois.',
+  },
   'money.refused': {
     en: '{what}: refused by the shop. {amount} is still to be settled.',
     id: '{what}: ditolak toko. {amount} belum diselesaikan.',

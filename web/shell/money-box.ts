@@ -36,9 +36,27 @@ function drawerBox({ id, resolution }: RejectedRow, time: MoneyBoxTools['time'],
   </div>`
 }
 
-type DrawerWords = Record<'help' | 'done' | 'resolved', TextKey>
-const GIVEN = { help: 'money.givenHelp', done: 'money.back', resolved: 'money.resolvedBack' } as const
-const MOVED = { help: 'money.movedHelp', done: 'money.even', resolved: 'money.resolvedEven' } as const
+type DrawerWords = Record<'help' | 'done' | 'resolved' | 'again', TextKey>
+const GIVEN = {
+  help: 'money.givenHelp',
+  done: 'money.back',
+  resolved: 'money.resolvedBack',
+  again: 'money.sendBack',
+} as const
+const MOVED = {
+  help: 'money.movedHelp',
+  done: 'money.even',
+  resolved: 'money.resolvedEven',
+  again: 'money.sendEven',
+} as const
+
+/** What to ask before it is sent again: settled, its money isn't where it would count. Nothing while that is open. */
+export function askBeforeSending(row: RejectedRow): string | null {
+  if (!row.resolution) return null
+  if (isDrawerOnly(row)) return t(MOVED.again)
+  if ((moneyTaken(row)?.amount ?? 0) < 0) return t(GIVEN.again)
+  return t(row.resolution.how === 'returned' ? 'money.sendReturned' : 'money.sendRepaid')
+}
 
 /** What a refused command had taken, and the two ways to settle it. */
 export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {

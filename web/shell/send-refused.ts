@@ -5,7 +5,7 @@ import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { hearOthers } from '../app/hear-others.ts'
 import { isSettled, type RejectedRow } from '../device/envelope.ts'
-import { isDrawerOnly, moneyTaken, reopenMoney, resolveMoney } from '../device/refused/refused-money.ts'
+import { reopenMoney, resolveMoney } from '../device/refused/refused-money.ts'
 import { withSlips } from '../device/refused/refused-tables.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
 import type { SyncEngine } from '../device/sync/sync.ts'
@@ -15,6 +15,7 @@ import { field } from '../ui/fields.ts'
 import { isOpen } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
+import { askBeforeSending } from './money-box.ts'
 import { isForManager } from './refused-row.ts'
 
 /** Sends again what the server refused, with what it lacked: a PIN, an approval, a reason. */
@@ -33,10 +34,6 @@ export interface SenderDeps {
   askReason: AskReason
 }
 
-/** Its money went back to the guest, or another receipt counts it: sent again, it would count what isn't there. */
-const isPaidBack = (row: RejectedRow): boolean =>
-  row.resolution !== undefined && !isDrawerOnly(row) && (moneyTaken(row)?.amount ?? 0) > 0
-
 export function createRefusedSender(
   client: SenderClient,
   { syncer, verifyStaffPin, askApproval, askReason }: SenderDeps,
@@ -49,9 +46,8 @@ export function createRefusedSender(
   async function sendAgain(ids: readonly string[], patch: Partial<ClientCommand> = {}): Promise<void> {
     await hearOthers(client)
     // Whoever sends it says that its money is there: refused once more, that is open again.
-    const paidAgain = ids.filter((id) => client.envelope?.rejected?.some((row) => row.id === id && isPaidBack(row)))
-    if (paidAgain.length) {
-      await client.persist((latest) => ({ ...latest, rejected: reopenMoney(latest.rejected ?? [], paidAgain) }))
+    if (ids.some((id) => refusal(id)?.resolution)) {
+      await client.persist((latest) => ({ ...latest, rejected: reopenMoney(latest.rejected ?? [], ids) }))
     }
     for (const id of withSlips(client.envelope?.rejected ?? [], ids)) {
       await syncer.requeue(id, ids.includes(id) ? patch : {})
@@ -136,9 +132,9 @@ export function createRefusedSender(
   function askFirst(send: (id: string) => unknown) {
     return ({ dataset: { id = '' } }: HTMLElement): unknown => {
       const row = refusal(id)
-      if (!row || !isPaidBack(row)) return send(id)
+      const text = row && askBeforeSending(row)
+      if (!text) return send(id)
       const title = t('syncStatus.retry')
-      const text = t(row.resolution?.how === 'returned' ? 'money.sendReturned' : 'money.sendRepaid')
       const options = { kind: 'dialog', submit: title, name: 'send-again' } as const
       return client.showModal(title, html`<p>${text}</p>`, () => send(id), options)
     }

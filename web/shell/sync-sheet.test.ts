@@ -140,20 +140,23 @@ test('what lacks a reason asks for one, and a manager books what somebody did wh
   ])
 })
 
+const given = { ...sale, total: -50_000, cash: -50_000 }
 test.each([
-  ['X', 'returned', 'only if they have paid again', ['r1', {}]],
-  ['GRANT_REVOKED', 'repaid', 'no such receipt', ['r1', { actor: 'not gone' }]],
+  ['X', 'sale.complete', sale, 'returned', 'only if they have paid again', ['r1', {}]],
+  ['GRANT_REVOKED', 'account.settle', sale, 'repaid', 'no such receipt', ['r1', { actor: 'not gone' }]],
+  ['X', 'sale.refund', given, 'returned', 'if the guest has the money', ['r1', {}]],
+  ['X', 'cash.move', given, 'returned', 'only if that was undone', ['r1', {}]],
 ] as const)(
-  'a sale refused with %s whose money was %s goes again only once somebody agrees',
-  async (code, how, says, sent) => {
+  'settled money goes again only once somebody agrees (%s, %s)',
+  async (code, type, facts, how, says, sent) => {
     const resolution = { how, actor: 'ana', at: NOW }
-    const sold = command('sale.complete', {}, { actor: code === 'X' ? 'ana' : 'gone' })
-    const sheet = sheetOver({ rejected: [refusal(code, { command: sold, resolution })] })
+    const made = command(type, {}, { actor: code === 'X' ? 'ana' : 'gone' })
+    const sheet = sheetOver({ rejected: [refusal(code, { command: made, sale: facts, resolution })] })
     await sheet.actions['sync-retry']?.({ dataset: { id: 'r1' } } as unknown as HTMLElement)
     expect([sheet.sent, sheet.shown.body]).toEqual([[], expect.stringContaining(says)])
     await sheet.shown.submit?.({} as HTMLFormElement)
     expect(sheet.sent).toEqual([sent])
-    // Refused once more, its money is in the drawer and open.
+    // Refused once more, its money is open again.
     expect(sheet.client.envelope.rejected?.[0]).not.toHaveProperty('resolution')
   },
 )
