@@ -1,3 +1,4 @@
+import { sum } from '../core/money.ts'
 import { rowsWithSince } from '../core/row-index.ts'
 import { dayBefore, instantAt } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
@@ -44,25 +45,39 @@ export function countTimes(lines: readonly CheckedLine[], stored: SimpleDocument
   return Object.fromEntries(lines.map((line) => [line.key, timeOf(line)]))
 }
 
-/** What a slot holds now, by a count of some time ago: what moved since then stays moved, and a later count rules. */
-function settled(state: State, storeId: string, count: SlotCount): SettledCount {
-  const { item, variantId, quantity, at } = count
+/** What moved in a slot since somebody counted it. */
+function movedSince(state: State, storeId: string, { item, variantId, at }: Omit<SlotCount, 'quantity'>) {
   const counted = instantAt(at)
   const isPooled = pooledAt(item, storeId)
   // A movement is written down after it happened, and never before.
   const written = rowsWithSince(state.stockMovements, 'itemId', item.id, ['at', dayBefore(counted)])
-  const since = written.filter((row) => {
+  return written.filter((row) => {
     if (row.storeId !== storeId || row.type === UNCOUNTED || movedAt(row) <= counted) return false
     const moved = row.variantId ?? row.pooledVariantId ?? null
     return variantId === null ? isPooled || moved === null : moved === variantId
   })
+}
+
+/** Tells an opening count from later ones in the ledger, whatever the language. */
+export const OPENING = 'Opening physical inventory'
+
+/** What lies there by an opening count: what sold since then is gone, and what somebody else counted isn't added to it. */
+export function openingStock(state: State, storeId: string, count: SlotCount): number {
+  const moved = movedSince(state, storeId, count).filter((row) => row.reason !== OPENING && !isCount(row))
+  return Math.max(0, roundQuantity(count.quantity + sum(moved, (row) => row.quantity)))
+}
+
+/** What a slot holds now, by a count of some time ago: what moved since then stays moved, and a later count rules. */
+function settled(state: State, storeId: string, count: SlotCount): SettledCount {
+  const { item, variantId, quantity } = count
+  const since = movedSince(state, storeId, count)
   const later = since.filter(isCount).sort((one, other) => movedAt(other) - movedAt(one))[0]
   if (later) {
     const now = stockOf(item, storeId, variantId)
     // What tells of the slot from here on is the later count, not this one.
     return { ...count, at: later.countedAt ?? later.at, now, moved: roundQuantity(now - quantity) }
   }
-  const moved = roundQuantity(since.reduce((sofar, row) => sofar + row.quantity, 0))
+  const moved = roundQuantity(sum(since, (row) => row.quantity))
   return { ...count, moved, now: roundQuantity(quantity + moved) }
 }
 

@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
+import { OPENING } from '../../../shared/stock/counts.ts'
 import { command, item, run, shop } from '../../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../../app/client.ts'
 import { openOpeningCount } from './opening-count.ts'
 
-test('what two people count at once lies there once, and what nobody typed stays as it was', async () => {
-  const adjust = (itemId: string, quantity: number) => command('stock.adjust', { itemId, quantity, reason: 'x' })
+test('what two people count at once lies there once, without what sold meanwhile, and the rest stays as it was', async () => {
+  const adjust = (itemId: string, quantity: number) => command('stock.adjust', { itemId, quantity, reason: OPENING })
+  const minutesLater = (minutes: number) => new Date(Date.parse(adjust('nails', 1).at) + minutes * 60_000).toISOString()
   let state = run(
     shop({ items: ['cement', 'nails'].map((id) => item(id, 100, { trackStock: true })) }),
     adjust('nails', 3),
@@ -17,9 +19,12 @@ test('what two people count at once lies there once, and what nobody typed stays
     },
     page: { activeStore: 'main' },
     networkDown: () => false,
-    // The other one has sent the same shelf meanwhile.
+    now: () => minutesLater(1),
+    // The other one has sent the same shelf meanwhile, and two went over the counter.
     sync: async () => {
-      state = run(state, adjust('cement', 40))
+      const sold = { lines: [{ itemId: 'cement', quantity: 2 }], payments: [{ methodId: 'cash', amount: 200 }] }
+      state = run(state, { ...adjust('cement', 40), at: minutesLater(2) })
+      state = run(state, command('sale.complete', sold, { at: minutesLater(3) }))
     },
     command: async (type: string, data: object) => {
       state = run(state, command(type as 'stock.adjust', data as never))
@@ -39,5 +44,5 @@ test('what two people count at once lies there once, and what nobody typed stays
   openOpeningCount(client as never, { document: {} as Document, done: async () => undefined })
   type({ name: 'slot0', value: '40' } as HTMLInputElement)
   await (submit as unknown as SubmitHandler)({} as HTMLFormElement)
-  expect(state.items.map(({ stockByStore }) => stockByStore?.main)).toEqual([40, 3])
+  expect(state.items.map(({ stockByStore }) => stockByStore?.main)).toEqual([38, 3])
 })

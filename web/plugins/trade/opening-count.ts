@@ -1,6 +1,7 @@
 import { findById, roundQuantity } from '../../../shared/core/validate.ts'
 import { countedItems } from '../../../shared/plugins/trade/figures.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
+import { OPENING, openingStock } from '../../../shared/stock/counts.ts'
 import { pooledAt, stockOf } from '../../../shared/stock/ledger.ts'
 import { codeEntry } from '../../../shared/stock/stock-entries.ts'
 import type { Client } from '../../app/client.ts'
@@ -15,10 +16,9 @@ import '../../ui/styles/trade.css'
 
 /** What lies in the shop, counted once: it starts from what is known, and only what differs is sent. */
 
-type CountClient = HearingClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+type CountClient = HearingClient &
+  Pick<Client, 'state' | 'command' | 'now' | 'showModal' | 'closeModal' | 'render' | 'toast'>
 
-/** Tells an opening count from later ones in the ledger, whatever the language. */
-const OPENING = 'Opening physical inventory'
 /** A shop may have thousands; the others are found by name or code. */
 const SHOWN = 50
 const ROWS = '[data-opening-rows]'
@@ -46,8 +46,8 @@ export function openOpeningCount(
 ): void {
   const storeId = client.page.activeStore
   const slots = slotsOf(countedItems(client.state), storeId)
-  /** By the place of its slot, also where the search hides it by now. */
-  const typed = new Map<number, string>()
+  /** By the place of its slot, also where the search hides it by now. The shop goes on selling: each has its time. */
+  const typed = new Map<number, { text: string; at: string }>()
 
   const held = ({ item, variantId }: Slot) => stockOf(findById(client.state.items, item.id) ?? item, storeId, variantId)
 
@@ -62,7 +62,7 @@ export function openOpeningCount(
     const drawn = found.slice(0, SHOWN).map(([at, slot]) => {
       const { name, item } = slot
       // What was sold before anybody counted may stand below zero.
-      const known = typed.get(at) ?? Math.max(0, held(slot))
+      const known = typed.get(at)?.text ?? Math.max(0, held(slot))
       return field(`slot${at}`, item.unit ? `${name} · ${item.unit}` : name, known, 'number', {
         min: 0,
         step: stepOf(slot),
@@ -103,9 +103,15 @@ export function openOpeningCount(
   }
 
   const submit = async () => {
-    const counted = (slot: Slot, at: number): number => {
-      const text = typed.get(at)?.trim()
+    const counted = (slot: Slot, place: number): number => {
+      const text = typed.get(place)?.text.trim()
       return text ? Number(text) : Math.max(0, held(slot))
+    }
+    const lying = (slot: Slot, place: number): number => {
+      const quantity = counted(slot, place)
+      const { text = '', at = '' } = typed.get(place) ?? {}
+      const { item, variantId = null } = slot
+      return text.trim() ? openingStock(client.state, storeId, { item, variantId, quantity, at }) : quantity
     }
     const isWrong = (slot: Slot, quantity: number) =>
       !(quantity >= 0) || (stepOf(slot) === 1 && !Number.isInteger(quantity))
@@ -115,7 +121,7 @@ export function openOpeningCount(
     await hearOthers(client)
     // What was sent before a refusal is right already: the next try sends the rest.
     for (const [at, slot] of slots.entries()) {
-      const quantity = roundQuantity(counted(slot, at) - held(slot))
+      const quantity = roundQuantity(lying(slot, at) - held(slot))
       const { item, variantId } = slot
       const of = { itemId: item.id, ...(variantId && { variantId }), storeId }
       if (quantity) await client.command('stock.adjust', { ...of, quantity, reason: OPENING })
@@ -134,7 +140,10 @@ export function openOpeningCount(
     scan,
     input: [
       { on: SEARCH, run: ({ value }) => show(value) },
-      { on: `${ROWS} input`, run: ({ name, value }) => typed.set(Number(name.slice('slot'.length)), value) },
+      {
+        on: `${ROWS} input`,
+        run: ({ name, value }) => typed.set(Number(name.slice('slot'.length)), { text: value, at: client.now() }),
+      },
     ],
     enter: [
       {

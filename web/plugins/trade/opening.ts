@@ -14,7 +14,7 @@ import { runsShop } from './ways.ts'
 /** Two things that a shop does once: it counts what lies there, and says what that cost. */
 
 type OpeningClient = HearingClient &
-  Pick<Client, 'state' | 'role' | 'command' | 'showModal' | 'closeModal' | 'render' | 'navigate' | 'toast'>
+  Pick<Client, 'state' | 'role' | 'command' | 'now' | 'showModal' | 'closeModal' | 'render' | 'navigate' | 'toast'>
 
 export function createOpeningSheets(client: OpeningClient, { document }: { document: Document }) {
   const { page } = client
