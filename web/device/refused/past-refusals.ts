@@ -16,6 +16,7 @@ import {
   OFF_CODES,
   ORDERS,
   orderedFor,
+  paidOf,
   ticketsHolding,
   undivided,
 } from '../../../shared/tickets/table-work.ts'
@@ -23,6 +24,7 @@ import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
 import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
 import { awaitsOrder } from '../relay/layer.ts'
 import { FOLLOW_TRIES, inOpenShift } from './send-again.ts'
+import { awaitsPin } from './sign-again.ts'
 
 /**
  * Refusals that would change nothing any more: the dishes are paid, the table was moved, the drawer is counted. An
@@ -34,6 +36,10 @@ const SENT: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND
 /** Somebody else has divided that bill, or its dishes are gone. */
 const APART: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TICKET_EXISTS']
 const PAYS: readonly string[] = ['sale.complete', 'ticket.pay']
+
+/** Whether guests paid for a bill, or for what they had on it before it joined another. */
+const paysOf = ({ type, data }: ClientCommand, billId: unknown): boolean =>
+  PAYS.includes(type) && (data.ticketId === billId || paidOf(data).some(({ id }) => `:${id}`.includes(`:${billId}:`)))
 
 /** Whether a ticket may still come to be by a command, or get dishes. */
 const bringsDishes = (command: ClientCommand): boolean =>
@@ -112,8 +118,8 @@ const isSplitPast: Judge = ({ command: { data }, code }, { envelope, waiting, is
   const isThere = ticketsHolding(envelope.state, data.id, moved).length > 0 && !ELSEWHERE.includes(code)
   const isGone = moved.length > 0 && !isThere && !isNamed(data.id)
   const isVain = isGone || !isOpen(data.id) || APART.includes(code)
-  // The guests may have paid the bill that it was to make: their sale learns from this split at which table they sat.
-  return isVain && !waiting.some((other) => PAYS.includes(other.type) && other.data.ticketId === data.newId)
+  // The guests may have paid the bill that it was to make: their sale learns from this split where their dishes are.
+  return isVain && !waiting.some((other) => paysOf(other, data.newId))
 }
 
 const isChangePast: Judge = ({ command, code }, { envelope: { state }, isNamed, isAnywhere, areComing }) => {
@@ -177,6 +183,18 @@ function isOfNextShift(envelope: Envelope, { code, command }: RejectedRow): bool
   )
 }
 
+/**
+ * Whether a sale waits for its bill, which needs a PIN or was refused twice and is judged once more. The first time both go
+ * together, so that nobody else finds the bill unpaid.
+ */
+function awaitsBill(envelope: Envelope, { command, code }: RejectedRow, due: readonly RejectedRow[]): boolean {
+  const { ticketId } = command.data
+  if (command.type !== 'sale.complete' || !ELSEWHERE.includes(code)) return false
+  const isTried = (row: RejectedRow) =>
+    row.command.type === 'ticket.split' && row.followed && paysOf(command, row.command.data.newId)
+  return due.some(isTried) || (!findById(envelope.state.tickets, ticketId) && awaitsPin(envelope, String(ticketId)))
+}
+
 /** The refusals that nobody need send again: each follows its table or its drawer by itself. */
 export function toFollow(envelope: Envelope, now: string): RejectedRow[] {
   const { state, rejected = [] } = envelope
@@ -188,7 +206,7 @@ export function toFollow(envelope: Envelope, now: string): RejectedRow[] {
     FOLLOWS.includes(row.code) ||
     isOfNextShift(envelope, row) ||
     (OFF_CODES.includes(row.code) && ORDERS.includes(row.command.type) && changesOf(row.command).added.length > 1)
-  return rejected.filter(
+  const due = rejected.filter(
     (row) =>
       isFit(row) &&
       (row.followed ?? 0) < FOLLOW_TRIES &&
@@ -196,6 +214,7 @@ export function toFollow(envelope: Envelope, now: string): RejectedRow[] {
       !isHeld(row) &&
       !paidAnyway(state, row.command),
   )
+  return due.filter((row) => !awaitsBill(envelope, row, due))
 }
 
 /** Dishes for a table that was paid meanwhile. */

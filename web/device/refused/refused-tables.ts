@@ -3,7 +3,6 @@ import { findById, roundQuantity } from '../../../shared/core/validate.ts'
 import { sendAsItFits } from '../../../shared/plugins/production/late-send.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import type { State } from '../../../shared/state/model.ts'
 import { copyOf, toldOf } from '../../../shared/tickets/changes-since.ts'
 import { guestsOf, moveAsItFits, orderAsItFits, wasDeletedWith } from '../../../shared/tickets/late-order.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
@@ -26,7 +25,7 @@ import {
 import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
 import { builtOn } from '../../../shared/tickets/ticket-record.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
-import { mayCome } from './sign-again.ts'
+import { canSignAgain, mayCome } from './sign-again.ts'
 
 /**
  * The shop refused an order or a sale, and went on with the table: how to send it again so that it fits. An example:
@@ -71,7 +70,7 @@ function ticketPaid(envelope: Envelope, ticketId: unknown, paid: readonly Basket
   if (!holder && wasDeletedWith(state, ticketId, paid)) return undefined
   if (holder && !ticketsWith(state, ticketId).includes(holder)) return holder.id
   if (wasOpen(state, ticketId as string)) return ticketId
-  const split = rejected.find(({ command }) => command.type === 'ticket.split' && command.data.newId === ticketId)
+  const split = rejected.find(({ command }) => isSplit(command) && command.data.newId === ticketId)
   return split && ticketPaid(envelope, split.command.data.id, paid)
 }
 
@@ -91,12 +90,25 @@ function closesTable({ state, outbox, rejected = [] }: Envelope, { data }: Clien
   return lines.every((line) => isAmong(known, line)) ? open : undefined
 }
 
-/** The shop refused this split. Its dishes are still on other bills, under their old names. */
-function asUndivided(state: State, billId: unknown, data: Data): Data {
+const isSplit = ({ type }: ClientCommand) => type === 'ticket.split'
+
+/**
+ * What guests paid by the names that it had before any split that the shop refused: it is still on other bills. One of these may
+ * have been refused to another till of the room.
+ */
+function asUndivided(envelope: Envelope, { ticketId, ...data }: Data): Data {
   const copy = data.changedFrom as Data | undefined
   if (!copy) return data
+  const { state, rejected = [] } = envelope
+  const refused = rejected.filter((row) => isSplit(row.command) && !canSignAgain(state, row))
+  const bills = refused.map(({ command }) => `${command.data.newId}:`)
+  if (isGone(envelope, ticketId, state.tickets) && !wasOpen(state, String(ticketId))) bills.push(`${ticketId}:`)
+  const nameOf = (id: string): string => {
+    const bill = bills.find((prefix) => id.startsWith(prefix))
+    return bill ? nameOf(id.slice(bill.length)) : id
+  }
   const lines = linesOf(copy)
-  const names = undivided(state, billId, firstNamed(data, lines)).map(({ id }, index) => [lines[index]?.id, id])
+  const names = firstNamed(data, lines).map(({ id = '' }, index) => [lines[index]?.id, nameOf(id)])
   return { ...data, changedFrom: { ...copy, firstIds: Object.fromEntries(names) } }
 }
 
@@ -104,8 +116,8 @@ function asUndivided(state: State, billId: unknown, data: Data): Data {
 const NO_VERSION = 'another-ticket'
 
 function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
-  const { ticketId, ...sent } = command.data
-  const data = asUndivided(envelope.state, ticketId, sent)
+  const { ticketId } = command.data
+  const data = asUndivided(envelope, command.data)
   const paid = ticketPaid(envelope, ticketId, paidOf(data))
   if (paid !== ticketId) {
     // Both halves of a divided bill have the same version: who paid the one has not seen, nor paid, all of the other.
@@ -117,7 +129,7 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
     }
   }
   const closed = code === 'TICKET_REVISION_CONFLICT' && closesTable(envelope, command)
-  return closed ? withData(command, { expectedVersion: closed.version }) : command
+  return withData(command, closed ? { expectedVersion: closed.version } : data)
 }
 
 /**

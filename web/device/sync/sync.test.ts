@@ -864,6 +864,18 @@ test('a refused sale stays with a ticket that another till has closed, or that a
   }
 })
 
+test('a sale waits for the PIN that its table needs, and keeps its tries for then', async () => {
+  const open = command('ticket.save', { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] })
+  const { shop: server, routes } = judging(shop())
+  const rejected = [row(open, 'GRANT_REVOKED'), row(coffee('s1', { ticketId: 't1' }), 'UNKNOWN_TICKET')]
+  const till = await openWindow(createMemoryStorage(workspace({ rejected })), routes(buildCatalogSnapshot(shop())))
+  for (const _ of [1, 2, 3]) await till.sync(false)
+  await till.requeue(open.id, { grant: 'fresh' })
+  await till.sync(false)
+  await expect.poll(() => till.screen.envelope).toMatchObject({ outbox: [], rejected: [] })
+  expect([server.state.sales.length, server.state.tickets]).toEqual([1, []])
+})
+
 test('a till that its owner connects anew with the key of the business still asks for a PIN', async () => {
   const till = { kind: 'device', deviceId: 'till-1', storeId: 'main' } as const
   const { screen, sync } = await openWindow(createMemoryStorage(workspace({ principal: till })), {
