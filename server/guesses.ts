@@ -23,7 +23,9 @@ export function createCount(now: () => number, { code, message } = TOO_MANY, nex
   return function count(name: string): () => void {
     // Of a name that is megabytes long, too, a few letters are kept.
     const key = createHash('sha256').update(name).digest('base64url')
-    const known = failures.get(key)
+    const found = failures.get(key)
+    // No wait is that long: the clock was ahead, and has been put right.
+    const known = found && found.until <= now() + LONGEST_WAIT_MS ? found : undefined
     if (known && known.count >= MOST_FAILURES && known.until > now()) refuse(429, code, message)
     failures.delete(key)
     failures.set(key, next(known, now()))

@@ -19,6 +19,7 @@ import type { Provider } from './provider.ts'
 import type { Fact, JournalRow } from './records.ts'
 import { stepByStep } from './steps.ts'
 import { hasPhotos, type Photo, type Photos, referToPhotos, withReferences } from './subjects/media.ts'
+import { heldFrom } from './worked-days.ts'
 
 /**
  * The shop server's whole memory, for everybody to read. Only `keep` and what ends in it change it: every change is a row of
@@ -184,7 +185,7 @@ export function openShop(options: ShopOptions): Shop {
     if (!store) return
     const last = Date.parse(state.audit.at(-1)?.at ?? '') || 0
     takeBack()
-    state = store.putAway(state, Math.min(last, now()))
+    state = store.putAway(state, Math.min(last, heldFrom({ state, now })))
     takeBack = nothing
   }
 

@@ -120,8 +120,14 @@ test('figures are added up anew after a change of the program, and never all the
   expect(held().history).toEqual(expected)
 })
 
-test('a server whose clock is years behind sends no till all that was ever sold', () => {
+test.each([-1_000, 30, 365])('tills hold the same days by a server whose clock is %i days off', (off) => {
   const [state] = MONTHS
-  const held = createWindow({ state, historyDays: 7, now: () => NOW - 1_000 * DAY })()
-  expect(held.sales.length).toBeLessThan(state.sales.length / 5)
+  const clock = { now: Date.parse(state.sales.at(-1)?.at ?? '') }
+  const shop = { state, historyDays: 7, now: () => clock.now }
+  const held = createWindow(shop)
+  const { sales, history } = held()
+  clock.now += off * DAY
+  const wrong = held()
+  expect(wrong.sales).toEqual(sales)
+  expect(wrong.history).toEqual(history)
 })

@@ -34,7 +34,7 @@ export function windowStart(now: number, days: number): string {
 }
 
 /** With today a till begins to sell, however old its shop; with yesterday too, where that day's shifts are still at work. */
-export function firstDays(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>): number {
+export function firstDays(shop: Pick<Shop, 'state' | 'now'>): number {
   const { state } = shop
   const today = windowStart(heldFrom(shop), 1)
   return state.shifts.some((shift) => shift.status === 'open' && shift.openedAt < today) ? 2 : 1

@@ -5,6 +5,7 @@ import { normalizeMenu } from '../../shared/setup/menu-draft.ts'
 import { type Call, type Routes, refuse, textOf } from '../call.ts'
 import { keptList } from '../lists.ts'
 import type { Shop } from '../shop.ts'
+import { workedNow } from '../worked-days.ts'
 
 /** Menus that are read from photos: each import with its pages and its draft, for a month. */
 
@@ -87,7 +88,7 @@ export function menuImportRoutes(shop: Shop): Routes {
 
   /** Old imports go, with the pages that no other one shows. */
   function forgetOld(): void {
-    const isOld = ({ createdAt }: Job) => shop.now() - Date.parse(createdAt) > KEPT_DAYS * DAY_MS
+    const isOld = ({ createdAt }: Job) => workedNow(shop) - Date.parse(createdAt) > KEPT_DAYS * DAY_MS
     const kept = new Set(jobs.all().flatMap((job) => (isOld(job) ? [] : job.sources.map(({ id }) => id))))
     for (const job of jobs.all().filter(isOld)) {
       for (const { id } of job.sources) if (!kept.has(id) && files.get(id)) files.put(id, null)

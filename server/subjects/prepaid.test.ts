@@ -33,6 +33,8 @@ test('of a card that was sold long ago a till holds what is left, and the office
     ],
   })
   clock.now += 40 * 86_400_000
+  const today = sell(['tea'], 15_000, { customerId: null, at: new Date(clock.now).toISOString() })
+  await owner('POST /api/commands', { commands: [today] })
   const held = async (ask: typeof till) => {
     const state = (await ask('GET /api/bootstrap'))[1].state as State
     return [
@@ -42,7 +44,7 @@ test('of a card that was sold long ago a till holds what is left, and the office
     ]
   }
   expect([await held(till), await held(owner)]).toEqual([
-    [35_000, 0, 0],
-    [35_000, 1, 0],
+    [35_000, 0, 1],
+    [35_000, 1, 1],
   ])
 })

@@ -57,6 +57,7 @@ function till(more: Partial<Envelope> = {}) {
     identity: { boundStore: () => 'main' },
     online: () => world.online,
     now: () => world.now,
+    clockError: () => 0,
     cancelApproval: () => void world.notices.push('approval ended'),
   })
   const wrongPins = () => JSON.parse(rows.get('tobrena-pin-lockout-v1') ?? '{"failCount":0}').failCount
@@ -179,7 +180,8 @@ test('a till whose clock is a week off says so, and not that the access has expi
   expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('signed')
   expect([0, -7 * 24 * HOUR].map((error) => clockBanner(error, world.now))).toMatchObject([
     false,
-    { text: expect.stringContaining(wrong) },
+    // Whoever reads both knows which is right.
+    { text: expect.stringContaining('This device shows 9 January 1970, the shop’s server 16 January 1970') },
   ])
 })
 

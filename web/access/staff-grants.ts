@@ -28,6 +28,8 @@ export interface StaffGrantDeps {
   identity: Pick<Identity, 'boundStore'>
   online(): boolean
   now(): number
+  /** By how much this device's clock is ahead of the server's. */
+  clockError(): number
   /** Ends the wait for a manager's PIN. */
   cancelApproval(): void
   watchers(): readonly SessionWatcher[]
@@ -83,7 +85,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     const { grant, expiresAt = 0, rightsVersion = '' } = await requestStaffGrant(staffId, pin)
     if (!grant) throw failure('pin.denied')
     // The server would refuse all that is sold: what it granted just now has expired by this clock.
-    if (expiresAt <= now()) throw clockFailure(now())
+    if (expiresAt <= now()) throw clockFailure(now(), deps.clockError())
     const sealed = { ...(await sealGrant(pin, grant, expiresAt)), ...(rightsVersion && { rightsVersion }) }
     await client.persist((envelope) => ({ ...envelope, grants: { ...envelope.grants, [staffId]: sealed } }))
     return { staffId, grant, expiresAt, rightsVersion }

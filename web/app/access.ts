@@ -36,6 +36,7 @@ export function createAccess(core: Core) {
     identity,
     online,
     now,
+    clockError: platform.transport.clockError,
     cancelApproval: () => approval.close(),
   })
   const staffLogin = createStaffLogin(client, grants)

@@ -116,7 +116,8 @@ export function createDispatcher(deps: DispatchDeps) {
     const grant = signer(options)
     const now = Date.parse(deps.now())
     if (grant && Number(grant.expiresAt) <= now) {
-      if (isClockWrong(deps.clockError())) throw clockFailure(now)
+      const error = deps.clockError()
+      if (isClockWrong(error)) throw clockFailure(now, error)
       refuse('app.grantExpired')
     }
     if (grant?.grant) record.grant = grant.grant

@@ -106,7 +106,7 @@ export function invitationRoutes(shop: Shop): Routes {
     )
 
   function isQuiet(staffId: string): boolean {
-    if (shop.now() - (lastMail.get(staffId) ?? 0) < QUIET_MS) return true
+    if (Math.abs(shop.now() - (lastMail.get(staffId) ?? 0)) < QUIET_MS) return true
     lastMail.set(staffId, shop.now())
     return false
   }

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { coffee, openTill, PIN } from './testing.ts'
+
+const YEAR = 365 * 86_400_000
+
+test('a till signs its people in by a server that lost its date, and again once that is right', async () => {
+  const { till, push, grant, clock } = await openTill()
+  const today = clock.now
+  const signIn = (pin = PIN) => till('POST /api/staff/grant', { staffId: 'ana', pin, deviceId: 'till-1' })
+  await push(coffee({ grant }))
+
+  clock.now = today - 6 * YEAR
+  const [, { expiresAt }] = await signIn()
+  expect(expiresAt).toBeGreaterThan(today)
+
+  clock.now = today + YEAR
+  for (let turn = 0; turn < 12; turn++) await signIn('0000')
+  expect(await signIn()).toMatchObject([429, {}])
+  clock.now = today
+  expect(await signIn()).toMatchObject([200, {}])
+  for (let turn = 0; turn < 12; turn++) await signIn('0000')
+  expect(await signIn()).toMatchObject([429, {}])
+})
