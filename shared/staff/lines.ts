@@ -1,11 +1,9 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { instantAt } from '../core/time.ts'
 import {
   allowKeys,
   assertArray,
   assertId,
-  assertISODate,
   assertQuantity,
   assertUnique,
   findById,
@@ -15,6 +13,7 @@ import type { Item } from '../schemas/items.ts'
 import { findUnit } from '../schemas/units.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { countTime } from '../stock/last-count.ts'
 import { baseQuantity } from '../stock/units.ts'
 import type { CountSession, StaffLine, UnitEntry } from './rows.ts'
 
@@ -35,7 +34,6 @@ export interface LineInput {
 
 const MAX_ENTRIES = 5
 /** How far a phone's clock may run ahead of itself between a line and its report. */
-const CLOCK_TOLERANCE = 60_000
 
 export interface LineRules {
   /** Nothing may be there, and is said so. */
@@ -113,15 +111,6 @@ function quantityOf(item: Item, data: LineData, { zero = false, open = false }: 
   return { quantity: assertQuantity(data.quantity, 'quantity', { allowZero: zero }) }
 }
 
-function countedAt(value: unknown, at: string): string {
-  if (value == null) return at
-  const counted = assertISODate(value, 'countedAt')
-  if (instantAt(counted) - instantAt(at) > CLOCK_TOLERANCE) {
-    fail('COUNT_TIME_IN_FUTURE', 'A count cannot be after its submission')
-  }
-  return counted
-}
-
 function staffLine(state: State, command: Command, value: unknown, rules: LineRules) {
   const data = allowKeys(value as LineInput, LINE_KEYS, 'lines[]')
   const item = findById(state.items, assertId(data.itemId, 'itemId'))
@@ -143,7 +132,7 @@ function staffLine(state: State, command: Command, value: unknown, rules: LineRu
     variantName: variant?.name ?? null,
     sku: variant?.sku || item.sku || '',
     ...quantityOf(item, data, rules),
-    countedAt: countedAt(data.countedAt, command.at),
+    countedAt: countTime(data.countedAt, command.at),
   }
 }
 

@@ -46,6 +46,15 @@ test('a count written down first, and applied when the shop closes, knows what w
   expect(applied({ status: 'applied', ...line(8) })).toBe(8)
 })
 
+test('a count that is applied at once knows what was sold since each of its lines was typed', () => {
+  const lines = [{ itemId: 'shirt', quantity: 10, countedAt: at(0).at }]
+  const applied = (type: 'inventory_count' | 'stock_op') =>
+    run(stocked(), sell(5, 3), command('document.save', { type, status: 'applied', lines }, at(9)))
+  const counted = applied('inventory_count')
+  expect([left(counted), counted.documents]).toMatchObject([7, [{ lines: [{ itemId: 'shirt', quantity: 10 }] }]])
+  expect(() => applied('stock_op')).toThrow('countedAt')
+})
+
 test('sizes added to an item share what it had until all are counted, then each has its own at the same cost', () => {
   const sized = run(stocked(), command('entity.upsert', { id: 'shirt', variants: sizes }, { entity: 'items' }))
   const sold = run(sized, sell(1, 1, 's'), sell(2, 1, 'm'))

@@ -8,7 +8,7 @@ import type { State } from '../state/model.ts'
 import { recordCost, recordedCost } from './average-cost.ts'
 import { type CheckedLine, lineKey } from './document-lines.ts'
 import type { SimpleDocument } from './document-rows.ts'
-import { COUNT, isCount, movedAt, UNCOUNTED } from './last-count.ts'
+import { COUNT, countTime, isCount, movedAt, UNCOUNTED } from './last-count.ts'
 import { applyStockChanges, itemHasVariants, keepByVariant, pooledAt, stockOf } from './ledger.ts'
 import type { StockChange } from './rows.ts'
 
@@ -40,8 +40,9 @@ export interface SettledCount extends SlotCount {
 /** A draft may be applied hours after the shelf was counted: a line keeps its time for as long as its number stands. */
 export function countTimes(lines: readonly CheckedLine[], stored: SimpleDocument | undefined, at: string) {
   const before = new Map(stored?.lines.map((line) => [lineKey(line), line.quantity]))
-  const timeOf = ({ key, quantity }: CheckedLine) =>
-    (before.get(key) === quantity && (stored?.countedAt?.[key] ?? stored?.updatedAt)) || at
+  const timeOf = ({ key, quantity, data }: CheckedLine) =>
+    (data.countedAt == null && before.get(key) === quantity && (stored?.countedAt?.[key] ?? stored?.updatedAt)) ||
+    countTime(data.countedAt, at)
   return Object.fromEntries(lines.map((line) => [line.key, timeOf(line)]))
 }
 

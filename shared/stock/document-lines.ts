@@ -17,6 +17,7 @@ import type { DocumentType } from './document-rows.ts'
 /** The lines of a stock document, judged alike for every type. */
 
 const SIMPLE_KEYS = ['itemId', 'quantity', 'counted', 'variantId', 'cost', 'note'] as const
+const COUNT_KEYS = [...SIMPLE_KEYS, 'countedAt'] as const
 const PURCHASE_LINE_KEYS = [
   'itemId',
   'quantity',
@@ -41,6 +42,8 @@ export interface DocumentLineInput {
   counted?: number
   cost?: number | null
   note?: string | null
+  /** When its shelf was counted. */
+  countedAt?: string
   /** How many stock units the purchase unit holds, and what it is called. */
   unitFactor?: number
   unitName?: string
@@ -66,7 +69,8 @@ export function lineKey({ itemId, variantId }: { itemId: string; variantId?: str
 }
 
 function checkedLine(state: State, type: DocumentType, entry: unknown, path: string, purchase: boolean): CheckedLine {
-  const data = allowKeys(entry, purchase ? PURCHASE_LINE_KEYS : SIMPLE_KEYS, path)
+  const keys = type === 'inventory_count' ? COUNT_KEYS : SIMPLE_KEYS
+  const data = allowKeys(entry, purchase ? PURCHASE_LINE_KEYS : keys, path)
   const item = findById(state.items, assertId(data.itemId, `${path}.itemId`))
   if (!item) return fail('UNKNOWN_ITEM', 'Unknown item')
   const quantity = assertQuantity(data.counted ?? data.quantity, `${path}.quantity`, {

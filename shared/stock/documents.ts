@@ -136,7 +136,7 @@ function simpleDocument(state: State, command: Command, draft: DocumentDraft<Sim
     type,
     status: status as SimpleDocument['status'],
     storeId,
-    lines: lines.map((line) => ({ ...line.data, itemId: line.item.id, quantity: line.quantity })),
+    lines: lines.map(({ data: { countedAt: _, ...data }, item, quantity }) => ({ ...data, itemId: item.id, quantity })),
     ...(countedAt && { countedAt }),
     stockApplied: applies,
     appliedAt: applies ? command.at : null,

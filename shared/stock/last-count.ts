@@ -1,5 +1,7 @@
+import { fail } from '../core/errors.ts'
 import { newestWith } from '../core/row-index.ts'
 import { instantAt } from '../core/time.ts'
+import { assertISODate } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { StockMovement } from './rows.ts'
 
@@ -16,6 +18,18 @@ const NEWEST = 2
 
 /** When it happened on the shelf: a manager may approve it hours after somebody wrote it down. */
 export const movedAt = ({ at, countedAt }: StockMovement): number => instantAt(countedAt ?? at)
+
+const CLOCK_TOLERANCE = 60_000
+
+/** When a shelf was counted: somebody writes that down line by line, while the shop goes on selling. */
+export function countTime(value: unknown, at: string): string {
+  if (value == null) return at
+  const counted = assertISODate(value, 'countedAt')
+  if (instantAt(counted) - instantAt(at) > CLOCK_TOLERANCE) {
+    fail('COUNT_TIME_IN_FUTURE', 'A count cannot be after its submission')
+  }
+  return counted
+}
 
 /**
  * The count that already saw what moved at an instant: a till without a network tells of its sales later. One of the last

@@ -181,7 +181,7 @@ test('a till whose clock is a week off says so, and not that the access has expi
   expect([0, -7 * 24 * HOUR].map((error) => clockBanner(error, world.now))).toMatchObject([
     false,
     // Whoever reads both knows which is right.
-    { text: expect.stringContaining('This device shows 9 January 1970, the shop’s server 16 January 1970') },
+    { text: expect.stringContaining('this device is 9 January 1970, on the shop’s server 16 January 1970') },
   ])
 })
 

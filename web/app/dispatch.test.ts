@@ -153,7 +153,7 @@ test('a till whose clock jumped ahead says so, and not that the access has expir
   const { command, page, seen } = till(device)
   page.currentGrant = grant(Date.parse(NOW))
   seen.clockError = 8 * 86_400_000
-  await expect(command('sale.complete', sale)).rejects.toThrow('shows 2 March 2026')
+  await expect(command('sale.complete', sale)).rejects.toThrow('on this device is 2 March 2026')
 })
 
 test('the largest command still goes, one byte more is refused', async () => {

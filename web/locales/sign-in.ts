@@ -68,7 +68,7 @@ export const signIn = {
     fr: 'La date de cet appareil est fausse : il indique {time}. Réglez la date et l’heure : les ventes compteraient pour un autre jour.',
   },
   'pin.clocksDiffer': {
-    en: 'This device shows {time}, the shop’s server {server}. Set the date and time of the one that is wrong: sales would count for another day.',
+    en: 'The date on this device is {time}, on the shop’s server {server}. Set the date and time of the one that is wrong: sales would count for another day.',
     id: 'Perangkat ini menunjukkan {time}, server toko {server}. Atur tanggal dan jam yang salah: penjualan bisa tercatat di hari lain.',
     fr: 'Cet appareil affiche le {time}, le serveur de la boutique le {server}. Réglez la date et l’heure de celui qui se trompe : les ventes compteraient pour un autre jour.',
   },

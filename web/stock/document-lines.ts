@@ -27,6 +27,8 @@ export interface WrittenLine {
   variantId?: string
   quantity: number
   cost?: number
+  /** When somebody typed its quantity, in a count. */
+  countedAt?: string
 }
 
 export interface LineListOptions {
@@ -44,7 +46,10 @@ const FLASH_MS = 900
 type Part = 'variant' | 'quantity' | 'cost'
 const partOf = (line: Element, part: Part) => line.querySelector<HTMLInputElement>(`[data-line-${part}]`)
 
-export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { document }: { document: Document }) {
+export function createDocumentLines(
+  client: Pick<Client, 'state' | 'now' | 'toast'>,
+  { document }: { document: Document },
+) {
   let drawn = 0
 
   function documentLine(line: LineDraft, { costs, signed }: LineListOptions): Markup {
@@ -123,6 +128,7 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
     const place = document.createElement('div')
     fill(place, documentLine({ itemId, variantId, cost }, listOptions(list)))
     const line = place.querySelector<HTMLElement>(LINE) as HTMLElement
+    line.dataset.typedAt = client.now()
     list.append(line)
     tellChanged(list)
     return { line, added: true }
@@ -181,15 +187,23 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
 
   // ---------- what was written ----------
 
-  function readLines(form: HTMLFormElement): WrittenLine[] {
+  /** The shop goes on selling while somebody counts: each line has its time. */
+  function noteTime(input: HTMLElement): void {
+    const line = input.closest<HTMLElement>(LINE)
+    if (line) line.dataset.typedAt = client.now()
+  }
+
+  function readLines(form: HTMLFormElement, { isCount = false } = {}): WrittenLine[] {
     const lines = linesIn(form).map((line) => {
       const variantId = partOf(line, 'variant')?.value
       const cost = partOf(line, 'cost')
+      const { typedAt } = line.dataset
       return {
         itemId: line.dataset.item ?? '',
         ...(variantId && { variantId }),
         quantity: Number(partOf(line, 'quantity')?.value),
         ...(cost && { cost: Number(cost.value) }),
+        ...(isCount && typedAt && { countedAt: typedAt }),
       }
     })
     if (!lines.length) throw new Error(t('doc.lineRequired'))
@@ -215,7 +229,10 @@ export function createDocumentLines(client: Pick<Client, 'state' | 'toast'>, { d
         pickDocumentLine(dataset.item ?? '', dataset.variant || undefined)
       },
     },
-    input: [{ in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH}`, run: showResults }],
+    input: [
+      { in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH}`, run: showResults },
+      { in: 'anywhere', on: `${LINE} [data-line-quantity]`, run: noteTime },
+    ],
     enter: [
       { in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH}`, run: searchEnter },
       { in: 'anywhere', on: `${IN_DOCUMENT} input:not(${LINE_SEARCH})`, run: focusNextField },

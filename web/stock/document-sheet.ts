@@ -108,7 +108,7 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
         photo: text('photo'),
         ...given('supplierId', text('supplierId')),
         ...given('toStoreId', text('toStoreId')),
-        lines: lines.readLines(form),
+        lines: lines.readLines(form, { isCount: type === 'inventory_count' }),
       }
       if (document) await client.command('document.update', { ...data, id: document.id })
       else await client.command('document.save', { ...data, id: client.uid() })
