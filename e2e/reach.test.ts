@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { connect, enrol, goTo, openShift, tapItem, unlock } from './till.ts'
+import { connect, enrol, goTo, openShift, scanner, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -115,6 +115,20 @@ test.each(SCREENS)('on $name the network comes and goes without moving anything'
   // Its words fit in the bar beside the longest title.
   const height = (part: string) => page.locator(part).evaluate((element) => element.clientHeight)
   expect(await height('.offline-bar')).toBeLessThanOrEqual(await height('.topbar'))
+})
+
+test('on a small phone a long message names the page that it covers, and leaves the amount in sight', async () => {
+  const { page } = await open({ viewport: { width: 360, height: 640 }, hasTouch: true, locale: 'id-ID' })
+  await page.getByRole('button', { name: 'Coba demo' }).click()
+  await page.locator('.item-card', { hasText: 'Air mineral' }).click()
+  await page.locator('[data-action="checkout"]:visible').click()
+  const amount = await page.getByRole('dialog').getByText('Rp 15.000').first().boundingBox()
+  await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur())
+  await (await scanner(page))('5901234123457')
+  const text = page.locator('.toast-text').last()
+  const box = await text.boundingBox()
+  expect((box?.y ?? 0) + (box?.height ?? 0)).toBeLessThan(amount?.y ?? 0)
+  expect(await text.evaluate((said) => getComputedStyle(said, '::before').content)).toContain('Bayar pesanan')
 })
 
 test('on a tablet on its side long names, large letters, amounts in millions and many notices leave every button in reach', async () => {

@@ -52,6 +52,7 @@ async function toApprove(): Promise<Page> {
   await page.locator('.mobile-toggle').waitFor()
   await goTo(page, 'Team')
   await tap(page, /To approve/)
+  await page.getByRole('heading', { name: 'To approve' }).waitFor()
   return page
 }
 

@@ -191,7 +191,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const late = overdueOf(aged, closing)
     const notes = [open ? kindName(account.kind) : `${kindName(account.kind)} · ${t('accounts.status.closed')}`]
     const figure = balanceFigure(money, { label: t('accounts.balance'), amount: closing, late, notes })
-    const tiles = html`<div class="action-tiles">${open && tile('edit', t('accounts.edit'), 'folio-edit', id)}${tile('download', t('accounts.csv'), 'folio-csv', id)}</div>`
+    const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${open && tile('edit', t('accounts.edit'), 'folio-edit', id)}${tile('download', t('accounts.csv'), 'folio-csv', id)}</div>`
     const settle = open && closing > 0 && ghost(t('folios.settle'), 'tf-settle', { id })
     const remind = open && late > 0 && primary(t('folios.remind'), 'tf-remind', id, { icon: 'whatsapp' })
     const latest = lines.slice(-MAX_LINES).reverse()

@@ -300,7 +300,7 @@ export const cash = {
   'drawer.sent': { en: 'Drawer opened.', id: 'Laci dibuka.', fr: 'Tiroir ouvert.' },
   'drawer.commandSent': {
     en: 'Opening command sent to the drawer. Not confirmed open.',
-    id: 'Perintah buka dikirim ke laci. Belum dipastikan terbuka.',
+    id: 'Laci diminta membuka. Pastikan sudah terbuka.',
     fr: 'Commande d’ouverture envoyée au tiroir. Ouverture non confirmée.',
   },
 } satisfies TextRows

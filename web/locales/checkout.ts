@@ -199,7 +199,7 @@ export const checkout = {
   'split.part': { en: 'Part {n}', id: 'Bagian {n}', fr: 'Part {n}' },
   'split.lastAbsorbs': {
     en: 'The last part takes the rounding remainder, so the parts add up to the total.',
-    id: 'Bagian terakhir menanggung sisa pembulatan, sehingga jumlahnya sama dengan total.',
+    id: 'Selisih pembulatan masuk ke bagian terakhir, jadi jumlahnya sama dengan total.',
     fr: 'La dernière part prend le reste de l’arrondi : la somme des parts fait le total.',
   },
   'split.createEqual': {

@@ -126,7 +126,7 @@ export const documents = {
   },
   'receipt.emailNotice': {
     en: 'The receipt is queued on this device, then sent by the server after sync. It is not delivered yet at this stage.',
-    id: 'Struk masuk antrean di perangkat ini, lalu dikirim server setelah sinkronisasi. Pada tahap ini struk belum sampai.',
+    id: 'Struk dikirim begitu kasir tersambung ke server. Statusnya muncul di struk ini.',
     fr: 'Le reçu est mis en file sur cet appareil, puis envoyé par le serveur après synchronisation. Il n’est pas encore remis à ce stade.',
   },
   'receipt.emailTo': { en: 'Customer email address', id: 'Alamat email pelanggan', fr: 'Adresse e-mail du client' },
@@ -136,15 +136,15 @@ export const documents = {
     id: 'Isi satu alamat email yang valid.',
     fr: 'Saisissez une seule adresse e-mail valide.',
   },
-  'receipt.emailSubmit': { en: 'Queue email', id: 'Antrekan email', fr: 'Mettre en file d’envoi' },
+  'receipt.emailSubmit': { en: 'Queue email', id: 'Kirim email', fr: 'Mettre en file d’envoi' },
   'receipt.emailQueued': {
     en: 'Email queued. Sending will be confirmed after sync.',
-    id: 'Email masuk antrean. Pengiriman dikonfirmasi setelah sinkronisasi.',
+    id: 'Email akan dikirim. Statusnya muncul di struk ini.',
     fr: 'E-mail en file. L’envoi sera confirmé après synchronisation.',
   },
   'receipt.emailOffline': {
     en: 'Offline: email queued, it will go out after the next sync.',
-    id: 'Offline: email masuk antrean dan dikirim setelah sinkronisasi berikutnya.',
+    id: 'Offline: email dikirim begitu kasir tersambung lagi.',
     fr: 'Hors ligne : e-mail en file, il partira après la prochaine synchronisation.',
   },
   'receipt.emailDemo': {
@@ -160,7 +160,7 @@ export const documents = {
     fr: 'Le serveur de messagerie ne garantit jamais l’arrivée dans la boîte du destinataire.',
   },
   'receipt.pendingSync': { en: 'Waiting for sync', id: 'Menunggu sinkronisasi', fr: 'En attente de synchronisation' },
-  'receipt.status.queued': { en: 'Queued', id: 'Dalam antrean', fr: 'En file' },
+  'receipt.status.queued': { en: 'Queued', id: 'Menunggu dikirim', fr: 'En file' },
   'receipt.status.sending': { en: 'Sending', id: 'Mengirim', fr: 'Envoi en cours' },
   'receipt.status.sent': {
     en: 'Handed to the mail server',
@@ -296,7 +296,7 @@ export const documents = {
   'documents.whatsappBill': { en: 'Nota · WhatsApp', id: 'Tagihan · WhatsApp', fr: 'Addition · WhatsApp' },
   'documents.billShareNotice': {
     en: 'Share this bill before payment. WhatsApp opens with the text ready; confirm sending there.',
-    id: 'Bagikan tagihan ini sebelum pembayaran. WhatsApp terbuka dengan teks siap kirim; konfirmasi pengiriman di sana.',
+    id: 'Bagikan tagihan ini sebelum pembayaran. WhatsApp terbuka dengan teks siap kirim: tekan Kirim di sana.',
     fr: 'Partagez cette addition avant le paiement. WhatsApp s’ouvre avec le texte prêt ; confirmez l’envoi là-bas.',
   },
   'documents.billChanged': {

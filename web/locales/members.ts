@@ -400,8 +400,8 @@ export const members = {
     id: 'Anda diundang ke dashboard Tobrena POS. Pilih kata sandi akun Anda.',
     fr: 'Vous êtes invité au tableau de bord Tobrena POS. Choisissez le mot de passe de votre compte.',
   },
-  'accountPage.invite.submit': { en: 'Validate my account', id: 'Validasi akun saya', fr: 'Valider mon compte' },
-  'accountPage.invite.doneTitle': { en: 'Account validated', id: 'Akun tervalidasi', fr: 'Compte validé' },
+  'accountPage.invite.submit': { en: 'Validate my account', id: 'Aktifkan akun saya', fr: 'Valider mon compte' },
+  'accountPage.invite.doneTitle': { en: 'Account validated', id: 'Akun Anda aktif', fr: 'Compte validé' },
   'accountPage.invite.done': {
     en: 'Sign in with {account} and this password.',
     id: 'Masuk dengan {account} dan kata sandi ini.',

@@ -3,7 +3,7 @@ import type { TextRows } from '../../shared/core/texts.ts'
 /** What is said about payments that a provider confirms, and about the proofs kept of the others. */
 export const payments = {
   // One payment on its way at the provider
-  'payStatus.title': { en: 'Integrated payment', id: 'Pembayaran terintegrasi', fr: 'Paiement intégré' },
+  'payStatus.title': { en: 'Integrated payment', id: 'Pembayaran QRIS / EDC', fr: 'Paiement intégré' },
   'payStatus.back': { en: 'Back', id: 'Kembali', fr: 'Retour' },
   'payStatus.reference': { en: 'Reference', id: 'Referensi', fr: 'Référence' },
   'payStatus.providerRef': { en: 'Provider ref.', id: 'Ref. penyedia', fr: 'Réf. prestataire' },
@@ -56,7 +56,7 @@ export const payments = {
   'payStatus.state.outcome_unknown': { en: 'Outcome unknown', id: 'Hasil belum diketahui', fr: 'Issue inconnue' },
   'payStatus.help.created': {
     en: 'The reference is recorded before the provider is called.',
-    id: 'Referensi dicatat sebelum penyedia dihubungi.',
+    id: 'Sedang menghubungi penyedia pembayaran.',
     fr: 'La référence est enregistrée avant l’appel au prestataire.',
   },
   'payStatus.help.awaiting_customer': {

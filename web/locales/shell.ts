@@ -49,7 +49,7 @@ export const shell = {
   },
   'app.needsServer': {
     en: 'This decision needs a connection to the server.',
-    id: 'Keputusan ini memerlukan koneksi ke server.',
+    id: 'Ini hanya bisa dilakukan saat tersambung ke server.',
     fr: 'Cette décision demande une connexion au serveur.',
   },
   'app.tooLarge': {
@@ -59,7 +59,7 @@ export const shell = {
   },
   'action.roleDenied': {
     en: 'Your role does not allow this access.',
-    id: 'Peran Anda tidak mengizinkan akses ini.',
+    id: 'Anda tidak punya akses ke sini.',
     fr: 'Votre rôle ne permet pas cet accès.',
   },
 

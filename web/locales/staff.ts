@@ -146,7 +146,7 @@ export const staff = {
   'staff.doc.transfer_request': { en: 'Transfer request', id: 'Permintaan transfer', fr: 'Demande de transfert' },
   'staff.doc.transfer_shipment': { en: 'Shipment', id: 'Pengiriman', fr: 'Expédition' },
   'staff.status.submitted': { en: 'To review', id: 'Perlu diperiksa', fr: 'À vérifier' },
-  'staff.status.applied': { en: 'Validated', id: 'Tervalidasi', fr: 'Validé' },
+  'staff.status.applied': { en: 'Validated', id: 'Diterapkan', fr: 'Validé' },
   'staff.status.rejected': { en: 'Rejected', id: 'Ditolak', fr: 'Refusé' },
   'staff.status.requested': { en: 'Requested', id: 'Diminta', fr: 'Demandé' },
   'staff.status.approved': { en: 'Approved', id: 'Disetujui', fr: 'Approuvé' },

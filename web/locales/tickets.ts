@@ -65,7 +65,7 @@ export const tickets = {
   'ticket.conflictSomeone': { en: 'another till', id: 'kasir lain', fr: 'une autre caisse' },
   'ticket.conflictKeep': {
     en: 'Keep my lines as a new ticket',
-    id: 'Simpan baris saya sebagai pesanan baru',
+    id: 'Simpan pesanan saya terpisah',
     fr: 'Garder mes lignes dans un nouveau ticket',
   },
   'ticket.conflictKeepHelp': {
@@ -82,17 +82,17 @@ export const tickets = {
   'ticket.conflictNewName': { en: '{name} (2)', id: '{name} (2)', fr: '{name} (2)' },
   'ticket.conflictKept': {
     en: 'Your lines are on a new ticket.',
-    id: 'Baris Anda ada di pesanan baru.',
+    id: 'Yang Anda catat ada di pesanan baru.',
     fr: 'Vos lignes sont sur un nouveau ticket.',
   },
   'ticket.conflictReload': {
     en: 'Reload the current version',
-    id: 'Muat ulang versi terkini',
+    id: 'Pakai versi terbaru',
     fr: 'Recharger la version actuelle',
   },
   'ticket.conflictReloaded': {
     en: 'Current version reloaded.',
-    id: 'Versi terkini dimuat ulang.',
+    id: 'Sekarang memakai versi terbaru.',
     fr: 'Version actuelle rechargée.',
   },
 
@@ -113,12 +113,12 @@ export const tickets = {
   'ticket.splitOnTicket': { en: 'On the ticket: {count}', id: 'Di pesanan: {count}', fr: 'Sur le ticket : {count}' },
   'ticket.splitMin': {
     en: 'A ticket needs at least two lines to be split.',
-    id: 'Pesanan harus punya minimal dua baris untuk dipisah.',
+    id: 'Pesanan harus punya minimal dua item untuk dipisah.',
     fr: 'Un ticket doit avoir au moins deux lignes pour être divisé.',
   },
   'ticket.splitSelect': {
     en: 'Select some of the lines, keeping at least one line on the original ticket.',
-    id: 'Pilih sebagian baris dan sisakan minimal satu baris di pesanan asal.',
+    id: 'Pilih yang pindah, dan sisakan minimal satu item di pesanan asal.',
     fr: 'Choisissez une partie des lignes, en gardant au moins une ligne sur le ticket d’origine.',
   },
   'ticket.split': { en: 'Ticket split.', id: 'Pesanan dipisah.', fr: 'Ticket divisé.' },
@@ -209,7 +209,7 @@ export const tickets = {
     id: 'Alasan pengembalian',
     fr: 'Motif du remboursement de la part',
   },
-  'ticketPay.refunded': { en: 'Share given back', id: 'Bagian dikembalikan', fr: 'Part rendue' },
+  'ticketPay.refunded': { en: 'Share given back', id: 'Bagian ini sudah dikembalikan', fr: 'Part rendue' },
 
   // The open tickets and the shop's places
   'tickets.configure': { en: 'Predefined tickets', id: 'Nama pesanan siap pakai', fr: 'Tickets prédéfinis' },
@@ -264,7 +264,7 @@ export const tickets = {
   'kitchenSend.submit': { en: 'Send order', id: 'Kirim pesanan', fr: 'Envoyer la commande' },
   'kitchenSend.done': {
     en: 'Preparation order saved.',
-    id: 'Bon persiapan disimpan.',
+    id: 'Bon dapur disimpan.',
     fr: 'Bon de préparation enregistré.',
   },
   'kitchenSend.printed': {
@@ -284,7 +284,7 @@ export const tickets = {
   },
   'kitchenSend.orderNotFound': {
     en: 'The preparation order cannot be found.',
-    id: 'Bon persiapan tidak ditemukan.',
+    id: 'Bon dapur tidak ditemukan.',
     fr: 'Le bon de préparation est introuvable.',
   },
 

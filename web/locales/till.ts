@@ -118,7 +118,7 @@ export const till = {
   },
   'till.soldOutRefused': {
     en: 'Not enough stock for “{item}”: {stock} in stock, {needed} requested. Remove the line or lower the quantity, then charge.',
-    id: 'Stok “{item}” tidak cukup: tersedia {stock}, diminta {needed}. Hapus barisnya atau kurangi jumlahnya, lalu bayar.',
+    id: 'Stok “{item}” tidak cukup: tersedia {stock}, diminta {needed}. Hapus dari pesanan atau kurangi jumlahnya, lalu bayar.',
     fr: 'Stock insuffisant pour « {item} » : {stock} en stock, {needed} demandés. Retirez la ligne ou baissez la quantité, puis encaissez.',
   },
   'till.orderNotInStock': {
@@ -128,7 +128,7 @@ export const till = {
   },
   'till.soldOutRefusedShort': {
     en: 'Not enough stock. Remove the line or lower the quantity, then charge.',
-    id: 'Stok tidak cukup. Hapus barisnya atau kurangi jumlahnya, lalu bayar.',
+    id: 'Stok tidak cukup. Hapus dari pesanan atau kurangi jumlahnya, lalu bayar.',
     fr: 'Stock insuffisant. Retirez la ligne ou baissez la quantité, puis encaissez.',
   },
   'till.noVariant': {

@@ -47,7 +47,7 @@ export function createDevicePage(client: Pick<Client, 'state' | 'role' | 'canVie
   function renderDevice(): Markup {
     const save = client.role() === 'owner' && html`<button type="submit" class="primary">${t('common.save')}</button>`
     return html`<main class="main"><form id="printer-form" data-settings-form="printers" novalidate>
-      ${appBar({ title: t('nav.device'), actions: save })}
+      ${save && appBar({ title: printer.title(), actions: save })}
       <div class="settings-body">${printer.body()}${stations()}${training()}${deps.more()}</div>
     </form></main>`
   }

@@ -11,6 +11,7 @@ import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, icon, uiIcon } from '../ui/icons.ts'
 import { avatar, dataAttr, iconButton } from '../ui/kit.ts'
 import { type LiveMarkup, live, type Piece } from '../ui/live.ts'
+import { REVIEW_TAB } from './page-list.ts'
 import { type NavFamily, navFamilies, pageEntry, tabBars } from './pages.ts'
 import { roleName } from './role-name.ts'
 import { type SyncState, syncStatusButton, syncStatusLine } from './sync-state.ts'
@@ -131,7 +132,13 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     )
   }
 
+  const managesHere = () => managesPapers(client.state, staffActor(client.state, identity.actor()))
+
+  /** The papers that wait for a manager are a page to people, though they share the one of their own activity. */
+  const reviews = () => client.page.view === REVIEW_TAB.opens && client.page.tab === REVIEW_TAB.key && managesHere()
+
   function pageTitle(): Markup {
+    if (reviews()) return html`<h1>${t('nav.review')}</h1>`
     const page = pageEntry(client.page.view)
     const own = deps.navLabel(client.page.view)
     const title = own ?? (page?.title ? t(page.title) : 'Tobrena')
@@ -197,16 +204,17 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     const { view } = client.page
     const family = entries.find(({ pages }) => pages.some(({ key }) => key === view))
     if (!family || family.pages.length < 2) return false
+    const shown = !reviews() && view
     const tabs = family.pages.map(
       ({ key, title }) =>
-        html`<button type="button" class="tab${key === view && ' active'}" ${dataAttr('navigate', key)} ${current(key === view)}>${t(title)}${key === 'staff-activity' && taskBadge()}</button>`,
+        html`<button type="button" class="tab${key === shown && ' active'}" ${dataAttr('navigate', key)} ${current(key === shown)}>${t(title)}${key === 'staff-activity' && taskBadge()}</button>`,
     )
     return html`<nav class="subnav" aria-label="${family.label}" data-subnav="${family.id}"><div class="subnav-tabs tabs">${tabs}</div></nav>`
   }
 
   /** Papers of the staff that wait for whoever may judge them. */
   function reviewCount(): number {
-    if (!managesPapers(client.state, staffActor(client.state, identity.actor()))) return 0
+    if (!managesHere()) return 0
     const { activeStore } = client.page
     return client.state.staffDocuments.filter((row) => row.storeId === activeStore && row.status === 'submitted').length
   }
@@ -231,9 +239,9 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
       const opens = entry?.opens ?? key
       const label = entry?.tabLabel ?? entry?.title
       if (!label || !identity.canView(opens)) return []
-      const on = opens === lit
-      const action = key === 'review' ? 'tab-review' : 'tab-nav'
-      return html`<button type="button" class="tab-button${on && ' active'}" ${dataAttr(action, opens)} ${current(on)}>${icon(entry?.icon ?? key)}${t(label)}${key === 'review' && reviewBadge()}</button>`
+      const on = opens === lit && (key !== REVIEW_TAB.key || reviews())
+      const action = key === REVIEW_TAB.key ? 'tab-review' : 'tab-nav'
+      return html`<button type="button" class="tab-button${on && ' active'}" ${dataAttr(action, opens)} ${current(on)}>${icon(entry?.icon ?? key)}${t(label)}${key === REVIEW_TAB.key && reviewBadge()}</button>`
     })
     return html`<nav class="tab-bar" aria-label="${t('nav.tabBar')}">${entries}<button type="button" class="tab-button" data-action="tab-more" aria-expanded="${String(navOpen)}">${icon('more')}${t('nav.more')}</button></nav>`
   }

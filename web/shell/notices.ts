@@ -16,8 +16,9 @@ const HEAD = 34
 /** Nobody reads a column of single words: then the notice covers what stands beside, and a tap still goes through. */
 const NARROW = 120
 const READABLE = 200
-/** What is said in two lines leaves one for the title; a letter is about this wide. */
+/** What is said in two lines fits in the title's place; a letter is about this wide. */
 const LETTER = 7
+const SIDES = 24
 const GAP = 12
 
 interface Place {
@@ -25,6 +26,8 @@ interface Place {
   width: number
   /** The title that it lies over, and says itself. */
   over?: string
+  /** From there to the end of the head. */
+  head: number
 }
 
 /** Beside what the title says, where that leaves a line to read. */
@@ -33,10 +36,12 @@ function besideText(page: Document, title: Element, { left, right, width }: DOMR
   const words = page.createRange()
   words.selectNodeContents(heading)
   const start = words.getBoundingClientRect().right + GAP
-  if (right - start >= READABLE) return { left: start, width: right - start }
+  const end = (title.parentElement ?? title).getBoundingClientRect().right - GAP
+  if (right - start >= READABLE) return { left: start, width: right - start, head: end - start }
   return {
     left,
     width: width < NARROW ? READABLE : width,
+    head: end - left,
     over: (heading.querySelector('.title-short') ?? heading).textContent.trim(),
   }
 }
@@ -62,14 +67,16 @@ export function createNotices(
     const host = page.getElementById('toasts')
     if (!host?.childElementCount) return
     const free = titlePlace(page, host)
-    host.style.left = free ? `${free.left}px` : ''
-    host.style.width = free ? `${free.width}px` : ''
-    host.style.setProperty('--title', JSON.stringify(free?.over ?? ''))
     const last = host.lastElementChild
     const letters = last?.textContent.length ?? 0
-    // What can be undone needs that line for its button.
-    const fits = !last?.querySelector('.toast-action') && letters * LETTER <= 2 * (free?.width ?? 0)
-    host.classList.toggle('over-title', Boolean(free?.over) && fits)
+    // What can be undone needs the title's line for its button, which may lie over no other.
+    const saysTitle = Boolean(free?.over) && !last?.querySelector('.toast-action')
+    // A column of many lines would hide the amount below. The buttons beside still answer through the notice.
+    const isLong = saysTitle && letters * LETTER > 2 * ((free?.width ?? 0) - SIDES)
+    host.style.left = free ? `${free.left}px` : ''
+    host.style.width = free ? `${isLong ? Math.max(free.width, free.head) : free.width}px` : ''
+    host.style.setProperty('--title', JSON.stringify(free?.over ?? ''))
+    host.classList.toggle('over-title', saysTitle)
   }
   let watched = false
   /** A tap may open or close what the notice stands in, and a tablet is turned. */

@@ -73,6 +73,11 @@ export const texts = {
     id: 'Perlu koneksi untuk membuka Pajak.',
     fr: 'Une connexion est nécessaire pour lire Taxes.',
   },
+  'plugin.l10n_id.offline.since': {
+    en: 'No connection. These figures were read on {when}.',
+    id: 'Tidak ada koneksi. Angka ini dibaca {when}.',
+    fr: 'Pas de connexion. Ces chiffres ont été lus le {when}.',
+  },
   'plugin.l10n_id.loading': { en: 'Loading…', id: 'Memuat…', fr: 'Chargement…' },
   'plugin.l10n_id.retry': { en: 'Retry', id: 'Coba lagi', fr: 'Réessayer' },
   'plugin.l10n_id.month': { en: 'Tax month', id: 'Masa pajak', fr: 'Mois fiscal' },

@@ -122,7 +122,7 @@ export const texts = {
   },
   'plugin.team.commission.localHelp': {
     en: 'Computed on this device (offline or demo): validate online.',
-    id: 'Dihitung di perangkat ini (offline atau demo): validasi saat online.',
+    id: 'Dihitung di perangkat ini (offline atau demo): sahkan saat online.',
     fr: 'Calculé sur cet appareil (hors ligne ou démo) : validez en ligne.',
   },
   'plugin.team.commission.badPeriod': {
@@ -164,15 +164,15 @@ export const texts = {
     id: 'Penyesuaian memerlukan nominal dan alasan.',
     fr: 'Un ajustement demande un montant et un motif.',
   },
-  'plugin.team.commission.validate': { en: 'Validate the statement', id: 'Validasi rekap', fr: 'Valider le relevé' },
+  'plugin.team.commission.validate': { en: 'Validate the statement', id: 'Sahkan rekap', fr: 'Valider le relevé' },
   'plugin.team.commission.dayOpen': {
     en: 'The last day isn’t over. What is sold on it after you validate earns nobody a commission.',
-    id: 'Hari terakhir belum selesai. Penjualan hari itu setelah validasi tidak mendapat komisi.',
+    id: 'Hari terakhir belum selesai. Penjualan hari itu setelah rekap disahkan tidak mendapat komisi.',
     fr: 'Le dernier jour n’est pas fini. Ce qui s’y vend après la validation ne rapporte aucune commission.',
   },
   'plugin.team.commission.validated': {
     en: 'Statement validated: it will never be recalculated',
-    id: 'Rekap divalidasi: tidak akan dihitung ulang',
+    id: 'Rekap disahkan: tidak akan dihitung ulang',
     fr: 'Relevé validé : il ne sera jamais recalculé',
   },
   'plugin.team.commission.statements': { en: 'Statements', id: 'Rekap tersimpan', fr: 'Relevés' },
@@ -181,7 +181,7 @@ export const texts = {
     id: 'Belum ada rekap.',
     fr: 'Aucun relevé pour l’instant.',
   },
-  'plugin.team.commission.status.validated': { en: 'Validated', id: 'Divalidasi', fr: 'Validé' },
+  'plugin.team.commission.status.validated': { en: 'Validated', id: 'Disahkan', fr: 'Validé' },
   'plugin.team.commission.status.paid': { en: 'Paid', id: 'Dibayar', fr: 'Payé' },
   'plugin.team.commission.status.voided': { en: 'Voided', id: 'Dibatalkan', fr: 'Annulé' },
   'plugin.team.commission.pay': { en: 'Mark as paid', id: 'Tandai dibayar', fr: 'Marquer payé' },
@@ -221,7 +221,7 @@ export const texts = {
   'plugin.team.pool.preset': { en: 'Preset', id: 'Templat', fr: 'Modèle' },
   'plugin.team.pool.preset.restaurant': { en: 'Restaurant', id: 'Restoran', fr: 'Restaurant' },
   'plugin.team.pool.preset.hotel': { en: 'Hotel', id: 'Hotel', fr: 'Hôtel' },
-  'plugin.team.pool.pending': { en: 'To be validated', id: 'Belum divalidasi', fr: 'À valider' },
+  'plugin.team.pool.pending': { en: 'To be validated', id: 'Belum dipastikan', fr: 'À valider' },
   'plugin.team.pool.pendingHelp': {
     en: 'Hotel (Permenaker 7/2016: 3 % breakage, 2 % training, 50 % equal) stays off until its clauses are confirmed.',
     id: 'Hotel (Permenaker 7/2016: 3 % kerusakan, 2 % pelatihan, 50 % sama rata) tetap mati sampai pasalnya dipastikan.',
@@ -336,7 +336,7 @@ export const texts = {
   'plugin.team.pool.apply': { en: 'Apply', id: 'Terapkan', fr: 'Appliquer' },
 
   // Validated pools
-  'plugin.team.pool.validate': { en: 'Validate the pool', id: 'Validasi pembagian', fr: 'Valider la cagnotte' },
+  'plugin.team.pool.validate': { en: 'Validate the pool', id: 'Sahkan pembagian', fr: 'Valider la cagnotte' },
   'plugin.team.pool.dayOpen': {
     en: 'The last day isn’t over. Whoever still works on it gets no share for that time.',
     id: 'Hari terakhir belum selesai. Jam kerja setelah ini tidak mendapat bagian.',
@@ -344,27 +344,27 @@ export const texts = {
   },
   'plugin.team.pool.openFirst': {
     en: '{names}: still clocked in, so that time gives no share. A validated pool is never recalculated.',
-    id: '{names}: belum absen pulang, jadi waktu itu tidak mendapat bagian. Pembagian yang divalidasi tidak dihitung ulang.',
+    id: '{names}: belum absen pulang, jadi waktu itu tidak mendapat bagian. Pembagian yang sudah disahkan tidak dihitung ulang.',
     fr: '{names} : sortie non pointée, ce temps ne donne donc aucune part. Une cagnotte validée n’est jamais recalculée.',
   },
   'plugin.team.pool.validated': {
     en: 'Pool validated: it will never be recalculated',
-    id: 'Pembagian divalidasi: tidak akan dihitung ulang',
+    id: 'Pembagian disahkan: tidak akan dihitung ulang',
     fr: 'Cagnotte validée : elle ne sera jamais recalculée',
   },
   'plugin.team.pool.validatedOn': {
     en: 'Validated on {date} by {name}',
-    id: 'Divalidasi {date} oleh {name}',
+    id: 'Disahkan {date} oleh {name}',
     fr: 'Validée le {date} par {name}',
   },
-  'plugin.team.pool.history': { en: 'Validated pools', id: 'Pembagian tervalidasi', fr: 'Cagnottes validées' },
+  'plugin.team.pool.history': { en: 'Validated pools', id: 'Pembagian yang disahkan', fr: 'Cagnottes validées' },
   'plugin.team.pool.noHistory': {
     en: 'No validated pool yet.',
-    id: 'Belum ada pembagian tervalidasi.',
+    id: 'Belum ada pembagian yang disahkan.',
     fr: 'Aucune cagnotte validée pour l’instant.',
   },
   'plugin.team.pool.status.preview': { en: 'Preview', id: 'Pratinjau', fr: 'Aperçu' },
-  'plugin.team.pool.status.validated': { en: 'Validated', id: 'Divalidasi', fr: 'Validée' },
+  'plugin.team.pool.status.validated': { en: 'Validated', id: 'Disahkan', fr: 'Validée' },
   'plugin.team.pool.status.voided': { en: 'Voided', id: 'Dibatalkan', fr: 'Annulée' },
   'plugin.team.pool.void': { en: 'Void', id: 'Batalkan', fr: 'Annuler' },
   'plugin.team.pool.voidReason': { en: 'Reason', id: 'Alasan', fr: 'Motif' },

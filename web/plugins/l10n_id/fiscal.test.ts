@@ -23,13 +23,14 @@ const sold = run(
 /** The page in April, where a part of what it asks for is refused. */
 function taxPage(refused: string, status = 502) {
   const asked: string[] = []
+  let down = false
   const client = {
     state: sold,
     envelope: { demo: false },
     page: { activeStore: 'main', view: 'fiscal' },
     now: () => '2026-04-02T04:00:00.000Z',
     money: (amount: number) => `Rp ${amount}`,
-    networkDown: () => false,
+    networkDown: () => down,
     errorText: (error: Error) => error.message,
     render: () => undefined,
     request: async (_method: string, path: string) => {
@@ -47,7 +48,10 @@ function taxPage(refused: string, status = 502) {
     await new Promise((resolve) => setTimeout(resolve))
     return String(screen.pages.fiscal())
   }
-  return { shown, asked, press: () => screen.actions['fiscal-reload']?.({} as HTMLElement) }
+  const network = (on: boolean) => {
+    down = !on
+  }
+  return { shown, asked, network, press: () => screen.actions['fiscal-reload']?.({} as HTMLElement) }
 }
 
 test('the amount to pay shows whatever else is refused', async () => {
@@ -70,6 +74,20 @@ test('a part that gets no answer is asked for once, and again by its button', as
   expect(times()).toBe(1)
   await press()
   expect(times()).toBe(2)
+})
+
+test('without a connection the figures that were read stay, and are read anew with it', async () => {
+  const { shown, asked, network } = taxPage('nothing')
+  network(false)
+  expect(await shown()).toContain('A connection is required')
+  network(true)
+  await shown()
+  network(false)
+  expect(await shown()).toMatch(/No connection.*Rp 2500/s)
+  const before = asked.length
+  network(true)
+  await shown()
+  expect(asked.length).toBeGreaterThan(before)
 })
 
 test.each([

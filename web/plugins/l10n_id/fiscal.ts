@@ -20,7 +20,7 @@ import { createExports, type ExportsDeps } from './exports.ts'
 import { createFolds } from './folds.ts'
 import { closingPanel, gapsPanel, monthButton, recapPanel, verifyPanel } from './month.ts'
 import { createScale } from './scale.ts'
-import { joined, monthName, panel, x } from './words.ts'
+import { joined, moment, monthName, panel, x } from './words.ts'
 
 /**
  * The month's tax: what there is to declare, what still stands in the way, and the button that closes it. Every figure is
@@ -42,6 +42,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
   let loading = false
   let outdated = false
   let loadedAt = 0
+  let wasDown = false
   let checking = false
   let verified: (Verified & { storeId: string; month: string }) | null = null
 
@@ -75,22 +76,26 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
       read<'log'>('auditors/log', { limit: AUDITOR_LOG_LIMIT }),
       config(client.state, asked.storeId).pkp ? read<'ppn'>('ppn', asked) : undefined,
     ])
-    record = { ...(isShown(record) ? record : {}), ...asked, monthly: await monthly }
+    const before = isShown(record) ? record : null
+    // Figures that were read before the connection went are better than none.
+    if (!answerOf(await monthly) && client.networkDown() && answerOf(before?.monthly)) return
+    record = { ...before, ...asked, monthly: await monthly }
     draw()
     const [periods, gaps, auditors, log, ppn] = await others
     record = { ...asked, monthly: await monthly, periods, gaps, auditors, log, ...(ppn && { ppn }) }
+    loadedAt = now()
   }
 
   async function load(): Promise<void> {
     if (loading) return
     loading = true
+    wasDown = false
     month ||= previousMonth(thisMonth())
     do {
       outdated = false
       await readMonth({ storeId: storeId(), month })
     } while (outdated)
     loading = false
-    loadedAt = now()
     draw()
   }
 
@@ -183,13 +188,14 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
     const scaleOf = (bare: boolean) => isOn && scale.section(bare)
     if (envelope?.demo) return main(true, notice(x('demo')), scaleOf(true))
     if (!isOn) return main(true, notice(x('inactive')))
-    if (client.networkDown()) {
-      // Read anew once there is a connection.
-      record = null
-      return main(true, notice(x('offline'), 'off'), scaleOf(true))
-    }
     if (!isShown(record)) record = null
-    if (!loading && (!record || now() - loadedAt > FRESH_MS)) void load()
+    if (client.networkDown()) {
+      wasDown = true
+      if (!record || !answerOf(record.monthly)) return main(true, notice(x('offline'), 'off'), scaleOf(true))
+      const when = moment(new Date(loadedAt).toISOString())
+      return main(false, notice(x('offline.since', { when }), 'off'), scaleOf(false), ...monthPieces(record))
+    }
+    if (!loading && (!record || wasDown || now() - loadedAt > FRESH_MS)) void load()
     if (!record)
       return main(
         false,
