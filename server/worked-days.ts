@@ -1,7 +1,8 @@
-import { endOfDay } from '../shared/core/business-day.ts'
+import { dayWindow, endOfDay } from '../shared/core/business-day.ts'
 import { partsOf } from '../shared/core/long-list.ts'
 import { DAY_MS, localDay } from '../shared/core/time.ts'
 import type { ReceiptRow } from '../shared/sale/receipt-rows.ts'
+import { HISTORY_DAYS } from '../shared/state/lists.ts'
 import type { AuditRow, State } from '../shared/state/model.ts'
 
 /** This computer's clock may be years off. What the shop's tills did last, by their own clocks, tells. */
@@ -28,19 +29,27 @@ export function workedNow(shop: Worked & { devices: ReadonlyMap<string, unknown>
   return Number.isNaN(last) ? now() : Math.min(now(), Date.parse(endOfDay(localDay(last))))
 }
 
-/** A shop may be closed for some days. */
-const CLOSED_MS = 7 * DAY_MS
+/** Who moves here brings the receipts of years. */
+const isSold = ({ archived }: ReceiptRow) => !archived
+const lately = ({ state: { sales } }: Worked) => (partsOf(sales)?.recent ?? sales) as readonly ReceiptRow[]
+
+/** Now, or the time of the last sale where this clock lost its date. */
+export function soldNow(shop: Worked): number {
+  const last = Date.parse(lately(shop).findLast(isSold)?.at ?? '')
+  return Number.isNaN(last) ? shop.now() : Math.max(shop.now(), last)
+}
 
 /**
- * From when the days are counted that tills hold. By a clock that is ahead they would lose the receipts of the last month,
- * and by one that is years behind get all that was ever sold: where nobody sold by it for days, the last sale tells.
+ * From when the days are counted that tills hold: the last one on which somebody sold. By a clock that is ahead they would
+ * lose the receipts of the last month, and by one that is years behind get all that was ever sold.
  */
-export function heldFrom({ state: { sales }, now }: Worked): number {
-  // Who moves here brings the receipts of years.
-  const isSold = ({ archived }: ReceiptRow) => !archived
-  const recent = (partsOf(sales)?.recent ?? sales) as readonly ReceiptRow[]
-  const [from, to] = [-CLOSED_MS, CLOSED_MS].map((ms) => new Date(now() + ms).toISOString()) as [string, string]
-  if (recent.findLast((row) => isSold(row) && row.at >= from && row.at <= to)) return now()
-  const last = recent.findLast(isSold)
-  return last ? Date.parse(last.at) : now()
+export function heldFrom(shop: Worked): number {
+  const [now, sold, sales] = [shop.now(), soldNow(shop), lately(shop)]
+  if (sold - now > HISTORY_DAYS * DAY_MS) return sold
+  const [today, time] = [dayWindow(localDay(now)).from, new Date(now).toISOString()]
+  const isPast = (row: ReceiptRow) => isSold(row) && row.at <= time
+  if (sales.findLast((row) => isPast(row) && row.at >= today)) return now
+  // A till may tell of its sales days later: the first day never goes back.
+  const last = sales.reduce((latest, row) => (isPast(row) && row.at > latest ? row.at : latest), '')
+  return last ? Date.parse(last) : now
 }

@@ -9,9 +9,10 @@ test('a till signs its people in by a server that lost its date, and again once 
   const signIn = (pin = PIN) => till('POST /api/staff/grant', { staffId: 'ana', pin, deviceId: 'till-1' })
   await push(coffee({ grant }))
 
-  clock.now = today - 6 * YEAR
-  const [, { expiresAt }] = await signIn()
-  expect(expiresAt).toBeGreaterThan(today)
+  for (const behind of [6 * YEAR, YEAR / 30]) {
+    clock.now = today - behind
+    expect((await signIn())[1].expiresAt).toBeGreaterThan(today)
+  }
 
   clock.now = today + YEAR
   for (let turn = 0; turn < 12; turn++) await signIn('0000')

@@ -8,7 +8,7 @@ import { createCount, doubling } from '../../guesses.ts'
 import { keyOf, sameText, signGrant } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
 import { createPinMarks } from '../../views.ts'
-import { heldFrom } from '../../worked-days.ts'
+import { soldNow } from '../../worked-days.ts'
 import { hashOfPin } from './pins.ts'
 
 /** What a till sends along to prove that a member typed their PIN on it. */
@@ -55,7 +55,7 @@ export function grantRoutes(shop: Shop): Routes {
       storeId,
       rightsVersion: rightsVersion(state, member),
       // By a clock that lost its date, it would have expired before the till gets it.
-      expiresAt: Math.max(shop.now(), heldFrom(shop)) + GRANT_MS,
+      expiresAt: soldNow(shop) + GRANT_MS,
       proves: 'command' as const,
     }
     return {
