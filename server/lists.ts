@@ -4,7 +4,7 @@ import type { Shop } from './shop.ts'
  * A list that a subject of the server keeps beside the shop's data, by id: a payment attempt, say. Each change is a line of
  * the journal, so that a restart makes it again. `name` is the subject's alone.
  */
-export function keptList<Row extends object>(shop: Shop, name: string) {
+export function keptList<Row extends object>(shop: Pick<Shop, 'keep' | 'lists'>, name: string) {
   const rows = () => shop.lists.get(name) as ReadonlyMap<string, Row> | undefined
   return {
     get: (id: string): Row | undefined => rows()?.get(id),

@@ -22,7 +22,7 @@ export function sameText(one: string, other: string): boolean {
 }
 
 /** Makes a secret, `<name>.<random text>`: the name finds it, the rest proves it. */
-export function issue(shop: Shop, facts: Omit<Secret, 'hash'>, name: string = randomUUID()): string {
+export function issue(shop: Pick<Shop, 'keep'>, facts: Omit<Secret, 'hash'>, name: string = randomUUID()): string {
   const proof = randomBytes(24).toString('base64url')
   shop.keep({ kind: 'secret', name, secret: { ...facts, hash: hashOf(proof).toString('hex') } })
   return `${name}.${proof}`
@@ -33,15 +33,15 @@ export function revoke(shop: Shop, text: string): void {
   if (open(shop, text)) shop.keep({ kind: 'secret', name, secret: null })
 }
 
-const keysOf = ({ secrets }: Shop, deviceId = '') =>
+const keysOf = ({ secrets }: Pick<Shop, 'secrets'>, deviceId = '') =>
   [...secrets].filter(([, { principal }]) => principal?.kind === 'device' && principal.deviceId === deviceId)
 
 /** Whether a till ever came with a key of its own: the answer that held it may have been lost. */
-export const hasKey = (shop: Shop, deviceId: string): boolean =>
+export const hasKey = (shop: Pick<Shop, 'secrets'>, deviceId: string): boolean =>
   keysOf(shop, deviceId).some(([, { kind, at }]) => kind === 'session' || at !== undefined)
 
 /** Ends the keys and sign-ins of a till, so that one which was lost reads nothing more. */
-export function endKeys(shop: Shop, deviceId?: string, spared?: string): void {
+export function endKeys(shop: Pick<Shop, 'keep' | 'secrets'>, deviceId?: string, spared?: string): void {
   for (const [name] of keysOf(shop, deviceId)) if (name !== spared) shop.keep({ kind: 'secret', name, secret: null })
 }
 

@@ -39,7 +39,7 @@ export interface Shop extends Facts {
 
   /** Writes a row down, and is what it says. It raises the engine's refusal of a command, and writes nothing then. */
   keep(row: JournalRow): void
-  /** Refuses a command, or gives what keeps it, `written` as it may stay: the next one that is tried takes it back. */
+  /** Refuses a command, or gives what keeps it at once, `written` as it may stay. */
   tried(command: ClientCommand): (written: ClientCommand) => void
   /** A change that the server itself makes of the shop's data. */
   write(entity: string, data: Command['data']): void
@@ -111,14 +111,19 @@ export function openShop(options: ShopOptions): Shop {
   for (const row of found?.facts ?? []) facts.take(row)
   let { state, changes, lastCommand } = found?.memory ?? { state: firstState(), changes: 0, lastCommand: '' }
   const catalogues = createCatalogueVersions(state, found?.memory.catalogues)
-  /** Takes back what the last command added to the history, until it is written down. */
-  let takeBack = nothing
+  /** Takes out of the history what a command added that was only tried. */
+  let shrink = nothing
+
+  function takeBack(): void {
+    shrink()
+    shrink = nothing
+  }
 
   /** The state with one command more; it raises the engine's refusal. */
   function applied(command: ClientCommand, apply = growState): State {
     // What an earlier one added counts only once it was written down.
     takeBack()
-    takeBack = growthOf(state)
+    shrink = growthOf(state)
     try {
       return applyWithCatalog(state, command, catalogues.of(command)?.snapshot, apply)
     } catch (error) {
@@ -131,7 +136,7 @@ export function openShop(options: ShopOptions): Shop {
   function goOn(command: ClientCommand, next: State): void {
     const before = state
     state = next
-    takeBack = nothing
+    shrink = nothing
     lastCommand = command.id
     const text = JSON.stringify(command.data)
     if (hasPhotos(text)) {
@@ -161,7 +166,9 @@ export function openShop(options: ShopOptions): Shop {
 
   function tried(command: ClientCommand) {
     const next = applied(command)
+    const added = shrink
     return (written: ClientCommand) => {
+      if (shrink !== added) throw new Error(`${command.id} was taken back before it was kept`)
       append({ kind: 'command', command: written })
       goOn(written, next)
     }
@@ -186,7 +193,6 @@ export function openShop(options: ShopOptions): Shop {
     const last = Date.parse(state.audit.at(-1)?.at ?? '') || 0
     takeBack()
     state = store.putAway(state, Math.min(last, heldFrom({ state, now })))
-    takeBack = nothing
   }
 
   /** Makes the shop from a journal. It never starts with less than that held, unless somebody says so. */

@@ -19,7 +19,7 @@ const CODE_MS = 10 * 60_000
 const STALE_MS = 3 * 86_400_000
 
 /** The prefix that a device numbers its receipts with: never another's. */
-export function prefixOf(shop: Shop, deviceId: string): string {
+export function prefixOf(shop: Pick<Shop, 'keep' | 'prefixes'>, deviceId: string): string {
   const own = [...shop.prefixes].findLast(([, owner]) => owner === deviceId)?.[0]
   if (own) return own
   for (let turn = 0; ; turn++) {
@@ -31,7 +31,7 @@ export function prefixOf(shop: Shop, deviceId: string): string {
 }
 
 /** A prefix that nobody used yet belongs to the device that sold with it first. */
-export function claimPrefix(shop: Shop, prefix: string, deviceId: string): void {
+export function claimPrefix(shop: Pick<Shop, 'keep' | 'prefixes'>, prefix: string, deviceId: string): void {
   if (!shop.prefixes.has(prefix)) shop.keep({ kind: 'prefix', prefix, deviceId })
 }
 
@@ -53,7 +53,7 @@ export function revokeTill(shop: Shop, name: string): Device {
 }
 
 /** Whether a device's id is that of a till, or of a browser in which somebody else works. */
-export function isTaken(shop: Shop, deviceId: string, staffId: string): boolean {
+export function isTaken(shop: Pick<Shop, 'devices' | 'state'>, deviceId: string, staffId: string): boolean {
   if (!deviceId || shop.devices.has(deviceId)) return true
   // Colleagues clock in and out anywhere.
   const isWork = ({ type }: AuditRow) => accessSpec(type)?.only !== 'everyone'

@@ -25,7 +25,7 @@ const FIRST_DAY = new Date(0).toISOString()
 const cursorOf = ({ at, id }: ReceiptRow) => `${at} ${id}`
 
 /** A device names receipts that it doesn't hold: those that refunds gave back, and those that moved goods. */
-export function createNumbersView(shop: Shop) {
+export function createNumbersView(shop: Pick<Shop, 'state'>) {
   let read = new Map<string, string | null>()
 
   return function withNumbers(view: State): State {

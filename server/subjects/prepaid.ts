@@ -31,7 +31,7 @@ export function recordExpired(shop: Shop): void {
 }
 
 /** What a device gets of prepaid value beside the last weeks: it is worked out anew only where value has moved. */
-export function createPrepaidView(shop: Shop) {
+export function createPrepaidView(shop: Pick<Shop, 'state'>) {
   const made = new Map<string, { of: string; held: PrepaidWindow | null }>()
 
   return function withPrepaid(view: State, principal: Principal, shops: readonly string[] | null): State {
@@ -73,7 +73,7 @@ export function prepaidRoutes(shop: Shop): Routes {
   return { 'GET /api/value/lookup': [['owner', 'device', 'staff'], lookUp] }
 }
 
-export const prepaidReports = (shop: Shop): Reports => ({
+export const prepaidReports = (shop: Pick<Shop, 'now' | 'state'>): Reports => ({
   'prepaid-file': ({ storeId = '', at = new Date(shop.now()).toISOString(), rows }) => {
     const storeName = (id: string) => findById(shop.state.stores, id)?.name || id
     return { content: prepaidCsv(shop.state, { storeId, at, moves: rows === 'moves', storeName }) }

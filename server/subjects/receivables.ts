@@ -65,7 +65,7 @@ export function withAccounts(whole: State, view: State, storeId: string): State 
 }
 
 /** What accounts owe, over the whole history. */
-export const receivableReports = (shop: Shop): Reports => ({
+export const receivableReports = (shop: Pick<Shop, 'state'>): Reports => ({
   receivables: (query, shops) => receivablesAnswer(shops ? historyOf(shop.state, shops) : shop.state, query),
   'account-entries': ({ accountId = '' }, shops) => ({
     content: BYTE_ORDER_MARK + entriesCsv(shops ? historyOf(shop.state, shops) : shop.state, accountId),

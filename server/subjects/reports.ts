@@ -64,7 +64,7 @@ export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
   return { 'GET /api/reports': [['owner', 'device', 'staff'], answerReport] }
 }
 
-export function salesReports(shop: Shop): Reports {
+export function salesReports(shop: Pick<Shop, 'state'>): Reports {
   function exportRows({ from = '', to = '', storeId = '' }: Query) {
     const { state } = shop
     const { sales, stores, customers, paymentCorrections = [] } = state

@@ -14,7 +14,7 @@ import type { Query, Readable, Reports } from './reports.ts'
 
 type RestockingQuery = Parameters<typeof replenishProposal>[1]
 
-export function stockReports(shop: Shop): Reports {
+export function stockReports(shop: Pick<Shop, 'state'>): Reports {
   const restocking =
     (make: (state: State, query: RestockingQuery & { pricesOf: Readable }) => object) =>
     (query: Query, pricesOf: Readable) => {
@@ -42,7 +42,7 @@ export function stockReports(shop: Shop): Reports {
   }
 }
 
-export function stockRoutes(shop: Shop): Routes {
+export function stockRoutes(shop: Pick<Shop, 'state'>): Routes {
   function elsewhere({ query, principal }: Call) {
     const exceptStoreId = (principal.kind === 'device' && principal.storeId) || null
     return stockElsewhereOf(shop.state, query.get('itemId') ?? '', { exceptStoreId })

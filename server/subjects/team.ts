@@ -18,7 +18,7 @@ import type { Query, Reports } from './reports.ts'
 /** What the team worked and earned over the whole history, and who may know it. */
 
 /** The plugin answers, where it is on: it reads years of receipts, which no device holds. */
-export function teamReports(shop: Shop): Reports {
+export function teamReports(shop: Pick<Shop, 'state'>): Reports {
   const section = (kind: string) => (query: Query) => {
     const { state } = shop
     return runHooks(
@@ -67,7 +67,7 @@ export function teamRoutes(shop: Shop): Routes {
 }
 
 /** A till never learns what colleagues earn, also while the plugin is off; what an hour costs is for owners alone. */
-export function withoutEarnings(shop: Shop, { kind, staffId }: Principal, view: State): State {
+export function withoutEarnings(shop: Pick<Shop, 'state'>, { kind, staffId }: Principal, view: State): State {
   const member = kind === 'staff' ? findById(shop.state.staff, staffId) : undefined
   const isOwner = kind === 'owner' || roleBase(shop.state, member?.role) === 'owner'
   const shown = isOwner ? view : hideLaborCosts(view)

@@ -26,7 +26,7 @@ const LETTERS = {
   },
 } as const
 
-export function dropLinks(shop: Shop, staffId: string, purpose?: Link['purpose']): void {
+export function dropLinks(shop: Pick<Shop, 'keep' | 'secrets'>, staffId: string, purpose?: Link['purpose']): void {
   for (const [name, { link }] of shop.secrets) {
     if (link?.staffId === staffId && (!purpose || link.purpose === purpose)) {
       shop.keep({ kind: 'secret', name, secret: null })

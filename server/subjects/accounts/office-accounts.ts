@@ -12,10 +12,10 @@ import { endSessions, isOwner } from './sessions.ts'
 const sameName = (one: string, other: string) => one !== '' && one.toLowerCase() === other.toLowerCase()
 
 /** What an account signs in with: the confirmed address, while another one waits for its owner's word. */
-export const addressOf = (shop: Shop, { id, email = '' }: Pick<Staff, 'id' | 'email'>): string =>
+export const addressOf = (shop: Pick<Shop, 'addresses'>, { id, email = '' }: Pick<Staff, 'id' | 'email'>): string =>
   shop.addresses.get(id)?.email ?? email
 
-export function accountOf(shop: Shop, name: string): Staff | undefined {
+export function accountOf(shop: Pick<Shop, 'addresses' | 'state'>, name: string): Staff | undefined {
   return shop.state.staff.find(
     (member) =>
       member.active !== false &&

@@ -19,7 +19,12 @@ const hashOf = (caller: string, password: string, salt: string): Promise<string>
   })
 
 /** `caller` is who waits for it: several of one don't hold up another. */
-export async function provesPassword(shop: Shop, caller: string, staffId = '', typed: unknown): Promise<boolean> {
+export async function provesPassword(
+  shop: Pick<Shop, 'passwords'>,
+  caller: string,
+  staffId = '',
+  typed: unknown,
+): Promise<boolean> {
   const { salt = '' } = shop.passwords.get(staffId) ?? {}
   // An unknown account takes as long to refuse as a known one.
   const hash = await hashOf(caller, String(typed ?? ''), salt)
@@ -33,7 +38,12 @@ export interface NewPassword {
 }
 
 /** What is kept of a password that an account may have. */
-export async function newPassword(shop: Shop, caller: string, staffId: string, typed: unknown): Promise<NewPassword> {
+export async function newPassword(
+  shop: Pick<Shop, 'state'>,
+  caller: string,
+  staffId: string,
+  typed: unknown,
+): Promise<NewPassword> {
   const password = String(typed ?? '')
   const { id = '', name = '', email = '', phone = '' } = findById(shop.state.staff, staffId) ?? {}
   const issue = passwordIssue(password, [id, name, email, phone ?? ''])

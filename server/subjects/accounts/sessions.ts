@@ -21,7 +21,7 @@ const cookie = (value: string, seconds: number) => ({
 })
 
 /** The business's own key, or the account of an owner. */
-export function isOwner({ state }: Shop, { kind, staffId }: Principal): boolean {
+export function isOwner({ state }: Pick<Shop, 'state'>, { kind, staffId }: Principal): boolean {
   return kind === 'owner' || (kind === 'staff' && roleBase(state, findById(state.staff, staffId)?.role) === 'owner')
 }
 
@@ -48,7 +48,7 @@ export function renewed(shop: Shop, token: string): Record<string, string> {
 }
 
 /** The sign-ins of one member that still hold, newest first. */
-export function sessionsOf(shop: Shop, staffId: string) {
+export function sessionsOf(shop: Pick<Shop, 'now' | 'secrets'>, staffId: string) {
   return [...shop.secrets]
     .filter(([, { kind, principal, expiresAt = 0 }]) => {
       return kind === 'session' && principal?.staffId === staffId && expiresAt > shop.now()

@@ -21,7 +21,7 @@ const off = (): never => refuse(409, 'TWO_FACTOR_OFF', 'Two-step verification is
 const LOCKED = { code: 'TWO_FACTOR_LOCKED', message: 'Too many wrong codes for this account' }
 
 /** A cashier's account opens no office: it is refused, not sent to set up a second step first. */
-export function isRequired({ state, policy }: Shop, member: Staff): boolean {
+export function isRequired({ state, policy }: Pick<Shop, 'policy' | 'state'>, member: Staff): boolean {
   if (policy === 'dashboard') return dashboardMember(state, member)
   return policy === 'owner' && roleBase(state, member.role) === 'owner'
 }

@@ -37,7 +37,7 @@ const MOST_ROWS = 1_000
 /** Numbers that may be missing one after the other; more are a till that counts wrongly. */
 const MOST_GAPS = 100_000
 
-export function assertTaxed(shop: Shop, storeId: string): void {
+export function assertTaxed(shop: Pick<Shop, 'state'>, storeId: string): void {
   fiscalStore(shop.state, storeId)
   if (!pluginActive(shop.state, PLUGIN, storeId)) refuse(404, 'NOT_FOUND', 'The tax plugin is off in this store')
 }
