@@ -32,7 +32,7 @@ export function createShiftDetail(client: ShiftDetailClient, deps: ShiftDetailDe
     if (!holdsShift(client.state, shift))
       return [listRow({ title: t('shift.salesTotal'), subtitle: t('shift.partial') })]
     const { receipts, total } = shiftSales(client.state, shift.id)
-    const facts = [fact(t('shift.receipts'), receipts), fact(t('shift.salesTotal'), money(total))]
+    const facts = [fact(t('zreport.receipts'), receipts), fact(t('shift.salesTotal'), money(total))]
     if (client.state.settings.showExpectedAtClose === true) {
       facts.push(fact(t('shift.expected'), money(shiftExpected(client.state, shift)), 'is-total'))
     }

@@ -1,5 +1,6 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { voidedSales } from '../../shared/reports/receipts.ts'
 import { signedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { State } from '../../shared/state/model.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -22,17 +23,19 @@ export function staffName(state: State, id: string | null | undefined): string {
 }
 
 export interface ShiftSales {
-  /** Refunds included. */
+  /** Sales that hold, as the Z report will count them. */
   receipts: number
+  /** Refunds deducted. */
   total: number
 }
 
 export function shiftSales(state: State, shiftId: string): ShiftSales {
+  const voided = voidedSales(state)
   let receipts = 0
   let total = 0
   for (const sale of state.sales) {
     if (sale.shiftId !== shiftId) continue
-    receipts += 1
+    if (sale.type === 'SALE' && !voided.has(sale.id)) receipts += 1
     total += signedTotal(sale)
   }
   return { receipts, total }

@@ -85,7 +85,8 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
   function sales(): ZRow[] {
     const { receipts, salesTotal, refundCount, refunds, voidCount, voids, netSales, discounts } = report
     return [
-      row(tr('zreport.receipts'), receipts),
+      // Other reports count only the receipts with goods.
+      row(tr(report.prepaid?.sold.count ? 'zreport.receiptsAndValue' : 'zreport.receipts'), receipts),
       row(tr('zreport.sales'), money(salesTotal)),
       row(tr('zreport.refunds', { count: refundCount }), signed(-refunds)),
       row(tr('zreport.netSales'), money(netSales), strong),

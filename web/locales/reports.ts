@@ -675,6 +675,11 @@ export const reports = {
   // Z report: sales and taxes
   'zreport.salesSection': { en: 'Sales', id: 'Penjualan', fr: 'Ventes' },
   'zreport.receipts': { en: 'Sale receipts', id: 'Struk penjualan', fr: 'Reçus de vente' },
+  'zreport.receiptsAndValue': {
+    en: 'Sale receipts, cards and balances included',
+    id: 'Struk penjualan, termasuk kartu dan saldo',
+    fr: 'Reçus de vente, cartes et soldes compris',
+  },
   'zreport.sales': { en: 'Sales incl. tax', id: 'Penjualan termasuk pajak', fr: 'Ventes TTC' },
   'zreport.refunds': {
     en: { one: 'Refund ({count})', other: 'Refunds ({count})' },
