@@ -626,6 +626,17 @@ describe('a payment that is not there yet', () => {
     expect(log).toEqual(['open'])
   })
 
+  test('by QRIS shows no code before it is asked for something', async () => {
+    const { tap, type, confirm, log } = till(state)
+    tap('checkout')
+    tap('add-payment')
+    await tap('pay-method', { id: 'qris' })
+    expect(log).toEqual(['open'])
+    type(2, '30000')
+    await confirm()
+    expect(log).toEqual(['open', 'qris'])
+  })
+
   test('by QRIS waits until the cashier has seen this very amount', async () => {
     const { tap, type, see, confirm, ticksQris, log, sent } = till(state)
     tap('checkout')

@@ -281,7 +281,14 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const open = session
     // Closed elsewhere by now, a shift would have the sale refused after the customer paid.
     moneyShift(client)
-    if (!open || !isCurrent() || completion.refusal(open) !== null) return
+    const row = open && activeRow(open)
+    if (!row) return
+    // Nobody scans a code for nothing: how much is paid this way is said first.
+    if (!row.amount && payDue(open)) {
+      view.focusAmount(row.id)
+      return
+    }
+    if (!isCurrent() || completion.refusal(open) !== null) return
     await completion.rehearse(open)
     if (session === open) qris.show()
   }

@@ -64,7 +64,7 @@ export const common = {
   },
   'common.lines': {
     en: { one: '{count} line', other: '{count} lines' },
-    id: '{count} baris',
+    id: '{count} macam',
     fr: { one: '{count} ligne', other: '{count} lignes' },
   },
 
