@@ -69,7 +69,8 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
         cell: ({ type }) => (type === 'in' ? tag(t('shifts.in'), 'green') : tag(t('shifts.out'), 'orange')),
       },
       { label: t('common.amount'), card: 'amount', cell: ({ amount }) => client.money(amount) },
-      { label: t('common.note'), cell: ({ note }) => note },
+      // Most is chosen from the shop's list of reasons, and nothing is typed.
+      { label: t('common.note'), cell: ({ reason, note }) => [...new Set([reason, note])].filter(Boolean).join(' · ') },
     ]
     return html`<section class="panel cash-moves"><h2>${t('shifts.cashMoves')}</h2>${table(columns, shown)}${listEnd(client.state, 'cashMovements', rows.length, shown.length)}</section>`
   }

@@ -196,6 +196,20 @@ test('the end of a divided bill says what was left to pay, and whose note each c
   expect(done).toContain('Rp 5.000 for Rp 30.000Rp 25.000 for Rp 50.000')
 })
 
+test('what goes on a tab was not received', () => {
+  const paymentMethods = [{ id: 'tab', name: 'Tab', type: 'account', active: true }]
+  const customers = [{ id: 'wayan', name: 'Wayan', active: true }]
+  const sale = command('sale.complete', {
+    id: 's1',
+    customerId: 'wayan',
+    lines: [{ itemId: 'coffee', quantity: 1 }],
+    payments: [{ methodId: 'tab', amount: 25_000 }],
+  })
+  const { ui, log } = till(run(shop({ settings, paymentMethods, customers } as Partial<State>), sale))
+  ui.showReceipt('s1', { change: 0 })
+  expect(String(spaced(log[1])).replace(/<[^>]+>/g, '')).toContain('Total Rp 25.000 · Received Rp 0 · Tab Rp 25.000')
+})
+
 test('money received against an account has a receipt of its own, which nothing undoes', () => {
   const payments = [{ methodId: 'cash', name: 'Cash', type: 'cash', amount: 100_000 }]
   const row = { id: 'p1', type: 'SETTLEMENT', amount: 100_000, balanceAfter: 50_000, note: 'March', payments }

@@ -15,6 +15,7 @@ import { formatDate, type TextKey } from '../i18n.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { payIcon, uiIcon } from '../ui/icons.ts'
 import { ghost, primary, textButton } from '../ui/kit.ts'
+import { methodName } from '../ui/method-name.ts'
 import { moneyBackRows } from '../ui/money-back.ts'
 import { showsCardCode } from './card-codes.ts'
 import { createDispatch, type DispatchDeps } from './dispatch.ts'
@@ -65,6 +66,8 @@ export interface DoneSale {
 /** Tells two copies of one number apart, as two tills may print them. */
 const REQUEST_TAIL = 6
 
+const NO_MONEY: readonly string[] = ['account', 'deposit', 'prepaid']
+
 export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   const { t, money } = client
   const markup = createReceiptMarkup(deps)
@@ -94,9 +97,10 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const { payments = [], valueTotal = 0, surcharge = 0, rounding = 0, tip = 0 } = sale
     const collected = (row: PaymentRow) => row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0)
     const before = sum(payments.filter(heldPart), collected)
-    // What was collected now: with the tip and the change, it makes what was received.
     const total = (sale.total ?? 0) + valueTotal + surcharge + rounding - before
-    const paid = money(total + tip + change)
+    // No money came for what goes on an account, or was left with the shop before.
+    const aside = payments.filter((row) => !heldPart(row) && NO_MONEY.includes(row.type ?? ''))
+    const paid = money(total + tip + change - sum(aside, collected))
     const title = t(change > 0 ? 'checkout.change' : 'checkout.doneTitle')
     const guests = guestChanges(payments).map(
       ({ name, note, change: own }) =>
@@ -105,7 +109,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     return html`<div class="receipt-done" role="status"><div class="done">${uiIcon('check')}<div>${title}<small>${t(
       before > 0 ? 'checkout.doneRest' : 'checkout.doneMeta',
       { total: money(total), paid },
-    )}${tip > 0 && ` · ${t('tip.label')} ${money(tip)}`}</small></div></div>${change > 0 && html`<div class="change-due amount">${money(change)}</div>`}${guests.length > 0 && html`<ul class="change-guests">${guests}</ul>`}</div>`
+    )}${aside.map((row) => ` · ${methodName(client.state, row)} ${money(collected(row))}`)}${tip > 0 && ` · ${t('tip.label')} ${money(tip)}`}</small></div></div>${change > 0 && html`<div class="change-due amount">${money(change)}</div>`}${guests.length > 0 && html`<ul class="change-guests">${guests}</ul>`}</div>`
   }
 
   const printLabel = (sale: ReceiptRecord): Markup =>

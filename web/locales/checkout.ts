@@ -379,7 +379,7 @@ export const checkout = {
   'refund.total': { en: 'Refund total', id: 'Total refund', fr: 'Total remboursé' },
 
   // Correcting the method of a payment
-  'repay.action': { en: 'Change payment method', id: 'Ubah metode pembayaran', fr: 'Changer le mode de paiement' },
+  'repay.action': { en: 'Change payment method', id: 'Ubah metode', fr: 'Changer le mode de paiement' },
   'repay.help': {
     en: 'The receipt keeps its number and total; only the method changes. A correction neither charges nor refunds anything.',
     id: 'Nomor dan total struk tetap; hanya metodenya yang berubah. Koreksi tidak menagih atau mengembalikan uang.',

@@ -85,6 +85,9 @@ export function createNotices(
     watched = true
     page.addEventListener('click', () => requestAnimationFrame(place))
     page.defaultView?.addEventListener('resize', place)
+    // What somebody waited for opens its sheet without a tap.
+    const sheets = page.getElementById('modal-root')
+    if (sheets) new MutationObserver(place).observe(sheets, { childList: true })
   }
 
   return function toast(message: string, options: NoticeOptions = {}): void {
