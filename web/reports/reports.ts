@@ -292,7 +292,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   function show(tab: string): void {
     client.page.tab = tab
     client.render()
-    deps.document.querySelector('.workspace')?.scrollTo(0, 0)
+    deps.document.querySelector('.main')?.scrollTo(0, 0)
   }
 
   const actions: ActionTable = {

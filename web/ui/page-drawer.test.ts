@@ -118,6 +118,19 @@ test('what somebody typed stays when its piece is drawn anew, also in another pl
   expect(page.getElementById('note')).not.toHaveProperty('value', 'two boxes')
 })
 
+test('a page that opens begins at its top, and one that is drawn again stays where it was scrolled to', () => {
+  const body = new FakeElement('body')
+  const draw = createPageDrawer(() => body as never)
+  const page = (words: string) => live('div', {}, live('main', {}, html`<p>${words}</p>`))
+  const main = () => body.querySelector('main')
+  draw('dashboard/', page('Today'))
+  const first = main()
+  draw('dashboard/week', page('Week'))
+  expect(main()).toBe(first)
+  draw('reports/', page('Reports'))
+  expect(main()).not.toBe(first)
+})
+
 test('a page made of two elements is an error that names it', () => {
   const body = new FakeElement('body')
   const draw = createPageDrawer(() => body as never)

@@ -26,6 +26,9 @@ const elementOf = (markup: Markup, page: Document): Element => elementsOf([marku
 /** What somebody typed into fields that leave the page; null while another page takes its place. */
 let typed: Typed[] | null = null
 
+/** Another page opens: it begins at its top, wherever the last one was scrolled to. */
+let turning = false
+
 /** Only what goes is looked through: most taps replace a few words. */
 function leave(element: Element | undefined): void {
   if (typed && element) typed.push(...typedIn(element))
@@ -112,6 +115,7 @@ export function update(element: Element, before: Markup, after: Markup, anew?: M
   if (
     before.tag !== after.tag ||
     pageOf(before) !== pageOf(after) ||
+    (turning && after.tag === 'main') ||
     element.childElementCount !== before.children.length
   ) {
     replace(element, after)
@@ -145,6 +149,9 @@ function whenStill(view: Window | null | undefined, work: () => void): void {
 /** What follows a page's first screen, at a time: no tap waits for all of it. */
 const SCREENS = 3
 
+/** The page itself, without the tab of it that is open. */
+const pageIn = (key = '') => key.split('/', 1)[0]
+
 interface Drawn {
   key: string
   markup: Markup
@@ -160,8 +167,9 @@ export function createPageDrawer(root: () => Element) {
   let asked: (() => void) | null = null
   let room: ReturnType<typeof watchRoom> | undefined
 
-  function change(markup: Markup, kept: Typed[] | null = null): void {
+  function change(markup: Markup, kept: Typed[] | null = null, turns = false): void {
     changing = true
+    turning = turns
     typed = kept
     try {
       if (last?.element.isConnected) update(last.element, last.markup, markup)
@@ -171,7 +179,7 @@ export function createPageDrawer(root: () => Element) {
       }
     } finally {
       typed = null
-      changing = false
+      changing = turning = false
     }
   }
 
@@ -217,7 +225,7 @@ export function createPageDrawer(root: () => Element) {
     const kept: Typed[] = []
     const screens = opens || searched ? 1 : (last?.screens ?? 1)
     const first = part(markup, screens)
-    change(first, opens ? null : kept)
+    change(first, opens ? null : kept, pageIn(last?.key) !== pageIn(key))
     const element = root().firstElementChild as Element
     const drawn = { key, markup: first, element, screens: first === markup ? Infinity : screens }
     last = drawn

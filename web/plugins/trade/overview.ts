@@ -320,7 +320,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
       if (client.page.basket.length) throw new Error(t('store.basketBusy'))
       identity.chooseStore(dataset.id ?? client.page.activeStore)
       client.render()
-      document.querySelector('.workspace')?.scrollTo(0, 0)
+      document.querySelector('.main')?.scrollTo(0, 0)
     },
   }
   return { renderOverview, actions } satisfies Screen & Record<string, unknown>
