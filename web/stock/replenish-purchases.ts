@@ -5,6 +5,7 @@ import type { PurchaseOrder, PurchaseReceipt } from '../../shared/stock/document
 import { awaitsGoods, purchaseRemaining } from '../../shared/stock/purchase-orders.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
+import { listEnd } from '../shell/list-end.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { chips, ghost, listGroup, listRow, primary, statusLine, type Tone } from '../ui/kit.ts'
@@ -107,7 +108,9 @@ export function createPurchasesTab(
       const date = formatDate(receipt.receivedAt ?? receipt.createdAt)
       return listRow({ title: t('rp.delivery', { date }), subtitle: came.join(', ') })
     })
-    return rows.length > 0 && linesCard({ title: t('rp.deliveries'), lines: rows })
+    // An order may wait for its rest longer than this device keeps what came before.
+    const older = (receipts.length < order.deliveries.length && listEnd(client.state, 'documents')) || false
+    return (rows.length > 0 || older) && linesCard({ title: t('rp.deliveries'), lines: rows, foot: older })
   }
 
   function tools(order: PurchaseOrder): Markup {

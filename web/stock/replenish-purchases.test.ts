@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { command, item, run, shop } from '../../shared/testing/shop.ts'
+import { setLanguage } from '../i18n.ts'
+import { html } from '../ui/html.ts'
+import { createPurchasesTab } from './replenish-purchases.ts'
+
+setLanguage('en')
+
+test('an order that waits for its rest says where its first deliveries are, once this device no longer has them', () => {
+  const lines = [{ itemId: 'beans', quantity: 5 }]
+  const order = { id: 'po', type: 'purchase_order', status: 'ordered', supplierId: 'agung', lines }
+  const came = {
+    type: 'purchase_receipt',
+    status: 'received',
+    purchaseId: 'po',
+    lines: [{ itemId: 'beans', quantity: 2 }],
+  }
+  const state = run(
+    shop({ items: [item('beans', 9_000, { trackStock: true })], suppliers: [{ id: 'agung', name: 'Agung' }] }),
+    command('document.save', order),
+    command('document.save', came),
+  )
+  const shown = (seen: typeof state) => {
+    const view = { storeId: 'main', orderFilter: 'open', orderId: 'po' }
+    const tab = createPurchasesTab({ state: seen } as never, view as never, {} as never)
+    return html`${tab.content() as never}`.text
+  }
+  expect(shown(state)).toContain('Delivery of')
+  const documents = state.documents.filter(({ type }) => type === 'purchase_order')
+  expect(shown({ ...state, documents, history: { days: 30, cut: ['documents'] } })).toContain('keeps the last 400 days')
+})
