@@ -4,7 +4,7 @@ import type { PlainObject } from '../shared/core/validate.ts'
 import type { State } from '../shared/state/model.ts'
 import { command, item, NOON, shop as shopState } from '../shared/testing/shop.ts'
 import { prepaidBalance } from '../shared/value/lots.ts'
-import { createSignIns } from './subjects/accounts/sessions.ts'
+import { createSessions } from './subjects/accounts/sessions.ts'
 import { subjectReports, subjectRoutes } from './subjects/index.ts'
 import { coffee, office } from './testing.ts'
 import { createWindow } from './window.ts'
@@ -80,7 +80,7 @@ async function twoShops() {
 }
 
 const routesOf = (shop: Parameters<typeof subjectRoutes>[0]) => [
-  ...subjectRoutes(shop, createWindow(shop), createSignIns(shop)).flatMap((table) => Object.keys(table)),
+  ...subjectRoutes(shop, createWindow(shop), createSessions(shop)).flatMap((table) => Object.keys(table)),
   ...subjectReports(shop).flatMap((table) => Object.keys(table).map((kind) => `GET /api/reports?kind=${kind}`)),
 ]
 

@@ -9,7 +9,7 @@ import type { Secret } from './records.ts'
 import { createRouter } from './router.ts'
 import { issue, noteUse, open } from './secrets.ts'
 import { openShop, type Shop, type ShopOptions } from './shop.ts'
-import { createSignIns, isOwner, renewed, SESSION_COOKIE } from './subjects/accounts/sessions.ts'
+import { createSessions, isOwner, renewed, SESSION_COOKIE } from './subjects/accounts/sessions.ts'
 import { revokeTill } from './subjects/devices.ts'
 import { subjectJobs, subjectReports, subjectRoutes } from './subjects/index.ts'
 import { reportRoutes } from './subjects/reports.ts'
@@ -51,9 +51,9 @@ function readBody({ body }: ServerCall): PlainObject {
 
 function serverOf(shop: Shop, store?: Store) {
   const window = createWindow(shop, store?.figures())
-  const signIns = createSignIns(shop)
+  const sessions = createSessions(shop)
   const routeOf = createRouter([
-    ...subjectRoutes(shop, window, signIns),
+    ...subjectRoutes(shop, window, sessions),
     shop.outside?.routes(shop) ?? {},
     reportRoutes(shop, subjectReports(shop)),
   ])
@@ -112,7 +112,7 @@ function serverOf(shop: Shop, store?: Store) {
     const secret = open(shop, token)
     if (!secret?.principal) return
     noteUse(shop, token, secret)
-    if (secret.kind === 'session') signIns.noteSeen(token)
+    if (secret.kind === 'session') sessions.noteSeen(token)
   }
 
   async function respond(request: ServerCall): Promise<Answer> {

@@ -6,7 +6,7 @@ import { createFailedSignIns } from './accounts/failed-sign-ins.ts'
 import { invitationRoutes } from './accounts/invitations.ts'
 import { accountRoutes } from './accounts/office-accounts.ts'
 import { portalRoutes } from './accounts/portal.ts'
-import { type SignIns, sessionRoutes } from './accounts/sessions.ts'
+import { type Sessions, sessionRoutes } from './accounts/sessions.ts'
 import { grantRoutes } from './accounts/staff-grants.ts'
 import { createTwoFactor, twoFactorRoutes } from './accounts/two-factor.ts'
 import { bootstrapRoutes } from './bootstrap.ts'
@@ -36,7 +36,7 @@ import { transferRoutes } from './transfers.ts'
  * What the server answers, subject by subject: a new one adds its line. Each is handed the shop, and of other subjects what
  * they alone remember.
  */
-export function subjectRoutes(shop: Shop, held: HeldWindow, signIns: SignIns): readonly Routes[] {
+export function subjectRoutes(shop: Shop, held: HeldWindow, sessions: Sessions): readonly Routes[] {
   const twoFactor = createTwoFactor(shop)
   const failed = createFailedSignIns(shop)
   const incidents = createIncidents(shop)
@@ -62,13 +62,13 @@ export function subjectRoutes(shop: Shop, held: HeldWindow, signIns: SignIns): r
     prepaidRoutes(shop),
     refusalRoutes(shop),
     relayRoutes(shop, refusals),
-    sessionRoutes(shop, signIns, failed),
+    sessionRoutes(shop, sessions, failed),
     setupRoutes(shop),
     stockRoutes(shop),
     taxRoutes(shop),
     teamRoutes(shop),
     transferRoutes(shop),
-    twoFactorRoutes(shop, twoFactor, signIns, failed),
+    twoFactorRoutes(shop, twoFactor, sessions, failed),
   ]
 }
 

@@ -64,7 +64,7 @@ export function endSessions(shop: Shop, staffId: string, spared = ''): number {
 }
 
 /** The sign-ins as their owner recognises them, with when each was last used since the start. */
-export function createSignIns(shop: Shop) {
+export function createSessions(shop: Shop) {
   const lastSeen = new Map<string, number>()
 
   const noteSeen = (token: string): void => void lastSeen.set(nameOf(token), shop.now())
@@ -81,9 +81,9 @@ export function createSignIns(shop: Shop) {
   return { noteSeen, rowsOf }
 }
 
-export type SignIns = ReturnType<typeof createSignIns>
+export type Sessions = ReturnType<typeof createSessions>
 
-export function sessionRoutes(shop: Shop, signIns: SignIns, failed: FailedSignInLog): Routes {
+export function sessionRoutes(shop: Shop, sessions: Sessions, failed: FailedSignInLog): Routes {
   /** A browser gets a cookie that the page cannot read, in exchange for a key. */
   function openSession({ body, from }: Call) {
     const key = open(shop, body.token, ['owner', 'device'])
@@ -108,7 +108,7 @@ export function sessionRoutes(shop: Shop, signIns: SignIns, failed: FailedSignIn
   }
 
   function list(call: Call) {
-    return { sessions: signIns.rowsOf(memberOf(call, call.query.get('staffId') ?? ''), call.token) }
+    return { sessions: sessions.rowsOf(memberOf(call, call.query.get('staffId') ?? ''), call.token) }
   }
 
   function end(call: Call) {

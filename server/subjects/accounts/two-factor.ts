@@ -10,7 +10,7 @@ import type { Shop } from '../../shop.ts'
 import type { FailedSignInLog } from './failed-sign-ins.ts'
 import { addressOf } from './office-accounts.ts'
 import { provesPassword } from './passwords.ts'
-import { endSessions, isOwner, type SignIns, sessionsOf } from './sessions.ts'
+import { endSessions, isOwner, type Sessions, sessionsOf } from './sessions.ts'
 import { newSecret, setupLink, stepOfCode } from './totp.ts'
 
 /** Two-step verification: a code from the member's phone on top of the password. */
@@ -79,7 +79,12 @@ export function createTwoFactor(shop: Shop) {
 
 export type TwoFactorRules = ReturnType<typeof createTwoFactor>
 
-export function twoFactorRoutes(shop: Shop, rules: TwoFactorRules, signIns: SignIns, failed: FailedSignInLog): Routes {
+export function twoFactorRoutes(
+  shop: Shop,
+  rules: TwoFactorRules,
+  sessions: Sessions,
+  failed: FailedSignInLog,
+): Routes {
   /** Secrets whose first code is awaited, by member. */
   const pending = new Map<string, string>()
   const count = createCount(shop.now)
@@ -169,7 +174,7 @@ export function twoFactorRoutes(shop: Shop, rules: TwoFactorRules, signIns: Sign
     const policy: TwoFactorPolicy = shop.policy
     return {
       policy,
-      sessions: own ? signIns.rowsOf(own.id, token) : [],
+      sessions: own ? sessions.rowsOf(own.id, token) : [],
       ...(own && { twoFactor: twoFactorOf(own) }),
       ...(isOwner(shop, principal) && { members, failed: failed.all() }),
     }

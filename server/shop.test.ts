@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { coffee, opened } from './testing.ts'
+
+test('what the shop refuses, or tried before something else, is nowhere in it', () => {
+  const { shop, journal } = opened()
+  const { length } = journal.rows
+  expect(() => shop().keep({ kind: 'command', command: coffee({ id: 'refused' }, { lines: [] }) })).toThrow()
+  const first = coffee({ id: 'first' })
+  const keepFirst = shop().tried(first)
+  shop().keep({ kind: 'command', command: coffee({ id: 'second' }) })
+  expect(() => keepFirst(first)).toThrow('taken back')
+  expect(journal.rows).toHaveLength(length + 1)
+  expect(shop().state.sales).toHaveLength(1)
+  expect(['refused', 'first', 'second'].map(shop().accepted.has)).toEqual([false, false, true])
+})
