@@ -11,6 +11,7 @@ import { firstId, mayBeOf } from './ticket-record.ts'
 /** What a command does at a table: the ticket that it is about, and the dishes. */
 
 export const SENDS: readonly string[] = ['production.send', 'production.release', 'kitchen.send']
+export const PAYS: readonly string[] = ['sale.complete', 'ticket.pay']
 export const ORDERS: readonly string[] = ['ticket.save', 'ticket.lines.add']
 
 /** The dishes of a table went to another, or were paid. */
@@ -75,6 +76,18 @@ export function paidOf(data: Data): BasketLine[] {
   return firstNamed(
     data,
     linesOf(data).filter((line) => lineWith(known, line.id)),
+  )
+}
+
+/** The dishes of a split, by their first names; none where its till doesn't tell them. */
+export const movedBy = (data: Data): BasketLine[] => {
+  const ids = Array.isArray(data.lineIds)
+    ? data.lineIds
+    : linesOf(data).map((row) => (row as { lineId?: string }).lineId)
+  const copy = linesOf((data.changedFrom ?? {}) as Data)
+  return firstNamed(
+    data,
+    copy.filter(({ id }) => ids.includes(id)),
   )
 }
 

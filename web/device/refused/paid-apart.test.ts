@@ -26,11 +26,11 @@ async function twoTills() {
         does('ticket.lines.add', { id, lines: [{ id: line, itemId, quantity }] }),
       splitOff: (id: string, newId: string, lineId: string, quantity: number) =>
         does('ticket.split', { id, newId, lines: [{ lineId, quantity }], ...builtOn(ticket(id) ?? {}) }),
-      pay: (ticketId: string, amount: number) => {
+      pay: (ticketId: string, amount: number, expectedPaid = 0) => {
         const { lines, version: expectedVersion } = ticket(ticketId) ?? {}
         const payments = [{ methodId: 'cash', amount }]
         const id = `${deviceId}-${ticketId}`
-        return does('sale.complete', { id, ticketId, lines, expectedVersion, payments })
+        return does('sale.complete', { id, ticketId, lines, expectedVersion, expectedPaid, payments })
       },
     }
   }
@@ -61,6 +61,15 @@ test.each<[string, (budi: Till) => Promise<unknown>, string[]]>([
     async (budi) => {
       await budi.splitOff('b5', 'b7', 'b5:c', 1)
       for (const bill of ['b5', 'b7']) await budi.pay(bill, 25_000)
+    },
+    ['k', 'b6:c'],
+  ],
+  [
+    'in shares',
+    async (budi) => {
+      for (const id of ['p1', 'p2'])
+        await budi.does('ticket.pay', { id, ticketId: 'b5', methodId: 'cash', amount: 9_000 })
+      await budi.pay('b5', 32_000, 18_000)
     },
     ['k', 'b6:c'],
   ],

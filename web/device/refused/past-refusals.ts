@@ -13,9 +13,11 @@ import {
   firstNamed,
   linesOf,
   lineWith,
+  movedBy,
   OFF_CODES,
   ORDERS,
   orderedFor,
+  PAYS,
   paidOf,
   ticketsHolding,
   undivided,
@@ -35,8 +37,6 @@ import { awaitsPin } from './sign-again.ts'
 const SENT: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT']
 /** Somebody else has divided that bill, or its dishes are gone. */
 const APART: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TICKET_EXISTS']
-const PAYS: readonly string[] = ['sale.complete', 'ticket.pay']
-
 /** Whether guests paid for a bill, or for what they had on it before it joined another. */
 const paysOf = ({ type, data }: ClientCommand, billId: unknown): boolean =>
   PAYS.includes(type) && (data.ticketId === billId || paidOf(data).some(({ id }) => `:${id}`.includes(`:${billId}:`)))
@@ -44,18 +44,6 @@ const paysOf = ({ type, data }: ClientCommand, billId: unknown): boolean =>
 /** Whether a ticket may still come to be by a command, or get dishes. */
 const bringsDishes = (command: ClientCommand): boolean =>
   command.type === 'ticket.split' || (ORDERS.includes(command.type) && changesOf(command).added.length > 0)
-
-/** The dishes of a split, by their first names; none where its till doesn't tell them. */
-const movedBy = (data: Data): BasketLine[] => {
-  const ids = Array.isArray(data.lineIds)
-    ? data.lineIds
-    : linesOf(data).map((row) => (row as { lineId?: string }).lineId)
-  const copy = linesOf((data.changedFrom ?? {}) as Data)
-  return firstNamed(
-    data,
-    copy.filter(({ id }) => ids.includes(id)),
-  )
-}
 
 /** The shop as it stands, with all else that waits to be sent or was refused. */
 interface Now {
@@ -189,7 +177,7 @@ function isOfNextShift(envelope: Envelope, { code, command }: RejectedRow): bool
  */
 function awaitsBill(envelope: Envelope, { command, code }: RejectedRow, due: readonly RejectedRow[]): boolean {
   const { ticketId } = command.data
-  if (command.type !== 'sale.complete' || !ELSEWHERE.includes(code)) return false
+  if (!PAYS.includes(command.type) || !ELSEWHERE.includes(code)) return false
   const isTried = (row: RejectedRow) =>
     row.command.type === 'ticket.split' && row.followed && paysOf(command, row.command.data.newId)
   return due.some(isTried) || (!findById(envelope.state.tickets, ticketId) && awaitsPin(envelope, String(ticketId)))

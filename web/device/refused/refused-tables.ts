@@ -1,6 +1,7 @@
 import { ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
 import { findById, roundQuantity } from '../../../shared/core/validate.ts'
 import { sendAsItFits } from '../../../shared/plugins/production/late-send.ts'
+import { ticketParts } from '../../../shared/sale/held-parts.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { copyOf, toldOf } from '../../../shared/tickets/changes-since.ts'
@@ -14,6 +15,7 @@ import {
   isAmong,
   isThis,
   linesOf,
+  movedBy,
   ORDERS,
   orderedFor,
   paidOf,
@@ -62,16 +64,16 @@ function withKnownCustomer(envelope: Envelope, command: ClientCommand): ClientCo
  * others. None where no bill holds them, since the shop refused the order, say for a dish that was switched off, or
  * somebody deleted it. Its guests have paid all the same.
  */
-function ticketPaid(envelope: Envelope, ticketId: unknown, paid: readonly BasketLine[]): unknown {
-  const { state, rejected = [] } = envelope
+function billPaid(envelope: Envelope, ticketId: unknown, paid: readonly BasketLine[]): unknown {
+  const { state } = envelope
   if (!isGone(envelope, ticketId, state.tickets)) return ticketId
   const [holder] = ticketsHolding(state, ticketId, paid)
   // Guests who came to the same table later may have had the same, and sent it back.
   if (!holder && wasDeletedWith(state, ticketId, paid)) return undefined
   if (holder && !ticketsWith(state, ticketId).includes(holder)) return holder.id
   if (wasOpen(state, ticketId as string)) return ticketId
-  const split = rejected.find(({ command }) => isSplit(command) && command.data.newId === ticketId)
-  return split && ticketPaid(envelope, split.command.data.id, paid)
+  const split = splitMaking(envelope, ticketId)
+  return split && billPaid(envelope, split.data.id, paid)
 }
 
 /**
@@ -91,6 +93,8 @@ function closesTable({ state, outbox, rejected = [] }: Envelope, { data }: Clien
 }
 
 const isSplit = ({ type }: ClientCommand) => type === 'ticket.split'
+const splitMaking = ({ rejected = [] }: Envelope, billId: unknown) =>
+  rejected.find(({ command }) => isSplit(command) && command.data.newId === billId)?.command
 
 /**
  * What guests paid by the names that it had before any split that the shop refused: it is still on other bills. One of these may
@@ -118,7 +122,7 @@ const NO_VERSION = 'another-ticket'
 function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
   const { ticketId } = command.data
   const data = asUndivided(envelope, command.data)
-  const paid = ticketPaid(envelope, ticketId, paidOf(data))
+  const paid = billPaid(envelope, ticketId, paidOf(data))
   if (paid !== ticketId) {
     // Both halves of a divided bill have the same version: who paid the one has not seen, nor paid, all of the other.
     const version = findById(envelope.state.tickets, paid)?.version
@@ -130,6 +134,21 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
   }
   const closed = code === 'TICKET_REVISION_CONFLICT' && closesTable(envelope, command)
   return withData(command, closed ? { expectedVersion: closed.version } : data)
+}
+
+/**
+ * A share of a bill that the shop refused to make counts on the one that holds its dishes. Where others paid shares there too, the
+ * sale of these guests would take theirs.
+ */
+function shareAsItFits(envelope: Envelope, command: ClientCommand): ClientCommand {
+  const { state, outbox, sentAgain = [] } = envelope
+  const { ticketId, lineShares: _lines, ...data } = command.data
+  const split = isGone(envelope, ticketId, state.tickets) ? splitMaking(envelope, ticketId) : undefined
+  const [holder] = split ? ticketsHolding(state, split.data.id, movedBy(split.data)) : []
+  const sameBill = sentAgain.filter(({ part }) => part?.ticketId === ticketId)
+  const own = outbox.flatMap((other) => (findById(sameBill, other.id) ? (other.data.id ?? other.id) : []))
+  if (!holder || !ticketParts(state, holder.id).every(({ id }) => own.includes(id))) return command
+  return { ...command, data: { ...data, ticketId: holder.id } }
 }
 
 /**
@@ -187,6 +206,7 @@ export function asItFits(envelope: Envelope, refused: ClientCommand, code: strin
   const command = withKnownCustomer(envelope, refused)
   const { type } = command
   if (type === 'sale.complete') return saleAsItFits(envelope, command, code)
+  if (type === 'ticket.pay') return shareAsItFits(envelope, command)
   if (ORDERS.includes(type)) return orderAsItFits(envelope.state, command, code)
   if (SENDS.includes(type)) return sendAsItFits(envelope.state, command)
   return MOVES.includes(type) ? moveAsItFits(envelope.state, command, code) : command
