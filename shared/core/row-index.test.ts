@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { copyRows, editRow, foundLike, replaceRow, rowById, rowsWith } from './row-index.ts'
+import { copyRows, editRow, foundLike, indexBy, replaceRow, rowById, rowsWith } from './row-index.ts'
 
 const rows = (...ids: string[]) => ids.map((id) => ({ id }))
 const has = (list: readonly { id: string }[], ...ids: string[]) => ids.map((id) => rowById(list, id)?.id === id)
@@ -14,6 +14,21 @@ test('copies that grow apart find their own rows, and only those', () => {
   expect(has(other, 'a', 'c', 'd')).toEqual([true, true, true])
   expect(has(one, 'c', 'd')).toEqual([true, false])
   expect(has(list, 'b', 'c', 'd')).toEqual([true, false, false])
+})
+
+test('of a list with an index no copy is read again', () => {
+  let reads = 0
+  const row = {
+    get id() {
+      reads++
+      return 'a'
+    },
+  }
+  const list = [row]
+  indexBy(list, 'id')
+  reads = 0
+  for (let copies = 0; copies < 3; copies++) rowById(copyRows(list), 'b')
+  expect(reads).toBe(0)
 })
 
 test('a list that changed in place is read anew', () => {

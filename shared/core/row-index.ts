@@ -83,6 +83,11 @@ export function copyRows<T extends object>(rows: readonly T[]): T[] {
   return copy
 }
 
+/** Notes now where rows stand by these members: copies go on with that, and of a list without it each is read anew. */
+export function indexBy<T extends object>(rows: readonly T[], ...members: readonly MemberOf<T>[]): void {
+  if (!partsOf(rows)) for (const member of members) indexOf(rows, member)
+}
+
 /** Lets rows be found by id as those of another list are, which have the same ids in the same places. */
 export function foundLike<T extends object>(other: Rows, rows: T[]): T[] {
   const index = indexOf(other, 'id')

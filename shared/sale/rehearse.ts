@@ -1,3 +1,4 @@
+import { indexBy } from '../core/row-index.ts'
 import type { Command } from '../state/command.ts'
 import { workingCopy } from '../state/copies.ts'
 import type { State } from '../state/model.ts'
@@ -10,6 +11,8 @@ import type { SalePayload } from './rows.ts'
  * refuse. Whether a manager has to agree is judged where the sale is sent.
  */
 export function rehearseSale(state: State, command: Command<SalePayload>): SaleRow {
+  // Each digit of an amount is tried on a copy of its own.
+  indexBy(state.sales, 'id', 'number')
   const copy = workingCopy(state)
   saleComplete(copy, command)
   return copy.sales.at(-1) as SaleRow
