@@ -1,4 +1,5 @@
 import { sum } from '../core/money.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
 import type { RefundRow, SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, SaleLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
@@ -86,7 +87,7 @@ export function paidElsewhere(state: State, { type, data, at }: ClientCommand): 
 
 /** What another till had taken off before these guests paid it. */
 export function takenOffBefore(state: State, saleId: string): PaidAnyway | null {
-  const sale = state.sales.find(({ id }) => id === saleId)
-  const note = isSale(sale) && state.audit.findLast((row) => row.refId === saleId && row.data?.takenOff)
+  const sale = rowById(state.sales, saleId)
+  const note = isSale(sale) && rowsWith(state.audit, 'refId', saleId).findLast(({ data }) => data?.takenOff)
   return note ? paidOn(state, sale, note.data?.takenOff as Dish[]) : null
 }

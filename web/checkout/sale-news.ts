@@ -1,3 +1,4 @@
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
@@ -57,7 +58,7 @@ export function createSaleNews(
 
   /** Another guest's share, which the payment here had covered. */
   function back({ saleId, name }: Followed): string {
-    const sale = findById(client.state.sales, saleId)
+    const sale = rowById(client.state.sales, saleId)
     const amount = sale?.type === 'SALE' && sale.sharesBack
     return amount ? t('ticketPay.giveBack', { name, amount: client.money(amount) }) : ''
   }
