@@ -6,10 +6,12 @@ export const median = (values: readonly number[]): number =>
   values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? Number.NaN
 
 const ROUNDS = 15
+/** The fixed work on the machine where the limits were set, in milliseconds. */
+const WORK_THERE = 6.8
 
 /**
  * Prints the time of some fixed work, once it is compiled, so that figures of two machines, or of a busy and an idle hour,
- * can be compared.
+ * can be compared: a slow machine is no slow program.
  */
 export function figureOfWork(): void {
   const rows = Array.from({ length: 20_000 }, (_, index) => ({ id: `row${index}`, amount: (index * 7_919) % 1_000 }))
@@ -25,5 +27,8 @@ export function figureOfWork(): void {
     work()
     return performance.now() - start
   })
-  figure('some fixed work, to compare machines by', `${median(times.slice(ROUNDS)).toFixed(1)} ms`, '')
+  const time = median(times.slice(ROUNDS))
+  const slower = (time / WORK_THERE).toFixed(1)
+  const limit = `${WORK_THERE} ms where the limits were set: here, now, a time may be ${slower} times its limit`
+  figure('some fixed work, to compare machines by', `${time.toFixed(1)} ms`, limit)
 }
