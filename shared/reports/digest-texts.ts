@@ -148,7 +148,7 @@ export const digestTexts = {
   'digest.openTickets': { en: 'Tickets left open', id: 'Pesanan masih terbuka', fr: 'Tickets restés ouverts' },
   'digest.openTicketRow': {
     en: { one: '{name} · opened {time} · {count} line', other: '{name} · opened {time} · {count} lines' },
-    id: '{name} · dibuka {time} · {count} baris',
+    id: '{name} · dibuka {time} · {count} macam',
     fr: { one: '{name} · ouvert {time} · {count} ligne', other: '{name} · ouvert {time} · {count} lignes' },
   },
   'digest.unnamedTicket': { en: 'Unnamed ticket', id: 'Pesanan tanpa nama', fr: 'Ticket sans nom' },

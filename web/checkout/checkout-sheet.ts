@@ -271,7 +271,10 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     // Whoever says how a guest pays their share speaks of that share.
     row.picked ||= row.share !== null
     updatePaymentTotals()
-    if (isManualQris(method)) return showQris()
+    // Beside a payment that covers the bill, how much comes this way is the next thing to say.
+    const isAsked = row.amount > 0 || !payDue(open)
+    if (!isAsked) view.beginAt(row.id)
+    if (isManualQris(method)) return isAsked ? showQris() : undefined
     if (!session.extras.some((extra) => extra.chosen?.(row, open))) completeOnTap(trigger, row)
     return undefined
   }

@@ -222,7 +222,7 @@ export const documents = {
   'documents.npwpd': { en: 'NPWPD {number}', id: 'NPWPD {number}', fr: 'NPWPD {number}' },
   'documents.nitku': { en: 'NITKU {number}', id: 'NITKU {number}', fr: 'NITKU {number}' },
   'documents.taxes': { en: 'Taxes', id: 'Pajak', fr: 'Taxes' },
-  'documents.proof.declared': { en: 'payment declared', id: 'pembayaran dinyatakan', fr: 'paiement déclaré' },
+  'documents.proof.declared': { en: 'payment declared', id: 'dicatat kasir', fr: 'paiement déclaré' },
   'documents.proof.verified': { en: 'verified manually', id: 'dicek manual', fr: 'vérifié à la main' },
 
   // Copies of a receipt

@@ -423,7 +423,7 @@ export const reports = {
   },
   'voids.stat.lines': {
     en: 'Lines and tickets removed',
-    id: 'Baris dan pesanan dihapus',
+    id: 'Produk dan pesanan dihapus',
     fr: 'Lignes et tickets retirés',
   },
   'voids.stat.linesFoot': {
@@ -448,13 +448,13 @@ export const reports = {
   'voids.kind.ticket': { en: 'Ticket deleted', id: 'Pesanan dihapus', fr: 'Ticket supprimé' },
   'voids.kind.line': {
     en: 'Line removed after sending',
-    id: 'Baris dihapus setelah dikirim',
+    id: 'Produk dihapus setelah dikirim',
     fr: 'Ligne retirée après envoi',
   },
   'voids.kind.comp': { en: 'Comp', id: 'Komplimen', fr: 'Offert' },
   'voids.title': {
     en: 'Lines already sent to the kitchen',
-    id: 'Baris yang sudah dikirim ke dapur',
+    id: 'Produk yang sudah dikirim ke dapur',
     fr: 'Lignes déjà envoyées en cuisine',
   },
   'voids.notice': {
@@ -809,7 +809,7 @@ export const reports = {
   },
   'zreport.lineVoids': {
     en: { one: 'Lines removed after sending ({count})', other: 'Lines removed after sending ({count})' },
-    id: 'Baris dihapus setelah dikirim ({count})',
+    id: 'Produk dihapus setelah dikirim ({count})',
     fr: { one: 'Ligne retirée après envoi ({count})', other: 'Lignes retirées après envoi ({count})' },
   },
   'zreport.ticketVoids': {

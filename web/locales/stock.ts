@@ -335,12 +335,12 @@ export const stock = {
   'rp.send': { en: 'Request transfer', id: 'Minta transfer', fr: 'Demander le transfert' },
   'rp.sent': {
     en: { one: 'Transfer requested ({count} line)', other: 'Transfer requested ({count} lines)' },
-    id: 'Transfer diminta ({count} baris)',
+    id: 'Transfer diminta ({count} produk)',
     fr: { one: 'Transfert demandé ({count} ligne)', other: 'Transfert demandé ({count} lignes)' },
   },
   'rp.toOrderLeft': {
     en: { one: '{count} line still to order', other: '{count} lines still to order' },
-    id: '{count} baris masih perlu dipesan',
+    id: '{count} produk masih perlu dipesan',
     fr: { one: '{count} ligne encore à commander', other: '{count} lignes encore à commander' },
   },
   'rp.toOrderLeftHelp': {
@@ -383,7 +383,7 @@ export const stock = {
   'rp.makePo': { en: 'Create PO', id: 'Buat PO', fr: 'Créer le bon de commande' },
   'rp.poSummary': {
     en: { one: '{count} line · {total}', other: '{count} lines · {total}' },
-    id: '{count} baris · {total}',
+    id: '{count} produk · {total}',
     fr: { one: '{count} ligne · {total}', other: '{count} lignes · {total}' },
   },
   'rp.poCreated': { en: 'Purchase order created', id: 'Pesanan pembelian dibuat', fr: 'Bon de commande créé' },

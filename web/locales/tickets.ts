@@ -73,7 +73,7 @@ export const tickets = {
       one: '{count} line put on a separate ticket; the other version stays as it is.',
       other: '{count} lines put on a separate ticket; the other version stays as it is.',
     },
-    id: '{count} baris dipindah ke pesanan terpisah; versi lainnya tetap apa adanya.',
+    id: '{count} macam dipindah ke pesanan terpisah; versi lainnya tetap apa adanya.',
     fr: {
       one: '{count} ligne mise sur un ticket à part ; l’autre version reste telle quelle.',
       other: '{count} lignes mises sur un ticket à part ; l’autre version reste telle quelle.',

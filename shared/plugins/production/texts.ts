@@ -80,7 +80,7 @@ export const texts = {
   },
   'plugin.production.send.released': {
     en: 'Held lines sent to {stations}',
-    id: 'Baris yang ditahan dikirim ke {stations}',
+    id: 'Hidangan yang ditahan dikirim ke {stations}',
     fr: 'Lignes retenues envoyées à {stations}',
   },
   'plugin.production.send.allergy': {

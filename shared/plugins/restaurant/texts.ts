@@ -157,7 +157,7 @@ export const texts = {
   },
   'plugin.restaurant.note.mergeInto': {
     en: '{count} line(s) of {from} go into {to}.',
-    id: '{count} baris {from} masuk ke {to}.',
+    id: '{count} macam dari {from} masuk ke {to}.',
     fr: { one: '{count} ligne de {from} passe dans {to}.', other: '{count} lignes de {from} passent dans {to}.' },
   },
   'plugin.restaurant.note.diningOption': {
