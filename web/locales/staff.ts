@@ -196,7 +196,7 @@ export const staff = {
   'staff.sendReport': { en: 'Send report', id: 'Kirim laporan', fr: 'Envoyer la déclaration' },
   'staff.linesHint': {
     en: 'Search or scan an item to add its line.',
-    id: 'Cari atau pindai produk untuk menambah barisnya.',
+    id: 'Cari atau pindai produk untuk menambahkannya.',
     fr: 'Recherchez ou scannez un article pour ajouter sa ligne.',
   },
   'staff.removeLine': { en: 'Remove line', id: 'Hapus baris', fr: 'Retirer la ligne' },
