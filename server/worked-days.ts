@@ -33,10 +33,16 @@ export function workedNow(shop: Worked & { devices: ReadonlyMap<string, unknown>
 const isSold = ({ archived }: ReceiptRow) => !archived
 const lately = ({ state: { sales } }: Worked) => (partsOf(sales)?.recent ?? sales) as readonly ReceiptRow[]
 
-/** Now, or the time of the last sale where this clock lost its date. */
+/** Sales that tell together. */
+const SOME = 10
+
+/** Now, or the time of the last sale where this clock lost its date. A single till may be ahead by itself. */
 export function soldNow(shop: Worked): number {
-  const last = Date.parse(lately(shop).findLast(isSold)?.at ?? '')
-  return Number.isNaN(last) ? shop.now() : Math.max(shop.now(), last)
+  const now = shop.now()
+  const times: number[] = []
+  lately(shop).findLast((row) => isSold(row) && times.push(Date.parse(row.at)) === SOME)
+  const [last = now] = times
+  return Math.min(...times) > now ? last : now
 }
 
 /**

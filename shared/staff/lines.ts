@@ -33,7 +33,6 @@ export interface LineInput {
 }
 
 const MAX_ENTRIES = 5
-/** How far a phone's clock may run ahead of itself between a line and its report. */
 
 export interface LineRules {
   /** Nothing may be there, and is said so. */

@@ -19,6 +19,7 @@ const NEWEST = 2
 /** When it happened on the shelf: a manager may approve it hours after somebody wrote it down. */
 export const movedAt = ({ at, countedAt }: StockMovement): number => instantAt(countedAt ?? at)
 
+/** How far a phone's clock may run ahead of itself between a line and its report. */
 const CLOCK_TOLERANCE = 60_000
 
 /** When a shelf was counted: somebody writes that down line by line, while the shop goes on selling. */
@@ -30,6 +31,9 @@ export function countTime(value: unknown, at: string): string {
   }
   return counted
 }
+
+/** A device whose clock was ahead, and was put right during a count, would send it from the future. */
+export const countedBy = (countedAt: string, now: string): string => (countedAt < now ? countedAt : now)
 
 /**
  * The count that already saw what moved at an instant: a till without a network tells of its sales later. One of the last

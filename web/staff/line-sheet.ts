@@ -302,7 +302,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
       photos,
       fields,
       storeId: client.page.activeStore,
-      lines: actualLines(kind, typed),
+      lines: actualLines(kind, typed, client.now()),
       problems: proofs.currentAnomalies(form, photos),
     }
     checkLines(filled)

@@ -19,13 +19,18 @@ const sheet = (kind: FilledSheet['kind'], more: Partial<FilledSheet> = {}): Fill
 })
 const sent = (one: FilledSheet) => sheetCommand(one, state, proofs).data
 
-test('an empty line is no zero, and each counted one keeps its time', () => {
+test('an empty line is no zero, and each counted one keeps its time, unless the clock was put back since', () => {
   const lines = [
     { itemId: 'beer', actual: '0', countedAt: '2026-03-02T01:00:00.000Z' },
     { itemId: 'rice', actual: '' },
   ]
-  expect(actualLines('count', lines)).toEqual([{ itemId: 'beer', quantity: 0, countedAt: lines[0]?.countedAt }])
-  expect(actualLines('delivery', lines)).toEqual([{ itemId: 'beer', quantity: 0 }])
+  for (const [now, countedAt] of [
+    ['2026-03-02T03:00:00.000Z', lines[0]?.countedAt],
+    ['2026-03-02T00:10:00.000Z', '2026-03-02T00:10:00.000Z'],
+  ] as const) {
+    expect(actualLines('count', lines, now)).toEqual([{ itemId: 'beer', quantity: 0, countedAt }])
+  }
+  expect(actualLines('delivery', lines, '')).toEqual([{ itemId: 'beer', quantity: 0 }])
 })
 
 test('an approval on a till that may not know the quantities tells none that the manager left as it was', () => {

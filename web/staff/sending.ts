@@ -3,6 +3,7 @@ import type { CommandData } from '../../shared/engine/commands.ts'
 import { ORIGINS } from '../../shared/staff/deliveries.ts'
 import { isOpenTask } from '../../shared/staff/waiting.ts'
 import type { State } from '../../shared/state/model.ts'
+import { countedBy } from '../../shared/stock/last-count.ts'
 import { t } from '../i18n.ts'
 import { MAIN, type PhotoBuckets, type Proofs, type TypedProblem } from './proofs.ts'
 import type { SheetMeta } from './sheet-kinds.ts'
@@ -37,14 +38,14 @@ function check(holds: unknown, key: Refusal): asserts holds {
 export const isReceiving = (kind: SheetKind): boolean => kind === 'delivery' || kind === 'transfer-receive'
 
 /** What somebody counted; a line left empty is no zero, and is not sent. */
-export function actualLines(kind: SheetKind, lines: readonly SheetLine[]): FilledLine[] {
+export function actualLines(kind: SheetKind, lines: readonly SheetLine[], now: string): FilledLine[] {
   return lines
     .filter(({ actual }) => actual)
     .map(({ itemId, variantId, actual, countedAt }) => ({
       itemId,
       ...(variantId && { variantId }),
       quantity: Number(actual),
-      ...(kind === 'count' && countedAt && { countedAt }),
+      ...(kind === 'count' && countedAt && { countedAt: countedBy(countedAt, now) }),
     }))
 }
 

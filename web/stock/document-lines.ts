@@ -1,4 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
+import { countedBy } from '../../shared/stock/last-count.ts'
 import { codeEntry } from '../../shared/stock/stock-entries.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
@@ -203,7 +204,7 @@ export function createDocumentLines(
         ...(variantId && { variantId }),
         quantity: Number(partOf(line, 'quantity')?.value),
         ...(cost && { cost: Number(cost.value) }),
-        ...(isCount && typedAt && { countedAt: typedAt }),
+        ...(isCount && typedAt && { countedAt: countedBy(typedAt, client.now()) }),
       }
     })
     if (!lines.length) throw new Error(t('doc.lineRequired'))
