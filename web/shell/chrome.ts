@@ -237,7 +237,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     const entries = bar.flatMap((key) => {
       const entry = pageEntry(key)
       const opens = entry?.opens ?? key
-      const label = entry?.tabLabel ?? entry?.title
+      const label = entry?.tabLabel ?? entry?.short ?? entry?.title
       if (!label || !identity.canView(opens)) return []
       const on = opens === lit && (key !== REVIEW_TAB.key || reviews())
       const action = key === REVIEW_TAB.key ? 'tab-review' : 'tab-nav'

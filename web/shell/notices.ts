@@ -10,7 +10,13 @@ const ACTION_TIME = 6_000
 const PLAIN_TIME = 4_200
 
 /** Where the title stands, in what lies on top first. */
-const TITLES = ['#modal-root .modal-head h2', '.basket.expanded .basket-title', '.app-bar-title', '.topbar-title']
+const TITLES = [
+  '#modal-root .app-bar-title',
+  '#modal-root .modal-head h2',
+  '.basket.expanded .basket-title',
+  '.app-bar-title',
+  '.topbar-title',
+]
 /** A title further below the notices belongs to a sheet that leaves the head of the screen free. */
 const HEAD = 34
 /** Nobody reads a column of single words: then the notice covers what stands beside, and a tap still goes through. */
