@@ -1,5 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, statSync } from 'node:fs'
+import { allListed } from './unlisted.mjs'
 
 /** What the commands of this project share: installing what is missing, and running tools side by side. */
 
@@ -41,11 +42,12 @@ function run(name, args, hear) {
   })
 }
 
-/** Types, lint, format and import cycles. */
+/** Types, lint, format and import cycles, and what nobody uses. */
 export const codeChecks = () => [
   tool('typescript', '-p', 'shared'),
   tool('typescript', '-p', '.'),
   tool('@biomejs/biome', 'check', '--error-on-warnings'),
+  allListed(),
 ]
 
 /** Ends with a failure unless every run passed. */

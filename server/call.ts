@@ -1,3 +1,4 @@
+import type { ErrorCode } from '../shared/core/errors.ts'
 import type { PlainObject } from '../shared/core/validate.ts'
 import type { Principal } from '../shared/wire/principal.ts'
 
@@ -40,18 +41,21 @@ export type Who = Principal['kind'] | 'anyone' | 'display'
 export type Route = (call: Call) => unknown
 export type Routes = Readonly<Record<string, readonly [who: readonly Who[], route: Route]>>
 
+/** What people read has a text in `shared/errors`. A till answers the last one by itself. */
+export type RefusalCode = ErrorCode | 'SERVER_PUT_BACK'
+
 export class Refused extends Error {
   readonly status: number
-  readonly code: string
+  readonly code: RefusalCode
 
-  constructor(status: number, code: string, message: string) {
+  constructor(status: number, code: RefusalCode, message: string) {
     super(message)
     this.status = status
     this.code = code
   }
 }
 
-export function refuse(status: number, code: string, message: string): never {
+export function refuse(status: number, code: RefusalCode, message: string): never {
   throw new Refused(status, code, message)
 }
 

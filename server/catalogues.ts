@@ -75,5 +75,3 @@ export function createCatalogues(known: readonly CatalogueRow[] = []) {
 
   return { rows: rows as readonly CatalogueRow[], get, add, readAhead }
 }
-
-export type Catalogues = ReturnType<typeof createCatalogues>

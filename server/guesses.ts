@@ -1,9 +1,12 @@
 import { createHash } from 'node:crypto'
-import { refuse } from './call.ts'
+import { type RefusalCode, refuse } from './call.ts'
 
 /** Slows guessing down: after some failures for one name, it waits. */
 
-const TOO_MANY = { code: 'RATE_LIMITED', message: 'Too many attempts. Wait a moment and try again.' }
+const TOO_MANY: { code: RefusalCode; message: string } = {
+  code: 'RATE_LIMITED',
+  message: 'Too many attempts. Wait a moment and try again.',
+}
 
 const MOST_FAILURES = 10
 const WAIT_MS = 10 * 60_000

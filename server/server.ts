@@ -2,7 +2,7 @@ import { rightsVersion } from '../shared/access/roles.ts'
 import { EngineError } from '../shared/core/errors.ts'
 import { findById, isPlainObject, type PlainObject } from '../shared/core/validate.ts'
 import type { Principal } from '../shared/wire/principal.ts'
-import { type Answer, answer, isAnswer, Refused, refuse, type Who } from './call.ts'
+import { type Answer, answer, isAnswer, type RefusalCode, Refused, refuse, type Who } from './call.ts'
 import { isDamage, LEAVE_OUT, NotWritten, Replaced } from './file/file-fault.ts'
 import type { Store } from './file/store.ts'
 import type { Secret } from './records.ts'
@@ -59,7 +59,7 @@ function serverOf(shop: Shop, store?: Store) {
   ])
 
   /** Why a member's sign-in no longer counts. */
-  function endOf({ principal, expiresAt = 0, rightsVersion: version }: Secret): string | null {
+  function endOf({ principal, expiresAt = 0, rightsVersion: version }: Secret): RefusalCode | null {
     if (principal?.kind !== 'staff') return null
     const member = findById(shop.state.staff, principal.staffId)
     if (member?.active === false || version !== rightsVersion(shop.state, member)) return 'SESSION_REVOKED'

@@ -126,7 +126,7 @@ export function relayRoutes(shop: Shop, refusals: Pick<Refusals, 'has'>): Routes
 
   function known({ body }: Call) {
     const { ids } = body
-    if (!Array.isArray(ids) || ids.length > MOST_ASKED) return refuse(400, 'INVALID_IDS', 'ids: at most 1000')
+    if (!Array.isArray(ids) || ids.length > MOST_ASKED) return refuse(400, 'INVALID_ID', 'ids: at most 1000')
     const asked = ids.filter((id): id is string => typeof id === 'string')
     const known = asked.filter((id) => shop.accepted.has(id))
     // Refused to their own till: nobody else should go on showing them.

@@ -76,7 +76,7 @@ export function mergeTickets(state: State, command: Command<TicketMerge>): void 
   }
   whole.lines = lines
   whole.firstIds = Object.fromEntries(lines.map((line, index) => [line.id, merged[index]?.first ?? line.id]))
-  const takenOff = Object.assign({}, ...tickets.map((ticket) => ticket.takenOff))
+  const takenOff: Record<string, number> = Object.assign({}, ...tickets.map((ticket) => ticket.takenOff ?? {}))
   if (Object.keys(takenOff).length) whole.takenOff = takenOff
   whole.cameFrom = ancestors(tickets)
   whole.joined = tickets.flatMap(({ id, joined = [] }) => (id === targetId ? joined : [id, ...joined]))

@@ -23,16 +23,18 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   let coming: Promise<Shop> | undefined
 
   async function loadShop(): Promise<Shop> {
-    const { createShop } = await import('./shop.ts')
+    const { createShop } = await import('./shop.ts').catch((cause) => {
+      throw new Error(t('pages.loadFailedHint'), { cause })
+    })
     shop = createShop(core, { access, language, screens, act })
     return shop
   }
 
-  /** With the network back, the next one to ask has it. */
+  /** After a failure the next one to ask tries again: the network may be back. */
   function bringShop(): Promise<Shop> {
-    coming ??= loadShop().catch((cause) => {
+    coming ??= loadShop().catch((error) => {
       coming = undefined
-      throw new Error(t('pages.loadFailedHint'), { cause })
+      throw error
     })
     return coming
   }

@@ -21,6 +21,7 @@ export const rowReference = ({ edcReference, reference }: PayRow): string =>
 export function paymentInput(session: PaySession, row: SettlingRow): PaymentInput {
   const attemptId = rowAttempt(row)
   const reference = rowReference(row)
+  const asked: Partial<PaymentInput> = Object.assign({}, ...session.extras.map((extra) => extra.sends?.(row, session)))
   return {
     methodId: row.methodId,
     amount: row.amount,
@@ -29,7 +30,7 @@ export function paymentInput(session: PaySession, row: SettlingRow): PaymentInpu
     ...(reference && { reference }),
     ...(isManualQris(rowMethod(session, row)) && isVerified(row) && { verified: true }),
     ...(row.part && { part: row.part }),
-    ...Object.assign({}, ...session.extras.map((extra) => extra.sends?.(row, session))),
+    ...asked,
   }
 }
 

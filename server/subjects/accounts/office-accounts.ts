@@ -48,7 +48,7 @@ export function askForProof(shop: Shop, call: Call, staffId: string): void {
 export const ACCOUNT_LOCKED = {
   code: 'PIN_LOCKED',
   message: 'Too many wrong attempts for this account. Try again later.',
-}
+} as const
 
 export function accountRoutes(shop: Shop): Routes {
   const count = createCount(shop.now, ACCOUNT_LOCKED)

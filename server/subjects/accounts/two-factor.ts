@@ -18,7 +18,7 @@ import { newSecret, setupLink, stepOfCode } from './totp.ts'
 const RECOVERY_CODES = 10
 const hashOf = (code: string) => createHash('sha256').update(code).digest('hex')
 const off = (): never => refuse(409, 'TWO_FACTOR_OFF', 'Two-step verification is off for this account')
-const LOCKED = { code: 'TWO_FACTOR_LOCKED', message: 'Too many wrong codes for this account' }
+const LOCKED = { code: 'TWO_FACTOR_LOCKED', message: 'Too many wrong codes for this account' } as const
 
 /** A cashier's account opens no office: it is refused, not sent to set up a second step first. */
 export function isRequired({ state, policy }: Pick<Shop, 'policy' | 'state'>, member: Staff): boolean {

@@ -66,6 +66,7 @@ export function createSettingsScreen({ client, platform, slots, adds }: Core, ti
   })
   const enrolling = createEnrollScreen(client, () => new URL(platform.apiUrl() || '/', platform.page.baseURI).href)
 
+  const added: Partial<SettingsPages> = Object.assign({}, ...adds.to('settingsPages'))
   const pages: SettingsPages = {
     display: null,
     ...shopPages,
@@ -87,7 +88,7 @@ export function createSettingsScreen({ client, platform, slots, adds }: Core, ti
     customization: custom.page,
     printers: createPrinterPanel(client, platform.bridge),
     team: createTeamPage(client, { rolesSummary: access.rolesSummary, roleList: roles.list }),
-    ...Object.assign({}, ...adds.to('settingsPages')),
+    ...added,
   }
   const settings = createSettings(client, {
     ...createSettingsForm(client),
