@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import { existsSync, readdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { allPass, codeChecks, ensureInstalled, tool } from './tools.mjs'
 
@@ -9,17 +10,20 @@ const git = (...args) => String(spawnSync('git', args).stdout).split('\0')
 /** They name what was forgotten where something is listed: a page that nobody wired, a command without a name for people. */
 const LISTS = ['web/app/wiring.test.ts', 'web/shell/sync-sheet.test.ts']
 
-/** Folders with work that isn't committed yet. Whoever imports them is heard by `npm test`, which takes minutes. */
-function changedFolders() {
+/** The tests beside work that isn't committed yet. Whoever imports it is heard by `npm test`, which takes minutes. */
+function testsBeside() {
   const files = [
     ...git('diff', '-z', '--name-only', '--relative', 'HEAD'),
     ...git('ls-files', '-z', '--others', '--exclude-standard'),
   ]
   const tested = files.filter((file) => /^(shared|web|server|dev)\/.*\.ts$/.test(file))
-  return [...new Set(tested.map((file) => `${dirname(file)}/`))]
+  const folders = [...new Set(tested.map(dirname))].filter(existsSync)
+  return folders.flatMap((folder) =>
+    readdirSync(folder).flatMap((name) => (name.endsWith('.test.ts') ? `${folder}/${name}` : [])),
+  )
 }
 
 ensureInstalled()
-const folders = changedFolders()
-const tests = folders.length ? [tool('vitest', 'run', '--project=rules', ...LISTS, ...folders)] : []
+const beside = testsBeside()
+const tests = beside.length ? [tool('vitest', 'run', '--project=rules', ...LISTS, ...beside)] : []
 await allPass(...codeChecks(), ...tests)
