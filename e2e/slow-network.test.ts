@@ -59,7 +59,10 @@ test('a new till sells before the weeks of its shop are here, also where the net
   await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 15_000, trackStock: false })
   const at = new Date(Date.now() - 10 * 86_400_000).toISOString()
   const payments = [{ methodId: 'cash', amount: 15_000 }]
-  await shop.order('sale.complete', { number: 'OLD-7', lines: [{ itemId: 'kopi', quantity: 1 }], payments }, { at })
+  const lines = [{ itemId: 'kopi', quantity: 1 }]
+  await shop.order('sale.complete', { number: 'OLD-7', lines, payments }, { at })
+  // Tills hold the days before the last sale.
+  await shop.order('sale.complete', { number: 'NEW-8', lines, payments })
   const { page, context } = await open()
   let restComes = false
   await page.route(/api\/bootstrap/, (route) =>
@@ -79,5 +82,5 @@ test('a new till sells before the weeks of its shop are here, also where the net
   await unlock(page, 'Budi')
   await goTo(page, 'Receipts')
   await page.getByText('OLD-7').waitFor()
-  await expect.poll(async () => (await shop.receiptNumbers()).length).toBe(2)
+  await expect.poll(async () => (await shop.receiptNumbers()).length).toBe(3)
 })
