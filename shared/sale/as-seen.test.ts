@@ -32,3 +32,28 @@ test.each([
   const others = run(sold, meanwhile)
   expect(drawer(run(others, given)) - drawer(others)).toBe(drawer(run(sold, given)) - drawer(sold))
 })
+
+test.each([
+  ['cash', { amount: 12_925, rounding: 1 }],
+  ['tab', { amount: 12_925 }],
+])('the second of two like dishes goes back by %s from a till that knew of no first', (methodId, booked) => {
+  const pair = run(
+    shop({
+      items: [item('tea', 12_310)],
+      customers: [{ id: 'citra', name: 'Citra' }],
+      paymentMethods: ['cash', 'tab'].map((id) => ({ id, name: id, type: id === 'tab' ? 'account' : 'cash' })),
+      stores: [{ id: 'main', name: 'Main', serviceChargeRate: 5 }],
+    }),
+    command('sale.complete', {
+      id: 's1',
+      customerId: 'citra',
+      payments: [{ methodId, amount: 25_851 }],
+      lines: [{ itemId: 'tea', quantity: 2 }],
+    }),
+  )
+  const one = { saleId: 's1', reason: 'Cold', lines: [{ lineId: 1, quantity: 1 }], seen: [] }
+  const refund = command('sale.refund', { ...one, payments: [{ methodId, amount: 12_926 }] })
+  const refunds = run(pair, refund, { ...refund, id: 'other' }).sales.slice(1)
+  expect(refunds.map(({ total }) => total)).toEqual([12_926, 12_925])
+  expect(refunds[1]?.payments).toMatchObject([booked])
+})

@@ -2,7 +2,9 @@ import { rowById, rowsWith } from '../core/row-index.ts'
 import { assertArray, assertId } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { PaymentCorrection, RefundRow, TipRow } from './receipt-rows.ts'
+import { isCredit } from './refund-payments.ts'
 import { refundedSoFar } from './refund-status.ts'
+import type { PaymentRow } from './rows.ts'
 
 /**
  * Whoever gives money back hands over what their till says. Another till may have added a tip meanwhile, or given back other
@@ -43,4 +45,18 @@ export function asSeen(state: State, saleId: string, seen: unknown): State {
     tips: tips.filter(isSeen),
     paymentCorrections: corrections.filter(isSeen),
   }
+}
+
+/**
+ * Of several like dishes the last one to go back closes on what was sold, which may be a rupiah off what its till said. The
+ * money stays as it was handed over: the difference stands as rounding, which this returns.
+ */
+export function closeOnSold(rows: readonly PaymentRow[], difference: number): number {
+  const [money] = rows.filter((row) => !isCredit(row)).sort((one, other) => other.amount - one.amount)
+  if (!money || !difference) return 0
+  money.amount += difference
+  const rounding = (money.rounding ?? 0) - difference
+  if (rounding) money.rounding = rounding
+  else delete money.rounding
+  return -difference
 }

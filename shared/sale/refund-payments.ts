@@ -96,11 +96,14 @@ function assertAccountShare(state: State, sale: EffectiveSale, rows: readonly Pa
   }
 }
 
-function namedPayments(state: State, sale: EffectiveSale, payments: unknown, due: number): PaymentRow[] {
+function namedPayments(state: State, sale: EffectiveSale, payments: unknown, due: number, said: number): PaymentRow[] {
   const path = 'data.payments'
   const inputs = assertArray(payments, path, { max: MAX_PAYMENTS })
   const rows = inputs.map((input, index) => namedRow(state, input, `${path}[${index}]`))
-  if (amountOf(rows) !== due) fail('REFUND_PAYMENT_MISMATCH', `refund payments must total exactly ${due}`)
+  if (amountOf(rows) !== said) fail('REFUND_PAYMENT_MISMATCH', `refund payments must total exactly ${said}`)
+  // Where no money was handed over, a debt or balance takes what the dishes really come to.
+  const [first] = rows
+  if (first && rows.every(isCredit)) first.amount += due - said
   assertAccountShare(state, sale, rows)
   return rows
 }
@@ -265,8 +268,10 @@ export function refundPayments(
   due: number,
   lines: readonly Returned[],
   valueTotal = 0,
+  /** What the till that names them took it for. */
+  said = due,
 ): PaymentRow[] {
-  if (payments !== undefined && payments !== null) return namedPayments(state, sale, payments, due)
+  if (payments !== undefined && payments !== null) return namedPayments(state, sale, payments, due, said)
   const rows = impliedRefundPayments(state, sale, due, lines, valueTotal)
   if (rows.some((row) => row.accountId)) refundAccountRows(state, sale, rows)
   if (rows.some((row) => paymentProvider(findById(state.paymentMethods, row.methodId) ?? {}) !== 'manual')) {
