@@ -548,6 +548,16 @@ export const shell = {
     id: 'Kasir lain sudah mengembalikan uang untuk barang yang sama. Jika tamu menerimanya dua kali, minta kembali.',
     fr: 'Une autre caisse a déjà remboursé la même chose. Si le client a reçu l’argent deux fois, redemandez-le.',
   },
+  'syncStatus.refundedHere': {
+    en: 'The guest has already got {amount} of this money back. Don’t give that back again.',
+    id: 'Tamu sudah menerima kembali {amount} dari uang ini. Jangan kembalikan lagi.',
+    fr: 'Le client a déjà récupéré {amount} sur cette somme. Ne les rendez pas une seconde fois.',
+  },
+  'syncStatus.saleRefused': {
+    en: 'The sale that this refunds was refused too. Settle both together.',
+    id: 'Penjualan yang direfund ini juga ditolak. Selesaikan keduanya bersamaan.',
+    fr: 'La vente remboursée ici a été refusée aussi. Réglez les deux ensemble.',
+  },
   'syncStatus.settledTwice': {
     en: '{name} has paid at another till meanwhile, and owes {amount} now. Give back what they paid twice.',
     id: '{name} sudah membayar di kasir lain, dan sekarang berutang {amount}. Kembalikan uang yang dibayar dua kali.',

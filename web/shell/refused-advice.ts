@@ -9,6 +9,7 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import { changesOf, linesOf, OFF_CODES, ORDERS, ticketsHolding } from '../../shared/tickets/table-work.ts'
 import type { Client } from '../app/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
+import { moneyTaken } from '../device/refused/refused-money.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { valueAdvice } from './refused-value.ts'
 
@@ -59,7 +60,24 @@ interface Advice {
   receipt?: string
 }
 
-export function createAdvice({ money }: Pick<Client, 'money'>) {
+export function createAdvice(client: Pick<Client, 'money' | 'envelope'>) {
+  const { money } = client
+
+  /** A sale that its own till had refunded before the shop refused both: nobody should give that money back again. */
+  function refundedHere({ command: { id, type, data } }: RejectedRow): string | null {
+    const refused = client.envelope?.rejected ?? []
+    const saleOf = (sale: RejectedRow['command']) => sale.type === 'sale.complete' && (sale.data.id ?? sale.id)
+    if (type === 'sale.refund') {
+      return refused.some(({ command }) => saleOf(command) === data.saleId) ? t('syncStatus.saleRefused') : null
+    }
+    if (type !== 'sale.complete') return null
+    const refunds = refused.filter(
+      ({ command }) => command.type === 'sale.refund' && command.data.saleId === (data.id ?? id),
+    )
+    const given = -sum(refunds, (row) => moneyTaken(row)?.amount)
+    return given > 0 ? t('syncStatus.refundedHere', { amount: money(given) }) : null
+  }
+
   /** Shares that have to go back before the table may lose its dishes, or its guests pay all of it. */
   function sharesFirst(state: State, { code, command: { data } }: RejectedRow): string | null {
     const ids = Array.isArray(data.ids) ? data.ids : [data.ticketId ?? data.id, data.targetId]
@@ -93,6 +111,8 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     const { code, command } = row
     const { type, data } = command
     const told = (text: string | null) => (text ? { text } : null)
+    const refunded = refundedHere(row)
+    if (refunded) return told(refunded)
     const paid = paidAnyway(state, command)
     if (paid) {
       const { sale, dishes, amount } = paid

@@ -21,7 +21,7 @@ import { holderIn } from './refused-value.ts'
 
 /** One thing that the server refused: what it was about, why, and the way on. */
 
-type RowClient = Pick<Client, 'state' | 'money' | 'errorText'>
+type RowClient = Pick<Client, 'state' | 'envelope' | 'money' | 'errorText'>
 
 const DRAWER_CODES: readonly string[] = ['SHIFT_CLOSED', 'UNKNOWN_SHIFT']
 

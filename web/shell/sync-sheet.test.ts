@@ -171,6 +171,15 @@ test('a refused sale says on which tables its dishes stand by now', () => {
   expect(rejectedRow(paid('gone')).text).toContain('give this money back')
 })
 
+test('nobody is told to give back the money of a refused sale that its till had already refunded', () => {
+  const sold = refusal('TICKET_REVISION_CONFLICT', { command: command('sale.complete', { id: 's1', ticketId: 't' }) })
+  const given = { command: command('sale.refund', { saleId: 's1' }), sale: { ...sale, total: -20_000, cash: -20_000 } }
+  const refund = refusal('UNKNOWN_SALE', { ...given, id: 'r2' })
+  const { rejectedRow } = sheetOver({ rejected: [sold, refund] })
+  expect(rejectedRow(sold).text).toContain('already got Rp 20000 of this money back')
+  expect(rejectedRow(refund).text).toContain('The sale that this refunds was refused too')
+})
+
 test('a dish taken off that guests paid all the same leads to its receipt; shares go back before their table is closed', () => {
   const [coffee, tea] = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const paid = command('sale.complete', {
