@@ -279,6 +279,34 @@ test('a relay till that comes back without the internet hears what the server go
   expect(tills.flatMap(({ screen }) => screen.envelope.rejected ?? [])).toEqual([])
 })
 
+test('a relay till that comes back sends no dish again, whoever of the others reaches it first', async () => {
+  const { room, owner, tills } = await threeTills()
+  const [bar, floor, garden] = tills
+  await owner('POST /api/commands', {
+    commands: [command('plugins.enable', { id: 'production' }, { deviceId: 'office' })],
+  })
+  await bar.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  for (const till of tills) await till.sync()
+  bar.app.network.off = true
+  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.work()
+  await quiet(...tills)
+  await change(floor, 't1', [dish('a'), dish('b')])
+  for (const till of [floor, garden]) await till.sync()
+  expect(await garden.does('production.send', { ticketId: 't1' })).toBe('done')
+  for (const till of [garden, floor]) await till.sync()
+
+  room.online = false
+  for (const till of tills) await till.sync()
+  floor.app.network.off = true
+  bar.app.network.off = false
+  await quiet(...tills)
+  floor.app.network.off = false
+  await quiet(...tills)
+  const sent = () =>
+    bar.screen.envelope.state.kitchenOrders.flatMap(({ lines }) => lines.map(({ quantity }) => quantity))
+  await expect.poll(sent, { timeout: 5_000 }).toEqual([2])
+})
+
 test.each([true, false])(
   'a payment that was asked for without an answer counts (the relay till got it: %s)',
   async (arrives) => {

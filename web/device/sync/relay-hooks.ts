@@ -1,4 +1,5 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import { SENDS } from '../../../shared/tickets/table-work.ts'
 import { isPassing } from '../../../shared/wire/passing.ts'
 import type { EngineRules } from '../engine-rules.ts'
 import type { Envelope, TakenEntry } from '../envelope.ts'
@@ -68,6 +69,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   /** The server was there since, and the hub was not. */
   let hasMissed = false
   let rounds = 0
+  /** Others tell their orders first: a slip that came before these would not count for them, and be sent again. */
+  let slips: 'early' | 'waiting' | 'due' = 'early'
   const isOutdated = () => hasMissed && !isOnline
   /** The hub's tables lack what was made here without it, or stand here in another order. */
   let behind = false
@@ -180,13 +183,24 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     return true
   }
 
+  function awaitOrders(): void {
+    if (slips === 'waiting') return
+    slips = 'waiting'
+    setTimeout(() => {
+      slips = 'due'
+      void flushRelay()
+    }, LOOK_MS)
+  }
+
   async function handOver(): Promise<void> {
     behind ||= Boolean(real()?.relay?.drafts?.length)
     try {
       for (;;) {
         const envelope = mode() === 'relay' ? real() : null
-        const command = envelope && nextOf(envelope, missedThere(envelope))
+        const missed = envelope ? missedThere(envelope) : []
+        const command = envelope && nextOf(envelope, missed)
         if (!command) break
+        if (slips !== 'due' && SENDS.includes(command.type) && missed.includes(command)) return awaitOrders()
         if (!(await hand(command))) return
         handed.add(command.id)
       }
@@ -313,6 +327,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       if (hasMissed) return
       togetherAt = deps.now()
       rounds = 0
+      slips = 'early'
     },
     /** What the relay's hub and client call. */
     hooks: {
