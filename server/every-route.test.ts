@@ -5,6 +5,7 @@ import type { State } from '../shared/state/model.ts'
 import { command, item, NOON, shop as shopState } from '../shared/testing/shop.ts'
 import { prepaidBalance } from '../shared/value/lots.ts'
 import { createSessions } from './subjects/accounts/sessions.ts'
+import { createIncidents } from './subjects/incidents.ts'
 import { subjectReports, subjectRoutes } from './subjects/index.ts'
 import { coffee, office } from './testing.ts'
 import { createWindow } from './window.ts'
@@ -80,7 +81,9 @@ async function twoShops() {
 }
 
 const routesOf = (shop: Parameters<typeof subjectRoutes>[0]) => [
-  ...subjectRoutes(shop, createWindow(shop), createSessions(shop)).flatMap((table) => Object.keys(table)),
+  ...subjectRoutes(shop, createWindow(shop), createSessions(shop), createIncidents(shop)).flatMap((table) =>
+    Object.keys(table),
+  ),
   ...subjectReports(shop).flatMap((table) => Object.keys(table).map((kind) => `GET /api/reports?kind=${kind}`)),
 ]
 

@@ -11,6 +11,7 @@ import { issue, noteUse, open } from './secrets.ts'
 import { openShop, type Shop, type ShopOptions } from './shop.ts'
 import { createSessions, isOwner, renewed, SESSION_COOKIE } from './subjects/accounts/sessions.ts'
 import { revokeTill } from './subjects/devices.ts'
+import { createIncidents } from './subjects/incidents.ts'
 import { subjectJobs, subjectReports, subjectRoutes } from './subjects/index.ts'
 import { reportRoutes } from './subjects/reports.ts'
 import { callerOf, visitorOf } from './visitor.ts'
@@ -52,8 +53,9 @@ function readBody({ body }: ServerCall): PlainObject {
 function serverOf(shop: Shop, store?: Store) {
   const window = createWindow(shop, store?.figures())
   const sessions = createSessions(shop)
+  const incidents = createIncidents(shop)
   const routeOf = createRouter([
-    ...subjectRoutes(shop, window, sessions),
+    ...subjectRoutes(shop, window, sessions, incidents),
     shop.outside?.routes(shop) ?? {},
     reportRoutes(shop, subjectReports(shop)),
   ])
@@ -138,7 +140,7 @@ function serverOf(shop: Shop, store?: Store) {
     worked = shop.now()
     for (const job of subjectJobs) {
       try {
-        job(shop)
+        job(shop, incidents)
       } catch (error) {
         shop.report(error)
       }

@@ -14,7 +14,7 @@ import { commandRoutes } from './commands.ts'
 import { deviceRoutes } from './devices.ts'
 import { displayRoutes } from './displays.ts'
 import { historyRoutes } from './history.ts'
-import { createIncidents } from './incidents.ts'
+import type { Incidents } from './incidents.ts'
 import { createMakers } from './makers.ts'
 import { mediaRoutes } from './media.ts'
 import { menuImportRoutes } from './menu-import.ts'
@@ -36,10 +36,14 @@ import { transferRoutes } from './transfers.ts'
  * What the server answers, subject by subject: a new one adds its line. Each is handed the shop, and of other subjects what
  * they alone remember.
  */
-export function subjectRoutes(shop: Shop, held: HeldWindow, sessions: Sessions): readonly Routes[] {
+export function subjectRoutes(
+  shop: Shop,
+  held: HeldWindow,
+  sessions: Sessions,
+  incidents: Incidents,
+): readonly Routes[] {
   const twoFactor = createTwoFactor(shop)
   const failed = createFailedSignIns(shop)
-  const incidents = createIncidents(shop)
   const makers = createMakers(shop)
   const refusals = createRefusals(shop)
   const signIn = createAccountSignIn(shop, twoFactor, failed)
@@ -73,7 +77,11 @@ export function subjectRoutes(shop: Shop, held: HeldWindow, sessions: Sessions):
 }
 
 /** What the server does by itself, about once a minute. */
-export const subjectJobs: ReadonlyArray<(shop: Shop) => void> = [cancelUnpaid, sendDocuments, sendDigests]
+export const subjectJobs: ReadonlyArray<(shop: Shop, incidents: Incidents) => void> = [
+  cancelUnpaid,
+  sendDocuments,
+  sendDigests,
+]
 
 /** What `/api/reports?kind=…` answers, in the same way. */
 export const subjectReports = (shop: Shop): readonly Reports[] => [

@@ -13,7 +13,7 @@ import { withPaymentNames } from '../../web/documents/payment-rows.ts'
 import type { Mail } from '../mail.ts'
 import type { Shop } from '../shop.ts'
 import { digestLog } from './digest-deliveries.ts'
-import { createIncidents } from './incidents.ts'
+import type { Incidents } from './incidents.ts'
 import { writtenDigest } from './reports.ts'
 
 /** Receipts, statements and daily summaries that the shop sends by e-mail. */
@@ -67,7 +67,7 @@ export function sendDocuments(shop: Shop): void {
 }
 
 /** Sends each shop its summary of the day before, at the hour that it chose. */
-export function sendDigests(shop: Shop): void {
+export function sendDigests(shop: Shop, incidents: Incidents): void {
   const log = digestLog(shop)
   for (const store of shop.state.stores) {
     const day = digestDue(shop.state, store, shop.now())
@@ -76,7 +76,7 @@ export function sendDigests(shop: Shop): void {
     const note = (status: 'sending' | 'sent' | 'failed') => log.put(store.id, { day, to: to.join(', '), status })
     // Written down first: nobody gets it at every start.
     note('sending')
-    writtenDigest(shop, createIncidents(shop), store.id, day)
+    writtenDigest(shop, incidents, store.id, day)
       .then((letter) => {
         for (const address of to) shop.mail({ to: address, ...letter })
         note('sent')
