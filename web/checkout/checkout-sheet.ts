@@ -4,17 +4,18 @@ import { findById } from '../../shared/core/validate.ts'
 import { completesOnTap, type PayTrigger } from '../../shared/sale/payment-rules.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
-import type { ActionTable, Client, LeaveQuestion, SheetListener } from '../app/client.ts'
+import type { ActionTable, Client, LeaveQuestion } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber } from '../device/sync/numbering.ts'
+import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
 import { attributes, type Content, html } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
-import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
 import { notice } from '../ui/states.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
 import { isPricedNow, keptClock, openAgain, openSession, priceAnew } from './open-session.ts'
 import { changeMethod, keepingExact, mostOf, payDue, proposedFor, rowDue, sayAmount } from './pay-amounts.ts'
+import { payFields } from './pay-fields.ts'
 import {
   activeRow,
   addRow,
@@ -92,9 +93,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       amount: '',
       name: 'checkout',
       follow: completion.follow,
-      input,
-      change,
-      focus,
+      ...fields,
       asksToLeave,
       // The amount is all that a cashier types: what is due and given back stands beside it.
       enter: [{ on: '[id^="pay-amount"]', run: payNow }],
@@ -368,7 +367,18 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   // ---------- what the page reports ----------
 
   const rowNamed = (id: string | undefined) => session?.rows.find((row) => String(row.id) === id)
-  const rowOf = (element: HTMLElement) => rowNamed(element.closest<HTMLElement>('[data-row]')?.dataset.row)
+
+  const fields = payFields({
+    session: () => session,
+    row: rowNamed,
+    type(open, row, amount) {
+      writingAmounts(open, () => sayAmount(open, row, amount), row)
+      updatePaymentTotals()
+    },
+    writeAmount: view.writeAmount,
+    chooseRow: setPayRow,
+    saveFastCheckout: preferences.saveFastCheckout,
+  })
 
   const sheet: OpenSheet = {
     session: () => session,
@@ -421,59 +431,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       deps.refundPart(dataset.id ?? '')
     },
   }
-
-  const input: readonly SheetListener[] = [
-    {
-      on: '#payment-rows [name="amount"]',
-      run(field) {
-        const [open, row] = [session, rowOf(field)]
-        if (!open || !row) return
-        writingAmounts(open, () => sayAmount(open, row, Number(field.value)), row)
-        updatePaymentTotals()
-      },
-    },
-    {
-      on: '#payment-rows [data-edc]',
-      run(field) {
-        const row = rowOf(field)
-        if (row) row.edcReference = field.value
-      },
-    },
-    {
-      on: '[name="externalRef"]',
-      run(field) {
-        if (session) session.externalRef = field.value
-      },
-    },
-  ]
-
-  const change: readonly SheetListener[] = [
-    {
-      on: '#payment-rows [name="amount"]',
-      // What was typed above what is left is asked of nobody.
-      run(field) {
-        const row = rowOf(field)
-        if (row && row.amount < Number(field.value)) view.writeAmount(row.id, row.amount)
-      },
-    },
-    { on: '[data-fast-pay]', run: (field) => preferences.saveFastCheckout(field.checked) },
-    {
-      on: '[name="printReceipt"]',
-      run(field) {
-        if (session) session.printReceipt = field.checked
-      },
-    },
-  ]
-
-  const focus: readonly SheetListener[] = [
-    {
-      on: '#payment-rows [name="amount"]',
-      run(field) {
-        const row = rowOf(field)
-        if (row) setPayRow(row.id)
-      },
-    },
-  ]
 
   return {
     checkout,
