@@ -15,7 +15,7 @@ import { approvalFor } from '../device/pin-crypto.ts'
 import { takesBasket } from '../device/sync/enqueue.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync/sync.ts'
 import { type TextKey, t } from '../i18n.ts'
-import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
+import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
 import type { CommandOptions, PageMemory } from './client.ts'
 import type { Identity } from './identity.ts'
 

@@ -2,7 +2,7 @@ import '../ui/styles/index.css'
 import { asksDisplay, DISPLAY_PAGE } from '../../shared/wire/short-cuts.ts'
 import { appRoot } from '../device/app-root.ts'
 import { readLockRows } from '../device/store/lock-rows.ts'
-import { ON_GLASS, onceSeen } from '../ui/once-seen.ts'
+import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
 import { showFirstLock } from './first-lock.ts'
 
 /** What opens at once; the program follows. */

@@ -1,6 +1,6 @@
 import { showInForm } from '../shell/form-check.ts'
-import { refill } from '../ui/become.ts'
 import { fill, type Markup } from '../ui/html.ts'
+import { refill } from '../ui/update-element.ts'
 
 interface PaintedFor {
   row: number

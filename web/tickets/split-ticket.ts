@@ -8,12 +8,12 @@ import { builtOn, ticketLineKey } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { refill } from '../ui/become.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup } from '../ui/kit.ts'
 import { stepRow } from '../ui/step-row.ts'
+import { refill } from '../ui/update-element.ts'
 import { lineTitle, lineWords, ticketById } from './ticket-words.ts'
 
 /** Moves part of an open ticket to a new one, for guests who leave or pay apart. */

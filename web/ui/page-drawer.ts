@@ -1,8 +1,8 @@
-import { become } from './become.ts'
 import { type Attributes, fill, html, Markup } from './html.ts'
 import { atFirst, LiveMarkup, watchRoom } from './live.ts'
-import { retell } from './retell.ts'
 import { FIELDS, keepFocus, retype, type Typed, typedIn } from './typed-fields.ts'
+import { become } from './update-element.ts'
+import { retell } from './update-words.ts'
 
 /** Brings a page from what it shows to what it is to show. */
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { html, type Markup, raw } from './html.ts'
-import { retell } from './retell.ts'
+import { retell } from './update-words.ts'
 
 /** The page's words after the change, or null where the piece must be drawn anew. */
 function retold(shown: readonly string[], before: Markup, after: Markup): string[] | null {
