@@ -7,8 +7,11 @@ import { allPass, codeChecks, ensureInstalled, tool } from './tools.mjs'
 
 const git = (...args) => String(spawnSync('git', args).stdout).split('\0')
 
-/** They name what was forgotten where something is listed: a page that nobody wired, a command without a name for people. */
-const LISTS = ['web/app/wiring.test.ts', 'web/shell/sync-sheet.test.ts']
+/**
+ * They name what was forgotten where something is listed: a page that nobody wired, a command without a name for people, what
+ * the server finds old rows by.
+ */
+const LISTS = ['web/app/wiring.test.ts', 'web/shell/sync-sheet.test.ts', 'server/file/looked-for.test.ts']
 
 /** The tests beside work that isn't committed yet. Whoever imports it is heard by `npm test`, which takes minutes. */
 function testsBeside() {

@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { LISTS, type Looked } from './looked-for.ts'
 import { valuesIn } from './row-finder.ts'
@@ -78,4 +79,25 @@ test('a function that finds something else in old rows has another number', () =
     }),
   )
   expect(Object.fromEntries(found), 'Raise its number in looked-for.ts, and write here what it finds').toEqual(FOUND)
+})
+
+/** Rules that look for rows: in which list, and by which member or function. */
+const LOOKS =
+  /\b(?:rows\w+|firstNaming|newestWith|valuesOf|placesWhere)\(\s*(?:\w+\??\.)*(\w+)(?: as [^,]+)?,\s*'?(\w+)/g
+
+test('whatever rules look for in lists of years is named, or each look would read all of them', () => {
+  const lists: Readonly<Record<string, Looked>> = LISTS
+  const rules = ['shared', 'server'].flatMap((folder) =>
+    readdirSync(folder, { recursive: true }).map((name) => `${folder}/${name}`),
+  )
+  const looks = rules
+    .filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts') && !name.includes('/testing'))
+    .flatMap((name) => [...readFileSync(name, 'utf8').matchAll(LOOKS)])
+    .map(([, list = '', by = '']) => ({ list, by, looked: lists[list] }))
+    .filter(({ looked }) => looked)
+  expect(looks.length).toBeGreaterThan(0)
+  const unnamed = looks.filter(
+    ({ by, looked }) => looked && ![looked.at, ...looked.members, ...Object.keys(looked.readings)].includes(by),
+  )
+  expect(unnamed.map(({ list, by }) => `${list} by ${by}`)).toEqual([])
 })
