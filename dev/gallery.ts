@@ -229,5 +229,5 @@ async function open(): Promise<void> {
 
 if (shown === 'kit') fill(document.body, kit())
 else await open()
-// Whoever looks by code knows that it stands.
+// Tests wait for this mark.
 document.documentElement.dataset.opened = shown

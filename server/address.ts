@@ -12,7 +12,7 @@ const urlOf = (text: string) => (URL.canParse(text) ? new URL(text) : null)
 /** The address that tills on other devices open; without one the shop stays on this computer. */
 export function publicAddress(text = ''): URL | null {
   if (!text) return null
-  // In a folder, too, what is opened from it stands beneath.
+  // With a slash at its end, links are found beneath it, also where the shop is in a folder of a site.
   const address = urlOf(text.replace(/\/*$/, '/'))
   // Browsers keep PINs, and open without a network, at such addresses only.
   if (address?.protocol !== 'https:' || address.search || address.hash) {

@@ -11,7 +11,7 @@ const TOO_MANY: { code: RefusalCode; message: string } = {
 const MOST_FAILURES = 10
 const WAIT_MS = 10 * 60_000
 const LONGEST_WAIT_MS = 86_400_000
-/** Strangers make up names without end. Whoever drives out one that waits took longer than the wait. */
+/** Strangers make up names without end, so the oldest are forgotten. To push out one that waits takes longer than its wait. */
 const MOST_NAMES = 10_000
 
 interface Failures {

@@ -16,7 +16,7 @@ const PATIENCE = {
   headersTimeout: 15 * SECOND,
   requestTimeout: 300 * SECOND,
   connectionsCheckingInterval: 5 * SECOND,
-  // Longer than a proxy keeps one for its next request: it would send a sale into one that just closed.
+  // Longer than a proxy keeps an idle connection: it could otherwise send a sale into one that this server just closed.
   keepAliveTimeout: 180 * SECOND,
 }
 

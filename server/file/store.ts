@@ -52,7 +52,7 @@ export interface Store extends Journal {
   follow(memory: () => Memory): void
   /** The same state, without the rows in memory that are months old. */
   putAway(state: State, now: number, fewest?: number): State
-  /** Those kept last. */
+  /** The figures that were kept last. */
   figures(): Figures | undefined
   keepFigures(figures: Figures): void
   /** Reads some at a time what the first questions would have to wait for. */

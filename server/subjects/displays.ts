@@ -3,7 +3,10 @@ import { type Call, type Routes, refuse, textOf } from '../call.ts'
 import { issue, typedCode } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 
-/** One in ten thousand finds it, who keeps this server busy with guesses until it ends: they stop nobody else's. */
+/**
+ * Whoever keeps this server busy with guesses for as long as a code lasts finds it once in ten thousand times. So nobody is
+ * shut out for guessing, which would stop the shop's own displays too.
+ */
 const CODE_LENGTH = 7
 const CODE_MS = 10 * 60_000
 /** A till publishes every 15 seconds; a display asks again as soon as it was answered. */

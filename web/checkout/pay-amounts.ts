@@ -93,7 +93,7 @@ const uncountedBeside = (session: PaySession, row: PayRow): PayRow[] =>
     return isFree && other.amount === rowDue(session, other)
   })
 
-/** What a tap on the exact amount takes. Coins that come after it, and are rounded, take nothing off it. */
+/** What a tap on the exact amount takes. Cash that pays the rest comes after it: its rounding changes nothing. */
 export function proposedFor(session: PaySession, row: PayRow): number {
   const after = isCash(session, row) ? [] : uncountedBeside(session, row)
   const rows = session.rows.map((other) => (after.includes(other) ? { ...other, amount: 0 } : other))
@@ -104,7 +104,7 @@ export function proposedFor(session: PaySession, row: PayRow): number {
 export function sayAmount(session: PaySession, row: PayRow, amount: number, counted = true): void {
   const uncounted = uncountedBeside(session, row)
   Object.assign(row, { amount, counted, picked: true })
-  // Its coins come after what was said, and take nothing off it.
+  // Cash that nobody has counted yet pays what is left after this amount.
   for (const other of uncounted) other.amount = 0
   row.amount = within(session, row, Math.min(amount, leftFor(session, row)))
   for (const other of uncounted) other.amount = rowDue(session, other)

@@ -22,7 +22,7 @@ const PAID = [
 
 const amountOf = (form: HTMLFormElement, name: string) => Number(formText(form, name) || 0)
 
-/** What a shop asks for has coins: it takes a little more than its terms say, and never more than the order costs. */
+/** A deposit is rounded up to an amount that can be paid in coins, and never above what the order costs. */
 export function inCoins(state: Pick<State, 'stores'>, storeId: string, deposit: number, total: number): number {
   const rounded = roundCash(deposit, storeCashRounding(state, storeId)?.step, 'up')
   return rounded > total ? deposit : rounded

@@ -39,7 +39,8 @@ export function createAccountSignIn(shop: Shop, rules: TwoFactorRules, failed: F
     const isKnown = found && open(shop, token, ['session'])?.principal?.staffId === found.id
     const who = isKnown ? `known ${found.id}` : caller
     const forgive = count(`${found?.id ?? name.toLowerCase()} ${who}`)
-    // Strangers wait for each other, and are all together one caller among those who belong to the shop.
+    // A password is slow to prove. Strangers do it one at a time, and
+    // all of them count as one caller beside the shop's own people.
     const proves = (as: string) => provesPassword(shop, as, found?.id, body.password)
     if (await (isKnown ? proves(who) : takeTurn(who, () => proves('strangers')))) {
       forgive()

@@ -73,7 +73,7 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
     const asked = assertId(body.deviceId, 'deviceId', { command: true })
     // A till that signed out comes back as a new one: nobody can tell it from a stranger that names its id.
     const id = shop.devices.has(asked) ? randomUUID() : asked
-    // It sets up one till, also while the PIN takes its time.
+    // Gone before the PIN is hashed, which is slow: one ticket sets up one till.
     tickets.delete(textOf(body.ticket))
     if (PIN.test(pin)) shop.write('staff', { id: member.id, ...(await pinRecord(pin)) })
     return { apiUrl: home, ...enrolDevice(shop, { id, name: textOf(body.name), storeId }), pinSet: PIN.test(pin) }

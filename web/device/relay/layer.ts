@@ -182,8 +182,8 @@ export function withoutJudged(relay: RelayLayer, gone: ReadonlySet<string>, devi
 }
 
 /**
- * The server refused these to other tills: they go here too. Slips stay that a station has on paper, if their order may
- * come.
+ * The server refused these commands of other tills: they no longer count here either. Slips that a station has on paper stay,
+ * if their order may still come.
  */
 export function withoutRefused(envelope: Envelope, refused: ReadonlySet<string>): Envelope {
   const { peers = [] } = envelope.relay ?? {}
