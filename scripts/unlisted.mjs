@@ -1,10 +1,26 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
+import { posix } from 'node:path'
 
 const OFFERED =
   /^(\/\*\*(?:(?!\*\/)[\s\S])*\*\/\n)?export (?:async )?(?:const|function\*?|class|interface|type) ([\w$]+)/gm
 
-/** Names what a file offers and nothing else mentions: it was forgotten where its kind is listed, or is dead. */
+/** Texts that name a file: what imports it, loads it later, or opens it as a page. */
+const NAMED = /['"]([^'"\n]+\.ts)['"?]/g
+const PROGRAM = /^(?:shared|web|server|dev)\/.*(?<!\.test)\.ts$/
+
+/** Files that no other one names. */
+function unnamedFiles(texts) {
+  const named = new Set()
+  for (const [file, text] of texts) {
+    for (const [, name] of text.matchAll(NAMED)) {
+      named.add(posix.join(posix.dirname(file), name)).add(posix.normalize(name.replace(/^\//, '')))
+    }
+  }
+  return texts.flatMap(([file]) => (PROGRAM.test(file) && !named.has(file) ? `${file}: no file imports it.` : []))
+}
+
+/** Names files, and what they offer, that nothing else mentions: they were forgotten where their kind is listed, or are dead. */
 export function allListed() {
   const { stdout } = spawnSync('git', ['ls-files', '-z', '-co', '--exclude-standard', '*.ts', '*.mjs', '*.html'])
   const files = String(stdout).split('\0').filter(existsSync)
@@ -18,6 +34,7 @@ export function allListed() {
       .filter(([, comment = '', name]) => mentions.get(name) === 1 && !comment.includes('@public'))
       .map(([, , name]) => `${file}: nobody uses ${name}. Name it where its kind is listed, or delete it.`),
   )
-  if (unlisted.length) console.log(unlisted.join('\n'))
-  return unlisted.length === 0
+  const forgotten = [...unnamedFiles(texts), ...unlisted]
+  if (forgotten.length) console.log(forgotten.join('\n'))
+  return forgotten.length === 0
 }
