@@ -7,6 +7,8 @@ import { type Browser, type BrowserContext, type BrowserContextOptions, chromium
 /** The browser that plays what people do: any that is built on Chromium. */
 
 const COMMANDS = [
+  // Draws the same pages without all that belongs to a window: a fifth less work.
+  'chromium-headless-shell',
   ...['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'],
   ...['microsoft-edge', 'microsoft-edge-stable', 'brave-browser', 'chrome.exe', 'msedge.exe'],
 ]
@@ -32,8 +34,10 @@ export function ensureChromium(): void {
   if (systemBrowser() || existsSync(chromium.executablePath())) return
   console.log('Installing Chromium…')
   if (process.getuid?.() === 0 && run('apt-get', 'update', '-qq').status === 0) {
-    run('apt-get', 'install', '-y', '-qq', 'chromium')
-    if (systemBrowser()) return
+    for (const name of ['chromium-headless-shell', 'chromium']) {
+      run('apt-get', 'install', '-y', '-qq', name)
+      if (systemBrowser()) return
+    }
   }
   const playwright = dirname(createRequire(import.meta.url).resolve('playwright-core/package.json'))
   if (run(process.execPath, join(playwright, 'cli.js'), 'install', 'chromium').status === 0) return
