@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { shiftExpected } from '../cash/expected.ts'
 import type { State } from '../state/model.ts'
-import { command, item, openShift, run, shop } from '../testing/shop.ts'
+import { command, item, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { seenOf } from './as-seen.ts'
 
 const cash = (amount: number) => [{ methodId: 'cash', amount }]
@@ -36,8 +36,8 @@ test.each([
 test.each([
   ['cash', { amount: 12_925, rounding: 1 }],
   ['tab', { amount: 12_925 }],
-])('the second of two like dishes goes back by %s from a till that knew of no first', (methodId, booked) => {
-  const pair = run(
+])('like dishes go back by %s from a till that knew of no other, one after the other', (methodId, booked) => {
+  const sale = run(
     shop({
       items: [item('tea', 12_310)],
       customers: [{ id: 'citra', name: 'Citra' }],
@@ -47,13 +47,22 @@ test.each([
     command('sale.complete', {
       id: 's1',
       customerId: 'citra',
-      payments: [{ methodId, amount: 25_851 }],
-      lines: [{ itemId: 'tea', quantity: 2 }],
+      payments: [{ methodId, amount: 38_777 }],
+      lines: [{ itemId: 'tea', quantity: 3 }],
     }),
   )
-  const one = { saleId: 's1', reason: 'Cold', lines: [{ lineId: 1, quantity: 1 }], seen: [] }
-  const refund = command('sale.refund', { ...one, payments: [{ methodId, amount: 12_926 }] })
-  const refunds = run(pair, refund, { ...refund, id: 'other' }).sales.slice(1)
-  expect(refunds.map(({ total }) => total)).toEqual([12_926, 12_925])
+  const refund = (id: string, amount: number, seen: string[] = []) =>
+    command('sale.refund', {
+      id,
+      saleId: 's1',
+      reason: 'Cold',
+      lines: [{ lineId: 1, quantity: 1 }],
+      payments: [{ methodId, amount }],
+      seen,
+    })
+  const two = run(sale, refund('elsewhere', 12_926), refund('here', 12_926))
+  const refunds = run(two, refund('next', 12_925, ['here'])).sales.slice(1)
+  expect(refunds.map(({ total }) => total)).toEqual([12_926, 12_925, 12_926])
   expect(refunds[1]?.payments).toMatchObject([booked])
+  expect(refusal(() => run(two, refund('more', 13_000, ['here'])))).toContain('must total exactly 12926')
 })

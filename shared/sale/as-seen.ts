@@ -1,8 +1,9 @@
+import { sum } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import { assertArray, assertId } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import type { PaymentCorrection, RefundRow, TipRow } from './receipt-rows.ts'
-import { isCredit } from './refund-payments.ts'
+import type { EffectiveSale, PaymentCorrection, RefundLine, RefundRow, TipRow } from './receipt-rows.ts'
+import { closingRow } from './refund-payments.ts'
 import { refundedSoFar } from './refund-status.ts'
 import type { PaymentRow } from './rows.ts'
 
@@ -48,11 +49,21 @@ export function asSeen(state: State, saleId: string, seen: unknown): State {
 }
 
 /**
- * Of several like dishes the last one to go back closes on what was sold, which may be a rupiah off what its till said. The
- * money stays as it was handed over: the difference stands as rounding, which this returns.
+ * Of several like dishes each goes back for what was sold less what went back before, so a till that knew of other
+ * refunds, or of fewer, may be a rupiah off in each figure of a line that goes back in parts.
  */
-export function closeOnSold(rows: readonly PaymentRow[], difference: number): number {
-  const [money] = rows.filter((row) => !isCredit(row)).sort((one, other) => other.amount - one.amount)
+export function slackOf(sale: EffectiveSale, lines: readonly RefundLine[]): number {
+  const inParts = lines.filter(
+    (line) => !sale.lines.some(({ id, quantity }) => id === line.lineId && quantity === line.quantity),
+  )
+  // Beside its taxes a line has its revenue, its service charge and its order fee.
+  return sum(inParts, ({ taxDetails }) => taxDetails.length + 3)
+}
+
+/** The money stays as it was handed over: the difference to what is due stands as rounding, which this returns. */
+export function closeOnSold(rows: readonly PaymentRow[], due: number): number {
+  const difference = due - sum(rows, ({ amount }) => amount)
+  const money = closingRow(rows)
   if (!money || !difference) return 0
   money.amount += difference
   const rounding = (money.rounding ?? 0) - difference

@@ -96,14 +96,23 @@ function assertAccountShare(state: State, sale: EffectiveSale, rows: readonly Pa
   }
 }
 
-function namedPayments(state: State, sale: EffectiveSale, payments: unknown, due: number, said: number): PaymentRow[] {
+/** Which payment takes up a difference: money first, and the largest of it. */
+export function closingRow(rows: readonly PaymentRow[]): PaymentRow | undefined {
+  const money = rows.filter((row) => !isCredit(row))
+  return [...(money.length ? money : rows)].sort((one, other) => other.amount - one.amount)[0]
+}
+
+function namedPayments(state: State, sale: EffectiveSale, payments: unknown, due: number, slack: number): PaymentRow[] {
   const path = 'data.payments'
   const inputs = assertArray(payments, path, { max: MAX_PAYMENTS })
   const rows = inputs.map((input, index) => namedRow(state, input, `${path}[${index}]`))
-  if (amountOf(rows) !== said) fail('REFUND_PAYMENT_MISMATCH', `refund payments must total exactly ${said}`)
+  const off = due - amountOf(rows)
+  const closing = closingRow(rows)
+  if (off && (Math.abs(off) > slack || !closing || closing.amount + off < 0)) {
+    fail('REFUND_PAYMENT_MISMATCH', `refund payments must total exactly ${due}`)
+  }
   // Where no money was handed over, a debt or balance takes what the dishes really come to.
-  const [first] = rows
-  if (first && rows.every(isCredit)) first.amount += due - said
+  if (closing && isCredit(closing)) closing.amount += off
   assertAccountShare(state, sale, rows)
   return rows
 }
@@ -268,10 +277,10 @@ export function refundPayments(
   due: number,
   lines: readonly Returned[],
   valueTotal = 0,
-  /** What the till that names them took it for. */
-  said = due,
+  /** By how much the payments that a till names may be off. */
+  slack = 0,
 ): PaymentRow[] {
-  if (payments !== undefined && payments !== null) return namedPayments(state, sale, payments, due, said)
+  if (payments !== undefined && payments !== null) return namedPayments(state, sale, payments, due, slack)
   const rows = impliedRefundPayments(state, sale, due, lines, valueTotal)
   if (rows.some((row) => row.accountId)) refundAccountRows(state, sale, rows)
   if (rows.some((row) => paymentProvider(findById(state.paymentMethods, row.methodId) ?? {}) !== 'manual')) {

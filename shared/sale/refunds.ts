@@ -21,7 +21,7 @@ import type { State } from '../state/model.ts'
 import { parseReason } from '../state/reasons.ts'
 import { returnDeposits } from '../value/deposits.ts'
 import { returnPrepaid } from '../value/prepaid-payments.ts'
-import { asSeen, closeOnSold } from './as-seen.ts'
+import { asSeen, closeOnSold, slackOf } from './as-seen.ts'
 import { assertSaleIdFree } from './complete.ts'
 import type { EffectiveSale, RefundLine, RefundRow, RefundValueLine } from './receipt-rows.ts'
 import { effectiveSale, summarizeTaxes } from './records.ts'
@@ -277,33 +277,27 @@ function refundRequest(state: State, data: PlainObject, commandId: string) {
   return { id, voided, reason, reasonId, note, entries }
 }
 
-/** What a till said of these dishes, from what it had seen of the sale. Balances are judged by what is left of them now. */
-function saidTotal(then: State, sale: EffectiveSale, goods: RefundedLines, { data, at }: Command): number {
-  if (data.payments == null || goods.valueLines.length) return goods.total
-  return refundedLines(then, sale, refundedSoFar(then, sale.id), data.lines as unknown[], at).total
-}
-
 /** The money that goes back, and with it the fees, the tips and the rounding that its payments had brought. */
 function returnMoney(
   state: State,
   command: Command,
   sale: EffectiveSale,
-  goods: RefundedLines,
+  { lines, total, valueTotal }: RefundedLines,
   { id, voided, full }: { id: string; voided: boolean; full: boolean },
 ): Pick<RefundRow, 'payments' | 'surcharge' | 'rounding'> & TipFields {
-  const { lines, total, valueTotal } = goods
-  const then = asSeen(state, sale.id, command.data.seen)
-  const saleThen = refundableSale(then, sale.id)
-  const said = then === state ? total : saidTotal(then, saleThen, goods, command)
-  const [due, saidDue] = [total + valueTotal, said + valueTotal]
-  const payments = refundPayments(state, sale, command.data.payments, due, lines, valueTotal, saidDue)
+  const { payments: named, seen } = command.data
+  const due = total + valueTotal
+  const slack = seen === undefined ? 0 : slackOf(sale, lines)
+  const payments = refundPayments(state, sale, named, due, lines, valueTotal, slack)
   returnValueMoney(sale, payments, valueTotal)
   returnDeposits(state, sale, payments)
   returnPrepaid(state, sale, payments, id, command.at, lines)
   const refund = { original: sale, lines, total, payments }
   runHooks('refund.validate', state, refund, { storeId: sale.storeId, command, voided })
+  const then = asSeen(state, sale.id, seen)
+  const saleThen = refundableSale(then, sale.id)
   const { rounding = 0, ...extras } = addExtras(then, saleThen, payments, command.data, { voided, full })
-  const closed = rounding + closeOnSold(payments, total - said)
+  const closed = rounding + closeOnSold(payments, due)
   return { payments, ...(closed && { rounding: closed }), ...extras }
 }
 
