@@ -24,11 +24,13 @@ test('an address finds its route, a named one before one with a parameter', () =
 
 test('what a subject keeps for itself outlives a restart', () => {
   const { shop, restart } = opened()
-  const attempts = () => keptList<{ state: string }>(shop(), 'attempts')
+  const attemptsOf = keptList<{ state: string }>('attempts')
+  const attempts = () => attemptsOf(shop())
   attempts().put('a', { state: 'open' })
   attempts().put('b', { state: 'open' })
   attempts().put('a', { state: 'paid' })
   attempts().put('b', null)
   restart()
   expect([attempts().get('a'), attempts().all()]).toEqual([{ state: 'paid' }, [{ state: 'paid' }]])
+  expect(() => keptList('attempts')).toThrow('Two lists')
 })

@@ -53,9 +53,11 @@ export function noteUse(shop: Shop, text: string, secret: Secret): void {
   shop.keep({ kind: 'secret', name, secret: { ...secret, at: shop.now() } })
 }
 
+const serverKeys = keptList<{ secret: string }>('keys')
+
 /** A key that never leaves this server. Asked for at the start, it is in every copy of the journal. */
 export function keyOf(shop: Shop, name: 'pins' | 'grants'): string {
-  const keys = keptList<{ secret: string }>(shop, 'keys')
+  const keys = serverKeys(shop)
   if (!keys.get(name)) keys.put(name, { secret: randomBytes(32).toString('hex') })
   return keys.get(name)?.secret ?? ''
 }

@@ -19,8 +19,10 @@ export type Deed = (typeof DEEDS)[number]
 
 const REF_LENGTH = 8
 
+const transactionsOf = keptList<Played>('provider-transactions')
+
 export function createProvider(shop: Shop) {
-  const transactions = keptList<Played>(shop, 'provider-transactions')
+  const transactions = transactionsOf(shop)
 
   /** A code that nobody paid in time is over the moment somebody asks. */
   function find(id: string): Played | undefined {

@@ -68,10 +68,13 @@ const NOBODY: Provider = {
   codeOf: notConnected,
 }
 
+const attemptsOf = keptList<KeptAttempt>('payment-attempts')
+const exceptionsOf = keptList<KeptException>('payment-exceptions')
+
 export function createAttempts(shop: Shop) {
   const provider = shop.outside?.provider(shop) ?? NOBODY
-  const attempts = keptList<KeptAttempt>(shop, 'payment-attempts')
-  const exceptions = keptList<KeptException>(shop, 'payment-exceptions')
+  const attempts = attemptsOf(shop)
+  const exceptions = exceptionsOf(shop)
 
   /** Read off the receipts themselves: a server that stops in between can't book the same money twice. */
   function allocatedTo({ id, saleId = '', ticketId }: Pick<KeptAttempt, 'id' | 'saleId' | 'ticketId'>) {

@@ -9,7 +9,7 @@ export interface DigestDelivery {
 }
 
 /** One row a shop: each day's is sent once, also by a server that was started anew. */
-export const digestLog = (shop: Shop) => keptList<DigestDelivery>(shop, 'digest-deliveries')
+export const digestLog = keptList<DigestDelivery>('digest-deliveries')
 
 export const digestDeliveries = (shop: Shop, storeId: string): DigestDelivery[] => {
   const last = digestLog(shop).get(storeId)

@@ -50,9 +50,12 @@ const STARTS: ReadonlyArray<readonly [type: string, start: RegExp]> = [
   [PDF, /^%PDF-/],
 ]
 
+const jobsOf = keptList<Job>('menu-imports')
+const filesOf = keptList<StoredFile>('menu-pages')
+
 export function menuImportRoutes(shop: Shop): Routes {
-  const jobs = keptList<Job>(shop, 'menu-imports')
-  const files = keptList<StoredFile>(shop, 'menu-pages')
+  const jobs = jobsOf(shop)
+  const files = filesOf(shop)
   const showFile = (id: string, { type, data }: StoredFile) =>
     void shop.photos.set(id, { type, bytes: Buffer.from(data, 'base64') })
   for (const [id, file] of shop.lists.get('menu-pages') ?? []) showFile(id, file as StoredFile)

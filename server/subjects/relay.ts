@@ -34,7 +34,9 @@ function readKey(text: string): KeyObject | null {
   }
 }
 
-const publicKeys = (shop: Shop) => keptList<{ publicKey: string }>(shop, 'relay-devices')
+const publicKeys = keptList<{ publicKey: string }>('relay-devices')
+const roomKeys = keptList<RoomKey>('relay-keys')
+const roomHubs = keptList<{ deviceId: string; since?: string }>('relay-hubs')
 
 /** A command that another till brings along: its author must have signed it, and may have been let go since. */
 export function carriedBy(
@@ -58,8 +60,8 @@ export function carriedBy(
 }
 
 export function relayRoutes(shop: Shop, refusals: Pick<Refusals, 'has'>): Routes {
-  const keys = keptList<RoomKey>(shop, 'relay-keys')
-  const hubs = keptList<{ deviceId: string; since?: string }>(shop, 'relay-hubs')
+  const keys = roomKeys(shop)
+  const hubs = roomHubs(shop)
   const isActive = (id: string) => shop.devices.get(id)?.active === true
 
   function register({ principal, body }: Call) {

@@ -19,8 +19,10 @@ const SELDOM_MS = 60_000
 /** From the fourth on, each time that there are twice as many: anybody mistypes a password. */
 const isWorthKeeping = (count: number) => count >= 4 && (count & (count - 1)) === 0
 
+const failuresOf = keptList<FailedSignIns>('failed-sign-ins')
+
 export function createFailedSignIns(shop: Shop) {
-  const kept = keptList<FailedSignIns>(shop, 'failed-sign-ins')
+  const kept = failuresOf(shop)
   let keptAt = 0
   const rows = new Map(kept.all().map((row) => [`${row.staffId} ${row.ip}`, row]))
 

@@ -49,8 +49,10 @@ interface VerifyScope {
   timeZone: string
 }
 
+const blocksOf = keptList<Block>(LIST)
+
 export function taxChain(shop: Shop) {
-  const list = keptList<Block>(shop, LIST)
+  const list = blocksOf(shop)
   const sealed = () =>
     list
       .all()

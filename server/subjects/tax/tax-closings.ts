@@ -26,7 +26,7 @@ export interface Closing extends Required<Closure> {
   recap: Omit<FiscalRecap, 'saleIds'>
 }
 
-const closingsOf = (shop: Shop) => keptList<Closing>(shop, 'tax-closings')
+const closingsOf = keptList<Closing>('tax-closings')
 
 /** Those of one store, the newest first. */
 export function closingsIn(shop: Shop, storeId: string): Closing[] {

@@ -45,9 +45,12 @@ const MOST_CALLS = 1_000
 
 const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
 
+const accessesOf = keptList<Access>('tax-accesses')
+const callsOf = keptList<LoggedCall>('tax-calls')
+
 export function taxOffice(shop: Shop, figures: Readonly<Record<string, Figure>>): Routes {
-  const accesses = keptList<Access>(shop, 'tax-accesses')
-  const calls = keptList<LoggedCall>(shop, 'tax-calls')
+  const accesses = accessesOf(shop)
+  const calls = callsOf(shop)
   const guarded = createGuard(shop.now)
   const newestFirst = () => calls.all().sort((one, other) => other.place - one.place)
   const now = () => new Date(shop.now()).toISOString()
