@@ -102,6 +102,11 @@ export function cashTendered(value: unknown, { type }: { type: string }, collect
   return tendered
 }
 
+/** What a payment may say and its row lacks; `settleTip` and `settleProof` write theirs themselves. */
+type Forgotten<Row> = Exclude<keyof PaymentInput, keyof Row | 'tip' | 'proof'>
+/** Refuses a row that forgot a member: a till would send it, and the shop lose it without a word. */
+type Complete<Row> = [Forgotten<Row>] extends [never] ? PaymentRow : { forgotten: Forgotten<Row> }
+
 function paymentRow(
   state: State,
   payment: PaymentInput,
@@ -115,7 +120,7 @@ function paymentRow(
   const note = reference === undefined ? '' : assertString(reference, `${path}.reference`, { max: 120 })
   const confirmed = verified !== undefined && assertBoolean(verified, `${path}.verified`)
   const bounds = { min: -MAX_MONEY, max: MAX_MONEY }
-  return {
+  const row = {
     methodId: method.id,
     name: method.name,
     type: method.type,
@@ -133,6 +138,7 @@ function paymentRow(
     ...(balanceSeen !== undefined && { balanceSeen: assertInteger(balanceSeen, `${path}.balanceSeen`, bounds) }),
     ...(routes !== undefined && method.type === 'account' && { routes: frozenRoutes(state, routes, `${path}.routes`) }),
   }
+  return row satisfies Complete<typeof row>
 }
 
 /**
