@@ -110,7 +110,7 @@ const icons = html`<div style="display:grid;grid-template-columns:repeat(auto-fi
 export const kit = (): Markup =>
   html`<main class="main" style="max-width:70rem;margin:0 auto">
     <h1>Pieces</h1>
-    ${pageHeading('', '', html`${ghost('Export', 'a', { icon: 'download' })}${ghost('Import', 'a', { icon: 'upload' })}${primary('New item', 'new')}`)}
+    ${pageHeading('', '', [ghost('Export', 'a', { icon: 'download' }), ghost('Import', 'a', { icon: 'upload' }), primary('New item', 'new')])}
     ${section('Buttons and choices', buttons)}
     ${section('Fields', fields)}
     ${fieldGroup('A group', html`${switchRow({ label: 'Print after the sale', checked: true })}${switchRow({ label: 'Sound', help: 'At every scan.', disabled: true })}`, { help: 'On its own card.' })}

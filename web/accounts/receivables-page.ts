@@ -7,7 +7,7 @@ import { formatDate, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
 import { figures } from '../ui/column-table.ts'
 import { owed } from '../ui/deal.ts'
-import { type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
+import { classes, dotted, html, type Markup } from '../ui/html.ts'
 import { chips, ghost, textButton } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { empty, notice, showMore, skeleton } from '../ui/states.ts'
@@ -160,7 +160,10 @@ export function createReceivables(client: ReceivablesClient, { document, served,
 
   function renderReceivables(): Markup {
     loadIfDue()
-    const actions: Content = html`${ghost(t('accounts.refresh'), 'receivables-reload', { icon: 'sync' })}${ghost(t('accounts.csv'), 'receivables-csv', { icon: 'download', disabled: !report })}`
+    const actions = [
+      ghost(t('accounts.refresh'), 'receivables-reload', { icon: 'sync' }),
+      ghost(t('accounts.csv'), 'receivables-csv', { icon: 'download', disabled: !report }),
+    ]
     const failed =
       error &&
       notice(error, 'error', { actions: textButton(t('accounts.retry'), 'receivables-reload', { small: true }) })

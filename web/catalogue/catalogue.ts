@@ -2,9 +2,9 @@ import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import type { LabelTicks } from '../stock/label-selection.ts'
-import { type Content, classes, type Markup } from '../ui/html.ts'
+import { classes, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { ghost, listRow, type Option, primary, tabs } from '../ui/kit.ts'
+import { type Buttons, ghost, listRow, type Option, primary, tabs } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { pageSearch } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
@@ -95,7 +95,7 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
 
   function renderCatalog(): Markup {
     const tab = tabNow()
-    const buttons: Content = [
+    const buttons: Buttons = [
       primary(words(tab).label, 'new-entity', tab, { icon: 'plus' }),
       tab === 'items' && [
         ghost(t('catalog.import'), 'import-items', { icon: 'upload' }),

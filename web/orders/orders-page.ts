@@ -180,9 +180,10 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
       value: filter,
       options: filter === 'day' ? [...options, day] : options,
     })
-    const tools = html`${isOffice && deps.exportOrders && ghost(t('orders.export'), 'order-export', { icon: 'download' })}${
-      client.canView('pos') && primary(t('orders.create'), 'order-begin', '', { icon: 'plus' })
-    }`
+    const tools = [
+      isOffice && deps.exportOrders && ghost(t('orders.export'), 'order-export', { icon: 'download' }),
+      client.canView('pos') && primary(t('orders.create'), 'order-begin', '', { icon: 'plus' }),
+    ]
     // Who is looked for is found whatever the day.
     const asked = client.page.search.trim()
     const shown = asked ? rows.filter(matcher(asked)) : rows.filter((row) => shows(row, filter))

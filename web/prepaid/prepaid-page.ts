@@ -140,7 +140,10 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
         value: shop(),
         options: [{ id: '', label: t('accounts.allStores') }, ...stores().map(({ id, name }) => ({ id, label: name }))],
       })
-    const files = html`${ghost(t('prepaid.page.csvLots'), 'prepaid-csv', { id: 'lots', icon: 'download' })}${ghost(t('prepaid.page.csvMoves'), 'prepaid-csv', { id: 'moves', icon: 'download' })}`
+    const files = [
+      ghost(t('prepaid.page.csvLots'), 'prepaid-csv', { id: 'lots', icon: 'download' }),
+      ghost(t('prepaid.page.csvMoves'), 'prepaid-csv', { id: 'moves', icon: 'download' }),
+    ]
     const ending = report.upcoming.length
       ? listGroup(report.upcoming.map((lot) => upcomingRow(lot, lots)))
       : none(t('prepaid.page.noExpiry'))

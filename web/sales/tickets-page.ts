@@ -147,14 +147,16 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
   function renderTickets(): Markup {
     const viewer = { role: client.roleId(), actorId: client.actor() }
     const tickets = groupTickets(ticketsAtHand(client.state, viewer, client.page.activeStore))
-    const tools = html`${
+    const tools = [
       client.role() === 'owner' &&
-      ghost(t('tickets.configure'), 'edit-entity', {
-        id: client.page.activeStore,
-        icon: 'settings',
-        attrs: { 'data-entity': 'stores' },
-      })
-    }${client.can('ticket.merge') && ghost(t('tickets.merge'), 'merge-tickets', { disabled: tickets.length < 2 })}${primary(t('tickets.newSale'), 'navigate', 'pos', { icon: 'plus' })}`
+        ghost(t('tickets.configure'), 'edit-entity', {
+          id: client.page.activeStore,
+          icon: 'settings',
+          attrs: { 'data-entity': 'stores' },
+        }),
+      client.can('ticket.merge') && ghost(t('tickets.merge'), 'merge-tickets', { disabled: tickets.length < 2 }),
+      primary(t('tickets.newSale'), 'navigate', 'pos', { icon: 'plus' }),
+    ]
     const list = tickets.length
       ? cards(tickets)
       : html`<section class="panel">${empty(t('tickets.empty'), t('tickets.emptyHint'), { icon: 'tickets' })}</section>`

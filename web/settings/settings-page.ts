@@ -1,5 +1,6 @@
 import type { Content } from '../ui/html.ts'
 import type { IconName } from '../ui/icons.ts'
+import type { Buttons } from '../ui/kit.ts'
 
 /** The pages of the settings, in the groups of their list. */
 export const SETTINGS_GROUPS = [
@@ -25,7 +26,7 @@ export interface SettingsPage {
   /** Its fields wait for one Save button. Anything else applies at once. */
   form?: boolean
   /** What can be done on the whole page, beside its title. */
-  action?(): Content
+  action?(): Buttons
   body(): Content
 }
 

@@ -1,5 +1,6 @@
 import { type Attributes, attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
+import { Button } from '../ui/kit.ts'
 
 /** Names what a button of the staff's pages does. */
 export const does = (action: string, id = ''): Markup =>
@@ -17,5 +18,8 @@ export const staffButton = (
   label: Content,
   action: string,
   { id, icon, disabled, attrs }: StaffButton = {},
-): Markup =>
-  html`<button type="button" class="${kind}" ${does(action, id)} ${attributes({ disabled })} ${attributes(attrs)}>${icon && uiIcon(icon)}${label}</button>`
+): Button =>
+  new Button(
+    html`<button type="button" class="${kind}" ${does(action, id)} ${attributes({ disabled })} ${attributes(attrs)}>${icon && uiIcon(icon)}${label}</button>`,
+    kind,
+  )

@@ -19,7 +19,7 @@ import { listEnd } from '../shell/list-end.ts'
 import type { PageKey } from '../shell/page-list.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
-import { dataAttr, ghost, listGroup, listRow, statusLine } from '../ui/kit.ts'
+import { type Buttons, dataAttr, ghost, listGroup, listRow, statusLine } from '../ui/kit.ts'
 import { empty, notice, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { does, type StaffButton, staffButton } from './markup.ts'
@@ -260,7 +260,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   const main = (label: string, action: string, more: StaffButton = {}) => staffButton('primary', label, action, more)
   const tool = (label: string, action: string) => staffButton('ghost', label, action)
 
-  const page = (key: StaffPage, tools: Content, content: Content, className = 'staff-page') =>
+  const page = (key: StaffPage, tools: Buttons, content: Content, className = 'staff-page') =>
     html`<main class="main ${className}" data-staff-page="${key}">${pageHeading('', '', tools)}${content}</main>`
 
   const off = (text: TextKey) => notice(t(text), 'off', { icon: 'info' })

@@ -11,7 +11,7 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { type Content, dotted, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { ghost, iconButton, listGroup, primary, segmented } from '../ui/kit.ts'
+import { type Buttons, ghost, iconButton, listGroup, primary, segmented } from '../ui/kit.ts'
 import { empty, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { taskTitle } from './words.ts'
@@ -41,7 +41,7 @@ type TasksClient = Pick<
 export interface TasksDeps {
   pickPhoto(name: string): Promise<void>
   /** Who works here and what they may do, for the owner. */
-  team: { action?(): Content; body(): Content }
+  team: { action?(): Buttons; body(): Content }
 }
 
 export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksDeps) {

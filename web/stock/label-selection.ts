@@ -1,8 +1,8 @@
 import type { Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { t } from '../i18n.ts'
-import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
-import { ghost, iconButton, textButton } from '../ui/kit.ts'
+import { attributes, classes, html, type Markup } from '../ui/html.ts'
+import { type Buttons, ghost, iconButton, textButton } from '../ui/kit.ts'
 
 /** Items of the catalogue that are ticked for labels, for as long as the client runs. */
 
@@ -24,7 +24,7 @@ export function createLabelSelection(client: Pick<Client, 'render'>, page: Docum
   const headerCheckbox = (): Markup =>
     html`<input type="checkbox" id="label-all" data-label-all aria-label="${t('labels.selectAll')}">`
 
-  function toolbar(): Content {
+  function toolbar(): Buttons {
     const count = selection.size
     return [
       ghost(t('labels.generate'), 'labels-generate', { icon: 'barcode' }),

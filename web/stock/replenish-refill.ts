@@ -6,9 +6,9 @@ import type { Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { formatNumber, type TextKey, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { listRow, primary } from '../ui/kit.ts'
+import { type Buttons, listRow, primary } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
 import {
@@ -130,7 +130,7 @@ export function createRefillTab(
 
   const content = (): Piece => [choices(), sourceNow() ? proposed() : notice(t('rp.noSource'), 'warn')]
 
-  const heading = (): Content => sourceNow() && linesOf(proposal().value).length > 0 && primary(t('rp.send'), 'rp-send')
+  const heading = (): Buttons => sourceNow() && linesOf(proposal().value).length > 0 && primary(t('rp.send'), 'rp-send')
 
   async function send(): Promise<void> {
     const { value } = proposal()

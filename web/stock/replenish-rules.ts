@@ -3,8 +3,8 @@ import { type ReorderRule, reorderRule } from '../../shared/stock/reorder-rules.
 import { type SlotName, storeSlots } from '../../shared/stock/replenish.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import type { Content, Markup } from '../ui/html.ts'
-import { primary } from '../ui/kit.ts'
+import type { Markup } from '../ui/html.ts'
+import { type Buttons, primary } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, pageSearch } from '../ui/states.ts'
 import {
@@ -92,7 +92,7 @@ export function createRulesTab(
     ]
   }
 
-  const heading = (): Content => found().length > 0 && primary(t('rp.rulesSave'), 'rp-rules-save')
+  const heading = (): Buttons => found().length > 0 && primary(t('rp.rulesSave'), 'rp-rules-save')
 
   async function save(): Promise<void> {
     const rules = allRows().flatMap((row) => {

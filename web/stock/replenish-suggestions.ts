@@ -5,8 +5,8 @@ import type { Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
-import { chips, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { type Buttons, chips, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
 import {
@@ -116,7 +116,7 @@ export function createSuggestionsTab(
     return [suppliers, group(suggestion), tooNew(value.insufficient)]
   }
 
-  const heading = (): Content => shown()?.supplierId && primary(t('rp.makePo'), 'rp-make-po')
+  const heading = (): Buttons => shown()?.supplierId && primary(t('rp.makePo'), 'rp-make-po')
 
   function makePo(): void {
     const suggestion = shown()

@@ -4,8 +4,8 @@ import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
-import type { Content, Markup } from '../ui/html.ts'
-import { chips, segmented } from '../ui/kit.ts'
+import type { Markup } from '../ui/html.ts'
+import { type Buttons, chips, segmented } from '../ui/kit.ts'
 import { live, type Piece } from '../ui/live.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { createDormantTab } from './replenish-dormant.ts'
@@ -26,7 +26,7 @@ export interface ReplenishDeps {
 interface Tab {
   content(): Piece
   /** Its next step. */
-  heading?(): Content
+  heading?(): Buttons
 }
 
 export function createReplenish(client: Client, { document, print }: ReplenishDeps) {

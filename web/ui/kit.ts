@@ -1,4 +1,4 @@
-import { type Attributes, attributes, type Content, classes, dotted, html, type Markup } from './html.ts'
+import { type Attributes, attributes, type Content, classes, dotted, html, Markup } from './html.ts'
 import { type IconName, uiIcon } from './icons.ts'
 
 type Id = string | number
@@ -25,6 +25,17 @@ export function statusLine(text: Content, kind: Tone | 'warning' | 'danger' = 'o
 
 // ---------- buttons ----------
 
+/** It knows whether it is the next step: a page that folds its buttons keeps that one in sight. */
+export class Button extends Markup {
+  readonly isPrimary: boolean
+  constructor(markup: Markup, kind: string) {
+    super(markup.text)
+    this.isPrimary = kind === 'primary'
+  }
+}
+
+export type Buttons = Button | false | null | undefined | '' | readonly Buttons[]
+
 export interface ButtonOptions {
   id?: Id | undefined
   icon?: IconName | undefined
@@ -36,18 +47,19 @@ export interface ButtonOptions {
   attrs?: Attributes | undefined
 }
 
-function actionButton(kind: string, label: Content, action: string, options: ButtonOptions): Markup {
+function actionButton(kind: string, label: Content, action: string, options: ButtonOptions): Button {
   const { id, icon, danger, small, disabled, className, attrs } = options
   const names = classes(kind, danger && 'danger', small && 'small', className)
-  return html`<button type="button" class="${names}" ${dataAttr(action, id)} ${attributes({ disabled })} ${attributes(attrs)}>${icon && uiIcon(icon)}${label}</button>`
+  const drawn = html`<button type="button" class="${names}" ${dataAttr(action, id)} ${attributes({ disabled })} ${attributes(attrs)}>${icon && uiIcon(icon)}${label}</button>`
+  return new Button(drawn, kind)
 }
 
 /** The next step. One a screen. */
-export const primary = (label: Content, action: string, id: Id = '', options: ButtonOptions = {}): Markup =>
+export const primary = (label: Content, action: string, id: Id = '', options: ButtonOptions = {}): Button =>
   actionButton('primary', label, action, { ...options, id })
 
 /** Everything else that can be done here. */
-export const ghost = (label: Content, action: string, options: ButtonOptions = {}): Markup =>
+export const ghost = (label: Content, action: string, options: ButtonOptions = {}): Button =>
   actionButton('ghost', label, action, options)
 
 /** The quietest kind, for what stands inside a line or a row. */

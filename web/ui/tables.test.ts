@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { setLanguage } from '../i18n.ts'
 import { html } from './html.ts'
-import { ghost, primary } from './kit.ts'
+import { type Buttons, ghost, primary } from './kit.ts'
 import { type ListColumn, pageHeading, rowButton, table } from './tables.ts'
 
 beforeEach(() => setLanguage('en'))
@@ -20,8 +20,7 @@ test('a card begins with its title and its initials, and names what doesn’t sp
 })
 
 test('a phone folds every page button but the primary one', () => {
-  const folded = (...actions: Parameters<typeof html>[1][]) =>
-    /page-heading([^"]*)"/.exec(String(pageHeading('', '', actions)))?.[1]
+  const folded = (...actions: Buttons[]) => /page-heading([^"]*)"/.exec(String(pageHeading('', '', actions)))?.[1]
   expect(folded()).toBeUndefined()
   expect(folded(primary('New', 'new'))).toBe('')
   expect(folded(primary('New', 'new'), ghost('Export', 'export'))).toBe(' with-more')

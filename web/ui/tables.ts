@@ -1,7 +1,7 @@
 import { t } from '../i18n.ts'
 import { attributes, type Content, html, type Markup } from './html.ts'
 import { uiIcon } from './icons.ts'
-import { type ButtonOptions, initialsOf, textButton } from './kit.ts'
+import { Button, type ButtonOptions, type Buttons, initialsOf, textButton } from './kit.ts'
 import { type LiveMarkup, live, longList } from './live.ts'
 import { empty } from './states.ts'
 
@@ -65,13 +65,15 @@ export function table<Row>(
   )
 }
 
+const listed = (buttons: Buttons): Button[] =>
+  buttons instanceof Button ? [buttons] : buttons ? buttons.flatMap(listed) : []
+
 /** A page's buttons. The top bar has its title already; a phone folds all but the primary one behind the dots. */
-export function pageHeading(_title: string, _subtitle: string, actions: Content): Markup | '' {
-  const buttons = html`${actions}`.text
-  if (!buttons) return ''
-  const kinds = [...buttons.matchAll(/<button[^>]*?class="([^"]*)"/g)].map(([, names = '']) => names)
-  const hasMore = kinds.some((names) => !names.includes('primary'))
-  const onlyMore = hasMore && !buttons.includes('class="primary"')
+export function pageHeading(_title: string, _subtitle: string, actions: Buttons): Markup | '' {
+  const buttons = listed(actions)
+  if (!buttons.length) return ''
+  const hasMore = buttons.some(({ isPrimary }) => !isPrimary)
+  const onlyMore = !buttons.some(({ isPrimary }) => isPrimary)
   const more = html`<button type="button" class="ghost page-more" data-action="page-more" aria-expanded="false" aria-label="${t('shell.moreActions')}">${uiIcon('more-vert')}</button>`
-  return html`<div class="page-heading${hasMore && ' with-more'}${onlyMore && ' only-more'}">${actions}${hasMore && more}</div>`
+  return html`<div class="page-heading${hasMore && ' with-more'}${onlyMore && ' only-more'}">${buttons}${hasMore && more}</div>`
 }

@@ -13,7 +13,7 @@ import { download } from '../../shell/files.ts'
 import { field } from '../../ui/fields.ts'
 import { classes, html, type Markup } from '../../ui/html.ts'
 import { type IconName, uiIcon } from '../../ui/icons.ts'
-import { avatar, statusLine } from '../../ui/kit.ts'
+import { avatar, Button, type Buttons, statusLine } from '../../ui/kit.ts'
 import { notice, skeleton } from '../../ui/states.ts'
 import { pageHeading } from '../../ui/tables.ts'
 import { openClockSettings } from './clock-settings.ts'
@@ -113,14 +113,21 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
     }</div>`
   }
 
-  function tools(): Markup {
+  function tools(): Buttons {
     const button = (name: string, icon: IconName, label: TextKey, look = 'ghost') =>
-      html`<button type="button" class="${look}" ${clockAction(name)}>${uiIcon(icon)}${t(label)}</button>`
-    return html`${isOn() && button('punch', 'timeclock', 'timeclock.punchOther', self() ? 'ghost' : 'primary')}${
+      new Button(
+        html`<button type="button" class="${look}" ${clockAction(name)}>${uiIcon(icon)}${t(label)}</button>`,
+        look,
+      )
+    return [
+      isOn() && button('punch', 'timeclock', 'timeclock.punchOther', self() ? 'ghost' : 'primary'),
       isOn() &&
-      manages() &&
-      html`${button('manual', 'plus', 'timeclock.addEntry')}${button('config', 'settings', 'timeclock.settings')}`
-    }${button('export', 'download', 'timeclock.exportCsv')}`
+        manages() && [
+          button('manual', 'plus', 'timeclock.addEntry'),
+          button('config', 'settings', 'timeclock.settings'),
+        ],
+      button('export', 'download', 'timeclock.exportCsv'),
+    ]
   }
 
   function renderPage(): Markup {
