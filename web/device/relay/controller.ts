@@ -357,7 +357,9 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   }
 
   function cloud(reached: boolean): void {
-    if (reached && started && now() - tills.lastAsked() > LOOK_EVERY_MS) void lookAgain().catch(console.error)
+    // Switched on in an outage, this till may lead though another one was named since.
+    const wait = tills.isAnswered() ? LOOK_EVERY_MS : KNOCK_EVERY_MS
+    if (reached && started && now() - tills.lastAsked() > wait) void lookAgain().catch(console.error)
     if (reached === cloudOk) return
     cloudOk = reached
     if (hub && reached) void syncer.flushRelay()

@@ -19,6 +19,8 @@ export interface KnownTillsDeps {
 export function createKnownTills({ native, request, now, keyChanged }: KnownTillsDeps) {
   let known: { roster: Roster; key: CryptoKey } | null = null
   let askedAt = Number.NEGATIVE_INFINITY
+  /** The server answered the last time. */
+  let isAnswered = false
 
   async function adopt(roster: Roster | undefined): Promise<boolean> {
     if (!roster?.key?.value) return false
@@ -36,11 +38,13 @@ export function createKnownTills({ native, request, now, keyChanged }: KnownTill
   async function refresh(): Promise<boolean> {
     if (!request) return false
     askedAt = now()
+    isAnswered = false
     try {
       const { ok, publicKey } = await native('publicKey')
       if (ok) await request('POST', '/api/relay/register', { publicKey })
       const roster = (await request('GET', '/api/relay/roster')) as Roster
       if (await adopt(roster)) await native('configure', { roster })
+      isAnswered = true
       return true
     } catch {
       // What is known stays.
@@ -77,6 +81,7 @@ export function createKnownTills({ native, request, now, keyChanged }: KnownTill
     seal: (message: RelayMessage) => known && seal(known.key, place(known.roster), message),
     roster: () => known?.roster ?? null,
     lastAsked: () => askedAt,
+    isAnswered: () => isAnswered,
     forget() {
       known = null
     },
