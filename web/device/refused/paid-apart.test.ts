@@ -93,3 +93,19 @@ test.each<[string, (budi: Till) => Promise<unknown>, string[]]>([
     expect(left).toEqual(open.map((id) => [id, 1]))
   },
 )
+
+test('a guest who paid apart, from a table that had been given its bill, leaves nothing to send again', async () => {
+  const { server, ayu, budi } = await twoTills()
+  await ayu.order('t5', 'c', 'coffee', 4)
+  for (const till of [ayu, budi]) await till.sync()
+  budi.till.offline = true
+  const { revision } = server.shop.state.tickets[0] ?? {}
+  await ayu.does('ticket.bill', { ticketId: 't5', revision, total: 100_000 })
+  await ayu.sync()
+  await budi.splitOff('t5', 'b5', 'c', 1)
+  await budi.pay('b5', 25_000)
+  budi.till.offline = false
+  await budi.sync()
+  await expect.poll(() => budi.till.envelope).toMatchObject({ outbox: [], rejected: [] })
+  expect(server.shop.state.tickets).toMatchObject([{ id: 't5', lines: [{ quantity: 3 }] }])
+})

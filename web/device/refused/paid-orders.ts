@@ -7,9 +7,12 @@ import type { Envelope, RejectedRow } from '../envelope.ts'
  * sits at. An example: `shared/tickets/late-tills.md`.
  */
 
-/** Whether guests paid all dishes of an order with a sale of their table. */
+/** Whether guests paid all dishes of an order with a sale of their table, or the bill that a split made for them. */
 const paysFor = (sale: ClientCommand, order: ClientCommand): boolean =>
   sale.type === 'sale.complete' &&
+  (order.type === 'ticket.split' ? sale.data.ticketId === order.data.newId : paysOrder(sale, order))
+
+const paysOrder = (sale: ClientCommand, order: ClientCommand): boolean =>
   ORDERS.includes(order.type) &&
   sale.data.ticketId === order.data.id &&
   // What it took off is still to be taken off.

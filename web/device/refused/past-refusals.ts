@@ -155,7 +155,12 @@ function isPast(envelope: Envelope, row: RejectedRow): boolean {
   if (sale || part) return false
   const now = nowWithout(envelope, command)
   // Its guests have paid: it is over once their sale is neither waiting nor refused.
-  if (paidBy) return !now.waiting.some(({ id }) => id === paidBy)
+  const isPaid = paidBy !== undefined && !now.waiting.some(({ id }) => id === paidBy)
+  if (command.type === 'ticket.split') {
+    // Of a bill that was divided once more, others may still pay a part.
+    const { newId } = command.data
+    if (isPaid && !now.waiting.some((other) => other.data.id === newId || paysOf(other, newId))) return true
+  } else if (paidBy) return isPaid
   if (isOrderOver(envelope.state, command)) return true
   return !awaitsOrder(envelope, command) && (JUDGES[command.type]?.(row, now) ?? false)
 }
