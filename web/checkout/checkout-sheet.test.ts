@@ -637,6 +637,15 @@ describe('a payment that is not there yet', () => {
     expect(log).toEqual(['open', 'qris'])
   })
 
+  test('by QRIS shows no code for a sale that is free', async () => {
+    const { tap, confirm, log, sent } = till({ ...state, items: [item('coffee', 0)] })
+    tap('checkout')
+    await tap('pay-method', { id: 'qris' })
+    expect(log).toEqual(['open'])
+    await confirm()
+    expect(sent).toHaveLength(1)
+  })
+
   test('by QRIS waits until the cashier has seen this very amount', async () => {
     const { tap, type, see, confirm, ticksQris, log, sent } = till(state)
     tap('checkout')

@@ -271,9 +271,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     row.picked ||= row.share !== null
     updatePaymentTotals()
     // Beside a payment that covers the bill, how much comes this way is the next thing to say.
-    const isAsked = row.amount > 0 || !payDue(open)
-    if (!isAsked) view.beginAt(row.id)
-    if (isManualQris(method)) return isAsked ? showQris() : undefined
+    if (!row.amount && payDue(open)) view.beginAt(row.id)
+    if (isManualQris(method)) return row.amount ? showQris() : undefined
     if (!session.extras.some((extra) => extra.chosen?.(row, open))) completeOnTap(trigger, row)
     return undefined
   }
@@ -286,7 +285,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const row = open && activeRow(open)
     if (!row) return
     // Nobody scans a code for nothing: how much is paid this way is said first.
-    if (!row.amount && payDue(open)) {
+    if (!row.amount) {
       view.focusAmount(row.id)
       return
     }
