@@ -60,24 +60,34 @@ interface Advice {
   receipt?: string
 }
 
-export function createAdvice(client: Pick<Client, 'money' | 'envelope'>) {
-  const { money } = client
+interface RefundNote {
+  text: string
+  /** All of it went back: what became of its table no longer matters. */
+  isPast: boolean
+}
 
-  /** A sale that its own till had refunded before the shop refused both: nobody should give that money back again. */
-  function refundedHere({ command: { id, type, data } }: RejectedRow): string | null {
-    const refused = client.envelope?.rejected ?? []
-    const saleOf = (sale: RejectedRow['command']) => sale.type === 'sale.complete' && (sale.data.id ?? sale.id)
-    if (type === 'sale.refund') {
-      return refused.some(({ command }) => saleOf(command) === data.saleId) ? t('syncStatus.saleRefused') : null
-    }
-    if (type !== 'sale.complete') return null
-    const refunds = refused.filter(
-      ({ command }) => command.type === 'sale.refund' && command.data.saleId === (data.id ?? id),
-    )
-    const given = -sum(refunds, (row) => moneyTaken(row)?.amount)
-    return given > 0 ? t('syncStatus.refundedHere', { amount: money(given) }) : null
+/** A sale that its own till had refunded before the shop refused both: nobody should give that money back again. */
+export function refundedHere(
+  { money, envelope }: Pick<Client, 'money' | 'envelope'>,
+  row: RejectedRow,
+): RefundNote | null {
+  const { id, type, data } = row.command
+  const refused = envelope?.rejected ?? []
+  const saleOf = (sale: RejectedRow['command']) => sale.type === 'sale.complete' && (sale.data.id ?? sale.id)
+  if (type === 'sale.refund') {
+    const isRefused = refused.some(({ command }) => saleOf(command) === data.saleId)
+    return isRefused ? { text: t('syncStatus.saleRefused'), isPast: false } : null
   }
+  if (type !== 'sale.complete') return null
+  const refunds = refused.filter(
+    ({ command }) => command.type === 'sale.refund' && command.data.saleId === (data.id ?? id),
+  )
+  const given = -sum(refunds, (refund) => moneyTaken(refund)?.amount)
+  const isPast = TABLE_CODES.includes(row.code) && given >= (moneyTaken(row)?.amount ?? 0)
+  return given > 0 ? { text: t('syncStatus.refundedHere', { amount: money(given) }), isPast } : null
+}
 
+export function createAdvice({ money }: Pick<Client, 'money'>) {
   /** Shares that have to go back before the table may lose its dishes, or its guests pay all of it. */
   function sharesFirst(state: State, { code, command: { data } }: RejectedRow): string | null {
     const ids = Array.isArray(data.ids) ? data.ids : [data.ticketId ?? data.id, data.targetId]
@@ -111,8 +121,6 @@ export function createAdvice(client: Pick<Client, 'money' | 'envelope'>) {
     const { code, command } = row
     const { type, data } = command
     const told = (text: string | null) => (text ? { text } : null)
-    const refunded = refundedHere(row)
-    if (refunded) return told(refunded)
     const paid = paidAnyway(state, command)
     if (paid) {
       const { sale, dishes, amount } = paid

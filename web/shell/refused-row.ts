@@ -16,7 +16,7 @@ import { ghost, primary } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
 import { tag } from '../ui/states.ts'
 import { moneyBox } from './money-box.ts'
-import { createAdvice, dishNames } from './refused-advice.ts'
+import { createAdvice, dishNames, refundedHere } from './refused-advice.ts'
 import { holderIn } from './refused-value.ts'
 
 /** One thing that the server refused: what it was about, why, and the way on. */
@@ -82,7 +82,9 @@ export function createRefusedRow(client: RowClient) {
       (hasNoDrawer(state, row) && t('syncStatus.hasNoDrawer', who)) ||
       (code === DENIED && t('syncStatus.notAllowed', who))
     const advice = adviceOn(state, row)
-    const reason = left || (advice?.text ?? client.errorText(refusalError(message, { code, status, detail: message })))
+    const refunded = refundedHere(client, row)
+    const why = advice?.text ?? client.errorText(refusalError(message, { code, status, detail: message }))
+    const reason = left || (!refunded?.isPast && why)
     const help = () => {
       if (advice?.receipt) {
         return html`${primary(t('syncStatus.openReceipt'), 'receipt', advice.receipt)}${!kept && ghost(t('syncStatus.keep'), 'sync-keep', { id })}`
@@ -99,6 +101,7 @@ export function createRefusedRow(client: RowClient) {
       <div class="refusal-head"><p><b>${commandLabel(command.type)}</b>${facts.map((fact) => ` · ${fact}`)} ${kept && tag(t('syncStatus.kept'), 'orange')}</p><p class="muted">${trail}</p></div>
       ${dishes(command).map((text) => text && html`<p class="refusal-dishes">${text}</p>`)}
       ${reason && html`<p>${reason}</p>`}
+      ${refunded && html`<p>${refunded.text}</p>`}
       ${moneyBox(row, { money: client.money, methodName: nameOf, time })}
       <div class="refusal-actions">${help()}${!advice?.receipt && again}</div>
     </article>`

@@ -176,7 +176,10 @@ test('nobody is told to give back the money of a refused sale that its till had 
   const given = { command: command('sale.refund', { saleId: 's1' }), sale: { ...sale, total: -20_000, cash: -20_000 } }
   const refund = refusal('UNKNOWN_SALE', { ...given, id: 'r2' })
   const { rejectedRow } = sheetOver({ rejected: [sold, refund] })
-  expect(rejectedRow(sold).text).toContain('already got Rp 20000 of this money back')
+  // The rest of it still has its way to go.
+  for (const text of ['give this money back', 'already got Rp 20000 of this money back']) {
+    expect(rejectedRow(sold).text).toContain(text)
+  }
   expect(rejectedRow(refund).text).toContain('The sale that this refunds was refused too')
 })
 
