@@ -14,11 +14,11 @@ import { notice } from '../ui/states.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
 import { isPricedNow, keptClock, openAgain, openSession, priceAnew } from './open-session.ts'
-import { changeMethod, keepingExact, mostOf, payDue, proposedFor, rowDue, sayAmount } from './pay-amounts.ts'
+import { changeMethod, payDue, proposedFor, sayAmount } from './pay-amounts.ts'
 import { payFields } from './pay-fields.ts'
+import { createPayRows } from './pay-rows.ts'
 import {
   activeRow,
-  addRow,
   firstGap,
   isManualQris,
   isSameOrder,
@@ -35,7 +35,7 @@ import {
   savedSheet,
 } from './pay-session.ts'
 import { createQris } from './qris-screen.ts'
-import { checkoutBody, paintedParts, paymentRow } from './sheet-markup.ts'
+import { checkoutBody, paintedParts } from './sheet-markup.ts'
 import { sheetParts } from './sheet-parts.ts'
 
 export type CheckoutClient = CompletionClient & Pick<Client, 'showModal' | 'sync' | 'can' | 'role' | 'mediaSrc' | 'uid'>
@@ -224,6 +224,11 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     for (const watcher of deps.watchers()) watcher.update()
   }
 
+  const { writingAmounts, setPayRow, keepToDue, ...rows } = createPayRows(client, view, {
+    session: () => session,
+    paint: updatePaymentTotals,
+  })
+
   /** Takes the money at once where the device is set to and nothing is left to choose. */
   function completeOnTap(trigger: PayTrigger, row: PayRow): void {
     if (!session || firstGap(session)) return
@@ -233,12 +238,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     if (completesOnTap({ enabled, rows: session.rows.length, trigger, type, hasCustomer })) view.submit()
   }
 
-  function setPayRow(id: number): void {
-    if (!session || session.activeId === id) return
-    session.activeId = id
-    updatePaymentTotals()
-  }
-
   function setPayAmount(amount: number, trigger: PayTrigger): void {
     const open = session
     const row = open && activeRow(open)
@@ -246,21 +245,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     writingAmounts(open, () => sayAmount(open, row, amount, trigger === 'amount'))
     updatePaymentTotals()
     completeOnTap(trigger, row)
-  }
-
-  /** What is being typed in is left as it stands. */
-  function writingAmounts(open: PaySession, work: () => void, typed?: PayRow): void {
-    const before = open.rows.map(({ amount }) => amount)
-    work()
-    for (const [index, row] of open.rows.entries())
-      if (row !== typed && row.amount !== before[index]) view.writeAmount(row.id, row.amount)
-  }
-
-  function adjust(work: () => void): void {
-    const open = session
-    if (!open) return
-    writingAmounts(open, () => keepingExact(open, work))
-    updatePaymentTotals()
   }
 
   function setPayMethod(row: PayRow, method: PayMethod, trigger: PayTrigger): unknown {
@@ -294,53 +278,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     if (session === open) qris.show()
   }
 
-  function addPayment(): void {
-    const [method] = session?.methods ?? []
-    if (!session || !method) return
-    const row = addRow(session, method.id)
-    row.amount = rowDue(session, row)
-    view.addRow(paymentRow(row, session, client))
-    updatePaymentTotals()
-  }
-
-  function takeLess(row: PayRow, amount: number): void {
-    if (!session) return
-    const { type } = rowMethod(session, row) ?? {}
-    const other = session.methods.find((method) => method.type !== type)
-    row.amount = amount
-    view.writeAmount(row.id, amount)
-    if (other) {
-      const rest = addRow(session, other.id)
-      rest.amount = rowDue(session, rest)
-      view.addRow(paymentRow(rest, session, client))
-    }
-    updatePaymentTotals()
-  }
-
-  function removePayment(id: number): void {
-    if (!session || session.rows.length < 2) return
-    session.rows = session.rows.filter((row) => row.id !== id)
-    session.activeId = activeRow(session)?.id ?? 0
-    view.removeRow(id)
-    updatePaymentTotals()
-  }
-
-  function drawRows(): void {
-    if (!session) return
-    const open = session
-    view.setRows(html`${open.rows.map((row) => paymentRow(row, open, client))}`)
-    updatePaymentTotals()
-  }
-
-  /** Nobody is asked by a code or a terminal for more than is due: there is no change of it. */
-  function keepToDue(row: PayRow): void {
-    const due = session ? mostOf(session, row) : row.amount
-    if (row.amount <= due) return
-    row.amount = due
-    view.writeAmount(row.id, due)
-    updatePaymentTotals()
-  }
-
   const qris = createQris(client, view, {
     session: () => session,
     keepToDue,
@@ -350,7 +287,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   const completion = createCompletion(client, deps, {
     session: () => session,
     show: showSheet,
-    drawRows,
+    drawRows: rows.drawRows,
     paint: updatePaymentTotals,
     end() {
       session = null
@@ -382,7 +319,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   const sheet: OpenSheet = {
     session: () => session,
     row: rowNamed,
-    takeLess,
+    takeLess: rows.takeLess,
     useMethod(row, methodId) {
       const method = findById(session?.methods ?? [], methodId)
       setPayRow(row.id)
@@ -390,7 +327,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     },
     confirm: completion.confirm,
     resume,
-    adjust,
+    adjust: rows.adjust,
     paint: updatePaymentTotals,
     redraw: () => session && showSheet(session),
     sellTo(customerId) {
@@ -415,9 +352,9 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     },
     'pay-amount': ({ dataset }) => setPayAmount(Number(dataset.amount), 'amount'),
     'pay-other': () => view.focusAmount(session?.activeId ?? 0),
-    'add-payment': addPayment,
-    'split-open': () => session && deps.openSplit(session, drawRows),
-    'remove-payment': ({ dataset }) => removePayment(Number(dataset.id)),
+    'add-payment': rows.addPayment,
+    'split-open': () => session && deps.openSplit(session, rows.drawRows),
+    'remove-payment': ({ dataset }) => rows.removePayment(Number(dataset.id)),
     'qris-show': ({ dataset }) => {
       setPayRow(Number(dataset.id))
       return showQris()
