@@ -8,29 +8,19 @@ import {
   type ItemPlan,
   planItem,
 } from '../../shared/catalogue/item-draft.ts'
-import { countsStock, usualTaxes } from '../../shared/catalogue/new-item.ts'
-import { parseTags } from '../../shared/catalogue/promotion-form.ts'
 import { Fault } from '../../shared/core/errors.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
-import { serviceExempt } from '../../shared/sale/charges.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client, SheetListener, SheetListeners } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { isMediaRef } from '../device/media.ts'
-import { formatNumber, t } from '../i18n.ts'
+import { t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
-import { FieldRefused } from '../shell/form-check.ts'
-import { facet, TELLS, tellFacets } from '../ui/facet.ts'
-import { field, switchRow } from '../ui/fields.ts'
-import { checkedValues, formValues } from '../ui/forms.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
-import { uiIcon } from '../ui/icons.ts'
-import { iconButton } from '../ui/kit.ts'
-import { countStep } from '../ui/number-field.ts'
+import { tellFacets } from '../ui/facet.ts'
+import { formValues } from '../ui/forms.ts'
+import { type Content, html } from '../ui/html.ts'
 import { syncPart } from '../ui/switch-part.ts'
-import { webAddress } from '../ui/web-address.ts'
-import { createCategoryField } from './category-field.ts'
 import { clearRow, rowActions, showRowFaults } from './edit-rows.ts'
+import { createItemFields, type FieldsDeps } from './item-fields.ts'
 import { createItemLook } from './item-look.ts'
 import { createItemRows, type RowsDeps } from './item-rows-section.ts'
 import { syncStations } from './kitchen-section.ts'
@@ -40,8 +30,6 @@ import { createSellingSection } from './selling-section.ts'
 import { createValueSection } from './value-section.ts'
 
 /** One item of the catalogue: a name, a price and Save; everything else is folded away until it is wanted. */
-
-const ALERT_AT = 5
 
 /** A control in the part of the form that each kind of refusal is about. */
 const PART_OF: Readonly<Record<string, string>> = {
@@ -60,12 +48,10 @@ export interface ItemPart {
   applyItem(form: HTMLFormElement, fields: PlainObject, item: Item | undefined): void
 }
 
-export interface ItemFormDeps extends RowsDeps {
+export interface ItemFormDeps extends RowsDeps, FieldsDeps {
   itemParts: readonly ItemPart[]
   /** Lets somebody choose a photo for a field of the open sheet. */
   pickPhoto(name: string): unknown
-  /** Whether the camera reads codes here. */
-  cameraScan(): boolean
 }
 
 type ItemFormClient = Pick<
@@ -93,125 +79,14 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
   const selling = createSellingSection(client)
   const recipe = createRecipeSection(client)
   const value = createValueSection(client)
-  const { categoryField, syncNew, storeCategory } = createCategoryField(client)
-
-  const barcodeField = ({ barcode }: Partial<Item>): Markup =>
-    html`<div class="scan-field">${field('barcode', t('item.barcode'), barcode, 'text', {
-      inputmode: 'numeric',
-      attrs: { maxlength: 64 },
-    })}${iconButton('scan', t('item.scanHint'), deps.cameraScan() ? 'scan' : 'item-scan')}</div>`
-
-  function mainFields(item: Partial<Item>, isNew: boolean): Content {
-    const amount = { min: 0, step: 0.01 }
-    const alertAt = item.lowStockThreshold ?? ALERT_AT
-    // A stored item that says nothing has its stock counted, whatever the others do.
-    const tracked = item.trackStock ?? (!isNew || countsStock(client.state))
-    const count = (value: number, className?: string) => ({
-      min: 0,
-      step: countStep(item.soldByWeight || !Number.isInteger(value)),
-      className,
-      attrs: { 'data-count': true },
-    })
-    return [
-      field('name', t('item.name'), item.name, 'text', {
-        required: true,
-        full: true,
-        className: 'item-name-field',
-        attrs: { maxlength: 120 },
-      }),
-      categoryField(item),
-      field('price', t('item.price'), item.price, 'number', { ...amount, required: true }),
-      field('cost', t('item.cost'), item.cost ?? 0, 'number', amount),
-      field('sku', t('item.sku'), item.sku, 'text', { attrs: { maxlength: 64 } }),
-      barcodeField(item),
-      field('trackStock', t('item.trackStock'), tracked, 'checkbox'),
-      field('lowStockThreshold', t('item.lowStock'), alertAt, 'number', count(alertAt)),
-      isNew && field('initialStock', t('item.initialStock'), 0, 'number', count(0, 'opening-stock')),
-    ]
-  }
-
-  function sellingFacet({ variablePrice, soldByWeight, active = true }: Partial<Item>): Markup {
-    const rows = [
-      switchRow({ name: 'variablePrice', label: t('item.variablePrice'), checked: variablePrice, attrs: TELLS }),
-      switchRow({ name: 'soldByWeight', label: t('item.soldByWeight'), checked: soldByWeight, attrs: TELLS }),
-      switchRow({
-        name: 'active',
-        label: t('item.visible'),
-        checked: active,
-        attrs: { ...TELLS, 'data-off': t('catalog.hidden') },
-      }),
-    ]
-    return facet({ title: t('item.section.selling'), always: true }, html`<div class="switches">${rows}</div>`)
-  }
-
-  function taxFacet({ taxIds = [] }: Partial<Item>, isNew: boolean): Markup {
-    const usual = isNew ? usualTaxes(client.state) : []
-    const rows = client.state.taxes.map(({ id, name, rate, included }) =>
-      switchRow({
-        name: 'taxIds',
-        id: `tax-${id}`,
-        label: name,
-        help: `${formatNumber(rate)} %${included ? ` · ${t('item.taxIncluded')}` : ''}`,
-        checked: [...taxIds, ...usual].includes(id),
-        attrs: { value: id, 'data-usual': usual.includes(id), ...TELLS },
-      }),
-    )
-    const none = html`<p class="muted">${t('item.noTaxes')}</p>`
-    return facet({ title: t('item.taxes') }, rows.length ? html`<div class="switches">${rows}</div>` : none)
-  }
-
-  function moreFacet({ tags = [], description, imageUrl }: Partial<Item>): Markup {
-    const help = isMediaRef(imageUrl) ? t('item.photoServer') : undefined
-    return facet({ title: t('item.section.more') }, [
-      field('tags', t('item.tags'), tags.join(', '), 'text', { help: t('item.tagsHelp'), attrs: TELLS }),
-      field('description', t('common.description'), description, 'textarea', { attrs: { maxlength: 1000, ...TELLS } }),
-      html`<details class="fold"><summary>${t('item.photoUrl')}${uiIcon('expand')}</summary>${field(
-        'imageUrl',
-        t('item.photo'),
-        imageUrl,
-        'text',
-        { help },
-      )}</details>`,
-    ])
-  }
-
-  /** A photo taken here is kept as it is; any other is a link. */
-  function photoLink(typed: string, stored: Item | undefined): string {
-    if (!typed || typed === stored?.imageUrl || isMediaRef(typed) || typed.startsWith('data:')) return typed
-    const link = webAddress(typed)
-    if (!link) throw new FieldRefused('imageUrl', t('form.link', { field: t('item.photo') }))
-    return link
-  }
-
-  /** The plain fields, as they are stored. */
-  function readFields(form: HTMLFormElement, stored: Item | undefined): ItemEntry['fields'] {
-    const values = formValues(form)
-    const text = (name: string) => String(values[name] ?? '').trim()
-    return {
-      name: text('name'),
-      price: Number(text('price')),
-      cost: Number(text('cost')),
-      sku: text('sku'),
-      barcode: text('barcode'),
-      color: text('color'),
-      emoji: text('emoji'),
-      imageUrl: photoLink(text('imageUrl'), stored),
-      description: text('description'),
-      tags: parseTags(text('tags')),
-      variablePrice: values.variablePrice === true,
-      soldByWeight: values.soldByWeight === true,
-      active: values.active === true,
-      taxIds: checkedValues(form, 'taxIds'),
-      lowStockThreshold: Number(text('lowStockThreshold')),
-    }
-  }
+  const fields = createItemFields(client, deps)
 
   function readEntry(form: HTMLFormElement, stored: Item | undefined): ItemEntry {
     const values = formValues(form)
-    const fields = readFields(form, stored)
-    for (const part of itemParts) part.applyItem(form, fields, stored)
+    const plain = fields.readFields(form, stored)
+    for (const part of itemParts) part.applyItem(form, plain, stored)
     return {
-      fields,
+      fields: plain,
       trackStock: values.trackStock === true,
       openingStock: Number(values.initialStock),
       variants: rows.readVariants(form),
@@ -255,8 +130,8 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     const storedGroups = client.state.modifierGroups
     const item: Partial<Item> & { id: string } = stored ?? { id: client.uid() }
     const facets = [
-      sellingFacet(item),
-      taxFacet(item, !stored),
+      fields.sellingFacet(item),
+      fields.taxFacet(item, !stored),
       rows.variantsFacet(stored),
       rows.modifiersFacet(stored),
       groups.groupsFacet(item),
@@ -265,9 +140,9 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       selling.sellingFacet(item),
       selling.menuFacet(item),
       recipe.recipeFacet(item),
-      moreFacet(item),
+      fields.moreFacet(item),
     ]
-    const body = html`<div class="item-face"><div class="item-fields">${mainFields(item, !stored)}</div>${itemLook(item)}</div>
+    const body = html`<div class="item-face"><div class="item-fields">${fields.mainFields(item, !stored)}</div>${itemLook(item)}</div>
       <div class="facets">${facets}</div>
       ${stored && html`<div class="item-delete">${deleteButton('items', stored.id, t('item.delete'))}</div>`}`
 
@@ -285,7 +160,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       const plan = planOf(form, { id: item.id, stored, storeId: client.page.activeStore })
       if ('count' in plan) return refuseRows(form, plan)
       tellStopped(plan.item)
-      plan.item.categoryId = await storeCategory(form)
+      plan.item.categoryId = await fields.storeCategory(form)
       for (const group of plan.groups) {
         await saveEntity(client, 'modifierGroups', findById(storedGroups, group.id), { ...group })
       }
@@ -317,31 +192,6 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     const barcode = document.querySelector<HTMLInputElement>('#modal-form [name="barcode"]')
     if (barcode) barcode.value = code
     return barcode !== null
-  }
-
-  /** A price that the cashier types needs none here. */
-  function syncPrice({ form }: HTMLInputElement): void {
-    const price = form?.querySelector<HTMLInputElement>('[name="price"]')
-    if (!form || !price) return
-    const values = formValues(form)
-    const freeValue = values.valueItem && values.valueFree && values.valueType !== 'units'
-    price.required = !values.variablePrice && !freeValue
-  }
-
-  /** Goods that are no service don't carry the tax that a new dish starts with; what was switched by hand stays. */
-  function syncTaxes({ form, value: categoryId }: HTMLInputElement): void {
-    if (!form) return
-    const taxed = !serviceExempt(client.state, { categoryId })
-    for (const box of form.querySelectorAll<HTMLInputElement>('[data-usual]')) {
-      if (box.checked === box.defaultChecked) Object.assign(box, { defaultChecked: taxed, checked: taxed })
-    }
-    tellFacets(form)
-  }
-
-  function syncCounts({ form, checked }: HTMLInputElement): void {
-    for (const cell of form?.querySelectorAll<HTMLInputElement>('[data-count]') ?? []) {
-      cell.step = String(countStep(checked))
-    }
   }
 
   /** Most sizes cost the same: one that gets its name starts with the item's price, which is there to be changed. */
@@ -384,13 +234,13 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     ],
     change: [
       on('[data-opens]', syncPart),
-      on('[name="variablePrice"], [name="valueItem"], [name="valueType"], [name="valueFree"]', syncPrice),
+      on('[name="variablePrice"], [name="valueItem"], [name="valueType"], [name="valueFree"]', fields.syncPrice),
       on('[name="valueType"], [name="valueFree"]', value.syncValue),
-      on('[name="categoryId"]', syncTaxes),
-      on('[name="categoryId"]', syncNew),
+      on('[name="categoryId"]', fields.syncTaxes),
+      on('[name="categoryId"]', fields.syncNew),
       // A tax that somebody chose no longer follows the category.
       on('[data-usual]', ({ dataset }) => delete dataset.usual),
-      on('[name="soldByWeight"]', syncCounts),
+      on('[name="soldByWeight"]', fields.syncCounts),
       on('[data-station-follow]', syncStations),
       on('[data-col="kind"]', groups.syncRule),
       on('[data-rows="variants"] [data-col="name"]', startPrice),

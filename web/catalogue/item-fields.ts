@@ -1,0 +1,180 @@
+import type { ItemEntry } from '../../shared/catalogue/item-draft.ts'
+import { countsStock, usualTaxes } from '../../shared/catalogue/new-item.ts'
+import { parseTags } from '../../shared/catalogue/promotion-form.ts'
+import { serviceExempt } from '../../shared/sale/charges.ts'
+import type { Item } from '../../shared/schemas/items.ts'
+import type { Client } from '../app/client.ts'
+import { isMediaRef } from '../device/media.ts'
+import { formatNumber, t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
+import { facet, TELLS, tellFacets } from '../ui/facet.ts'
+import { field, switchRow } from '../ui/fields.ts'
+import { checkedValues, formValues } from '../ui/forms.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
+import { iconButton } from '../ui/kit.ts'
+import { countStep } from '../ui/number-field.ts'
+import { webAddress } from '../ui/web-address.ts'
+import { createCategoryField } from './category-field.ts'
+
+/** What every item has: its plain fields, as a form draws them and reads them again. */
+
+const ALERT_AT = 5
+
+export interface FieldsDeps {
+  /** Whether the camera reads codes here. */
+  cameraScan(): boolean
+}
+
+export function createItemFields(client: Pick<Client, 'state' | 'command' | 'roleId' | 'uid'>, deps: FieldsDeps) {
+  const { categoryField, syncNew, storeCategory } = createCategoryField(client)
+
+  const barcodeField = ({ barcode }: Partial<Item>): Markup =>
+    html`<div class="scan-field">${field('barcode', t('item.barcode'), barcode, 'text', {
+      inputmode: 'numeric',
+      attrs: { maxlength: 64 },
+    })}${iconButton('scan', t('item.scanHint'), deps.cameraScan() ? 'scan' : 'item-scan')}</div>`
+
+  function mainFields(item: Partial<Item>, isNew: boolean): Content {
+    const amount = { min: 0, step: 0.01 }
+    const alertAt = item.lowStockThreshold ?? ALERT_AT
+    // A stored item that says nothing has its stock counted, whatever the others do.
+    const tracked = item.trackStock ?? (!isNew || countsStock(client.state))
+    const count = (value: number, className?: string) => ({
+      min: 0,
+      step: countStep(item.soldByWeight || !Number.isInteger(value)),
+      className,
+      attrs: { 'data-count': true },
+    })
+    return [
+      field('name', t('item.name'), item.name, 'text', {
+        required: true,
+        full: true,
+        className: 'item-name-field',
+        attrs: { maxlength: 120 },
+      }),
+      categoryField(item),
+      field('price', t('item.price'), item.price, 'number', { ...amount, required: true }),
+      field('cost', t('item.cost'), item.cost ?? 0, 'number', amount),
+      field('sku', t('item.sku'), item.sku, 'text', { attrs: { maxlength: 64 } }),
+      barcodeField(item),
+      field('trackStock', t('item.trackStock'), tracked, 'checkbox'),
+      field('lowStockThreshold', t('item.lowStock'), alertAt, 'number', count(alertAt)),
+      isNew && field('initialStock', t('item.initialStock'), 0, 'number', count(0, 'opening-stock')),
+    ]
+  }
+
+  function sellingFacet({ variablePrice, soldByWeight, active = true }: Partial<Item>): Markup {
+    const rows = [
+      switchRow({ name: 'variablePrice', label: t('item.variablePrice'), checked: variablePrice, attrs: TELLS }),
+      switchRow({ name: 'soldByWeight', label: t('item.soldByWeight'), checked: soldByWeight, attrs: TELLS }),
+      switchRow({
+        name: 'active',
+        label: t('item.visible'),
+        checked: active,
+        attrs: { ...TELLS, 'data-off': t('catalog.hidden') },
+      }),
+    ]
+    return facet({ title: t('item.section.selling'), always: true }, html`<div class="switches">${rows}</div>`)
+  }
+
+  function taxFacet({ taxIds = [] }: Partial<Item>, isNew: boolean): Markup {
+    const usual = isNew ? usualTaxes(client.state) : []
+    const rows = client.state.taxes.map(({ id, name, rate, included }) =>
+      switchRow({
+        name: 'taxIds',
+        id: `tax-${id}`,
+        label: name,
+        help: `${formatNumber(rate)} %${included ? ` · ${t('item.taxIncluded')}` : ''}`,
+        checked: [...taxIds, ...usual].includes(id),
+        attrs: { value: id, 'data-usual': usual.includes(id), ...TELLS },
+      }),
+    )
+    const none = html`<p class="muted">${t('item.noTaxes')}</p>`
+    return facet({ title: t('item.taxes') }, rows.length ? html`<div class="switches">${rows}</div>` : none)
+  }
+
+  function moreFacet({ tags = [], description, imageUrl }: Partial<Item>): Markup {
+    const help = isMediaRef(imageUrl) ? t('item.photoServer') : undefined
+    return facet({ title: t('item.section.more') }, [
+      field('tags', t('item.tags'), tags.join(', '), 'text', { help: t('item.tagsHelp'), attrs: TELLS }),
+      field('description', t('common.description'), description, 'textarea', { attrs: { maxlength: 1000, ...TELLS } }),
+      html`<details class="fold"><summary>${t('item.photoUrl')}${uiIcon('expand')}</summary>${field(
+        'imageUrl',
+        t('item.photo'),
+        imageUrl,
+        'text',
+        { help },
+      )}</details>`,
+    ])
+  }
+
+  /** A photo taken here is kept as it is; any other is a link. */
+  function photoLink(typed: string, stored: Item | undefined): string {
+    if (!typed || typed === stored?.imageUrl || isMediaRef(typed) || typed.startsWith('data:')) return typed
+    const link = webAddress(typed)
+    if (!link) throw new FieldRefused('imageUrl', t('form.link', { field: t('item.photo') }))
+    return link
+  }
+
+  /** The plain fields, as they are stored. */
+  function readFields(form: HTMLFormElement, stored: Item | undefined): ItemEntry['fields'] {
+    const values = formValues(form)
+    const text = (name: string) => String(values[name] ?? '').trim()
+    return {
+      name: text('name'),
+      price: Number(text('price')),
+      cost: Number(text('cost')),
+      sku: text('sku'),
+      barcode: text('barcode'),
+      color: text('color'),
+      emoji: text('emoji'),
+      imageUrl: photoLink(text('imageUrl'), stored),
+      description: text('description'),
+      tags: parseTags(text('tags')),
+      variablePrice: values.variablePrice === true,
+      soldByWeight: values.soldByWeight === true,
+      active: values.active === true,
+      taxIds: checkedValues(form, 'taxIds'),
+      lowStockThreshold: Number(text('lowStockThreshold')),
+    }
+  }
+
+  /** A price that the cashier types needs none here. */
+  function syncPrice({ form }: HTMLInputElement): void {
+    const price = form?.querySelector<HTMLInputElement>('[name="price"]')
+    if (!form || !price) return
+    const values = formValues(form)
+    const freeValue = values.valueItem && values.valueFree && values.valueType !== 'units'
+    price.required = !values.variablePrice && !freeValue
+  }
+
+  /** Goods that are no service don't carry the tax that a new dish starts with; what was switched by hand stays. */
+  function syncTaxes({ form, value: categoryId }: HTMLInputElement): void {
+    if (!form) return
+    const taxed = !serviceExempt(client.state, { categoryId })
+    for (const box of form.querySelectorAll<HTMLInputElement>('[data-usual]')) {
+      if (box.checked === box.defaultChecked) Object.assign(box, { defaultChecked: taxed, checked: taxed })
+    }
+    tellFacets(form)
+  }
+
+  function syncCounts({ form, checked }: HTMLInputElement): void {
+    for (const cell of form?.querySelectorAll<HTMLInputElement>('[data-count]') ?? []) {
+      cell.step = String(countStep(checked))
+    }
+  }
+
+  return {
+    mainFields,
+    sellingFacet,
+    taxFacet,
+    moreFacet,
+    readFields,
+    syncPrice,
+    syncTaxes,
+    syncCounts,
+    syncNew,
+    storeCategory,
+  }
+}
