@@ -4,8 +4,9 @@ import { hashPin } from '../../web/device/pin-crypto.ts'
 import { launchChromium } from '../chromium.ts'
 import { buildClient, type ServedShop, serveShop } from '../served-client.ts'
 import { figure, median } from './figures.ts'
+import { createOffice } from './office.ts'
 import { pastShop } from './past-shop.ts'
-import { clickToSight, createOffice, PHONE, pause, slowDown, TABLET } from './till.ts'
+import { clickToSight, PHONE, pause, slowDown, TABLET } from './tablet.ts'
 
 /** How long whoever sets up a new till waits until it sells, on a slow tablet and a phone's network. */
 

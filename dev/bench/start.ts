@@ -1,5 +1,5 @@
 import { openedShop } from '../../server/opened-shop.ts'
-import { sale } from './till.ts'
+import { sale } from './office.ts'
 
 /** Prints the time that the processor takes to start a shop's server and to take a sale: how busy the machine is changes little. */
 export async function benchStart(path: string): Promise<void> {

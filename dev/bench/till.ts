@@ -2,18 +2,18 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Browser, BrowserContext, CDPSession, Page } from 'playwright-core'
-import type { ClientCommand } from '../../shared/state/command.ts'
-import { hashPin } from '../../web/device/pin-crypto.ts'
-import { launchChromium, launchDevice } from '../chromium.ts'
+import type { Browser, CDPSession, Page } from 'playwright-core'
+import { launchChromium } from '../chromium.ts'
 import { buildClient, type ServedShop, serveShop } from '../served-client.ts'
 import { figure, median } from './figures.ts'
+import { lockTimes, MORNINGS, tillAtNight } from './morning.ts'
+import { createOffice, sale, setTables } from './office.ts'
 import { ITEMS } from './past.ts'
 import { pastShop } from './past-shop.ts'
+import { clickToSight, connect, PHONE, pause, SLOWER, SYNCED, slowDown, TABLET } from './tablet.ts'
 
 /** How long the cashier waits on a slow tablet, in a shop that sold 200 receipts a day for a week, and for a year. */
 
-const SLOWER = 4
 const WEEK = 7
 const YEAR = 365
 const MANY_ITEMS = 5_000
@@ -21,127 +21,16 @@ const MANY_CUSTOMERS = 20_000
 const LINES = 20
 const TAPS = 30
 const TURNS = 7
-const MORNINGS = 10
-/** A café that opens its first till on a phone's network. */
-export const PHONE = { offline: false, latency: 300, downloadThroughput: 1_500_000 / 8, uploadThroughput: 750_000 / 8 }
-export const TABLET = { viewport: { width: 1280, height: 800 }, hasTouch: true, isMobile: true, locale: 'en-GB' }
 
 declare const waits: number[]
 
 type Figures = Record<string, number>
-
-export const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
-
-/** Runs in the page: from a key or a tap to the frame that shows what it did. */
-export function watchWaits() {
-  const waits: number[] = []
-  Object.assign(globalThis, { waits })
-  const watch = ({ timeStamp }: Event) =>
-    requestAnimationFrame(() => {
-      const painted = new MessageChannel()
-      painted.port1.onmessage = () => waits.push(performance.now() - timeStamp)
-      painted.port2.postMessage(null)
-    })
-  addEventListener('click', watch, true)
-  addEventListener('keydown', watch, true)
-}
-
-/** Runs in the page, and needs no tools in it: a wait from outside brings 300 kB of them while the till opens. */
-function tellLock() {
-  const observer = new MutationObserver(() => {
-    if (!document.querySelector('[data-screen="lock"]')) return
-    observer.disconnect()
-    requestAnimationFrame(() => {
-      const painted = new MessageChannel()
-      painted.port1.onmessage = () => console.log('locked', performance.now())
-      painted.port2.postMessage(null)
-    })
-  })
-  observer.observe(document, { childList: true, subtree: true })
-}
-
-export async function slowDown(page: Page): Promise<CDPSession> {
-  const session = await page.context().newCDPSession(page)
-  await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
-  return session
-}
-
-/** From a click to the frame that shows what it leads to. A button that isn't on the page is put there. */
-export function clickToSight(page: Page, button: string, sight: string): Promise<number> {
-  return page.evaluate(
-    ([button = '', sight = '']) =>
-      new Promise<number>((resolve) => {
-        const start = performance.now()
-        const look = () => {
-          if (!document.querySelector(sight)) return requestAnimationFrame(look)
-          const painted = new MessageChannel()
-          painted.port1.onmessage = () => resolve(performance.now() - start)
-          return painted.port2.postMessage(null)
-        }
-        document.querySelector<HTMLElement>(button)?.click()
-        requestAnimationFrame(look)
-      }),
-    [button, sight],
-  )
-}
 
 async function several(measure: () => Promise<number>): Promise<number> {
   const times: number[] = []
   while (times.length < TURNS) times.push(await measure())
   return median(times)
 }
-
-// ---------- the shop ----------
-
-export function createOffice({ url, ownerKey }: ServedShop) {
-  async function ask(path: string, body: object) {
-    const headers = { authorization: `Bearer ${ownerKey}` }
-    const response = await fetch(`${url}${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
-    const answer = await response.json()
-    if (!response.ok) throw new Error(`${path}: ${JSON.stringify(answer)}`)
-    return answer
-  }
-  const order = (type: string, data: object, more: Partial<ClientCommand> = {}) => {
-    const [id, at] = [crypto.randomUUID(), new Date().toISOString()]
-    const command = { id, type, data, actor: 'owner', deviceId: 'office', at, ...more }
-    return ask('api/commands', { deviceId: 'office', commands: [command] })
-  }
-  return { ask, order }
-}
-
-/** What the other till sells while somebody types. */
-export const sale = () => ({
-  lines: [0, 1, 2].map((line) => ({ id: `${line}`, itemId: `i${line * 4}`, quantity: 1 })),
-  payments: [{ methodId: 'cash', amount: 1_000_000 }],
-})
-
-async function setTables({ order }: ReturnType<typeof createOffice>): Promise<void> {
-  await order('settings.update', { onboarding: 'skipped' })
-  for (const id of ['production', 'restaurant']) await order('plugins.enable', { id })
-  await order('restaurant.zone.save', { id: 'hall', name: 'Hall' })
-  for (let table = 0; table < 24; table++) {
-    await order('restaurant.table.save', { id: `table${table}`, zoneId: 'hall', name: `Table ${table}`, capacity: 4 })
-    const lines = [0, 1, 2].map((line) => ({ id: `${line}`, itemId: `i${table + line}`, quantity: 1 }))
-    const ext = { restaurant: { tableId: `table${table}`, covers: 2 } }
-    await order('ticket.save', { id: `open${table}`, name: `Table ${table}`, lines, ext })
-    await order('kitchen.send', { ticketId: `open${table}`, stationId: 'kitchen' })
-  }
-}
-
-// ---------- the till ----------
-
-async function connect(context: BrowserContext, { url, ownerKey }: ServedShop): Promise<Page> {
-  await context.addInitScript(watchWaits)
-  const page = await context.newPage()
-  await page.goto(url)
-  await page.locator('#field-token').fill(ownerKey)
-  await page.locator('#login-form [type="submit"]').click()
-  await page.locator('.item-card').first().waitFor()
-  await page.locator(SYNCED).waitFor()
-  return page
-}
-
-export const SYNCED = '.sync-status.is-ok:not(.is-syncing)'
 
 /** A finger rests on the glass for a moment; the wait starts when it lifts. */
 async function tapWait(page: Page, session: CDPSession): Promise<number> {
@@ -229,51 +118,6 @@ async function newsWait(
   await page.locator('#search').fill('')
   return [wait, bytes]
 }
-
-/** An enrolled till that kept the program, and was switched off. Gives the folder of what is on its disk. */
-async function tillAtNight(shop: ServedShop): Promise<string> {
-  const { ask, order } = createOffice(shop)
-  const pin = await hashPin('4711')
-  await order('entity.upsert', { id: 'sari', name: 'Sari', role: 'cashier', active: true, ...pin }, { entity: 'staff' })
-  const { code } = await ask('api/devices/enroll-code', { storeId: 'main' })
-  const disk = mkdtempSync(join(tmpdir(), 'tablet-'))
-  const device = await launchDevice(disk, TABLET)
-  const page = await device.newPage()
-  await page.goto(shop.url)
-  await page.getByRole('button', { name: 'Enter the setup code' }).click()
-  await page.getByLabel('Setup code').fill(code)
-  await page.getByRole('dialog').getByRole('button', { name: 'Set up the till' }).click()
-  await page.locator('[data-screen="lock"]').waitFor()
-  await page.evaluate(() => navigator.serviceWorker.ready.then(() => undefined))
-  await pause(1_000)
-  await device.close()
-  return disk
-}
-
-/** It is switched on without a network, until the lock shows who may begin: nothing of the day before is still running. */
-async function morningTime(disk: string, url: string): Promise<number> {
-  const device = await launchDevice(disk, TABLET)
-  await device.setOffline(true)
-  await device.addInitScript(tellLock)
-  const page = await device.newPage()
-  // The address bar of a desktop browser is pages of its own, which load for as long as a till opens. No tablet has them.
-  await pause(1_500)
-  await slowDown(page)
-  const told = page.waitForEvent('console', (message) => message.text().startsWith('locked'))
-  await page.goto(url, { waitUntil: 'commit' })
-  const time = Number((await told).text().split(' ')[1])
-  await device.close()
-  return time
-}
-
-async function lockTimes(disk: string, url: string): Promise<Figures> {
-  const times: number[] = []
-  while (times.length < MORNINGS) times.push(await morningTime(disk, url))
-  rmSync(disk, { recursive: true })
-  return { lock: median(times), slowestLock: Math.max(...times) }
-}
-
-// ---------- the table ----------
 
 /** In a process of its own: what was measured before leaves another's memory to clear. */
 function startTime(days: number): number {
