@@ -2,8 +2,9 @@ import { customerDraft } from '../../../shared/customers/search.ts'
 import { html } from '../../ui/html.ts'
 import type { Core } from '../core.ts'
 import { whenOpened } from '../screen.ts'
+import { newPerson } from './new-person.ts'
 import type { Room } from './room.ts'
-import { newPerson, type Till } from './till.ts'
+import type { Till } from './till.ts'
 
 async function pages({ client, adds, slots, platform }: Core, { older, basket }: Till) {
   const { createCustomerPages } = await import('../../customers/customers.ts')

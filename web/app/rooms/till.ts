@@ -54,24 +54,9 @@ import { createScan } from '../../till/scan.ts'
 import { createPosUI } from '../../till/till-screen.ts'
 import { createTrainingUI } from '../../training/training.ts'
 import { notice } from '../../ui/states.ts'
-import type { Client } from '../client.ts'
 import type { Core } from '../core.ts'
 import { restoreCart } from '../saved-basket.ts'
-
-/** The office's own form of a person, which comes when somebody asks for it. */
-export async function newPerson(
-  client: Client,
-  entity: 'customers' | 'staff',
-  prefill: object,
-  saved: (id: string) => unknown,
-): Promise<void> {
-  const [{ createEntityForms }, { createPeopleForms }] = await Promise.all([
-    import('../../catalogue/entity-forms.ts'),
-    import('../../catalogue/people-forms.ts'),
-  ])
-  const forms = createPeopleForms(client, { accessRows: () => [] })
-  createEntityForms(client, forms).editEntity(entity, undefined, { prefill, saved })
-}
+import { newPerson } from './new-person.ts'
 
 export interface TillHands {
   /** Does what a tap on a button with this data would. */

@@ -6,8 +6,9 @@ import type { Envelope, RelayEntry, TakenEntry } from '../envelope.ts'
 import { type BridgeHost, parsed } from '../hardware/bridge.ts'
 import type { ServerRequest } from '../transport.ts'
 import { createRelayClient, type Position, type RelayClient, type Verdict } from './client.ts'
-import { createRelayHub, type LoggedEntry, type LogStore, type RelayHub } from './hub.ts'
+import { createRelayHub, type RelayHub } from './hub.ts'
 import { createKnownTills } from './known-tills.ts'
+import { nativeStore } from './native-log.ts'
 import { RelayError, type RelayMessage, type RelaySnapshot, relaySnapshot, verifySignature } from './protocol.ts'
 import type { RelayMode } from './routing.ts'
 import { createTurns } from './turns.ts'
@@ -51,21 +52,6 @@ const LOOK_EVERY_MS = 300_000
 const KNOCK_EVERY_MS = 10_000
 /** In an outage, a till that is to lead listens so long for one that was named since. */
 const LISTEN_MS = 4_000
-
-export function nativeStore(native: (op: string, payload?: object) => Promise<PlainObject>): LogStore {
-  return {
-    async load() {
-      const reply = await native('logLoad')
-      return reply.ok ? (reply as { epoch?: string; lseq?: number; log?: LoggedEntry[] }) : null
-    },
-    async append(entry, meta) {
-      const { ok, error } = await native('logAppend', { entry, meta })
-      if (!ok) throw new RelayError('RELAY_STORAGE_FAILED', String(error || 'relay log not written'))
-    },
-    reset: (meta) => native('logReset', { meta }),
-    prune: (minLseq) => native('logPrune', { minLseq }),
-  }
-}
 
 export function createLocalRelay(deps: LocalRelayDeps) {
   const { win, request, deviceId, syncer, now = Date.now } = deps

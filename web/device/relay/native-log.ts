@@ -1,0 +1,19 @@
+import type { PlainObject } from '../../../shared/core/validate.ts'
+import type { LoggedEntry, LogStore } from './hub.ts'
+import { RelayError } from './protocol.ts'
+
+/** The hub's log, which the Android app keeps on its disk. */
+export function nativeStore(native: (op: string, payload?: object) => Promise<PlainObject>): LogStore {
+  return {
+    async load() {
+      const reply = await native('logLoad')
+      return reply.ok ? (reply as { epoch?: string; lseq?: number; log?: LoggedEntry[] }) : null
+    },
+    async append(entry, meta) {
+      const { ok, error } = await native('logAppend', { entry, meta })
+      if (!ok) throw new RelayError('RELAY_STORAGE_FAILED', String(error || 'relay log not written'))
+    },
+    reset: (meta) => native('logReset', { meta }),
+    prune: (minLseq) => native('logPrune', { minLseq }),
+  }
+}
