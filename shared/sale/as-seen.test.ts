@@ -33,6 +33,11 @@ test.each([
   expect(drawer(run(others, given)) - drawer(others)).toBe(drawer(run(sold, given)) - drawer(sold))
 })
 
+const TAB: Partial<State> = {
+  customers: [{ id: 'citra', name: 'Citra' }],
+  paymentMethods: ['cash', 'tab'].map((id) => ({ id, name: id, type: id === 'tab' ? 'account' : 'cash' })),
+}
+
 test.each([
   ['cash', { amount: 12_925, rounding: 1 }],
   ['tab', { amount: 12_925 }],
@@ -40,8 +45,7 @@ test.each([
   const sale = run(
     shop({
       items: [item('tea', 12_310)],
-      customers: [{ id: 'citra', name: 'Citra' }],
-      paymentMethods: ['cash', 'tab'].map((id) => ({ id, name: id, type: id === 'tab' ? 'account' : 'cash' })),
+      ...TAB,
       stores: [{ id: 'main', name: 'Main', serviceChargeRate: 5 }],
     }),
     command('sale.complete', {
@@ -65,4 +69,23 @@ test.each([
   expect(refunds.map(({ total }) => total)).toEqual([12_926, 12_925, 12_926])
   expect(refunds[1]?.payments).toMatchObject([booked])
   expect(refusal(() => run(two, refund('more', 13_000, ['here'])))).toContain('must total exactly 12926')
+})
+
+test('two tills that halved a bill each send its odd rupiah to the account: the second has it as money', () => {
+  const halved = ['tab', 'cash'].map((methodId, at) => ({ methodId, amount: [5_001, 9_999][at] }))
+  const sale = command('sale.complete', {
+    id: 's1',
+    customerId: 'citra',
+    lines: [{ itemId: 'tea', quantity: 2 }],
+    payments: [
+      { methodId: 'tab', amount: 10_001 },
+      { methodId: 'cash', amount: 19_999 },
+    ],
+  })
+  const half = { saleId: 's1', reason: 'Cold', lines: [{ lineId: 1, quantity: 1 }], payments: halved, seen: [] }
+  const refunds = [1, 2].map(() => command('sale.refund', half))
+  expect(run(shop(TAB), sale, ...refunds).sales.at(-1)).toMatchObject({
+    total: 15_000,
+    payments: [{ amount: 5_000 }, { amount: 10_000, rounding: -1 }],
+  })
 })

@@ -82,18 +82,25 @@ function namedRow(state: State, value: unknown, path: string): PaymentRow {
   }
 }
 
-/** Money goes back to an account only as far as the sale was charged to one. */
-function assertAccountShare(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): void {
+/**
+ * Money goes back to an account only as far as the sale was charged to one. Whoever knew of other refunds may have split this
+ * one a rupiah differently: then the account takes what is left, and the money beside it the difference.
+ */
+function keepAccountShare(state: State, sale: EffectiveSale, rows: readonly PaymentRow[], isExact: boolean): void {
   const onAccount = (list: readonly PaymentRow[]) => amountOf(list.filter((row) => row.type === 'account'))
   const refunded = onAccount(rows)
   if (refunded === 0 || refundAccountRows(state, sale, rows)) return
   const charged = sale.customerId ? Math.max(0, onAccount(sale.payments) - onAccount(returnedRows(state, sale))) : 0
-  if (refunded > charged) {
+  const over = refunded - charged
+  if (over <= 0) return
+  const account = rows.find((row) => row.type === 'account' && row.amount > over)
+  if (isExact || !account || over >= rows.length || rows.every(isCredit)) {
     fail(
       'ACCOUNT_REFUND_EXCEEDS_CHARGE',
       `refund to account ${refunded} exceeds the ${charged} charged to the customer account`,
     )
   }
+  account.amount -= over
 }
 
 /** Which payment takes up a difference: money first, and the largest of it. */
@@ -102,18 +109,24 @@ export function closingRow(rows: readonly PaymentRow[]): PaymentRow | undefined 
   return [...(money.length ? money : rows)].sort((one, other) => other.amount - one.amount)[0]
 }
 
-function namedPayments(state: State, sale: EffectiveSale, payments: unknown, due: number, slack: number): PaymentRow[] {
+function namedPayments(
+  state: State,
+  sale: EffectiveSale,
+  payments: unknown,
+  due: number,
+  slack?: number,
+): PaymentRow[] {
   const path = 'data.payments'
   const inputs = assertArray(payments, path, { max: MAX_PAYMENTS })
   const rows = inputs.map((input, index) => namedRow(state, input, `${path}[${index}]`))
   const off = due - amountOf(rows)
   const closing = closingRow(rows)
-  if (off && (Math.abs(off) > slack || !closing || closing.amount + off < 0)) {
+  if (off && (Math.abs(off) > (slack ?? 0) || !closing || closing.amount + off < 0)) {
     fail('REFUND_PAYMENT_MISMATCH', `refund payments must total exactly ${due}`)
   }
   // Where no money was handed over, a debt or balance takes what the dishes really come to.
   if (closing && isCredit(closing)) closing.amount += off
-  assertAccountShare(state, sale, rows)
+  keepAccountShare(state, sale, rows, slack === undefined)
   return rows
 }
 
@@ -277,8 +290,8 @@ export function refundPayments(
   due: number,
   lines: readonly Returned[],
   valueTotal = 0,
-  /** By how much the payments that a till names may be off. */
-  slack = 0,
+  /** By how much the payments of a till that may not know of other refunds can be off. */
+  slack?: number,
 ): PaymentRow[] {
   if (payments !== undefined && payments !== null) return namedPayments(state, sale, payments, due, slack)
   const rows = impliedRefundPayments(state, sale, due, lines, valueTotal)

@@ -287,7 +287,7 @@ function returnMoney(
 ): Pick<RefundRow, 'payments' | 'surcharge' | 'rounding'> & TipFields {
   const { payments: named, seen } = command.data
   const due = total + valueTotal
-  const slack = seen === undefined ? 0 : slackOf(sale, lines)
+  const slack = seen === undefined ? undefined : slackOf(sale, lines)
   const payments = refundPayments(state, sale, named, due, lines, valueTotal, slack)
   returnValueMoney(sale, payments, valueTotal)
   returnDeposits(state, sale, payments)
