@@ -22,7 +22,7 @@ test('a till says what is left of a table that it closed, and what it took for n
       ticketTotal: () => 30_000,
       takenOff: () => '',
       refusedText: () => 'Table 3 was already paid.',
-      showRefused() {},
+      showRefused: () => ({}),
     },
   )
   news.follow({ id: 's1', number: 'A1-1' }, { id: 't1', name: 'Table 2' })

@@ -3,7 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, NoticeOptions } from '../app/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import { fill } from '../ui/html.ts'
@@ -19,8 +19,8 @@ export interface NewsDeps {
   takenOff(saleId: string): string
   /** What to do with the money of a refusal; empty where none was taken. */
   refusedText(row: RejectedRow): string
-  /** Opens the list of what was refused. */
-  showRefused(): unknown
+  /** The way to the list of what was refused. */
+  showRefused(): NoticeOptions
 }
 
 interface Followed {
@@ -39,8 +39,7 @@ export function createSaleNews(
   let followed: Followed[] = []
 
   function tell(saleId: string, text: string, refused: boolean): void {
-    const action = refused && { label: t('common.open'), run: showRefused }
-    client.toast(text, { error: refused, ...(action && { action }) })
+    client.toast(text, { error: refused, ...(refused && showRefused()) })
     const place = document.querySelector(`[data-receipt="${saleId}"] [data-receipt-news]`)
     if (place) fill(place, notice(text, refused ? 'error' : 'warn'))
   }

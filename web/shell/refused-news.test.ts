@@ -23,15 +23,16 @@ test('who took money for a table that another till had joined and paid reads how
     part: { amount: 5_000 },
   }
   const page = { basket: [] as unknown[] }
-  const told: string[] = []
+  const told: unknown[][] = []
+  let locked = true
   const client = {
     state,
     page,
     money: String,
-    toast: (text: string) => told.push(text),
+    toast: (...said: unknown[]) => told.push(said),
     envelope: { rejected: [refused] },
   }
-  const news = createRefusedNews(client as unknown as Client, () => {})
+  const news = createRefusedNews(client as unknown as Client, { locked: () => locked, open() {} })
 
   const giveBack = 'Table 2 was already paid at another till. Give 15000 back'
   page.basket.push({ itemId: 'tea' })
@@ -46,5 +47,9 @@ test('who took money for a table that another till had joined and paid reads how
   client.envelope.rejected = [share as unknown as RejectedRow]
   news.check()
   news.check()
-  expect(told).toEqual([expect.stringContaining('Table 2 was already paid at another till. Give 5000 back')])
+  const text = expect.stringContaining('Table 2 was already paid at another till. Give 5000 back')
+  // Nobody settles money before they said who they are.
+  expect(told).toEqual([[text, { error: true }]])
+  locked = false
+  expect(news.way()).toHaveProperty('action')
 })

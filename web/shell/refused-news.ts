@@ -2,7 +2,7 @@ import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
 import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
 import { paidElsewhere } from '../../shared/tickets/paid-anyway.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, NoticeOptions } from '../app/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { isSettled } from '../device/envelope.ts'
 import { isDrawerOnly, moneyTaken } from '../device/refused/refused-money.ts'
@@ -17,7 +17,7 @@ import { holderIn } from './refused-value.ts'
 /** Money that the shop refused later: whoever took it may still reach the guest. */
 export function createRefusedNews(
   client: Pick<Client, 'envelope' | 'state' | 'page' | 'money' | 'toast'>,
-  showRefused: () => unknown,
+  list: { locked(): boolean; open(): unknown },
 ) {
   const told = new Set<string>()
   let inSight: string[] = []
@@ -39,13 +39,18 @@ export function createRefusedNews(
     return t('money.refused', { what: [commandLabel(command.type), table].filter(Boolean).join(' · '), amount })
   }
 
+  /** Money is settled there in somebody's name: a locked till only says what happened. */
+  function way(): NoticeOptions {
+    return list.locked() ? {} : { action: { label: t('common.open'), run: () => list.locked() || list.open() } }
+  }
+
   const unsettled = () => (client.envelope?.rejected ?? []).filter((row) => !isSettled(row) && moneyTaken(row))
 
   /** Once each. Sales are followed with their tables. */
   function check(): void {
     for (const row of unsettled().filter(({ id, command }) => !told.has(id) && command.type !== 'sale.complete')) {
       told.add(row.id)
-      client.toast(textOf(row), { error: true, action: { label: t('common.open'), run: showRefused } })
+      client.toast(textOf(row), { error: true, ...way() })
     }
   }
 
@@ -61,5 +66,5 @@ export function createRefusedNews(
     return html`<div class="banner is-error" role="status">${uiIcon('alert')}<span>${text}</span><button type="button" class="ghost small" data-action="sync-status">${t('common.open')}</button></div>`
   }
 
-  return { check, banner, textOf }
+  return { check, banner, textOf, way }
 }

@@ -247,8 +247,7 @@ export function createTill(core: Core, hands: TillHands) {
   const takenOff = (saleId: string) => takenOffText(client, saleId)
   core.adds.add('banner', older.banner)
   core.adds.add('receipt', ({ id }) => takenOff(id) && notice(takenOff(id), 'warn'))
-  const showRefused = () => hands.act('sync-status')
-  const refused = createRefusedNews(client, showRefused)
+  const refused = createRefusedNews(client, { locked: core.identity.locked, open: () => hands.act('sync-status') })
   core.adds.add('session', { synced: refused.check })
   core.adds.add('banner', refused.banner)
   const news = createSaleNews(client, {
@@ -256,7 +255,7 @@ export function createTill(core: Core, hands: TillHands) {
     ticketTotal,
     takenOff,
     refusedText: refused.textOf,
-    showRefused,
+    showRefused: refused.way,
   })
   core.adds.add('paymentWatcher', { update() {}, paid: ({ sale, table }) => news.follow(sale, table) })
   const checkout = createCheckoutUI(client, {
