@@ -6,7 +6,7 @@ import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { hearOthers } from '../app/hear-others.ts'
 import { isSettled, type RejectedRow } from '../device/envelope.ts'
 import { reopenMoney, resolveMoney } from '../device/refused/refused-money.ts'
-import { withFollowers } from '../device/refused/refused-tables.ts'
+import { withSlips } from '../device/refused/refused-tables.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
 import type { SyncEngine } from '../device/sync/sync.ts'
 import { t } from '../i18n.ts'
@@ -49,7 +49,7 @@ export function createRefusedSender(
     if (ids.some((id) => refusal(id)?.resolution)) {
       await client.persist((latest) => ({ ...latest, rejected: reopenMoney(latest.rejected ?? [], ids) }))
     }
-    for (const id of withFollowers(client.envelope?.rejected ?? [], ids)) {
+    for (const id of withSlips(client.envelope?.rejected ?? [], ids)) {
       await syncer.requeue(id, ids.includes(id) ? patch : {})
     }
     sheet.show()

@@ -171,21 +171,16 @@ test('a refused sale says on which tables its dishes stand by now', () => {
   expect(rejectedRow(paid('gone')).text).toContain('give this money back')
 })
 
-test('nobody gives back the money of a refused sale that its till had refunded: that is said, and sent again with it', async () => {
+test('nobody is told to give back the money of a refused sale that its till had already refunded', () => {
   const sold = refusal('TICKET_REVISION_CONFLICT', { command: command('sale.complete', { id: 's1', ticketId: 't' }) })
   const given = { command: command('sale.refund', { saleId: 's1' }), sale: { ...sale, total: -20_000, cash: -20_000 } }
   const refund = refusal('UNKNOWN_SALE', { ...given, id: 'r2' })
-  const { rejectedRow, actions, sent } = sheetOver({ rejected: [sold, refund] })
+  const { rejectedRow } = sheetOver({ rejected: [sold, refund] })
   // The rest of it still has its way to go.
   for (const text of ['give this money back', 'already got Rp 20000 of this money back']) {
     expect(rejectedRow(sold).text).toContain(text)
   }
   expect(rejectedRow(refund).text).toContain('The sale that this refunds was refused too')
-  await actions['sync-retry']?.({ dataset: { id: 'r1' } } as unknown as HTMLElement)
-  expect(sent).toEqual([
-    ['r1', {}],
-    ['r2', {}],
-  ])
 })
 
 test('a dish taken off that guests paid all the same leads to its receipt; shares go back before their table is closed', () => {

@@ -1,4 +1,5 @@
 import { nextOrder, ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
+import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { sentAndOpen } from '../../../shared/plugins/production/late-send.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
@@ -198,6 +199,8 @@ export function toFollow(envelope: Envelope, now: string): RejectedRow[] {
   const isFit = (row: RejectedRow) =>
     FOLLOWS.includes(row.code) ||
     isOfNextShift(envelope, row) ||
+    // Its sale was refused too, and counts by now: so does the money that went back.
+    (row.code === 'UNKNOWN_SALE' && rowById(state.sales, row.command.data.saleId) !== undefined) ||
     (OFF_CODES.includes(row.code) && ORDERS.includes(row.command.type) && changesOf(row.command).added.length > 1)
   const due = rejected.filter(
     (row) =>

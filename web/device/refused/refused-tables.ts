@@ -34,21 +34,13 @@ import { canSignAgain, mayCome } from './sign-again.ts'
  * `shared/tickets/late-tills.md`.
  */
 
-/**
- * What is sent again, with what was refused for want of it: an order has its slips, and a sale its refunds, or it would count
- * money that went back.
- */
-export function withFollowers(rows: readonly RejectedRow[], ids: readonly string[]): string[] {
-  const sales: unknown[] = rows.flatMap(({ id, command }) =>
-    ids.includes(id) && command.type === 'sale.complete' ? (command.data.id ?? command.id) : [],
-  )
-  const isOfSale = ({ code, command, resolution }: RejectedRow) =>
-    code === 'UNKNOWN_SALE' && !resolution && sales.includes(command.data.saleId)
+/** Orders that are sent again, each with the slips that were refused for want of it. */
+export function withSlips(rows: readonly RejectedRow[], ids: readonly string[]): string[] {
   const orders = rows.filter(({ id, command }) => ids.includes(id) && ORDERS.includes(command.type))
   const tickets = orders.map(({ command }) => orderedFor(command))
   const isSlip = ({ command }: RejectedRow) =>
     SENDS.includes(command.type) && tickets.includes(command.data.ticketId as string)
-  return [...ids, ...rows.filter((row) => !ids.includes(row.id) && (isSlip(row) || isOfSale(row))).map(({ id }) => id)]
+  return [...ids, ...rows.filter((row) => !ids.includes(row.id) && isSlip(row)).map(({ id }) => id)]
 }
 
 /** Dishes for a table that was paid meanwhile. The next pull removes the table here, so they note its name and guests. */

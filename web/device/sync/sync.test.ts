@@ -673,17 +673,22 @@ test('what was sold and voided offline in a shift that was counted elsewhere cou
   expect(server.state.drawerOpenings).toMatchObject([{ refId: 's2', shiftId: 'late' }])
 })
 
-test('what was sold after its drawer was counted counts in the next shift by itself', async () => {
+test('what was sold after its drawer was counted counts in the next shift by itself, with what went back of it', async () => {
   const early = shop({ shifts: [openShift('early')] })
   const { shop: server, routes } = judging(applyCommand(early, command('shift.close', { id: 'early', actualCash: 0 })))
   const till = await openWindow(createMemoryStorage(workspace({ state: early })), routes(buildCatalogSnapshot(early)))
   await till.enqueue({ ...coffee('s1', { shiftId: 'early' }), at: '2026-12-31T23:00:00.000Z' })
+  const back = { id: 'r1', saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold', shiftId: 'early' }
+  await till.enqueue(command('sale.refund', back, { at: '2026-12-31T23:01:00.000Z' }))
   await till.sync(false)
-  expect(till.screen.envelope?.rejected).toMatchObject([{ code: 'SHIFT_CLOSED' }])
+  expect(till.screen.envelope?.rejected).toMatchObject([{ code: 'SHIFT_CLOSED' }, { code: 'UNKNOWN_SALE' }])
   await till.enqueue(command('shift.open', { id: 'late' }))
   await till.sync(false)
   await till.sync(false)
-  expect(server.state.sales).toMatchObject([{ id: 's1', shiftId: 'late' }])
+  expect(server.state.sales).toMatchObject([
+    { id: 's1', shiftId: 'late' },
+    { id: 'r1', shiftId: 'late' },
+  ])
 })
 
 test('cash that went out for a refund which another till had given too stays known, sent again or not', async () => {
