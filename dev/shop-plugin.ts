@@ -22,18 +22,37 @@ function refuseOddRequests(http: EventEmitter | null): void {
   })
 }
 
+type Answering = ReturnType<typeof answerCalls>
+
+/** After a change of its code, Vite makes a server anew before the last one ends and lets go of the shop. */
+function onceListening(http: EventEmitter | null, open: () => Answering): Answering {
+  if (!http) return open()
+  let answer: Answering | undefined
+  http.once('listening', () => {
+    try {
+      answer = open()
+    } catch (error) {
+      console.error((error as Error).message)
+      process.exit(1)
+    }
+  })
+  return (request, response, next) => (answer ? answer(request, response, next) : next())
+}
+
 /** A shop server of its own for `vite`, and for `vite preview` what `npm start` serves. */
 export function shopServer(): Plugin {
-  const answering = (http: EventEmitter | null) => {
-    refuseOddRequests(http)
-    return answerCalls(openServer(FILE, http, OUTSIDE), publicAddress(process.env.SHOP_URL))
-  }
+  const open = (http: EventEmitter | null) =>
+    answerCalls(openServer(FILE, http, OUTSIDE), publicAddress(process.env.SHOP_URL))
   return {
     name: 'shop-server',
-    configureServer: ({ middlewares, httpServer }) => void middlewares.use(answering(httpServer)),
+    configureServer({ middlewares, httpServer }) {
+      refuseOddRequests(httpServer)
+      middlewares.use(onceListening(httpServer, () => open(httpServer)))
+    },
     configurePreviewServer({ middlewares, httpServer, config }) {
       const give = clientFiles(resolve(config.root, config.build.outDir))
-      middlewares.use(answering(httpServer)).use(give)
+      refuseOddRequests(httpServer)
+      middlewares.use(open(httpServer)).use(give)
     },
   }
 }
