@@ -34,10 +34,9 @@ export function ensureChromium(): void {
   if (systemBrowser() || existsSync(chromium.executablePath())) return
   console.log('Installing Chromium…')
   if (process.getuid?.() === 0 && run('apt-get', 'update', '-qq').status === 0) {
-    for (const name of ['chromium-headless-shell', 'chromium']) {
-      run('apt-get', 'install', '-y', '-qq', name)
-      if (systemBrowser()) return
-    }
+    // The whole browser too: people look at a page in it.
+    for (const name of ['chromium', 'chromium-headless-shell']) run('apt-get', 'install', '-y', '-qq', name)
+    if (systemBrowser()) return
   }
   const playwright = dirname(createRequire(import.meta.url).resolve('playwright-core/package.json'))
   if (run(process.execPath, join(playwright, 'cli.js'), 'install', 'chromium').status === 0) return
