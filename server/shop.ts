@@ -239,14 +239,7 @@ export function openShop(options: ShopOptions): Shop {
     await ahead
   }
 
-  return {
-    ...facts.known,
-    get id() {
-      return facts.known.id
-    },
-    get policy() {
-      return facts.known.policy
-    },
+  const own: Omit<Shop, keyof Facts> = {
     get state() {
       return state
     },
@@ -278,6 +271,8 @@ export function openShop(options: ShopOptions): Shop {
     now,
     report,
   }
+  // A spread would tell for ever what they were now.
+  return Object.defineProperties(own, Object.getOwnPropertyDescriptors(facts.known)) as Shop
 }
 
 /** @public */
