@@ -33,7 +33,7 @@ function assertStaysHome(screen: Screen, pages: readonly string[]): void {
   const places = [...input, ...change, ...focus, ...enter].map((listener) => listener.in)
   const away = places.find((place) => place.startsWith('page:') && !pages.includes(place.slice('page:'.length)))
   if (away || screen.slots) {
-    throw new Error(`What the screen of ${pages} adds to ${away ?? 'slots'} belongs in what its room brings at once`)
+    throw new Error(`What the screen of ${pages} adds to ${away ?? 'slots'} belongs in what its subject brings at once`)
   }
   for (const part of parts) assertStaysHome(part, pages)
 }

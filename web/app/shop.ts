@@ -10,11 +10,11 @@ import type { Core } from './core.ts'
 import type { createLanguage } from './language.ts'
 import { createPatientDraw } from './patient-draw.ts'
 import { createRender } from './render.ts'
-import * as rooms from './rooms/index.ts'
-import { itemPanel } from './rooms/office.ts'
-import type { Room } from './rooms/room.ts'
-import { createTill, type TillHands } from './rooms/till.ts'
 import type { Screens } from './screens.ts'
+import * as subjects from './subjects/index.ts'
+import { itemPanel } from './subjects/office.ts'
+import type { Subject } from './subjects/subject.ts'
+import { createTill, type TillHands } from './subjects/till.ts'
 
 interface Entry {
   access: ReturnType<typeof createAccess>
@@ -37,9 +37,9 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
   const syncSheet = createSyncSheet(client, { ...access, askReason, page, syncer: core.syncer })
 
   screens.add({ parts: [syncSheet, ...till.screens] })
-  for (const room of Object.values<Room>(rooms)) {
-    for (const screen of room.atOnce?.(core, till) ?? []) screens.add(screen)
-    for (const screen of room.whenAsked?.(core, till) ?? []) screens.addLate(screen)
+  for (const subject of Object.values<Subject>(subjects)) {
+    for (const screen of subject.atOnce?.(core, till) ?? []) screens.add(screen)
+    for (const screen of subject.whenAsked?.(core, till) ?? []) screens.addLate(screen)
   }
   screens.assertComplete()
   const firstRun = createFirstRunGate(client, {

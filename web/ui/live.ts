@@ -61,7 +61,7 @@ export interface Size {
 }
 
 /** A page, and how many screens of it are left for further lists. */
-interface Room {
+interface Space {
   readonly width: number
   readonly height: number
   left: number
@@ -70,7 +70,7 @@ interface Room {
 /** A list that may be longer than the screen: what is out of sight is drawn once the page stands. */
 class LongList extends LiveMarkup {
   /** The list as far as the screen has room, which all lists on it share. */
-  readonly first: (room: Room) => LiveMarkup
+  readonly first: (room: Space) => LiveMarkup
 
   constructor(tag: string, attrs: Attributes, count: number, draw: (at: number) => Markup, size: Size) {
     const drawn: Markup[] = []
@@ -113,7 +113,7 @@ export const longList = <Row>(
 const LARGEST = { innerWidth: 1920, innerHeight: 1440 }
 const TOP_BAR = 56
 
-const mostOn = ({ width, height }: Room, size: Size): number =>
+const mostOn = ({ width, height }: Space, size: Size): number =>
   Math.max(1, Math.floor(width / (size.width ?? width))) * Math.ceil(height / size.height)
 
 const pageOn = ({ innerWidth, innerHeight }: typeof LARGEST) => ({
@@ -122,7 +122,7 @@ const pageOn = ({ innerWidth, innerHeight }: typeof LARGEST) => ({
 })
 
 /** The window is asked again only after it changed: inside a render that would lay out the page that is about to go. */
-export function watchRoom(view: Window | null | undefined): (screens: number) => Room {
+export function watchSpace(view: Window | null | undefined): (screens: number) => Space {
   let known: ReturnType<typeof pageOn> | null = null
   view?.addEventListener('resize', () => {
     known = null
@@ -134,7 +134,7 @@ export function watchRoom(view: Window | null | undefined): (screens: number) =>
 }
 
 /** A page as far as one sees it when it opens. */
-export function atFirst(markup: Markup, room: Room): Markup {
+export function atFirst(markup: Markup, room: Space): Markup {
   if (markup instanceof LongList) return markup.first(room)
   if (!(markup instanceof LiveMarkup)) return markup
   const children = markup.children.map((child) => atFirst(child, room))

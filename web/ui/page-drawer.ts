@@ -1,5 +1,5 @@
 import { type Attributes, fill, html, Markup } from './html.ts'
-import { atFirst, LiveMarkup, watchRoom } from './live.ts'
+import { atFirst, LiveMarkup, watchSpace } from './live.ts'
 import { FIELDS, keepFocus, retype, type Typed, typedIn } from './typed-fields.ts'
 import { become } from './update-element.ts'
 import { retell } from './update-words.ts'
@@ -165,7 +165,7 @@ export function createPageDrawer(root: () => Element) {
   let last: Drawn | null = null
   let changing = false
   let asked: (() => void) | null = null
-  let room: ReturnType<typeof watchRoom> | undefined
+  let room: ReturnType<typeof watchSpace> | undefined
 
   function change(markup: Markup, kept: Typed[] | null = null, turns = false): void {
     changing = true
@@ -191,7 +191,7 @@ export function createPageDrawer(root: () => Element) {
 
   function part(markup: Markup, screens: number): Markup {
     if (screens === Infinity) return markup
-    room ??= watchRoom(root().ownerDocument.defaultView)
+    room ??= watchSpace(root().ownerDocument.defaultView)
     return atFirst(markup, room(screens))
   }
 

@@ -3,7 +3,7 @@ import { html } from '../../ui/html.ts'
 import type { Core } from '../core.ts'
 import { whenOpened } from '../screen.ts'
 import { newPerson } from './new-person.ts'
-import type { Room } from './room.ts'
+import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
 async function pages({ client, adds, slots, platform }: Core, { older, basket }: Till) {
@@ -19,6 +19,6 @@ async function pages({ client, adds, slots, platform }: Core, { older, basket }:
   })
 }
 
-export const customers: Room = {
+export const customers: Subject = {
   whenAsked: (core, till) => [whenOpened(['customers'], () => pages(core, till))],
 }

@@ -1,7 +1,7 @@
 import { createDispatch, printBrowser } from '../../documents/dispatch.ts'
 import type { Core } from '../core.ts'
 import { type Screen, whenOpened } from '../screen.ts'
-import type { Room } from './room.ts'
+import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
 async function reports({ client, identity, platform, slots, adds }: Core, till: Till) {
@@ -82,7 +82,7 @@ async function replenish({ client, platform }: Core, { hardware: queue }: Till) 
 }
 
 /** The pages of the office. Each brings its code when it is first opened, so that a till starts without them. */
-export const office: Room = {
+export const office: Subject = {
   whenAsked: (core, till) => [
     whenOpened(['settings'], async () => (await import('./settings.ts')).createSettingsScreen(core, till)),
     whenOpened(['dashboard', 'reports'], () => reports(core, till)),
@@ -97,8 +97,8 @@ export const office: Room = {
       (await import('../../setup/menu-import.ts')).createMenuImportUI(core.client, { document: core.platform.page }),
     ),
     whenOpened(['inventory', 'documents'], async () => {
-      const [{ stockRoom }, panel] = await Promise.all([import('./stock-room.ts'), itemPanel(core)])
-      return stockRoom(core, till, panel)
+      const [{ stockPages }, panel] = await Promise.all([import('./stock.ts'), itemPanel(core)])
+      return stockPages(core, till, panel)
     }),
     whenOpened(['floor'], () => floor(core, till)),
     whenOpened(['replenish'], () => replenish(core, till)),

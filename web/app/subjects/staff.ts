@@ -2,7 +2,7 @@ import { staffPendingCount } from '../../../shared/staff/waiting.ts'
 import type { createStaffUI } from '../../staff/staff.ts'
 import type { Core } from '../core.ts'
 import { type Screen, whenOpened } from '../screen.ts'
-import type { Room } from './room.ts'
+import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
 type Requested = Awaited<ReturnType<Parameters<typeof createStaffUI>[1]['reviewTransfer']>>
@@ -46,7 +46,7 @@ async function staffApp({ client, platform, adds }: Core, { photos, scan }: Till
   return { parts: [app, createTasksPage(client, { ...photos, team })] } satisfies Screen
 }
 
-export const staff: Room = {
+export const staff: Subject = {
   atOnce({ client, adds }) {
     adds.add('session', {
       pendingTasks: (staffId) => staffPendingCount(client.state, staffId, client.page.activeStore),

@@ -3,7 +3,7 @@ import { punchButton, punchIcon, shiftAttendanceHtml } from '../../plugins/team/
 import { commissionsButton, commissionsRow } from '../../plugins/team/commissions-row.ts'
 import type { Core } from '../core.ts'
 import { type Screen, whenOpened } from '../screen.ts'
-import type { Room } from './room.ts'
+import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
 async function timeclock({ client, platform }: Core, { photos, verifyStaffPin }: Till) {
@@ -30,7 +30,7 @@ async function earnings({ client, platform }: Core, { openExternal }: Till) {
   return { parts: [pool, createCommissionsUI(client, { document })] } satisfies Screen
 }
 
-export const team: Room = {
+export const team: Subject = {
   atOnce({ client, adds, platform }) {
     adds.add('lock', punchButton, 'team')
     if (platform.host === 'app') adds.add('topBar', punchIcon, 'team')

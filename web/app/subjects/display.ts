@@ -7,7 +7,7 @@ import { t } from '../../i18n.ts'
 import type { Content } from '../../ui/html.ts'
 import { skeleton } from '../../ui/states.ts'
 import type { Core } from '../core.ts'
-import type { Room } from './room.ts'
+import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
 /** The screen that faces the customer. A till without one loads nothing of it. */
@@ -107,7 +107,7 @@ function follow(core: Core, till: Till): void {
   adds.add('settingsPages', { display: { icon: 'display', title: () => t('display.title'), body: panel } })
 }
 
-export const display: Room = {
+export const display: Subject = {
   atOnce(core, till) {
     follow(core, till)
     return []

@@ -3,7 +3,7 @@ import type { LateScreen, Screen } from '../screen.ts'
 import type { Till } from './till.ts'
 
 /** How a subject puts its own screens together: nobody else opens its file to add one. */
-export interface Room {
+export interface Subject {
   /** What stands at the till, or on pages of others, from the start on. */
   atOnce?(core: Core, till: Till): readonly Screen[]
   /** What comes when one of its pages is opened. */

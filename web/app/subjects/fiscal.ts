@@ -1,8 +1,8 @@
 import { meteraiNotice, outageBanner } from '../../plugins/l10n_id/notices.ts'
 import { whenOpened } from '../screen.ts'
-import type { Room } from './room.ts'
+import type { Subject } from './subject.ts'
 
-export const fiscal: Room = {
+export const fiscal: Subject = {
   atOnce({ client, adds }) {
     adds.add('banner', () => outageBanner(client), 'l10n_id')
     adds.add('payment', { name: 'meterai', headline: ({ total }) => meteraiNotice(client, total) }, 'l10n_id')

@@ -3,7 +3,7 @@ import { relayChip, relaySection } from '../../device/relay/panel.ts'
 import { html } from '../../ui/html.ts'
 import type { ActionTable } from '../client.ts'
 import type { Core } from '../core.ts'
-import type { Room } from './room.ts'
+import type { Subject } from './subject.ts'
 
 /** The tills of one room, which go on together while the internet is away. */
 
@@ -75,6 +75,6 @@ function follow({ client, syncer, platform, adds }: Core, news: () => void): Act
   }
 }
 
-export const relay: Room = {
+export const relay: Subject = {
   atOnce: (core, { news }) => [{ actions: follow(core, news.check) }],
 }

@@ -15,7 +15,7 @@ import { createPspReconcile } from '../../plugins/psp/reconcile.ts'
 import { pspRow } from '../../plugins/psp/settings-row.ts'
 import type { Core } from '../core.ts'
 import { whenOpened } from '../screen.ts'
-import type { Room } from './room.ts'
+import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
 const MOST_CUSTOMERS = 40
@@ -96,7 +96,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   return [left, reconcile, row.extra]
 }
 
-export const payments: Room = {
+export const payments: Subject = {
   atOnce(core, till) {
     const { client, adds } = core
     const { page: document } = core.platform

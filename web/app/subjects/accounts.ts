@@ -6,7 +6,7 @@ import { createMovedCredit } from '../../accounts/moved-credit.ts'
 import { accountSettingsRow } from '../../accounts/settings-row.ts'
 import type { Core } from '../core.ts'
 import { whenOpened } from '../screen.ts'
-import type { Room } from './room.ts'
+import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
 async function folios({ client, platform }: Core, { dispatch, chatSheet, receipts, payOut }: Till) {
@@ -22,7 +22,7 @@ async function folios({ client, platform }: Core, { dispatch, chatSheet, receipt
   })
 }
 
-export const accounts: Room = {
+export const accounts: Subject = {
   atOnce({ client, adds, platform }, { payment, askApproval, act }) {
     const { page: document } = platform
     const picker = createAccountPicker(client, document)

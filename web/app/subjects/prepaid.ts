@@ -12,7 +12,7 @@ import { uiIcon } from '../../ui/icons.ts'
 import { listRow } from '../../ui/kit.ts'
 import type { Core } from '../core.ts'
 import { type Screen, whenOpened } from '../screen.ts'
-import type { Room } from './room.ts'
+import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
 const FACE_CSS =
@@ -48,7 +48,7 @@ async function office({ client, identity, platform }: Core) {
   })
 }
 
-export const prepaid: Room = {
+export const prepaid: Subject = {
   atOnce(core, till) {
     const { client, adds, platform, cart } = core
     const { basket, payment } = till

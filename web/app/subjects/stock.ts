@@ -16,7 +16,7 @@ import type { Screen } from '../screen.ts'
 import type { Till } from './till.ts'
 
 /** The pages about stock: what is there, and the papers by which it comes and goes. */
-export function stockRoom({ client, platform }: Core, { photos }: Till, panel: ItemPanel) {
+export function stockPages({ client, platform }: Core, { photos }: Till, panel: ItemPanel) {
   const place = { document: platform.page }
   const adjust = createStockAdjust(client)
   const lines = createDocumentLines(client, place)

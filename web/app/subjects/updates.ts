@@ -1,7 +1,7 @@
-import type { Room } from './room.ts'
+import type { Subject } from './subject.ts'
 
 /** New versions of this till, which never get in the way of a sale. */
-export const updates: Room = {
+export const updates: Subject = {
   atOnce({ adds }, { appUpdate }) {
     adds.add('session', { shown: appUpdate.rendered })
     adds.add('banner', appUpdate.notice)

@@ -7,7 +7,7 @@ import { ghost } from '../../ui/kit.ts'
 import { skeleton } from '../../ui/states.ts'
 import type { Core } from '../core.ts'
 import { type Screen, whenOpened } from '../screen.ts'
-import type { Room } from './room.ts'
+import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
 async function loadOffice({ client, identity, platform, motion }: Core, { older, photos, receipts }: Till) {
@@ -65,7 +65,7 @@ function officeOf(core: Core, till: Till) {
   return known
 }
 
-export const trade: Room = {
+export const trade: Subject = {
   atOnce(core, till) {
     const { client, adds } = core
     const office = officeOf(core, till)

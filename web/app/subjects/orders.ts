@@ -2,7 +2,7 @@ import { customerOrders } from '../../orders/customer-orders.ts'
 import { createPickupPayment } from '../../orders/pickup-payment.ts'
 import type { Core } from '../core.ts'
 import { whenOpened } from '../screen.ts'
-import type { Room } from './room.ts'
+import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
 async function pages(
@@ -31,7 +31,7 @@ async function pages(
   })
 }
 
-export const orders: Room = {
+export const orders: Subject = {
   atOnce({ client, adds }) {
     adds.add('customer', (customerId) => customerOrders(client, customerId))
     adds.add('payment', createPickupPayment(client))
