@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
@@ -11,7 +12,7 @@ import {
   nextActions,
   nextState,
 } from '../../shared/payments/attempts.ts'
-import type { AttemptStart, PaymentAttempt, PaymentException } from '../../shared/payments/rows.ts'
+import type { AttemptStart, PaymentAttempt, PaymentException, TableMoney } from '../../shared/payments/rows.ts'
 import { isPspMethod } from '../../shared/plugins/psp/engine.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { PaymentInput } from '../../shared/sale/rows.ts'
@@ -30,6 +31,8 @@ import { assertTableFree, isClosed, tableOf } from './table-charges.ts'
 export type KeptAttempt = PaymentAttempt &
   Omit<AttemptStart, 'kind'> & {
     startedAt: number
+    /** What its guests' table was called. */
+    table?: string
     endedAt?: number
     /** When its till asked for it last, give or take `HEARD_MS`. */
     heardAt?: number
@@ -105,7 +108,9 @@ export function createAttempts(shop: Shop) {
     return { ...attempt, ...(used && { allocatedTo: used }), ...(waiting && { exception: waiting.code }) }
   }
 
-  function raise(code: string, attempt: KeptAttempt, detail?: PaymentException['detail']): void {
+  function raise(code: string, attempt: KeptAttempt, more?: PaymentException['detail']): void {
+    const { table } = attempt
+    const detail = table || more ? { ...(table && { code: table }), ...more } : undefined
     const { id, methodId, amount, storeId } = attempt
     const isIt = (row: KeptException) => row.code === code && row.detail?.reference === detail?.reference
     if (aboutOf(id).some(isIt)) return
@@ -226,12 +231,14 @@ export function createAttempts(shop: Shop) {
     if (body.kind === 'refund') assertReturns(body)
     else assertNonePending(body)
     const { currency = 'IDR' } = shop.state.settings
+    const table = findById(shop.state.tickets, body.ticketId)?.name
     const attempt: KeptAttempt = {
       ...body,
       state: 'created',
       currency,
       provider: paymentProvider(method),
       startedAt: shop.now(),
+      ...(table && { table }),
     }
     // Written down first: what the provider was asked for is never forgotten.
     attempts.put(attempt.id, attempt)
@@ -277,7 +284,36 @@ export function createAttempts(shop: Shop) {
   function accepted({ type, data }: ClientCommand): void {
     const closes = type === 'ticket.delete' || (type === 'sale.complete' && data.ticketId)
     if (!closes || provider === NOBODY) return
-    for (const attempt of attempts.all()) if (isOpen(attempt.state) && isTableClosed(attempt)) calledOff(attempt.id)
+    for (const attempt of attempts.all()) {
+      if (!isRecent(attempt) || attempt.kind !== 'payment' || !isTableClosed(attempt)) continue
+      const { state } = isOpen(attempt.state) ? calledOff(attempt.id) : attempt
+      // Its guests have paid twice, and somebody hears it while they are still here.
+      if (state === 'succeeded' && !aboutOf(attempt.id).length && !returned(attempt.id))
+        raise('SETTLED_OTHERWISE', attempt)
+    }
+  }
+
+  /** What guests are paying now, or have paid, for a table whose till has yet to book it. */
+  function atTables(): TableMoney[] {
+    return attempts.all().flatMap((attempt) => {
+      const { id, kind, storeId, ticketId, shiftId, methodId, amount } = attempt
+      if (kind !== 'payment' || !ticketId || !isRecent(attempt) || isClosed(shop.state, attempt)) return []
+      if (isTerminal(attempt.state) && attempt.state !== 'succeeded') return []
+      if (!isCharged(attempt)) return []
+      const by = findById(shop.state.staff, findById(shop.state.shifts, shiftId)?.staffId)?.name
+      const hasCome = attempts.get(id)?.state === 'succeeded'
+      // Its guests may have joined another table, or pay apart.
+      const tables = [tableOf(shop.state, ticketId), ...ticketsWith(shop.state, ticketId).map((ticket) => ticket.id)]
+      return {
+        tables: [...new Set(tables)],
+        attemptId: id,
+        methodId,
+        amount,
+        hasCome,
+        ...(storeId && { storeId }),
+        ...(by && { by }),
+      }
+    })
   }
 
   /** The provider tells of its own accord: late, twice, or never. */
@@ -301,16 +337,16 @@ export function createAttempts(shop: Shop) {
     return rows.filter((row) => isPlainObject(row) && row.attemptId != null) as unknown as PaymentInput[]
   }
 
-  function paysFor({ id, kind, storeId, saleId, ticketId }: KeptAttempt, data: PlainObject): boolean {
+  function paysFor({ id, kind, storeId, saleId, ticketId }: KeptAttempt, { data, type }: ClientCommand): boolean {
     return (
       kind === 'payment' &&
       !returned(id) &&
       ticketStore({ storeId }) === namedShop(data) &&
-      (!saleId || receiptsIn({ data }).some((made) => made.id === saleId)) &&
-      // A sale is known by its id, whatever became of its table.
-      (!ticketId ||
-        saleId !== undefined ||
-        tableOf(shop.state, ticketId) === tableOf(shop.state, String(data.ticketId)))
+      // A sale is known by its id, whatever became of its table; a share of that table is paid with the same money.
+      // An order that was put aside had no table when its guest was asked.
+      ((!ticketId && (!saleId || type === 'ticket.pay')) ||
+        receiptsIn({ data }).some((made) => made.id === saleId) ||
+        (ticketId !== undefined && tableOf(shop.state, ticketId) === tableOf(shop.state, String(data.ticketId))))
     )
   }
 
@@ -333,7 +369,7 @@ export function createAttempts(shop: Shop) {
     const isIts =
       attempt.amount === row.amount &&
       attempt.methodId === row.methodId &&
-      (type === 'sale.refund' ? isBackOf(attempt, data) : paysFor(attempt, data))
+      (type === 'sale.refund' ? isBackOf(attempt, data) : paysFor(attempt, { data, type } as ClientCommand))
     if (!isIts || notedIn(attempt)) mismatch()
   }
 
@@ -395,6 +431,7 @@ export function createAttempts(shop: Shop) {
     assertConfirmed,
     refused,
     accepted,
+    atTables,
     resolve,
     waiting,
     integrated,

@@ -54,6 +54,7 @@ export function paymentRoutes(shop: Shop): Routes {
   /** An account settles what concerns the shops whose books it reads. */
   const exceptions = ({ principal }: Call) => ({
     exceptions: journal.waiting().filter(ofShops(shop.state, readShops(shop, principal))),
+    tables: journal.atTables().filter(ofShops(shop.state, readShops(shop, principal))),
   })
 
   function resolve(call: Call) {

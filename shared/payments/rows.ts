@@ -73,6 +73,19 @@ export interface PaymentException {
   storeId?: string
 }
 
+/** Money of a table that one till has yet to book: all others know it from the server. */
+export interface TableMoney {
+  tables: string[]
+  attemptId: string
+  methodId: string
+  amount: number
+  /** The provider has confirmed it. */
+  hasCome: boolean
+  storeId?: string
+  /** Whose till asked for it. */
+  by?: string
+}
+
 /** What the customer is asked to scan, as the provider tells of it. */
 export interface PaymentIntent {
   qrContent?: string

@@ -53,7 +53,6 @@ export interface PageMemory {
   ticketLines: BasketLine[] | null
   pendingTicketName: string
   /** The payment page as it was when a cashier saw money arrive: a phone that loses the page asks for none of it again. */
-  seenPayment: object | null
   /** Index of the line that the last tap added or changed, to bring it into view. */
   touchedLine: number | null
   /** What a tap changed is drawn: all else stays as it was, and is drawn again once that is seen. */

@@ -20,7 +20,6 @@ const emptyBasket = () => ({
   redeemedPoints: 0,
   basketExt: null,
   ordering: null,
-  seenPayment: null,
   basketVoidReason: null,
   basketCatalog: null,
   basketCatalogVersion: null,

@@ -12,7 +12,7 @@ const PAUSE = 100
 
 function cartOf(page: PageMemory): CartSnapshot {
   const { basket, basketDiscount, ticketRevision, ticketVersion, ticketLines, currentTicket } = page
-  const { pendingTicketName, basketExt, ordering, seenPayment } = page
+  const { pendingTicketName, basketExt, ordering } = page
   return {
     basket: clone(basket),
     customerId: page.customerId,
@@ -30,7 +30,6 @@ function cartOf(page: PageMemory): CartSnapshot {
     ...(pendingTicketName && { pendingTicketName }),
     ...(basketExt && { basketExt: clone(basketExt) }),
     ...(ordering && { ordering }),
-    ...(seenPayment && { seenPayment: clone(seenPayment) }),
   }
 }
 
@@ -59,7 +58,6 @@ export function restoreCart(page: PageMemory, envelope: Envelope): void {
   page.pendingTicketName = cart.pendingTicketName ?? ''
   page.basketExt = clone(cart.basketExt ?? null)
   page.ordering = cart.ordering ?? null
-  page.seenPayment = cart.seenPayment ?? null
   page.redeemedPoints = cart.redeemedPoints ?? 0
   page.basketCatalogVersion = cart.basketCatalogVersion ?? catalogVersion
   page.basketCatalog = cart.basketCatalog ?? null

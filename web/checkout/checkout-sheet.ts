@@ -14,7 +14,7 @@ import { notice } from '../ui/states.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
 import { isPricedNow, keptClock, openAgain, openSession, priceAnew } from './open-session.ts'
-import { changeMethod, payDue, proposedFor, sayAmount } from './pay-amounts.ts'
+import { changeMethod, payDue, proposedFor, rowDue, sayAmount } from './pay-amounts.ts'
 import { payFields } from './pay-fields.ts'
 import { createPayRows } from './pay-rows.ts'
 import {
@@ -29,10 +29,8 @@ import {
   type PayMethod,
   type PayRow,
   type PaySession,
-  rowAttempt,
   rowMethod,
   type SavedSheet,
-  savedSheet,
 } from './pay-session.ts'
 import { createQris } from './qris-screen.ts'
 import { checkoutBody, paintedParts } from './sheet-markup.ts'
@@ -64,7 +62,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   const autoDrawer = createDrawer(client, deps)
   let session: PaySession | null = null
   /** What was in the basket when its payment was opened. */
-  let ordered: readonly BasketLine[] = []
+  let _ordered: readonly BasketLine[] = []
   let paymentClock: string | null = null
 
   function nextNumber(): string {
@@ -117,7 +115,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   function open(opened: PaySession): void {
     session = opened
     refused = ''
-    ordered = clone(opened.basket)
+    _ordered = clone(opened.basket)
     paymentClock = opened.pricedAt
     showSheet(opened)
   }
@@ -130,15 +128,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const opened = openAgain(client, priced(), { ...saved, rows })
     open(opened)
     return opened
-  }
-
-  const keptSheet = (open: PaySession, row: PayRow): SavedSheet => ({ ...savedSheet(open, row), basket: ordered })
-
-  /** Its page was closed or lost with money in it that no provider told of: a cashier saw it arrive. */
-  function resumeSeen(): boolean {
-    const paid = session?.rows.find(isSettled)
-    const kept = (page.seenPayment as SavedSheet | null) ?? (session && paid && keptSheet(session, paid))
-    return Boolean(kept && resume(kept))
   }
 
   /** Money that came is not forgotten with the page. */
@@ -163,7 +152,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       deps.openShift(true)
       return
     }
-    if (deps.extras().some((extra) => extra.goesOn?.()) || resumeSeen()) return
+    if (deps.extras().some((extra) => extra.goesOn?.())) return
     open(openSession(client, priced()))
     // While the guests look for their money, the till hears whether a colleague divided their order, or closed the shift.
     onceSeen(() => client.sync(false), ON_GLASS)
@@ -199,7 +188,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   function paint(open: PaySession): void {
     const row = activeRow(open)
     const parts = { ...paintedParts(open, client), '#pay-refusal': html`${refused && notice(refused, 'error')}` }
-    const taken = open.rows.filter(rowAttempt).map(({ id }) => id)
+    const taken = open.rows.filter(isSettled).map(({ id }) => id)
     view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '', taken })
   }
 
@@ -217,8 +206,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   function updatePaymentTotals(): void {
     if (!session) return
-    const seen = session.rows.find(isVerified)
-    page.seenPayment = seen ? keptSheet(session, seen) : null
+    rows.askRest(session)
     paint(session)
     tryOnceSeen()
     for (const watcher of deps.watchers()) watcher.update()
@@ -241,7 +229,15 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   function setPayAmount(amount: number, trigger: PayTrigger): void {
     const open = session
     const row = open && activeRow(open)
-    if (!row || rowAttempt(row)) return
+    if (!row) return
+    if (isVerified(row) && trigger === 'exact') {
+      // What went back in cash is noted apart: the sale takes what it needs of what came.
+      row.amount = Math.min(row.amount, rowDue(open, row))
+      view.writeAmount(row.id, row.amount)
+      updatePaymentTotals()
+      return
+    }
+    if (isSettled(row)) return
     writingAmounts(open, () => sayAmount(open, row, amount, trigger === 'amount'))
     updatePaymentTotals()
     completeOnTap(trigger, row)
@@ -274,14 +270,17 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       return
     }
     if (!isCurrent() || completion.refusal(open) !== null) return
+    await completion.hear(open)
+    if (session !== open) return
     await completion.rehearse(open)
     if (session === open) qris.show()
   }
 
-  const qris = createQris(client, view, {
+  const qris: ReturnType<typeof createQris> = createQris(client, view, {
     session: () => session,
     keepToDue,
     paint: updatePaymentTotals,
+    seen: (row) => completion.keepShare(row),
   })
 
   const completion = createCompletion(client, deps, {
@@ -314,6 +313,13 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     writeAmount: view.writeAmount,
     chooseRow: setPayRow,
     saveFastCheckout: preferences.saveFastCheckout,
+    slip(open, row) {
+      const isThere = row.edcReference.trim() !== '' && row.amount > 0
+      if (!isThere) for (const extra of open.extras) extra.unsaw?.(row.attempt?.id ?? '')
+      row.attempt = isThere ? (row.attempt ?? { id: client.uid(), amount: row.amount, seen: true }) : null
+      if (isThere) for (const extra of open.extras) extra.saw?.(row, open)
+      updatePaymentTotals()
+    },
   })
 
   const sheet: OpenSheet = {
@@ -343,7 +349,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'pay-method': ({ dataset }) => {
       const method = findById(session?.methods ?? [], dataset.id)
       const row = session && activeRow(session)
-      return method && row && !rowAttempt(row) && setPayMethod(row, method, 'method')
+      return method && row && !isSettled(row) && setPayMethod(row, method, 'method')
     },
     'pay-row': ({ dataset }) => setPayRow(Number(dataset.id)),
     'pay-exact': () => {
@@ -356,6 +362,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'split-open': () => session && deps.openSplit(session, rows.drawRows),
     'remove-payment': ({ dataset }) => rows.removePayment(Number(dataset.id)),
     'qris-show': ({ dataset }) => {
+      const ticked = rowNamed(dataset.id)
+      if (ticked && isVerified(ticked)) return qris.show(undefined, ticked)
       setPayRow(Number(dataset.id))
       return showQris()
     },

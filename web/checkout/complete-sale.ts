@@ -1,5 +1,6 @@
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { listedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { rehearseSale } from '../../shared/sale/rehearse.ts'
@@ -13,8 +14,10 @@ import { PAGE_SIZE } from '../ui/states.ts'
 import { moneyShift } from './drawer.ts'
 import { givenBack, ownChange, payDue, setHeld } from './pay-amounts.ts'
 import {
+  addRow,
   firstGap,
   isManualQris,
+  isSettled,
   isVerified,
   type PayRow,
   type PaySession,
@@ -131,12 +134,20 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return over > 0 ? t(taken ? 'checkout.overTaken' : 'checkout.over', { amount: client.money(over) }) : ''
   }
 
+  /** Its money is there for what stood on the table then: the shop books it as that of a till that was offline. */
+  function asLoaded(open: PaySession): object {
+    const { currentTicket, ticketLines, ticketVersion } = page
+    const isChanged = findById(client.state.tickets, currentTicket)?.version !== ticketVersion
+    if (!currentTicket || !ticketLines || !isChanged || !open.rows.some(isSettled)) return {}
+    return { changedFrom: { lines: ticketLines.map(({ id, quantity }) => ({ id, quantity })) } }
+  }
+
   /** What would be sent, and is tried before: one function makes both. */
   const dataOf = (open: PaySession, tried = false) =>
     saleData(open, {
       // Photos of the money may follow it.
       networkDown: () => tried || client.networkDown(),
-      payload: { ...basket.salePayload(), shiftId: moneyShift(client) },
+      payload: { ...basket.salePayload(), ...asLoaded(open), shiftId: moneyShift(client) },
       number: sheet.nextNumber(),
     })
 
@@ -185,8 +196,15 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return true
   }
 
+  /** What others did at this table, before anybody is asked for money. */
+  async function hear(open: PaySession): Promise<void> {
+    for (const extra of open.extras) await extra.hears?.(open)
+  }
+
   async function completeSheet(open: PaySession): Promise<void> {
     if (page.basket !== open.basket) throw new Error(t('sync.basketEnded'))
+    await hear(open)
+    if (sheet.session() !== open) return
     if (!sheet.isCurrent() || followShares(open)) return
     if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
       throw new Error(t('checkout.positive'))
@@ -280,6 +298,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     completing = true
     const { held } = open
     try {
+      await hear(open)
+      if (sheet.session() !== open || followShares(open)) return
       // Once the first guest has paid, nobody can ask for another price any more.
       await rehearse(open)
       if (sheet.session() !== open) return
@@ -311,6 +331,23 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
   }
 
+  /** Money that a cashier saw come for a table is the table's at once, not only this sheet's. */
+  async function keepShare(row: PayRow): Promise<void> {
+    const open = sheet.session()
+    if (!open || !page.currentTicket || completing || payFigures(open).onTop) return
+    completing = true
+    try {
+      await deps.takeShares(open, [row])
+      if (!open.rows.length) addRow(open, open.methods[0]?.id ?? row.methodId, payDue(open))
+      sheet.show(open)
+    } catch {
+      // What this till has yet to save, or nobody may divide, stays with the sheet.
+      sheet.paint()
+    } finally {
+      completing = false
+    }
+  }
+
   /** The sale stands from here on: what fails now is said, and changes nothing about it. */
   async function finish({ saleId, printReceipt }: PaySession): Promise<void> {
     const { state } = client
@@ -333,5 +370,5 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
   }
 
-  return { complete, confirm, payPart, follow, overText, refusal, rehearse }
+  return { hear, complete, confirm, payPart, keepShare, follow, overText, refusal, rehearse }
 }

@@ -133,7 +133,8 @@ function evening(seed: number) {
       const rest = addRow(session, 'cash')
       rest.amount = rowDue(session, rest) + pick([0, 50_000])
     }
-    for (const row of session.rows) if (isManualQris(rowMethod(session, row))) row.verifiedAmount = row.amount
+    for (const row of session.rows)
+      if (isManualQris(rowMethod(session, row))) row.attempt = { id: `seen-${row.id}`, amount: row.amount, seen: true }
     const figures = payFigures(session)
     if (figures.remaining > 0 || firstGap(session)) return null
     const money: Told = { cash: -figures.change }

@@ -8,10 +8,12 @@ export interface PayFieldsDeps {
   writeAmount(rowId: number, amount: number): void
   chooseRow(rowId: number): void
   saveFastCheckout(on: boolean): unknown
+  /** The terminal's slip tells that a card has paid. */
+  slip(open: PaySession, row: PayRow): void
 }
 
 /** What the fields of the payment page do as somebody types, ticks or enters them. */
-export function payFields({ session, row, type, writeAmount, chooseRow, saveFastCheckout }: PayFieldsDeps) {
+export function payFields({ session, row, type, writeAmount, chooseRow, saveFastCheckout, slip }: PayFieldsDeps) {
   const rowOf = (element: HTMLElement) => row(element.closest<HTMLElement>('[data-row]')?.dataset.row)
 
   const input: readonly SheetListener[] = [
@@ -26,7 +28,10 @@ export function payFields({ session, row, type, writeAmount, chooseRow, saveFast
       on: '#payment-rows [data-edc]',
       run(field) {
         const row = rowOf(field)
-        if (row) row.edcReference = field.value
+        const open = session()
+        if (!open || !row) return
+        row.edcReference = field.value
+        slip(open, row)
       },
     },
     {

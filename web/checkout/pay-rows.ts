@@ -1,7 +1,7 @@
 import type { Client } from '../app/client.ts'
 import { html } from '../ui/html.ts'
 import { keepingExact, mostOf, rowDue } from './pay-amounts.ts'
-import { activeRow, addRow, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import { activeRow, addRow, isSettled, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { paymentRow } from './sheet-markup.ts'
 
@@ -26,6 +26,16 @@ export function createPayRows(client: Pick<Client, 't' | 'money'>, view: PayView
     if (!open) return
     writingAmounts(open, () => keepingExact(open, work))
     paint()
+  }
+
+  /** Whoever pays next has a payment of their own: what is tapped changes nothing of money that is there. */
+  function askRest(open: PaySession): void {
+    const [method] = open.methods
+    if (!method || !open.rows.every(isSettled)) return
+    const row = addRow(open, method.id)
+    row.amount = rowDue(open, row)
+    if (row.amount > 0) view.addRow(paymentRow(row, open, client))
+    else open.rows = open.rows.filter((other) => other !== row)
   }
 
   function setPayRow(id: number): void {
@@ -63,7 +73,7 @@ export function createPayRows(client: Pick<Client, 't' | 'money'>, view: PayView
 
   function removePayment(id: number): void {
     const open = session()
-    if (!open || open.rows.length < 2) return
+    if (!open || open.rows.length < 2 || open.rows.some((row) => row.id === id && isSettled(row))) return
     open.rows = open.rows.filter((row) => row.id !== id)
     open.activeId = activeRow(open)?.id ?? 0
     view.removeRow(id)
@@ -87,5 +97,5 @@ export function createPayRows(client: Pick<Client, 't' | 'money'>, view: PayView
     paint()
   }
 
-  return { writingAmounts, adjust, setPayRow, addPayment, takeLess, removePayment, drawRows, keepToDue }
+  return { askRest, writingAmounts, adjust, setPayRow, addPayment, takeLess, removePayment, drawRows, keepToDue }
 }

@@ -37,10 +37,8 @@ export interface PayRow {
   reference: string
   /** Printed by the card terminal. */
   edcReference: string
-  /** The amount that the cashier saw arrive by QRIS. */
-  verifiedAmount: number | null
-  /** The payment that a provider confirmed. */
-  attempt: { id: string; amount: number } | null
+  /** Money that is there: a provider confirmed it, or, where it was `seen`, a cashier. No tap about another payment changes it. */
+  attempt: { id: string; amount: number; seen?: true } | null
   /** What each extra remembers of it. */
   notes: Record<string, object>
   /** What its guest owes of a divided bill; null where it takes what the others leave. */
@@ -157,6 +155,11 @@ export interface PayExtra {
   }
   /** Money for this basket is on its way, or has come: goes on with it in the place of a new payment. True when it did. */
   goesOn?(): boolean
+  /** Before any money is taken: fails with what others did at this table, which nobody here has heard yet. */
+  hears?(session: PaySession): Promise<void>
+  /** A cashier saw this money arrive, or takes that word back. */
+  saw?(row: PayRow, session: PaySession): void
+  unsaw?(attemptId: string): void
   /** The last question before the sale is made: what it brings goes along with the command, and null stops it. */
   asks?(session: PaySession): Promise<Pick<CommandOptions, 'approval'> | null>
   /** What it adds to the payment that is sent. */
@@ -198,7 +201,6 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
     amount,
     reference: '',
     edcReference: '',
-    verifiedAmount: null,
     attempt: null,
     notes: {},
     share: null,
@@ -210,9 +212,9 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
   return row
 }
 
-/** The payment that is talked about. What a provider took stays as it is: whoever pays next is at hand then. */
+/** The payment that is talked about. Money that is there stays as it is: whoever pays next is at hand then. */
 export function activeRow({ rows, activeId }: PaySession): PayRow | undefined {
-  const open = rows.filter((row) => rowAttempt(row) === null)
+  const open = rows.filter((row) => !isSettled(row))
   return open.find(({ id }) => id >= activeId) ?? open.at(-1) ?? rows.at(-1)
 }
 
@@ -220,9 +222,9 @@ export function rowMethod(session: PaySession, row: PayRow): PayMethod | undefin
   return session.methods.find((method) => method.id === row.methodId)
 }
 
-/** Whoever asks for more has to look anew; of what came, a bill may need less. */
-export const isVerified = ({ amount, verifiedAmount }: PayRow): boolean =>
-  verifiedAmount !== null && (amount === verifiedAmount || (amount > 0 && amount < verifiedAmount))
+/** Of what a cashier saw arrive, a bill may need less. */
+export const isVerified = ({ amount, attempt }: PayRow): boolean =>
+  attempt?.seen === true && amount > 0 && amount <= attempt.amount
 
 /** What a guest left with the shop before, on a card too: no money changes hands for it now. */
 export const isPaidAhead = (method: PayMethod | undefined): boolean =>
@@ -242,4 +244,6 @@ export function sharesAtHand(session: PaySession): PayRow[] {
   return [next]
 }
 
-export const rowAttempt = (row: PayRow): string | null => (row.attempt?.amount === row.amount ? row.attempt.id : null)
+/** What a provider confirmed. */
+export const rowAttempt = ({ attempt, amount }: PayRow): string | null =>
+  attempt && !attempt.seen && attempt.amount === amount ? attempt.id : null

@@ -11,7 +11,7 @@ import { activeRow, isSettled, isVerified, type PayRow, type PaySession, rowMeth
 import type { PayView } from './pay-view.ts'
 import { payFigures } from './rehearsal.ts'
 
-type QrisClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'mediaSrc' | 'currentShift'>
+type QrisClient = Pick<Client, 'uid' | 'state' | 'page' | 't' | 'money' | 'mediaSrc' | 'currentShift'>
 
 interface QrisPayment {
   methodName: string
@@ -54,23 +54,27 @@ interface ShownFor {
   /** Nobody is asked for more than is due. */
   keepToDue(row: PayRow): void
   paint(): void
+  /** A guest of a table has paid theirs, and others are still to pay: every till knows it from now on. */
+  seen(row: PayRow): unknown
 }
 
 export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
   const { t } = client
   /** What waited for this money; nothing where the code was only chosen. */
   let goOn: (() => unknown) | undefined
+  let shown: PayRow | undefined
 
-  function show(then?: () => unknown): void {
+  function show(then?: () => unknown, ticked?: PayRow): void {
     goOn = then
     const session = sheet.session()
     if (!session) return
     // Closed elsewhere by now, it would have the sale refused after the customer paid.
     moneyShift(client)
-    const row = activeRow(session)
+    const row = ticked ?? activeRow(session)
     const method = row && rowMethod(session, row)
-    if (!method) return
-    sheet.keepToDue(row)
+    if (!method || (isSettled(row) && !ticked)) return
+    shown = row
+    if (!ticked) sheet.keepToDue(row)
     const { settings, stores } = client.state
     const payment = {
       methodName: method.name,
@@ -87,15 +91,26 @@ export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
 
   function confirm(): unknown {
     const session = sheet.session()
-    const row = session && activeRow(session)
+    const row = session?.rows.find((each) => each === shown)
     const answer = view.qrisAnswer()
     if (!session || !row || !answer) return undefined
+    if (!answer.verified && isVerified(row)) {
+      // It was another guest's, or hasn't come: the only way to take that word back.
+      for (const extra of session.extras) extra.unsaw?.(row.attempt?.id ?? '')
+      row.attempt = null
+      view.closeQris()
+      sheet.paint()
+      return undefined
+    }
     if (!answer.verified) {
       view.refuseQris(t('qris.tickFirst'))
       return undefined
     }
-    row.verifiedAmount = row.amount
     row.reference = answer.reference.trim().slice(0, 120)
+    if (!isVerified(row)) {
+      row.attempt = { id: client.uid(), amount: row.amount, seen: true }
+      for (const extra of session.extras) extra.saw?.(row, session)
+    }
     // What is tapped next is about the next guest.
     session.activeId = session.rows.find((other) => !isSettled(other))?.id ?? row.id
     view.closeQris()
@@ -103,7 +118,8 @@ export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
     if (goOn) return goOn()
     // What the next guest pays by is still theirs to say.
     const isSaid = session.rows.every((each) => each.picked || isSettled(each) || !each.amount)
-    if (isSaid && sum(session.rows, (each) => each.amount) >= payDue(session)) view.submit()
+    if (!isSaid || sum(session.rows, (each) => each.amount) < payDue(session)) return sheet.seen(row)
+    view.submit()
     return undefined
   }
 

@@ -9,7 +9,6 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, iconButton, summaryRow, textButton } from '../ui/kit.ts'
 import { currencySymbol, moneyKeyboard } from '../ui/money-field.ts'
-import { tag } from '../ui/states.ts'
 import { onTopOf, ownChange, payDue, proposedFor } from './pay-amounts.ts'
 import {
   activeRow,
@@ -129,7 +128,9 @@ function note(row: PayRow, session: PaySession, fee: PayFigures['rows'][number],
   const seen = ['✓ ', t('qris.verified'), row.reference && ` · ${row.reference}`].filter(Boolean).join('')
   return html`${row.partText && html`<span class="pay-part">${row.partText}</span> `}${own > 0 && html`<b class="is-ok">${t('checkout.change')} <span class="amount">${money(own)}</span></b> `}${fee.fee > 0 && html`<span>${t('checkout.feeLine', params)}</span> `}${
     isManualQris(method) &&
-    (isVerified(row) ? tag(seen, 'green') : textButton(`▦ ${t('qris.show')}`, 'qris-show', { id: row.id, small: true }))
+    (isVerified(row)
+      ? textButton(seen, 'qris-show', { id: row.id, small: true })
+      : textButton(`▦ ${t('qris.show')}`, 'qris-show', { id: row.id, small: true }))
   }`
 }
 

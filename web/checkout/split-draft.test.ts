@@ -40,7 +40,11 @@ test('an even split adds up, in coins that the shop has, and leaves alone what c
   expect(amounts(three)).toEqual([33_300, 33_400, 33_300])
 
   const paid = bill(100_000, { held: 40_000 })
-  Object.assign(paid.rows[0] ?? {}, { methodId: 'qris', amount: 20_000, verifiedAmount: 20_000 })
+  Object.assign(paid.rows[0] ?? {}, {
+    methodId: 'qris',
+    amount: 20_000,
+    attempt: { id: 'a', amount: 20_000, seen: true },
+  })
   addRow(paid, 'cash', 40_000)
   splitEvenly(paid, 2)
   expect(amounts(paid)).toEqual([20_000, 20_000, 20_000])

@@ -6,18 +6,7 @@ import { partAmount } from '../../shared/sale/split-parts.ts'
 import { coveredByCard } from '../../shared/value/punch-cards.ts'
 import { formatNumber } from '../i18n.ts'
 import { keepingExact, payDue, rowDue } from './pay-amounts.ts'
-import {
-  activeRow,
-  addRow,
-  isManualQris,
-  isPaidAhead,
-  isSettled,
-  isVerified,
-  type PayRow,
-  type PaySession,
-  rowAttempt,
-  rowMethod,
-} from './pay-session.ts'
+import { activeRow, addRow, isPaidAhead, isSettled, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 
 /** One bill for several payers: each gets a payment of its own, evenly or by what they had. */
 
@@ -72,8 +61,7 @@ export const unassigned = (session: PaySession): number =>
   )
 
 /** Money that came in, or that a payer was asked for, stays as it is. */
-const isKept = (session: PaySession, row: PayRow): boolean =>
-  Boolean(row.part || rowAttempt(row)) || (isManualQris(rowMethod(session, row)) && isVerified(row))
+const isKept = (_session: PaySession, row: PayRow): boolean => Boolean(row.part || isSettled(row))
 
 const keptRows = (session: PaySession) => session.rows.filter((row) => isKept(session, row))
 
@@ -140,7 +128,7 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
   keepingExact(session, () => {
     session.rows = others
     const row = taking ?? addRow(session, methodId)
-    Object.assign(row, { share, verifiedAmount: null, part, partText })
+    Object.assign(row, { share, part, partText })
     session.activeId = row.id
     row.amount = rowDue(session, row)
   })

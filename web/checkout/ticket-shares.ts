@@ -90,7 +90,8 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       if (!share) continue
       const clears = share.amount === payDue(session)
       const dishes = dishesOf(session, row, share.amount, dues.get(row))
-      await client.command('ticket.pay', { id: client.uid(), ...share, ...dishes, ...(clears && { clears }) })
+      const id = (isVerified(row) && row.attempt?.id) || client.uid()
+      await client.command('ticket.pay', { id, ...share, ...dishes, ...(clears && { clears }) })
       taken += share.amount
       session.rows = session.rows.filter((each) => each !== row)
       Object.assign(session, heldOf(client.state, ticket.id, session.basket, session.priced.sale.lines))

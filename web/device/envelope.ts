@@ -83,7 +83,6 @@ export interface CartSnapshot {
   basketExt?: Ext | null
   ordering?: Ordering | null
   /** Money that a cashier saw arrive for it. */
-  seenPayment?: object | null
 }
 
 /** What the server has taken once and lacks now, as this device knows of it. */

@@ -123,6 +123,16 @@ export const payments = {
     fr: 'Aucun paiement à rapprocher.',
   },
   'payStatus.exception': { en: 'To reconcile: {code}', id: 'Perlu dicocokkan: {code}', fr: 'À rapprocher : {code}' },
+  'payBack.hasCome': {
+    en: '{amount} has just come for this table by {method} · {by}. Confirm again only if its guests pay once more.',
+    id: '{amount} baru saja masuk untuk meja ini lewat {method} · {by}. Konfirmasi lagi hanya jika tamunya membayar sekali lagi.',
+    fr: '{amount} viennent d’arriver pour cette table par {method} · {by}. Ne confirmez à nouveau que si ses clients paient encore.',
+  },
+  'payBack.isComing': {
+    en: 'This table is paying {amount} by {method} · {by}. Confirm again only if that payment was given up.',
+    id: 'Meja ini sedang membayar {amount} lewat {method} · {by}. Konfirmasi lagi hanya jika pembayaran itu dibatalkan.',
+    fr: 'Cette table est en train de payer {amount} par {method} · {by}. Ne confirmez à nouveau que si ce paiement est abandonné.',
+  },
   'payBack.share': {
     en: 'A guest paid {amount} of this at another till meanwhile. It goes back in cash once you confirm.',
     id: 'Seorang tamu sudah membayar {amount} dari tagihan ini di kasir lain. Nominal itu dikembalikan tunai setelah Anda konfirmasi.',

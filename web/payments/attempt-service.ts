@@ -1,4 +1,4 @@
-import type { KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
+import type { KnownAttempt, PaymentException, TableMoney } from '../../shared/payments/rows.ts'
 import { createAttemptRequests, type RequestDeps } from '../device/attempt-requests.ts'
 
 /** The payments that this till asked a provider for, and money that waits for somebody to say where it belongs. */
@@ -17,6 +17,7 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
   const { request, store, auth, onChange } = deps
   const requests = createAttemptRequests(deps, { path: '/api/payments/attempts', cancelBy: 'POST' })
   let exceptions: readonly PaymentException[] = []
+  let tables: readonly TableMoney[] = []
 
   const unclear = () => store.all().flatMap(({ attempt }) => (attempt.state === 'outcome_unknown' ? attempt : []))
   const attentionCount = () => exceptions.length + unclear().length
@@ -24,8 +25,12 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
   async function refreshExceptions(): Promise<readonly PaymentException[]> {
     const before = attentionCount()
     try {
-      const answer = (await request('GET', '/api/payments/exceptions')) as { exceptions?: PaymentException[] }
+      const answer = (await request('GET', '/api/payments/exceptions')) as {
+        exceptions?: PaymentException[]
+        tables?: TableMoney[]
+      }
       exceptions = answer.exceptions ?? []
+      tables = answer.tables ?? []
     } catch {
       // What was known last is still to be looked at.
     }
@@ -36,6 +41,8 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
   /** Money with a sale, and payments without any, are nobody's question any more. */
   async function recover(): Promise<void> {
     for (const { attempt } of store.all()) {
+      // A cashier's word is known here alone.
+      if ('seen' in attempt) continue
       try {
         const now = (await requests.consult(attempt.id))?.attempt
         if (now && (isAllocated(now) || ENDED.includes(now.state))) store.forget(now.id)
@@ -61,6 +68,11 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     pending: () => store.all().map(({ attempt }) => attempt),
     forget: store.forget,
     exceptions: () => exceptions,
+    /** What other tills are taking, or have taken, for a table. */
+    elsewhere: (ticketId: string) =>
+      tables.filter(
+        (row) => row.tables.includes(ticketId) && !store.all().some(({ attempt }) => attempt.id === row.attemptId),
+      ),
     attentionCount,
   }
 }

@@ -51,7 +51,7 @@ export interface ProviderDeps {
 }
 
 type ProviderClient = HearingClient &
-  Pick<Client, 'money' | 'state' | 'toast' | 'showError' | 'currentShift' | 'can' | 'role'>
+  Pick<Client, 'command' | 'money' | 'state' | 'toast' | 'showError' | 'currentShift' | 'can' | 'role'>
 
 export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   const { sheet, status, store } = deps
@@ -101,7 +101,11 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   }
 
   /** The page that asked is gone: the sale is made once all of it is paid, and nobody is asked for more by itself. */
-  function takeStock(session: PaySession): unknown {
+  async function takeStock(session: PaySession): Promise<unknown> {
+    // Others may have gone on with this table since.
+    if (client.page.currentTicket) await hearOthers(client)
+    if (sheet.session() !== session) return
+    if (isPaidElsewhere(session)) return sheet.paint()
     const paying = session.rows.filter((row) => row.amount > 0)
     const paid = sum(paying.filter(isSettled), (row) => row.amount)
     sheet.paint()
@@ -135,12 +139,15 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   /** What nobody knows the end of yet, or whose money has no sale. */
   function unfinished(): StoredAttempt[] {
+    if (isTrainingState(client.state)) return []
     return store.all().filter((entry) => {
       const { attempt } = entry
       const isEnded = isTerminal(attempt.state) && attempt.state !== 'succeeded'
       // Its sale may wait to be sent.
       const { sales, ticketPayments } = client.state
-      const isShare = ticketPayments?.some((row) => row.kind === 'payment' && row.attemptId === attempt.id)
+      const isShare = ticketPayments?.some(
+        (row) => row.kind === 'payment' && (row.attemptId === attempt.id || row.id === attempt.id),
+      )
       const isSold = isShare || rowById(sales, savedOf(entry)?.saleId ?? '') !== undefined
       return savedOf(entry) !== undefined && !isEnded && !isAllocated(attempt) && !isSold
     })
@@ -172,6 +179,25 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const { basket, currentTicket } = client.page
     const isSold = rowById(client.state.sales, session.saleId) !== undefined
     return session.basket === basket && !!currentTicket && !isSold && !ticketsWith(client.state, currentTicket).length
+  }
+
+  /** What the cashier has read of money at other tills, and takes more all the same. */
+  const read = new Set<string>()
+
+  async function hears(session: PaySession): Promise<void> {
+    const { currentTicket } = client.page
+    if (!currentTicket || client.networkDown() || session.rows.some(isSettled)) return
+    await hearOthers(client)
+    await Promise.race([status.refreshExceptions(), new Promise((resolve) => setTimeout(resolve, 3_000))])
+    const news = status
+      .elsewhere(currentTicket)
+      .filter(({ attemptId, hasCome }) => !read.has(`${attemptId} ${hasCome}`))
+    const [first] = news
+    if (!first) return
+    for (const { attemptId, hasCome } of news) read.add(`${attemptId} ${hasCome}`)
+    const method = findById(session.methods, first.methodId)?.name ?? first.methodId
+    const amount = client.money(sum(news, (row) => row.amount))
+    throw new Error(t(first.hasCome ? 'payBack.hasCome' : 'payBack.isComing', { amount, method, by: first.by ?? '—' }))
   }
 
   const isManager = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
@@ -213,6 +239,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   const extra: PayExtra & Screen = {
     name: 'provider',
+    hears,
     part(row, session) {
       if (isSettled(row) && isPaidElsewhere(session)) return tooMuch(row, session)
       const seen = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
@@ -232,6 +259,45 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     },
     provider: { takes, collect },
     goesOn,
+    saw(row, session) {
+      const { methodId, attempt } = row
+      if (!attempt || isTrainingState(client.state)) return
+      const { id, amount } = attempt
+      const body = { id, methodId, amount, storeId: client.page.activeStore }
+      const known = { id, methodId, amount, state: 'succeeded', local: true, seen: true } as unknown as KnownAttempt
+      store.put(id, { body, attempt: known, sheet: savedSheet(session, row) })
+    },
+    unsaw: store.forget,
+  }
+
+  let isBooking = false
+  /** An order that was put aside takes its money along, as a share of it: every till then knows what is left. */
+  async function putAside(): Promise<void> {
+    if (isBooking || !store.all().length) return
+    isBooking = true
+    try {
+      for (const entry of unfinished()) {
+        const { attempt } = entry
+        const { basket = [], rows = [], saleId } = savedOf(entry) ?? {}
+        // Its refused sale holds this money, until somebody settles it.
+        if (client.envelope?.rejected?.some(({ command }) => (command.data as { id?: unknown }).id === saleId)) continue
+        const ticket = client.state.tickets.find(({ lines }) => isSameOrder(basket, lines))
+        if (!ticket || attempt.state !== 'succeeded' || isSameOrder(basket, client.page.basket)) continue
+        const { id, amount, methodId } = attempt
+        const isQris = findById(client.state.paymentMethods, methodId)?.type === 'qris'
+        const reference = ((row) => row?.edcReference || row?.reference)(rows.find((row) => row.attempt?.id === id))
+        const proof =
+          'seen' in attempt ? { id, ...(isQris && { verified: true as const }) } : { id: `${id}-share`, attemptId: id }
+        const place = {
+          ticketId: ticket.id,
+          storeId: ticket.storeId || client.page.activeStore,
+          shiftId: client.currentShift()?.id ?? null,
+        }
+        await client.command('ticket.pay', { ...place, ...proof, methodId, amount, ...(reference && { reference }) })
+      }
+    } finally {
+      isBooking = false
+    }
   }
 
   async function recover(): Promise<void> {
@@ -242,8 +308,10 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     // Whoever follows a payment asks for it themselves.
     if (deps.isBusy()) return void (await status.refreshExceptions())
     await status.recover()
-    if (!deps.isBusy()) goesOn()
+    // Nobody waits for an answer about money that a cashier saw: it is there at the next charge.
+    const asked = unfinished().filter(({ attempt }) => !('seen' in attempt))
+    if (!deps.isBusy()) asked.toReversed().some(goOn)
   }
 
-  return { extra, recover }
+  return { extra, recover, putAside }
 }

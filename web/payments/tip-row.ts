@@ -8,6 +8,7 @@ import type { Screen } from '../app/screen.ts'
 import { isTaken, ownChange, payDue, rowDue } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
+  isSettled,
   noteOf,
   type OpenSheet,
   type PayExtra,
@@ -36,11 +37,11 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
 
   /** Whose tip is being given: the payment at hand, where money comes by it. */
   function tipTarget(session: PaySession): PayRow | undefined {
-    const active = activeRow(session)
+    const active = session.rows.every(isSettled) ? undefined : activeRow(session)
     const given = session.rows.find((row) => tipOf(row).amount > 0)
     return active && isMoney(session, active)
       ? active
-      : (given ?? session.rows.findLast((row) => isMoney(session, row)))
+      : (given ?? session.rows.findLast((row) => !isSettled(row) && isMoney(session, row)))
   }
 
   const chip = (label: Content, on: boolean, action: string, id: string | number = ''): Markup =>
@@ -118,11 +119,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     const session = sheet.session()
     const row = session && tipTarget(session)
     if (!row) return
-    sheet.adjust(() => {
-      Object.assign(tipOf(row), change)
-      // The customer has to pay another amount than was looked at.
-      row.verifiedAmount = null
-    })
+    sheet.adjust(() => Object.assign(tipOf(row), change))
   }
 
   const isTyping = (session: PaySession) => {

@@ -91,6 +91,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     shown({ idle }) {
       if (wasIdle && !idle && online()) setTimeout(recover)
       wasIdle = idle
+      if (!idle) row.putAside().catch(client.showError)
     },
   })
   return [left, reconcile, row.extra]
