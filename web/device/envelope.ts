@@ -82,7 +82,6 @@ export interface CartSnapshot {
   pendingTicketName?: string
   basketExt?: Ext | null
   ordering?: Ordering | null
-  /** Money that a cashier saw arrive for it. */
 }
 
 /** What the server has taken once and lacks now, as this device knows of it. */

@@ -21,7 +21,7 @@ import type { Till } from './till.ts'
 const MOST_CUSTOMERS = 40
 
 /** Payments that a provider confirms, from the payment sheet to what is left of them. */
-function provided({ client, platform, adds, identity, sheets }: Core, { payment: sheet }: Till) {
+function provided({ client, platform, adds, identity, sheets }: Core, { payment: sheet, money: inHand }: Till) {
   const { page: document, bridge, online, preferences } = platform
   const { page, request, money } = client
   const store = createAttemptStore(preferences)
@@ -72,6 +72,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     sheet,
     status,
     store,
+    money: inHand,
     terminal,
     psp: {
       warm: () => void psp().catch(() => undefined),
@@ -86,12 +87,14 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   const recover = () => void row.recover().catch(console.error)
   let wasIdle = true
   adds.add('session', {
-    synced: recover,
+    synced() {
+      recover()
+      inHand.synced()
+    },
     // Before whoever has just come in takes money that is there already.
     shown({ idle }) {
       if (wasIdle && !idle && online()) setTimeout(recover)
       wasIdle = idle
-      if (!idle) row.putAside().catch(client.showError)
     },
   })
   return [left, reconcile, row.extra]
