@@ -186,7 +186,7 @@ export function createRender(core: Core, parts: RenderParts) {
     }
     identity.applyBoundStore()
     if (identity.locked()) {
-      client.page.operatorMenu = false
+      Object.assign(client.page, { operatorMenu: false, navOpen: false })
       parts.deviceLock()
       return
     }
