@@ -18,6 +18,7 @@ export const OPEN_STATES = [
   'cancel_requested',
   'outcome_unknown',
 ] as const
+/** @public */
 export const ATTEMPT_STATES: readonly AttemptState[] = [
   'created',
   'awaiting_customer',
@@ -189,7 +190,10 @@ export function assertStartBody(body: unknown): AttemptStart & { kind: PaymentAt
 
 // ---------- what may be done, and how sure a payment is ----------
 
-/** What the provider says it settled for an attempt; in what it doesn't add up. */
+/**
+ * What the provider says it settled for an attempt; in what it doesn't add up.
+ * @public
+ */
 export function settlementCheck(
   { amount }: Pick<PaymentAttempt, 'amount'>,
   settled: { gross?: unknown; fee?: unknown; net?: unknown },
@@ -224,6 +228,7 @@ type Confirmed = Partial<Pick<PaymentRow, 'attemptId' | 'verified' | 'amount'>>
 export const confirmationOf = ({ attemptId, verified }: Confirmed): Confirmation =>
   attemptId ? 'provider' : verified ? 'manual' : 'declared'
 
+/** @public */
 export function confirmationTotals(rows: readonly Confirmed[] = []): Record<Confirmation, number> {
   const total = (kind: Confirmation) =>
     sum(rows, (row) => (confirmationOf(row) === kind && Number.isFinite(row.amount) ? row.amount : 0))

@@ -243,7 +243,10 @@ export interface LinesExportOptions {
   category?: NameOf
 }
 
-/** The receipt-lines CSV: one row for each line, a set menu split into what was chosen in it. */
+/**
+ * The receipt-lines CSV: one row for each line, a set menu split into what was chosen in it.
+ * @public
+ */
 export function salesLineExportRows(sales: readonly ReceiptRow[], options: LinesExportOptions = {}): CellRow[] {
   const { allSales = sales, store = itself, category = itself } = options
   const sold = new Map(allSales.flatMap((row) => (row.type === 'REFUND' ? [] : [[row.id, row.lines] as const])))
