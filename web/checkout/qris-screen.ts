@@ -41,7 +41,7 @@ function qrisScreen(payment: QrisPayment, { t, money }: Pick<Client, 't' | 'mone
       ${image ? html`<img class="qris-code" src="${image}" alt="${t('qris.alt')}">` : notice(t('qris.noImage'), 'warn')}
       <p class="muted">${t('qris.hint')}</p>
       <div class="qris-check">
-        ${switchRow({ label: t('qris.verifiedLabel'), name: 'qrisSeen', checked: verified })}
+        ${switchRow({ label: t('qris.verifiedLabel'), name: 'qrisVerified', checked: verified })}
         ${field('qrisReference', t('qris.reference'), reference, 'text', { autocomplete: 'off', attrs: { maxlength: 120 } })}
         <p id="qris-error" class="modal-error" role="alert" hidden></p>
         ${primary(html`${t('qris.confirm')} <span class="amount">${asked}</span>`, 'qris-confirm')}
