@@ -105,7 +105,9 @@ export function writeWorkspace(entries: Entries, next: Envelope | null, known: E
 }
 
 /** What only this device knows: without it, another read would take its place. */
-const VITAL: readonly unknown[] = ['outbox', 'rejected', 'principal', 'deviceId', 'demo', 'training', 'trainingOf']
+const VITAL: readonly unknown[] = [
+  ...['outbox', 'rejected', 'principal', 'deviceId', 'demo', 'shared', 'training', 'trainingOf'],
+]
 
 /** The server has everything else too. What can't be read of it is left out, and told. */
 const sparing =
@@ -158,8 +160,9 @@ function withoutUnreadable(pieces: readonly Piece[]): Stored {
   const deviceId = parsed(textOf('deviceId')) ?? principal?.deviceId ?? made?.deviceId ?? randomId('device')
   const known: Record<string, unknown> = {
     deviceId,
-    // Nobody but a till keeps what opens with a PIN. The next pull tells its shop.
-    principal: { kind: textOf('grants') ? 'device' : 'owner', deviceId },
+    // What opens with a PIN is kept by a till, or by an owner's device that others work on. The next pull tells its shop.
+    principal: { kind: textOf('grants') && !textOf('shared') ? 'device' : 'owner', deviceId },
+    shared: true,
     demo: textOf('principal') === undefined,
   }
   const mended = pieces.map((piece): [Path, string] => {
