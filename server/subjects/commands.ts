@@ -9,10 +9,11 @@ import { answer, type Call, Refused, type Routes, refuse, textOf } from '../call
 import { isFileFault } from '../file/file-fault.ts'
 import type { Shop } from '../shop.ts'
 import { endOutdatedLinks } from './accounts/invitations.ts'
-import { createAttempts } from './attempts.ts'
 import { claimPrefix, prefixOf } from './devices.ts'
 import { assertAllowed } from './judge.ts'
 import type { Makers } from './makers.ts'
+import { createPaidByProvider } from './paid-by-provider.ts'
+import { createReconciling } from './reconciling.ts'
 import type { Refusals } from './refusals.ts'
 import { carriedBy, isCarried } from './relay.ts'
 import { roomFacts } from './room-facts.ts'
@@ -62,7 +63,7 @@ function judged(shop: Shop, command: ClientCommand, principal: Principal, isFact
     assertAllowed(shop, command, principal, isFact(command))
     assertPrefix(shop, command)
     assertCatalogue(shop, command)
-    createAttempts(shop).assertConfirmed(command)
+    createPaidByProvider(shop).assertConfirmed(command)
     assertRefundAdmissible(shop.state, command)
     assertArchiveMonthOpen(shop, command)
     return { keep: shop.tried(command) }
@@ -83,7 +84,7 @@ function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }
     const verdict = judged(shop, command, principal, isFact)
     if ('refusal' in verdict) return verdict.refusal
     verdict.keep(withoutGrants(command))
-    createAttempts(shop).accepted(command)
+    createReconciling(shop).accepted(command)
     return null
   } catch (error) {
     return refusalOf(shop, row.command, error)
@@ -112,14 +113,14 @@ export function commandRoutes(shop: Shop, refusals: Refusals, makers: Makers): R
     const verdict = judged(shop, command, call.principal, isFact)
     if ('refusal' in verdict) {
       refusals.note(command, call.principal, verdict.refusal)
-      createAttempts(shop).refused(command)
+      createPaidByProvider(shop).refused(command)
       return verdict.refusal
     }
     // First: were the server to stop in between, another till could take the numbers of this sale.
     const prefix = salePrefix(command)
     if (prefix) claimPrefix(shop, prefix, command.deviceId)
     verdict.keep(withoutGrants(command))
-    createAttempts(shop).accepted(command)
+    createReconciling(shop).accepted(command)
     makers.note(call, command)
     return null
   }

@@ -150,7 +150,7 @@ export const ATTEMPT_ID_TEXT = 'must be 8 to 160 characters [A-Za-z0-9._:~-]'
 const START_IDS = ['storeId', 'shiftId', 'ticketId', 'saleId', 'terminalId'] as const
 export const START_KEYS: readonly string[] = [
   ...['id', 'kind', 'methodId', 'amount', 'storeId', 'shiftId', 'ticketId', 'ticketRevision', 'saleId'],
-  ...['refundOf', 'terminalId', 'staffId', 'grant', 'deviceId'],
+  ...['refundOf', 'terminalId', 'staffId', 'grant', 'deviceId', 'knows'],
 ]
 
 const isAttemptId = (value: unknown): boolean => typeof value === 'string' && ATTEMPT_ID.test(value)
@@ -183,6 +183,9 @@ export function assertStartBody(body: unknown): AttemptStart & { kind: PaymentAt
   for (const key of START_IDS) if (body[key] != null) assertId(body[key], key)
   if (body.ticketRevision != null && !isWhole(body.ticketRevision, 0)) {
     fail('INVALID_INTEGER', 'ticketRevision must be a whole number')
+  }
+  if (body.knows != null && !(Array.isArray(body.knows) && body.knows.every(isAttemptId))) {
+    fail('INVALID_ID', `each of knows ${ATTEMPT_ID_TEXT}`)
   }
   assertSubject(body, kind)
   return { ...(body as unknown as AttemptStart), kind }

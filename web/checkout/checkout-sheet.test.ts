@@ -170,8 +170,8 @@ function till(
   })
   const provider = createProviderRow(client as unknown as Client, {
     sheet: ui.sheet,
-    store,
     money,
+    knows: () => [],
     ...({} as Pick<ProviderDeps, 'status' | 'terminal' | 'psp'>),
     isBusy: () => false,
   })

@@ -183,7 +183,11 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   function paint(open: PaySession): void {
     const row = activeRow(open)
-    const parts = { ...paintedParts(open, client), '#pay-refusal': html`${refused && notice(refused, 'error')}` }
+    const news = open.extras.map((extra) => extra.news?.(open))
+    const parts = {
+      ...paintedParts(open, client),
+      '#pay-refusal': html`${refused && notice(refused, 'error')}${news}`,
+    }
     const taken = open.rows.filter(isSettled).map(({ id }) => id)
     view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '', taken })
   }

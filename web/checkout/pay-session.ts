@@ -133,6 +133,8 @@ export interface PayExtra {
   part?(row: PayRow, session: PaySession): Markup
   /** What the cashier is told under the amount, once for the whole bill. */
   headline?(session: PaySession): Markup | false
+  /** What others do with this bill meanwhile, said as soon as it is known. */
+  news?(session: PaySession): Markup | false
   /** What it asks once for the whole bill. */
   whole?(session: PaySession): Markup
   /** Ways to pay beside the shop's own, such as what a customer has left with it. */

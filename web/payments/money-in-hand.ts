@@ -1,6 +1,7 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isTerminal } from '../../shared/payments/attempts.ts'
+import type { CounterMoney } from '../../shared/payments/rows.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
@@ -64,8 +65,11 @@ export function createMoneyInHand(client: MoneyClient, store: AttemptStore) {
     if (isTrainingState(client.state)) return
     const { methodId, attempt } = row
     const { id, amount } = attempt
+    const { activeStore: storeId, currentTicket: ticketId } = client.page
+    const shift = client.currentShift()
+    const subject = { saleId: session.saleId, ...(ticketId && { ticketId }), ...(shift && { shiftId: shift.id }) }
     store.put(id, {
-      body: { id, methodId, amount, storeId: client.page.activeStore },
+      body: { id, methodId, amount, storeId, ...subject },
       attempt: { id, methodId, amount, state: 'succeeded', local: true, seen: true },
       sheet: savedSheet(session, row),
     })
@@ -102,6 +106,15 @@ export function createMoneyInHand(client: MoneyClient, store: AttemptStore) {
   /** A refused sale holds its money, until somebody settles it. */
   const isRefused = (entry: InHand) =>
     client.envelope?.rejected?.some(({ command }) => isAbout(entry, command.data)) ?? false
+
+  /** What a cashier saw come for a table: colleagues at other tills have yet to hear of it. */
+  function atTables(): CounterMoney[] {
+    return open().flatMap((entry) => {
+      const { ticketId, ...body } = entry.body
+      if (!ticketId || !isSeen(entry) || isRefused(entry)) return []
+      return { ...body, ticketId, saleId: entry.sheet.saleId, hasCome: true }
+    })
+  }
 
   async function shareOf({ id, storeId = client.page.activeStore }: Ticket, { attempt, sheet }: InHand): Promise<void> {
     const row = sheet.rows.find((each) => each.id === sheet.rowId)
@@ -151,7 +164,7 @@ export function createMoneyInHand(client: MoneyClient, store: AttemptStore) {
     void toTables()
   }
 
-  return { open, ofOrder, seen, wentBack, rowsOf, toTables, synced }
+  return { open, ofOrder, atTables, seen, wentBack, rowsOf, toTables, synced }
 }
 
 export type MoneyInHand = ReturnType<typeof createMoneyInHand>

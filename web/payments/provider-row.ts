@@ -21,7 +21,6 @@ import {
   savedSheet,
 } from '../checkout/pay-session.ts'
 import { payFigures } from '../checkout/rehearsal.ts'
-import type { AttemptStore } from '../device/store/attempt-store.ts'
 import { t } from '../i18n.ts'
 import type { PspTold } from '../plugins/psp/qris.ts'
 import type { Asked, Followed, PaySheet, Told } from '../shell/pay-sheet.ts'
@@ -36,7 +35,6 @@ import { hasCome, type InHand, isSeen, type MoneyInHand } from './money-in-hand.
 export interface ProviderDeps {
   sheet: OpenSheet
   status: PaymentStatus
-  store: AttemptStore
   money: MoneyInHand
   terminal: Pick<PaySheet, 'pay'>
   /** A live QRIS code. */
@@ -45,6 +43,8 @@ export interface ProviderDeps {
     warm(): void
     pay(body: Asked, told: PspTold, saved: unknown): Promise<void>
   }
+  /** Payments of other tills for the table at hand, beside which this one is taken all the same. */
+  knows(): readonly string[]
   /** Nobody works here now, or something is open over the till. */
   isBusy(): boolean
 }
@@ -53,7 +53,7 @@ type ProviderClient = HearingClient &
   Pick<Client, 'money' | 'state' | 'toast' | 'showError' | 'currentShift' | 'can' | 'role'>
 
 export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
-  const { sheet, status, store, money } = deps
+  const { sheet, status, money } = deps
 
   function takes(method: PayMethod): boolean {
     const { state, page } = client
@@ -145,7 +145,9 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const { activeStore: storeId, currentTicket: ticketId } = client.page
     // Guests who pay their shares may do so at several tills at once: no sale binds them.
     const subject = { ...(ticketId && { ticketId }), ...(!share && { saleId: session.saleId }) }
-    ask(row, session, { methodId, amount, storeId, ...subject, ...(shift && { shiftId: shift.id }) }, share)
+    const knows = deps.knows()
+    const about = { ...subject, ...(shift && { shiftId: shift.id }), ...(knows.length && { knows }) }
+    ask(row, session, { methodId, amount, storeId, ...about }, share)
   }
 
   // ---------- money that came for a table which others have paid ----------
@@ -154,25 +156,6 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const { basket, currentTicket } = client.page
     const isSold = rowById(client.state.sales, session.saleId) !== undefined
     return session.basket === basket && !!currentTicket && !isSold && !ticketsWith(client.state, currentTicket).length
-  }
-
-  /** What the cashier has read of money at other tills, and takes more all the same. */
-  const read = new Set<string>()
-
-  async function hears(session: PaySession): Promise<void> {
-    const { currentTicket } = client.page
-    if (!currentTicket || client.networkDown() || session.rows.some(isSettled)) return
-    await hearOthers(client)
-    await Promise.race([status.refreshExceptions(), new Promise((resolve) => setTimeout(resolve, 3_000))])
-    const news = status
-      .elsewhere(currentTicket)
-      .filter(({ attemptId, hasCome }) => !read.has(`${attemptId} ${hasCome}`))
-    const [first] = news
-    if (!first) return
-    for (const { attemptId, hasCome } of news) read.add(`${attemptId} ${hasCome}`)
-    const method = findById(session.methods, first.methodId)?.name ?? first.methodId
-    const amount = client.money(sum(news, (row) => row.amount))
-    throw new Error(t(first.hasCome ? 'payBack.hasCome' : 'payBack.isComing', { amount, method, by: first.by ?? '—' }))
   }
 
   const isManager = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
@@ -198,23 +181,17 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   async function sendBack(row: PayRow): Promise<void> {
     const { attempt, methodId } = row
     if (!attempt) return
-    const { id: refundOf, amount } = attempt
-    const { activeStore: storeId } = client.page
-    const body = { id: `${refundOf}-back`, kind: 'refund', refundOf, methodId, amount, storeId } as const
-    const { attempt: back } = await status.start(body)
-    if (back.state !== 'succeeded') throw new Error(t('payBack.unsure'))
-    for (const id of [refundOf, back.id]) store.forget(id)
+    const { id, amount } = attempt
+    await status.sendBack({ id, methodId, amount, storeId: client.page.activeStore })
     Object.assign(row, { attempt: null, amount: 0 })
     const session = sheet.session()
     if (session && !isPaidElsewhere(session)) row.amount = rowDue(session, row)
     client.toast(t('payBack.sent', { amount: client.money(amount) }))
     sheet.redraw()
-    await status.refreshExceptions()
   }
 
   const extra: PayExtra & Screen = {
     name: 'provider',
-    hears,
     part(row, session) {
       if (isSettled(row) && isPaidElsewhere(session)) return tooMuch(row, session)
       const seen = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
@@ -239,8 +216,6 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   async function recover(): Promise<void> {
     const { envelope } = client
     if (!envelope || envelope.demo || isTrainingState(envelope.state)) return
-    const isAsked = envelope.state.paymentMethods.some((method) => paymentProvider(method) !== 'manual')
-    if (!isAsked && !store.all().length) return
     // Whoever follows a payment asks for it themselves.
     if (deps.isBusy()) return void (await status.refreshExceptions())
     await status.recover()
