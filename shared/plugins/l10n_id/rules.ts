@@ -32,6 +32,10 @@ type StoreId = string | null | undefined
 
 export const config = (state: State, storeId?: StoreId) => pluginConfig(state, manifest, storeId ?? null)
 
+/** Whether a shop charges VAT and files it. */
+export const isRegistered = (state: State, storeId?: StoreId): boolean =>
+  pluginActive(state, PLUGIN, storeId) && config(state, storeId).pkp === true
+
 // ---------- texts ----------
 
 type OwnKey = keyof typeof ruleTexts extends infer Key
