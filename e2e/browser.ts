@@ -6,8 +6,8 @@ import { launchChromium } from '../dev/chromium.ts'
 
 /** A real browser on the built client. */
 
-/** A step that takes longer has failed, and names itself. */
-const PATIENCE = 20_000
+/** A step that takes longer has failed, and names itself. What a person would notice is measured elsewhere, on a quiet machine. */
+const PATIENCE = 90_000
 
 export interface Device {
   context: BrowserContext

@@ -64,7 +64,7 @@ test('a cake is ordered with a deposit, found by the end of a phone number, and 
   await page.reload()
   await unlock(page, 'Ana')
   // Where the first answer was lost with the network, the till asks again after half a minute.
-  await page.getByText('Rp 500.000').waitFor({ timeout: 45_000 })
+  await page.getByText('Rp 500.000').waitFor()
   await goTo(page, 'Orders')
   await page.getByRole('searchbox').fill('1925')
   await page.getByRole('button', { name: /Rina/ }).click()

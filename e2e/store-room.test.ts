@@ -43,7 +43,7 @@ const stock = async (id: string, storeId = 'main') => {
 }
 
 /** A device tries again every half minute. */
-const synced = (page: Page) => page.getByRole('button', { name: 'Synced' }).waitFor({ timeout: 45_000 })
+const synced = (page: Page) => page.getByRole('button', { name: 'Synced' }).waitFor()
 
 /** The owner's phone, with what waits for them. */
 async function toApprove(): Promise<Page> {

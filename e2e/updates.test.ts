@@ -7,7 +7,7 @@ import { enrol, goTo, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
-const PATIENCE = 20_000
+const PATIENCE = 90_000
 let app: string
 
 beforeAll(async () => {

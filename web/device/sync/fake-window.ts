@@ -1,6 +1,7 @@
 import { applyWithCatalog, buildCatalogSnapshot } from '../../../shared/catalogue/snapshot.ts'
 import type { PlainObject } from '../../../shared/core/validate.ts'
 import { applyCommand } from '../../../shared/engine/apply.ts'
+import { NOON } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
 import { createBridge } from '../hardware/bridge.ts'
 import { createMemoryDatabases } from '../store/memory-storage.ts'
@@ -8,6 +9,9 @@ import { createStorage, type EnvelopeStorage } from '../store/storage.ts'
 import { writeWorkspace } from '../store/stored-workspace.ts'
 import { createTransport } from '../transport.ts'
 import { createSync, type SyncDeps } from './sync.ts'
+
+/** An hour after what tests send, whatever day they run on: what a colleague held then is free. */
+const LATER = new Date(Date.parse(NOON) + 3_600_000).toISOString()
 
 /** The sync engine of a window that shows nothing, for tests. */
 export const UNSEEN = {
@@ -20,7 +24,7 @@ export const UNSEEN = {
   onExternalWrite: () => undefined,
   toast: () => undefined,
   errorText: (error) => (error as Error).message,
-  now: () => new Date().toISOString(),
+  now: () => LATER,
   channel: null,
 } satisfies Partial<SyncDeps>
 
