@@ -255,9 +255,9 @@ export const access = {
     fr: 'Activez d’abord la 2FA sur votre propre compte.',
   },
   'error.TWO_FACTOR_SETUP_IN_CONSOLE': {
-    en: 'Your account must turn on two-step verification first: sign in to the Console in a browser, then come back.',
-    id: 'Akun Anda harus mengaktifkan verifikasi dua langkah dulu: masuk ke Konsol di browser, lalu kembali.',
-    fr: 'Votre compte doit d’abord activer la vérification en deux étapes : connectez-vous à la Console dans un navigateur, puis revenez.',
+    en: 'Your account must turn on two-step verification first: sign in to the dashboard in a browser, then come back.',
+    id: 'Akun Anda harus mengaktifkan verifikasi dua langkah dulu: masuk ke dashboard di browser, lalu kembali.',
+    fr: 'Votre compte doit d’abord activer la vérification en deux étapes : connectez-vous au dashboard dans un navigateur, puis revenez.',
   },
   'error.INVALID_TWO_FACTOR_POLICY': {
     en: 'Unknown 2FA rule.',
@@ -305,9 +305,9 @@ export const access = {
     fr: 'Ce code de configuration appartient à une autre boutique.',
   },
   'error.ENROLL_CODE_DEVICE_TAKEN': {
-    en: 'This device is already an active till. Revoke it in the Console first.',
-    id: 'Perangkat ini sudah menjadi kasir aktif. Cabut dulu di Konsol.',
-    fr: 'Cet appareil est déjà une caisse active. Révoquez-le d’abord dans la Console.',
+    en: 'This device is already an active till. Revoke it in the dashboard first.',
+    id: 'Perangkat ini sudah menjadi kasir aktif. Cabut dulu di dashboard.',
+    fr: 'Cet appareil est déjà une caisse active. Révoquez-le d’abord dans le dashboard.',
   },
   'error.ENROLL_TICKET_INVALID': {
     en: 'This sign-in is no longer valid. Sign in again.',

@@ -363,15 +363,15 @@ export const reports = {
   },
   'history.partialReport': {
     en: {
-      one: "This till has today's receipts: earlier ones are not counted here. Full reports are in the owner's Console.",
+      one: "This till has today's receipts: earlier ones are not counted here. Full reports are in the owner's dashboard.",
       other:
-        "This till keeps the last {count} days of receipts: earlier ones are not counted here. Full reports are in the owner's Console.",
+        "This till keeps the last {count} days of receipts: earlier ones are not counted here. Full reports are in the owner's dashboard.",
     },
-    id: 'Kasir ini menyimpan struk {count} hari terakhir: yang lebih lama tidak dihitung di sini. Laporan lengkap ada di Konsol pemilik.',
+    id: 'Kasir ini menyimpan struk {count} hari terakhir: yang lebih lama tidak dihitung di sini. Laporan lengkap ada di dashboard pemilik.',
     fr: {
-      one: 'Cette caisse a les reçus d’aujourd’hui : les précédents ne sont pas comptés ici. Les rapports complets sont dans la Console du propriétaire.',
+      one: 'Cette caisse a les reçus d’aujourd’hui : les précédents ne sont pas comptés ici. Les rapports complets sont dans le dashboard du propriétaire.',
       other:
-        'Cette caisse garde les reçus des {count} derniers jours : les précédents ne sont pas comptés ici. Les rapports complets sont dans la Console du propriétaire.',
+        'Cette caisse garde les reçus des {count} derniers jours : les précédents ne sont pas comptés ici. Les rapports complets sont dans le dashboard du propriétaire.',
     },
   },
   'history.offlineReport': {

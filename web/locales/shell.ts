@@ -243,9 +243,9 @@ export const shell = {
     fr: 'Cet appareil n’a pas d’adresse de serveur.',
   },
   'surface.consoleEmpty': {
-    en: 'No Console page for this role',
-    id: 'Tidak ada halaman Konsol untuk peran ini',
-    fr: 'Aucune page de la Console pour ce profil',
+    en: 'No dashboard page for this role',
+    id: 'Tidak ada halaman dashboard untuk peran ini',
+    fr: 'Aucune page du dashboard pour ce profil',
   },
   'surface.consoleEmptyHelp': {
     en: 'Your pages are on the till.',
@@ -340,7 +340,6 @@ export const shell = {
     fr: 'La commande sera marquée annulée. Le ticket de la caisse reste ouvert.',
   },
   'action.kitchenCancelSubmit': { en: 'Cancel order', id: 'Batalkan pesanan', fr: 'Annuler la commande' },
-  'action.kitchenCancelKeep': { en: 'Keep cooking', id: 'Tetap dimasak', fr: 'Continuer à préparer' },
   'action.kitchenSendFirst': {
     en: 'Send this ticket to the kitchen first.',
     id: 'Kirim dulu pesanan ini ke dapur.',
@@ -692,7 +691,7 @@ export const shell = {
   'syncStatus.type.plugins.configure': { en: 'Plugin settings', id: 'Pengaturan plugin', fr: 'Réglages de plugin' },
   'syncStatus.type.catalog.reorder': { en: 'Order of the items', id: 'Urutan produk', fr: 'Ordre des articles' },
   'syncStatus.type.items.barcodes': { en: 'Barcodes', id: 'Barcode', fr: 'Codes-barres' },
-  'syncStatus.type.availability.pause': { en: 'Item paused', id: 'Produk dijeda', fr: 'Article en pause' },
+  'syncStatus.type.availability.pause': { en: 'Item paused', id: 'Produk ditandai habis', fr: 'Article en pause' },
   'syncStatus.type.availability.resume': {
     en: 'Item back on sale',
     id: 'Produk dijual lagi',

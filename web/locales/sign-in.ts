@@ -131,9 +131,9 @@ export const signIn = {
   'lock.open': { en: 'Open my workspace', id: 'Buka ruang kerja saya', fr: 'Ouvrir mon espace' },
   'lock.nobody': { en: 'Nobody to choose yet', id: 'Belum ada karyawan', fr: 'Personne à choisir pour l’instant' },
   'lock.nobodyHelp': {
-    en: 'Add people with a PIN in the Console: Settings › Employees. Then sync here.',
-    id: 'Tambahkan karyawan dengan PIN di Konsol: Pengaturan › Karyawan. Lalu sinkronkan di sini.',
-    fr: 'Ajoutez des personnes avec un code PIN dans la Console : Réglages › Employés. Synchronisez ensuite ici.',
+    en: 'Add people with a PIN in the dashboard: Settings › Employees. Then sync here.',
+    id: 'Tambahkan karyawan dengan PIN di dashboard: Pengaturan › Karyawan. Lalu sinkronkan di sini.',
+    fr: 'Ajoutez des personnes avec un code PIN dans le dashboard : Réglages › Employés. Synchronisez ensuite ici.',
   },
   'lock.signedOut': {
     en: 'This till is signed out: enter a new setup code',
@@ -141,27 +141,6 @@ export const signIn = {
     fr: 'Cette caisse est déconnectée : saisissez un nouveau code de configuration',
   },
   'lock.connection': { en: 'Connection settings', id: 'Pengaturan koneksi', fr: 'Réglages de connexion' },
-  'lock.owner': { en: 'I am the owner', id: 'Saya pemiliknya', fr: 'Je suis le propriétaire' },
-  'lock.ownerNotice': {
-    en: 'With the shop’s access key this device is yours alone again, and opens without a PIN.',
-    id: 'Dengan kunci akses toko, perangkat ini kembali hanya untuk Anda dan terbuka tanpa PIN.',
-    fr: 'Avec la clé d’accès de la boutique, cet appareil est de nouveau à vous seul et s’ouvre sans code PIN.',
-  },
-  'lock.ownerKeyHelp': {
-    en: 'Lost it? On the computer of the shop’s server, “npm start -- --new-key” makes another one.',
-    id: 'Kuncinya hilang? Di komputer server toko, “npm start -- --new-key” membuat kunci baru.',
-    fr: 'Perdue ? Sur l’ordinateur du serveur de la boutique, « npm start -- --new-key » en crée une autre.',
-  },
-  'lock.lend': {
-    en: 'Once somebody else has signed in here, this device asks for a PIN each time it opens.',
-    id: 'Setelah orang lain masuk di sini, perangkat ini meminta PIN setiap kali dibuka.',
-    fr: 'Dès que quelqu’un d’autre s’est connecté ici, cet appareil demande un code PIN à chaque ouverture.',
-  },
-  'lock.lendNoPin': {
-    en: 'You have no PIN yet. Give yourself one first in Settings › Employees: without it, only the shop’s access key lets you back in here.',
-    id: 'Anda belum punya PIN. Buat dulu di Pengaturan › Karyawan: tanpa PIN, Anda hanya bisa masuk lagi di sini dengan kunci akses toko.',
-    fr: 'Vous n’avez pas encore de code PIN. Donnez-vous-en un dans Réglages › Employés : sans lui, seule la clé d’accès de la boutique vous rouvre cet appareil.',
-  },
   'lock.switchTitle': { en: 'Switch staff member', id: 'Ganti karyawan', fr: 'Changer de membre' },
   'lock.connected': { en: 'Staff member signed in.', id: 'Karyawan sudah masuk.', fr: 'Membre de l’équipe connecté.' },
 
@@ -219,9 +198,9 @@ export const signIn = {
   },
   'reconnect.till': { en: 'Reconnect this till', id: 'Hubungkan ulang kasir ini', fr: 'Reconnecter cette caisse' },
   'reconnect.tillNotice': {
-    en: 'Everything on this till is kept, also sales that still wait. The owner makes the setup code in the Console: Settings › Device › Add a till.',
-    id: 'Semua yang ada di kasir ini tetap tersimpan, termasuk penjualan yang masih menunggu. Pemilik membuat kode penyiapan di Konsol: Pengaturan › Perangkat › Tambah kasir.',
-    fr: 'Tout ce qui est sur cette caisse est conservé, y compris les ventes en attente. Le propriétaire crée le code de configuration dans la Console : Réglages › Appareil › Ajouter une caisse.',
+    en: 'Everything on this till is kept, also sales that still wait. The owner makes the setup code in the dashboard: Settings › Device › Add a till.',
+    id: 'Semua yang ada di kasir ini tetap tersimpan, termasuk penjualan yang masih menunggu. Pemilik membuat kode penyiapan di dashboard: Pengaturan › Perangkat › Tambah kasir.',
+    fr: 'Tout ce qui est sur cette caisse est conservé, y compris les ventes en attente. Le propriétaire crée le code de configuration dans le dashboard : Réglages › Appareil › Ajouter une caisse.',
   },
   'reconnect.withKey': {
     en: 'Use the owner’s access key',
@@ -322,9 +301,9 @@ export const signIn = {
   },
   'enrollCode.enterTitle': { en: 'Set up this till', id: 'Siapkan kasir ini', fr: 'Configurer cette caisse' },
   'enrollCode.enterNotice': {
-    en: 'The setup code is shown in the Console: Settings › Sync › Add a till. It works once, for 10 minutes, and binds the till to its shop.',
-    id: 'Kode penyiapan tampil di Konsol: Pengaturan › Perangkat › Tambah kasir. Berlaku sekali, selama 10 menit, dan mengikat kasir ke tokonya.',
-    fr: 'Le code de configuration s’affiche dans la Console : Réglages › Appareil › Ajouter une caisse. Il sert une fois, pendant 10 minutes, et lie la caisse à sa boutique.',
+    en: 'The setup code is shown in the dashboard: Settings › Device › Add a till. It works once, for 10 minutes, and binds the till to its shop.',
+    id: 'Kode penyiapan tampil di dashboard: Pengaturan › Perangkat › Tambah kasir. Berlaku sekali, selama 10 menit, dan mengikat kasir ke tokonya.',
+    fr: 'Le code de configuration s’affiche dans le dashboard : Réglages › Appareil › Ajouter une caisse. Il sert une fois, pendant 10 minutes, et lie la caisse à sa boutique.',
   },
   'enrollCode.code': { en: 'Setup code', id: 'Kode penyiapan', fr: 'Code de configuration' },
   'enrollCode.codeHelp': {
@@ -389,9 +368,9 @@ export const signIn = {
   },
   'signin.tillTitle': { en: 'Name this till', id: 'Beri nama kasir ini', fr: 'Nommer cette caisse' },
   'signin.tillIntro': {
-    en: 'Signed in as {name}, for {store}. This name shows in the Console.',
-    id: 'Masuk sebagai {name}, untuk {store}. Nama ini tampil di Konsol.',
-    fr: 'Connecté en tant que {name}, pour {store}. Ce nom s’affiche dans la Console.',
+    en: 'Signed in as {name}, for {store}. This name shows in the dashboard.',
+    id: 'Masuk sebagai {name}, untuk {store}. Nama ini tampil di dashboard.',
+    fr: 'Connecté en tant que {name}, pour {store}. Ce nom s’affiche dans le dashboard.',
   },
   'signin.tillRequired': {
     en: 'Give this till a name.',
@@ -405,8 +384,8 @@ export const signIn = {
     fr: '{name}, choisissez un code PIN de 4 à 8 chiffres. Il ouvre la caisse, même hors ligne.',
   },
   'signin.pinNotSet': {
-    en: 'The till is set up but your PIN was not saved: set it in the Console, Team.',
-    id: 'Kasir sudah siap, tetapi PIN Anda tidak tersimpan: atur di Konsol, Tim.',
-    fr: 'La caisse est configurée mais votre code PIN n’a pas été enregistré : définissez-le dans la Console, Équipe.',
+    en: 'The till is set up but your PIN was not saved. Set it in the dashboard: Settings › Employees.',
+    id: 'Kasir sudah siap, tetapi PIN Anda tidak tersimpan. Atur di dashboard: Pengaturan › Karyawan.',
+    fr: 'La caisse est configurée mais votre code PIN n’a pas été enregistré. Définissez-le dans le dashboard : Réglages › Employés.',
   },
 } satisfies TextRows
