@@ -67,10 +67,7 @@ export interface ResolvedCode {
   unitId: string | null
 }
 
-/**
- * What a scanned code names.
- * @public
- */
+/** What a scanned code names. */
 export function resolveCode(state: State, code: string | null | undefined): ResolvedCode | null {
   if (!code) return null
   for (const item of state.items) {

@@ -160,7 +160,7 @@ export const catalogue = {
   },
   'error.AVAILABILITY_INVALID_UNTIL': {
     en: 'Choose an end for the pause within the next 7 days.',
-    id: 'Pilih akhir jeda dalam 7 hari ke depan.',
+    id: 'Pilih waktu dalam 7 hari ke depan.',
     fr: 'Choisissez une fin de pause dans les 7 prochains jours.',
   },
   'error.PORTIONS_INVALID': {

@@ -109,10 +109,7 @@ export function deliverPlugins(bundles: Readonly<Record<string, PluginBundle>>):
   return plugins
 }
 
-/**
- * Every plugin's texts in one language.
- * @public
- */
+/** Every plugin's texts in one language. */
 export function pluginDictionary(language: PluginLanguage, list: readonly LoadedPlugin[] = loaded): PluginDictionary {
   return Object.assign({}, ...list.map((plugin) => plugin.locales[language]))
 }

@@ -325,7 +325,7 @@ export const digestTexts = {
   'digest.stockouts': { en: 'Stockouts', id: 'Stok habis', fr: 'Ruptures' },
   'digest.stockoutPaused': {
     en: '{name} paused at {time}',
-    id: '{name} dijeda pukul {time}',
+    id: '{name} ditandai habis pukul {time}',
     fr: '{name} en pause à {time}',
   },
   'digest.stockoutSoldOut': {
@@ -340,7 +340,7 @@ export const digestTexts = {
   },
   'digest.stockoutWhilePaused': {
     en: '{name} sold while paused at {time}',
-    id: '{name} terjual saat dijeda pukul {time}',
+    id: '{name} terjual saat ditandai habis pukul {time}',
     fr: '{name} vendu pendant la pause à {time}',
   },
   'digest.keyItemsUnsold': {

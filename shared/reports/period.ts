@@ -12,7 +12,6 @@ export interface PeriodWindow {
   to: string | null
 }
 
-/** @public */
 export function periodWindow(
   state: State,
   { storeId, from, to }: { storeId?: string | null; from?: string | null; to?: string | null },

@@ -175,10 +175,7 @@ export function draftCommands(
   return records
 }
 
-/**
- * The same content for a shop that moves from another system as a whole.
- * @public
- */
+/** The same content for a shop that moves from another system as a whole. */
 export function draftToMigration(draft: MenuDraft, { jobId, at }: Pick<DraftOptions, 'jobId' | 'at'>) {
   const { mode, proposal } = draft.charges
   return {

@@ -26,10 +26,7 @@ export function unitCodes(variant: Variant | null, unit: ItemUnit): { barcode: s
   return { barcode: override?.barcode || unit.barcode || '', sku: override?.sku || unit.sku || '' }
 }
 
-/**
- * The conversion that a document line freezes; nothing for the base unit.
- * @public
- */
+/** The conversion that a document line freezes; nothing for the base unit. */
 export function documentUnit(
   item: Pick<Item, 'name' | 'units'>,
   unitId: unknown,

@@ -189,8 +189,6 @@ export function leaveWaiting(state: State, command: Command, ticketId: string, s
   handOver(state, ticketId, {}, spending(due))
   changeSlips(state, slipsOf(state, ticketId), (slip) => {
     const isLeft = stationIds.includes(slip.stationId) && isWaiting(state, slip)
-    if (!isLeft) return slip
-    const { at, actor } = command
-    return { ...closeSlip(slip, command), answered: { at, actor, again: true } }
+    return isLeft ? closeSlip(slip, command) : slip
   })
 }

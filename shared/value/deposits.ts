@@ -22,15 +22,11 @@ const givenBack = ({ deposits, depositId, amount }: DepositRefund) => deposits ?
 const refundedDeposits = (row: ValueReceipt) =>
   row.type === 'DEPOSIT_REFUND' ? givenBack(row).map(({ depositId }) => depositId) : []
 
-/** What of a deposit went back after an instant, outside the sales. */
-export function givenBackSince(state: State, id: string, since = ''): number {
+function remainingOf(state: State, { id, amount }: Deposit): number {
   const refunds = rowsNaming(state.valueReceipts, refundedDeposits, id) as DepositRefund[]
-  const returned = refunds.filter(({ at }) => at >= since).flatMap(givenBack)
-  return sum(returned, (part) => (part.depositId === id ? part.amount : 0))
+  const returned = refunds.flatMap(givenBack).filter(({ depositId }) => depositId === id)
+  return amount + sum(movesOf(state, id), (move) => move.amount) - sum(returned, (part) => part.amount)
 }
-
-const remainingOf = (state: State, { id, amount }: Deposit): number =>
-  amount + sum(movesOf(state, id), (move) => move.amount) - givenBackSince(state, id)
 
 export function findDeposit(state: State, id: unknown): HeldDeposit | null {
   const row = rowById(state.valueReceipts, id)

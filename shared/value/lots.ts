@@ -159,10 +159,7 @@ export function prepaidBalance(state: State, account: string, at: string): numbe
   return sum(lots, (lot) => Math.max(0, lot.remaining))
 }
 
-/**
- * The uses that are left on its punch cards.
- * @public
- */
+/** The uses that are left on its punch cards. */
 export function unitsBalance(state: State, account: string, at: string): number {
   const lots = prepaidLots(state, { account, at }).filter((lot) => !lot.expired)
   return sum(lots, (lot) => Math.max(0, lot.remainingUnits ?? 0))

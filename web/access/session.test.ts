@@ -57,7 +57,6 @@ function browser(
   const access = createServerAccess(asClient, bridge)
   const identity = {
     applyBoundStore() {},
-    mayDisconnect: () => true,
     boundStore: () => null,
     storeAllowed: () => true,
     chooseStore(id: string) {

@@ -25,8 +25,6 @@ export interface RenderParts {
   signIn(): void
   signInBlocked(): boolean
   deviceLock(): void
-  /** Ends what is open over the page. */
-  closeAll(): void
   /** Notes where lists stand before the page goes, and gives what puts them back. */
   keepScroll(): () => void
   /** The page stands: what comes over it by itself may come now. */
@@ -34,6 +32,8 @@ export interface RenderParts {
 }
 
 const CONSOLE = '/console?mode=console'
+/** A rail has no room for it beside the name. */
+const AWAY = html`<span class="title-full"> ↗</span>`
 /** What is chosen in each row that a phone scrolls sideways; the till looks after its own. */
 const CHOSEN =
   '.subnav-tabs [aria-current], .report-tabs > .active, .main > .tabs > .active, .office :is(.segmented, .chips) > :is(.active, :has([type="radio"]:checked))'
@@ -106,7 +106,7 @@ export function createRender(core: Core, parts: RenderParts) {
   /** The app hands an address of elsewhere to the system's browser. */
   function dashboardLink(): Markup {
     const { address, reason } = dashboard()
-    const face = html`${uiIcon('globe')}<span>${t('surface.nav')} ↗</span>`
+    const face = html`${uiIcon('globe')}<span>${t('surface.nav')}${AWAY}</span>`
     if (!reason) {
       return html`<a class="nav-button" data-dashboard-open href="${address}" title="${t('surface.browser')}">${face}</a>`
     }
@@ -120,9 +120,9 @@ export function createRender(core: Core, parts: RenderParts) {
     if (bridge.native()) return dashboardLink()
     if (host === 'console') {
       if (!['owner', 'manager'].includes(identity.role())) return false
-      return html`<a class="nav-button" data-caisse-open href="/">${uiIcon('store')}<span>${t('surface.tillNav')} ↗</span></a>`
+      return html`<a class="nav-button" data-caisse-open href="/">${uiIcon('store')}<span>${t('surface.tillNav')}${AWAY}</span></a>`
     }
-    return html`<a class="nav-button" data-console-open href="${CONSOLE}">${uiIcon('globe')}<span>${t('surface.nav')} ↗</span></a>`
+    return html`<a class="nav-button" data-console-open href="${CONSOLE}">${uiIcon('globe')}<span>${t('surface.nav')}${AWAY}</span></a>`
   }
 
   /** Whoever was on the page of a plugin that the owner switched off must not wonder where it went. */
@@ -188,10 +188,7 @@ export function createRender(core: Core, parts: RenderParts) {
     }
     identity.applyBoundStore()
     if (identity.locked()) {
-      Object.assign(client.page, { operatorMenu: false, navOpen: false })
-      // In another window somebody took over: nothing stays open here.
-      if (frame) parts.closeAll()
-      frame = undefined
+      client.page.operatorMenu = false
       parts.deviceLock()
       return
     }

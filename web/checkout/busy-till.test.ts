@@ -11,9 +11,7 @@ import { command, item, NOON, run } from '../../shared/testing/shop.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
 import { LATER } from '../app/fake-adds.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
-import { createAttemptStore } from '../device/store/attempt-store.ts'
 import { setLanguage, t } from '../i18n.ts'
-import { createMoneyInHand } from '../payments/money-in-hand.ts'
 import { createTipRow } from '../payments/tip-row.ts'
 import { createPunchUses } from '../prepaid/punch-uses.ts'
 import { createValueMethods } from '../prepaid/value-methods.ts'
@@ -122,6 +120,7 @@ function till(start: State) {
   } as unknown as Client
   const preferences = {
     phoneWidth: () => false,
+    lowScreen: () => false,
     defaultOrderType: () => '',
     saveDefaultOrderType: () => true,
     fastCheckout: () => false,
@@ -150,7 +149,6 @@ function till(start: State) {
     ...LATER.checkout,
     basket,
     preferences,
-    money: createMoneyInHand(client, createAttemptStore(undefined)),
     extras: () => extras,
     resetBasket: () => resetBasket(page),
     requireBill: () => false,

@@ -48,7 +48,7 @@ export function createHeldDishes(client: HeldClient, deps: HeldDeps) {
     if (!lines.length || !ticketId || left === page.basket) return false
     goOn = then
     const body = html`<p>${t('checkout.heldBody')}</p><ul class="held-dishes">${lines.map((line) => html`<li><b>${named(line)}</b></li>`)}</ul>
-      <div class="held-actions">${ghost(t('checkout.heldRemove'), 'held-remove', { icon: 'trash' })}${ghost(t('checkout.heldLeave'), 'held-leave')}</div>`
+      <div class="side-by-side">${ghost(t('checkout.heldRemove'), 'held-remove', { icon: 'trash' })}${ghost(t('checkout.heldLeave'), 'held-leave')}</div>`
     const send = async () => {
       await deps.release(ticketId)
       deps.followTicket()

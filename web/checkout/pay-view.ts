@@ -49,6 +49,8 @@ export function createPayView(page: Document): PayView {
     frame(head, foot) {
       insert('beforeend', '.modal-head', head)
       insert('afterbegin', '.modal-footer', foot)
+      // What is due is read first, also where so many ways to pay stand above the amount that its focus scrolled them away.
+      find('.modal-body')?.scrollTo(0, 0)
     },
     paint(parts, { row: active, method, taken }) {
       for (const [selector, markup] of Object.entries(parts)) {

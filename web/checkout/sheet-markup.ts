@@ -5,7 +5,7 @@ import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, signedMoney } from '../i18n.ts'
 import { field, numberInput, switchRow } from '../ui/fields.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, iconButton, summaryRow, textButton } from '../ui/kit.ts'
 import { currencySymbol, moneyKeyboard } from '../ui/money-field.ts'
@@ -14,8 +14,8 @@ import {
   activeRow,
   isManualQris,
   isPaidAhead,
-  isSeen,
   isSettled,
+  isVerified,
   type PayMethod,
   type PayRow,
   type PaySession,
@@ -71,7 +71,7 @@ export function checkoutBody(session: PaySession, parts: SheetParts, texts: Text
     <div class="pay-headline"><small>${caption}</small><div class="checkout-total amount">${money(session.total)}</div>${parts.held}${parts.booked}${session.extras.map((extra) => extra.headline?.(session))}<div id="pay-refusal" class="pay-refusal" role="status"></div></div>
     <div class="pay-summary" id="pay-summary"></div>
     <div class="pay-main">
-      <section class="methods" aria-label="${t('payment.method')}">${session.methods.map(methodButton)}</section>
+      <section class="${classes('methods', session.methods.length > 6 && 'many')}" aria-label="${t('payment.method')}">${session.methods.map(methodButton)}</section>
       ${parts.more}<div class="quick-amounts"></div>
       <div id="payment-rows">${session.rows.map((row) => paymentRow(row, session, texts))}</div>
       ${session.extras.map(({ name, whole }) => whole && html`<div class="full" id="pay-${name}"></div>`)}${externalRefField(session, texts)}${parts.parts}
@@ -128,7 +128,7 @@ function note(row: PayRow, session: PaySession, fee: PayFigures['rows'][number],
   const seen = ['✓ ', t('qris.verified'), row.reference && ` · ${row.reference}`].filter(Boolean).join('')
   return html`${row.partText && html`<span class="pay-part">${row.partText}</span> `}${own > 0 && html`<b class="is-ok">${t('checkout.change')} <span class="amount">${money(own)}</span></b> `}${fee.fee > 0 && html`<span>${t('checkout.feeLine', params)}</span> `}${
     isManualQris(method) &&
-    (isSeen(row)
+    (isVerified(row)
       ? textButton(seen, 'qris-show', { id: row.id, small: true })
       : textButton(`▦ ${t('qris.show')}`, 'qris-show', { id: row.id, small: true }))
   }`

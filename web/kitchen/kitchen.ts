@@ -26,24 +26,20 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
     return findById(state.orderTypes, ticketOfSlip(state, slip)?.orderTypeId) ?? null
   })
 
-  /** Slips that only cancelled what is struck out on this one are done with it. */
-  async function setStatus({ id = '', seen }: DOMStringMap, status: SlipStatus): Promise<void> {
+  async function setStatus(id: string, status: SlipStatus): Promise<void> {
     await client.command('kitchen.status', { id, status })
-    for (const other of seen?.split(' ') ?? []) {
-      await client.command('kitchen.status', { id: other, status: 'cancelled' })
-    }
     client.render()
   }
 
-  function cancel({ dataset }: HTMLElement): void {
+  function cancel({ dataset: { id = '' } }: HTMLElement): void {
     const run = async () => {
-      await setStatus(dataset, 'cancelled')
+      await client.command('kitchen.status', { id, status: 'cancelled' })
       client.closeModal()
+      client.render()
     }
     client.showModal(t('action.kitchenCancelTitle'), t('action.kitchenCancelBody'), run, {
       kind: 'dialog',
       submit: t('action.kitchenCancelSubmit'),
-      cancel: t('action.kitchenCancelKeep'),
       danger: true,
       name: 'kitchen-cancel',
     })
@@ -62,7 +58,7 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
       await client.command('kitchen.clear', { storeId: page.activeStore, ...(stationId !== 'all' && { stationId }) })
       client.render()
     },
-    'kitchen-status': ({ dataset }) => setStatus(dataset, dataset.status as SlipStatus),
+    'kitchen-status': ({ dataset }) => setStatus(dataset.id ?? '', dataset.status as SlipStatus),
     'kitchen-cancel': cancel,
     'kitchen-print': ({ dataset }) => sending.printKitchen(dataset.id ?? ''),
     'kitchen-send': ({ dataset }) => sending.sendKitchen(dataset.id ?? ''),

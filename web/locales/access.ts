@@ -386,7 +386,7 @@ export const access = {
   },
   'approval.action.availability': {
     en: 'Selling a paused or sold-out item',
-    id: 'Menjual produk yang dijeda atau habis',
+    id: 'Menjual produk yang sudah habis',
     fr: 'Vente d’un article en pause ou épuisé',
   },
   'approval.action.colleague': {

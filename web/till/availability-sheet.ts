@@ -8,7 +8,7 @@ import { formatNumber, type TextKey } from '../i18n.ts'
 import { showInForm } from '../shell/form-check.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { html } from '../ui/html.ts'
-import { listGroup, listRow } from '../ui/kit.ts'
+import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { clockText } from './limit-words.ts'
 
 /** What a dish that runs out needs: a pause, or a count of what is left today. */
@@ -57,16 +57,11 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
     open = { itemId, storeId }
     const { paused, portions } = statusText(storeId, itemId)
     const count = portionsLeft(client.state, storeId, itemId, null, client.now())
-    const row = (text: TextKey, action: string, id = '') => listRow({ title: t(text), action, id, chevron: false })
+    const pauseButton = (text: TextKey, id: string) => ghost(t(text), 'avail-pause', { id })
     const pauses = [
-      row('avail.pausePlusHour', 'avail-pause', 'plusHour'),
-      row('avail.pauseEndOfDay', 'avail-pause', 'endOfDay'),
-      row('avail.pauseAtTime', 'avail-pause-time'),
-      paused ? row('avail.resume', 'avail-resume') : '',
-    ]
-    const counts = [
-      row('avail.portionsSet', 'avail-portions'),
-      count ? row('avail.portionsClear', 'avail-portions-clear') : '',
+      html`<div class="side-by-side">${pauseButton('avail.pausePlusHour', 'plusHour')}${pauseButton('avail.pauseEndOfDay', 'endOfDay')}</div>`,
+      ghost(t('avail.pauseAtTime'), 'avail-pause-time'),
+      field('untilTime', t('avail.untilTime'), '', 'time', { full: true }),
     ]
     const stock = listRow({
       title: t('inventory.current'),
@@ -75,9 +70,15 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
       id: itemId,
     })
     const limits = { min: 0, max: 100_000, step: 1, inputmode: 'numeric' } as const
+    const portionsField = field('portions', t('avail.portionsField'), count?.initial ?? '', 'number', limits)
+    const counts = [
+      html`<div class="side-by-side">${portionsField}${ghost(t('avail.portionsSet'), 'avail-portions')}</div>`,
+      count && ghost(t('avail.portionsClear'), 'avail-portions-clear'),
+    ]
     const body = html`<p class="muted">${paused || t('avail.onSale')} · ${portions || t('avail.noLimit')}</p>
-      ${fieldGroup(t('avail.pauseTitle'), [listGroup(pauses), field('untilTime', t('avail.untilTime'), '', 'time')])}
-      ${fieldGroup(t('avail.portionsTitle'), [field('portions', t('avail.portionsField'), count?.initial ?? '', 'number', limits), listGroup(counts)])}
+      ${paused && primary(t('avail.resume'), 'avail-resume')}
+      ${fieldGroup(t('avail.pauseTitle'), pauses)}
+      ${fieldGroup(t('avail.portionsTitle'), counts)}
       ${item.trackStock !== false && storeId === client.page.activeStore && listGroup(stock)}`
     client.showModal(item.name, body, null, { kind: 'sheet', footer: false, name: 'availability' })
   }

@@ -35,6 +35,7 @@ function till(more: Partial<State> = {}, { usual = '', width = 1280 } = {}) {
   })
   const preferences = {
     phoneWidth: () => width < 700,
+    lowScreen: () => false,
     defaultOrderType: () => saved.usual,
     saveDefaultOrderType: (id: string) => {
       saved.usual = id

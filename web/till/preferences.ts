@@ -14,6 +14,8 @@ const KEYS = {
 
 const PHONE_WIDTH = 699
 const TABLET_SIDE = 600
+/** A cheap tablet on its side: each row around the order takes one of its lines. */
+const LOW = 640
 
 export interface PreferenceDeps {
   /** The device's small store; a page without one works all the same. */
@@ -60,6 +62,7 @@ export function createTillPreferences({ preferences, viewport, native }: Prefere
   }
 
   const phoneWidth = (): boolean => screen().width > 0 && screen().width <= PHONE_WIDTH
+  const lowScreen = (): boolean => screen().height > 0 && screen().height <= LOW
   const tabletApp = (): boolean => native() && Math.min(screen().width, screen().height) >= TABLET_SIDE
 
   function usualTileSize(): TileSize {
@@ -69,6 +72,7 @@ export function createTillPreferences({ preferences, viewport, native }: Prefere
 
   return {
     phoneWidth,
+    lowScreen,
     tabletApp,
     tillFocus(): boolean {
       const saved = read(KEYS.focus)

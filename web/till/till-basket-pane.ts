@@ -46,7 +46,8 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   function lineDetail(line: BasketLine, priced: SaleLine | undefined): Content {
     const item = basket.basketItem(line.itemId)
     const quantity =
-      line.quantity !== 1 && `${formatNumber(line.quantity)} × ${money(priced?.unitPrice ?? item?.price ?? 0)}`
+      line.quantity !== 1 &&
+      `${formatNumber(line.quantity)}\u00a0×\u00a0${money(priced?.unitPrice ?? item?.price ?? 0)}`
     const less = priced ? priced.discount - (priced.promotion ?? 0) : 0
     const texts = [
       findById(item?.variants, line.variantId)?.name,
@@ -56,7 +57,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
       ...(priced?.menu?.parts ?? []).map((part) => menuPartLabel(part, line)),
       priced?.negotiated && t('price.nego'),
       quantity,
-      less > 0 && !priced?.redeem && `${t('pos.lineDiscount')} − ${money(less)}`,
+      less > 0 && !priced?.redeem && `${t('pos.lineDiscount')} −\u00a0${money(less)}`,
     ]
     const badge = priced && tiles.lineBadge(priced)
     const note = line.note && html`<span class="line-note">${line.note}</span>`

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { roleBase, roleList } from '../../../shared/access/roles.ts'
+import { roleList } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { type Call, type Routes, refuse, textOf } from '../../call.ts'
@@ -39,19 +39,9 @@ export function invitationRoutes(shop: Shop): Routes {
     return { invites }
   }
 
-  /** The owner's key names nobody: it is the owner's own where there is one owner. */
-  function hostOf({ principal }: Call): string | undefined {
-    if (principal.staffId) return principal.staffId
-    const [owner, ...others] = shop.state.staff.filter(({ role, active }) => {
-      return active !== false && roleBase(shop.state, role) === 'owner'
-    })
-    return others.length ? undefined : owner?.id
-  }
-
-  function send(call: Call, staffId: string, { email, language, by }: Omit<Invitation, 'expiresAt'>): void {
-    const host = findById(shop.state.staff, by)?.name
-    sendLink(shop, call, { purpose: 'invite', staffId, email }, { forMs: INVITATION_MS, language, host })
-    const invitation = { email, language, expiresAt: shop.now() + INVITATION_MS, ...(by && { by }) }
+  function send(call: Call, staffId: string, email: string, language: string): void {
+    sendLink(shop, call, { purpose: 'invite', staffId, email }, INVITATION_MS, language)
+    const invitation = { email, language, expiresAt: shop.now() + INVITATION_MS }
     shop.keep({ kind: 'invitation', staffId, invitation })
   }
 
@@ -62,8 +52,7 @@ export function invitationRoutes(shop: Shop): Routes {
     if (known) {
       const before = shop.invitations.get(known) ?? refuse(409, 'INVITE_NOT_PENDING', 'No invitation waits here')
       // Mistyped the first time, it was put right since.
-      const email = findById(shop.state.staff, known)?.email || before.email
-      send(call, known, { ...before, email, by: hostOf(call) ?? before.by })
+      send(call, known, findById(shop.state.staff, known)?.email || before.email, before.language)
       return { ok: true }
     }
     const [name, email, role] = [textOf(body.name), textOf(body.email), textOf(body.role)]
@@ -81,7 +70,7 @@ export function invitationRoutes(shop: Shop): Routes {
 
     const id = randomUUID()
     shop.write('staff', { id, name, email, role, active: false, ...(storeIds.length && { storeIds }) })
-    send(call, id, { email, language: textOf(body.language), by: hostOf(call) })
+    send(call, id, email, textOf(body.language))
     return { ok: true }
   }
 
@@ -130,16 +119,11 @@ export function invitationRoutes(shop: Shop): Routes {
     const email = member && addressOf(shop, member)
     const proven = member && shop.addresses.get(member.id)?.unproven !== true && shop.addresses.has(member.id)
     if (proven && email && shop.passwords.has(member.id) && !isQuiet(member.id)) {
-      sendLink(
-        shop,
-        call,
-        { purpose: 'reset', staffId: member.id, email },
-        { forMs: HOUR_MS, language: member.language },
-      )
+      sendLink(shop, call, { purpose: 'reset', staffId: member.id, email }, HOUR_MS, member.language ?? 'id')
     }
     // A dead link sends its reader here, also one whose invitation ran out.
     const [invited = '', invitation] = invitationTo(name) ?? []
-    if (invitation && !isQuiet(invited)) send(call, invited, invitation)
+    if (invitation && !isQuiet(invited)) send(call, invited, invitation.email, invitation.language)
     return { ok: true }
   }
 

@@ -55,10 +55,7 @@ export interface PspExpectation {
   count: false
 }
 
-/**
- * What a shift's close expects of each of these methods, and what the provider confirmed of it.
- * @public
- */
+/** What a shift's close expects of each of these methods, and what the provider confirmed of it. */
 export function pspCloseExpectation(state: State, shift: Shift): PspExpectation[] {
   const receipts = rowsWith(state.sales, 'shiftId', shift.id)
   return state.paymentMethods.filter(isPspMethod).map((method) => ({

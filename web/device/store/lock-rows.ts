@@ -21,15 +21,12 @@ export async function readLockRows(): Promise<LockRows | null> {
     })
   const list = async (name: string) => (await read('state', name)).flat()
   try {
-    const [[principal], [shared], stores, staff, roles] = await Promise.all([
+    const [[principal], stores, staff, roles] = await Promise.all([
       read('principal'),
-      read('shared'),
       ...['stores', 'staff', 'roles'].map(list),
     ])
     const { kind, storeId } = (principal ?? {}) as Partial<Principal>
-    const state = { stores, staff, roles } as LockRows['state']
-    const place = kind === 'device' ? storeId : shared === true ? state.stores[0]?.id : ''
-    return place ? { storeId: place, state } : null
+    return kind === 'device' && storeId ? { storeId, state: { stores, staff, roles } as LockRows['state'] } : null
   } finally {
     database.close()
   }
