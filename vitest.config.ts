@@ -1,4 +1,7 @@
 import { defineConfig } from 'vitest/config'
+import { splitTexts } from './dev/split-texts.ts'
+
+const { apply: _onlyInBuilds, ...builtTexts } = splitTexts()
 
 export default defineConfig({
   test: {
@@ -15,6 +18,20 @@ export default defineConfig({
           isolate: false,
           setupFiles: 'dev/test-setup.ts',
           // A busy machine is slow, and no fault of a whole simulated day.
+          testTimeout: 300_000,
+        },
+      },
+      {
+        // A built till has other texts than its source: what rules say on a receipt must still be there.
+        plugins: [builtTexts],
+        test: {
+          name: 'built',
+          include: ['shared/plugins/**/*.test.ts'],
+          // One looks at the texts that the build replaces; whole evenings of a kitchen take long and say nothing.
+          exclude: ['shared/plugins/loader.test.ts', 'shared/plugins/production/{begun,evening}.test.ts'],
+          environment: 'node',
+          isolate: false,
+          setupFiles: 'dev/test-setup.ts',
           testTimeout: 300_000,
         },
       },

@@ -1,8 +1,10 @@
 import { type Plugin, runnerImport } from 'vite'
 
 const DICTIONARIES = 'web/locales/dictionaries.ts'
-const PLUGIN_TEXTS = /shared\/plugins\/(\w+)\/texts\.ts$/
+/** What a plugin is put together from in its folder. */
+const PLUGIN = /shared\/plugins\/(\w+)\/index\.ts$/
 const TEXTS_OF = 'texts-of-'
+const KEYS_OF = 'keys-of-'
 const FIRST = '-first'
 /** What a new device may say before its shop is there. */
 const FIRST_FILES = [
@@ -12,7 +14,7 @@ const FIRST_FILES = [
 
 interface Loaded {
   dictionaries: Record<string, Record<string, unknown>>
-  /** Of each plugin: its rules only ask which texts there are. */
+  /** Of each plugin: whoever loads it only asks which texts there are. */
   keys: Record<string, readonly string[]>
 }
 
@@ -59,7 +61,12 @@ export function splitTexts(): Plugin {
       texts = loadTexts()
       first = firstKeys()
     },
-    resolveId: (id) => (id.startsWith(TEXTS_OF) ? id : undefined),
+    resolveId(id, importer = '') {
+      if (id.startsWith(TEXTS_OF)) return id
+      // Anyone else who imports texts says them, and gets them as they are.
+      const [, plugin] = PLUGIN.exec(importer) ?? []
+      return plugin && id === './texts.ts' ? KEYS_OF + plugin : undefined
+    },
     async load(id) {
       const { dictionaries, keys } = await texts
       if (id.startsWith(TEXTS_OF)) {
@@ -70,11 +77,10 @@ export function splitTexts(): Plugin {
         return `export default JSON.parse(${JSON.stringify(text)})`
       }
       if (id.endsWith(DICTIONARIES)) return onDemand(Object.keys(dictionaries))
-      const [, plugin = ''] = PLUGIN_TEXTS.exec(id) ?? []
-      if (!plugin) return null
+      if (!id.startsWith(KEYS_OF)) return null
       const row = JSON.stringify(Object.fromEntries(Object.keys(dictionaries).map((language) => [language, ''])))
       return `const row = ${row}
-export const texts = Object.fromEntries(${JSON.stringify(keys[plugin]?.join(' '))}.split(' ').map((key) => [key, row]))`
+export const texts = Object.fromEntries(${JSON.stringify(keys[id.slice(KEYS_OF.length)]?.join(' '))}.split(' ').map((key) => [key, row]))`
     },
   }
 }

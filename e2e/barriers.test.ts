@@ -2,8 +2,8 @@ import { createRequire } from 'node:module'
 import type { AxeResults } from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, expect, test } from 'vitest'
-import { serveGallery } from '../dev/built-gallery.ts'
 import { useBrowser } from './browser.ts'
+import { serveGallery } from './gallery.ts'
 import { tapItem } from './till.ts'
 
 /** What stops somebody who works by keyboard or by ear, on every page and in the sheets that all shops open. */

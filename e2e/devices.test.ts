@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { androidApp, atPrinter } from './android.ts'
-import { useBrowser } from './browser.ts'
+import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
 import { confirm, connect, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
 
@@ -97,4 +97,22 @@ test('a till that lost its sign-in while it sold is back with its sale by a link
   await unlock(page, 'Wayan')
   await tapItem(page, 'Kopi')
   expect(await page.evaluate(async () => (await fetch('/api/fleet')).status)).toBe(403)
+})
+
+test('the owner’s phone in a cashier’s hand never opens as the owner again, who is back with a PIN, also offline', async () => {
+  await shop.hire('Sari')
+  const { page, context } = await open({ viewport: { width: 390, height: 844 }, ...KEEPS_PROGRAM })
+  await connect(page, shop)
+  await page.getByRole('button', { name: 'Menu', exact: true }).click()
+  await page.getByRole('button', { name: /· change$/ }).click()
+  await unlock(page, 'Sari')
+  await page.getByRole('button', { name: 'Menu of Sari' }).click()
+  expect(await page.getByRole('menuitem').allInnerTexts()).toEqual(['Switch staff member', 'Lock'])
+
+  await installed(page)
+  await context.setOffline(true)
+  await page.reload()
+  await unlock(page, 'Wayan')
+  await page.getByRole('button', { name: /^Menu of/ }).click()
+  await page.getByRole('menuitem', { name: 'Sign out' }).waitFor()
 })

@@ -76,4 +76,21 @@ test('who runs the shop sees what runs low, orders it, and receives half of it w
   await tap('Purchases & documents')
   await page.getByRole('row', { name: 'Goods receipt' }).first().getByRole('button', { name: 'Open' }).click()
   await page.getByRole('dialog').getByText('Rp 530.000').waitFor()
+  // One of them broke: what lies on the shelf counts at once. A paper that waits says that it does.
+  const write = async (quantity: string, done: string) => {
+    await page.getByRole('combobox', { name: 'Scan or search' }).fill('arak')
+    await page.getByRole('option', { name: 'Arak Karangasem' }).click()
+    await page.getByLabel('Quantity').fill(quantity)
+    await confirm(page, done)
+  }
+  await page.keyboard.press('Escape')
+  await tap('Stock levels')
+  await page.getByRole('main').getByRole('button', { name: 'Stock levels' }).click()
+  await tap('Do a stock count')
+  await write('11', 'Save')
+  await line.getByText('11', { exact: true }).waitFor()
+  await tap('Purchases & documents')
+  await page.getByRole('button', { name: 'Document', exact: true }).click()
+  await write('5', 'Save document')
+  await page.getByText('Your stock hasn’t changed yet').waitFor()
 })

@@ -7,34 +7,57 @@ const OFFERED =
 
 /** Texts that name a file: what imports it, loads it later, or opens it as a page. */
 const NAMED = /['"]([^'"\n]+\.ts)['"?]/g
+/** Tests, and what serves them alone: they keep nothing alive that the shop doesn't use. */
+const FOR_TESTS = /\.test\.ts$|^e2e\/|(?:^|\/)(?:testing(?:\/|\.ts$)|test-|fake-)/
 const PROGRAM = /^(?:shared|web|server|dev)\/.*(?<!\.test)\.ts$/
 
-/** Files that no other one names. */
-function unnamedFiles(texts) {
-  const named = new Set()
-  for (const [file, text] of texts) {
-    for (const [, name] of text.matchAll(NAMED)) {
-      named.add(posix.join(posix.dirname(file), name)).add(posix.normalize(name.replace(/^\//, '')))
-    }
-  }
-  return texts.flatMap(([file]) => (PROGRAM.test(file) && !named.has(file) ? `${file}: no file imports it.` : []))
+/** Files that no other one names, unless the business's documents name what they offer. */
+function unnamedFiles(texts, callersOf) {
+  const namesOf = new Map(
+    texts.map(([file, text]) => {
+      const named = [...text.matchAll(NAMED)].flatMap(([, name]) => [
+        posix.join(posix.dirname(file), name),
+        posix.normalize(name.replace(/^\//, '')),
+      ])
+      return [file, named]
+    }),
+  )
+  const [byAny, byProgram] = [texts, callersOf('shared/')].map(
+    (callers) => new Set(callers.flatMap(([file]) => namesOf.get(file))),
+  )
+  return texts.flatMap(([file, text]) => {
+    const named = callersOf(file) === texts ? byAny : byProgram
+    const isForgotten = PROGRAM.test(file) && !named.has(file) && !text.includes('@public')
+    return isForgotten ? `${file}: no file imports it${byAny.has(file) ? ' but tests' : ''}.` : []
+  })
 }
 
-/** Names files, and what they offer, that nothing else mentions: they were forgotten where their kind is listed, or are dead. */
-export function allListed() {
-  const { stdout } = spawnSync('git', ['ls-files', '-z', '-co', '--exclude-standard', '*.ts', '*.mjs', '*.html'])
-  const files = String(stdout).split('\0').filter(existsSync)
-  const texts = files.map((file) => [file, readFileSync(file, 'utf8')])
+function mentionsIn(texts) {
   const mentions = new Map()
   for (const [, text] of texts) {
     for (const [word] of text.matchAll(/[\w$]+/g)) mentions.set(word, (mentions.get(word) ?? 0) + 1)
   }
+  return mentions
+}
+
+/**
+ * Names files, and what they offer, that nothing else mentions: they were forgotten where their kind is listed, or are dead.
+ * What only tests use is dead too.
+ */
+export function allListed() {
+  const { stdout } = spawnSync('git', ['ls-files', '-z', '-co', '--exclude-standard', '*.ts', '*.mjs', '*.html'])
+  const files = String(stdout).split('\0').filter(existsSync)
+  const texts = files.map((file) => [file, readFileSync(file, 'utf8')])
+  const program = texts.filter(([file]) => !FOR_TESTS.test(file))
+  const isTool = (file) => FOR_TESTS.test(file) || file.startsWith('dev/')
+  const callersOf = (file) => (isTool(file) ? texts : program)
+  const mentions = new Map([texts, program].map((callers) => [callers, mentionsIn(callers)]))
   const unlisted = texts.flatMap(([file, text]) =>
     [...text.matchAll(OFFERED)]
-      .filter(([, comment = '', name]) => mentions.get(name) === 1 && !comment.includes('@public'))
+      .filter(([, comment = '', name]) => mentions.get(callersOf(file)).get(name) === 1 && !comment.includes('@public'))
       .map(([, , name]) => `${file}: nobody uses ${name}. Name it where its kind is listed, or delete it.`),
   )
-  const forgotten = [...unnamedFiles(texts), ...unlisted]
+  const forgotten = [...unnamedFiles(texts, callersOf), ...unlisted]
   if (forgotten.length) console.log(forgotten.join('\n'))
   return forgotten.length === 0
 }

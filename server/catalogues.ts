@@ -1,7 +1,8 @@
 import type { roleList } from '../shared/access/roles.ts'
 import type { CatalogSnapshot } from '../shared/catalogue/snapshot.ts'
 import { finished } from '../shared/core/added-up.ts'
-import { type Change, changed, changeOf, same } from '../shared/core/changes.ts'
+import { type Change, changed, changeOf } from '../shared/core/changes.ts'
+import { sameJson } from '../shared/core/json.ts'
 
 /**
  * The catalogue as it stood after each change of it, for sales that tills priced with it: the last ones whole, and of all
@@ -62,7 +63,7 @@ export function createCatalogues(known: readonly CatalogueRow[] = []) {
   function add(version: string, { snapshot, caps }: Catalogue): void {
     const before = get(rows.at(-1)?.version ?? '')
     const change = changeOf(before?.snapshot ?? {}, snapshot)
-    const next = before && same(before.caps, caps) ? before.caps : caps
+    const next = before && sameJson(before.caps, caps) ? before.caps : caps
     places.set(version, rows.length)
     rows.push({ version, change, ...(next !== before?.caps && { caps }) })
     // Rows that did not change stand once in memory.

@@ -49,7 +49,7 @@ async function evening(seed: number) {
   }
   const startTill = () => {
     const store = createAttemptStore(storage)
-    return { store, status: createPaymentStatus({ request, store, auth: () => ({}), onChange() {} }) }
+    return { store, status: createPaymentStatus({ request, store, auth: () => ({}), onChange() {}, onNews() {} }) }
   }
   let till = startTill()
 

@@ -27,7 +27,8 @@ async function readText(request: IncomingMessage, { bytes, ms }: typeof OF_DEVIC
   let size = 0
   const timer = setTimeout(() => request.destroy(), ms)
   try {
-    for await (const part of request) {
+    // Whoever sends too much must still hear that.
+    for await (const part of request.iterator({ destroyOnReturn: false })) {
       size += part.length
       if (size > bytes) refuse(413, 'BODY_TOO_LARGE', 'The data sent is too large')
       parts.push(part)
@@ -63,14 +64,32 @@ async function compressed({ content, headers = {} }: Answer, { headers: asked }:
   return { content: await encode(content), headers: { ...headers, 'content-encoding': name } }
 }
 
+/** Until somebody has sent the rest, for whom nobody waits: closed before that, they would lose their answer too. */
+const sentAll = (request: IncomingMessage): Promise<void> =>
+  new Promise((resolve) => {
+    const timer = setTimeout(resolve, OF_STRANGERS.ms)
+    request.once('close', () => {
+      clearTimeout(timer)
+      resolve()
+    })
+    request.resume()
+  })
+
 /** Answers what is asked of the shop, and leaves all other addresses to who gives its pages. */
 export function answerCalls(server: ShopServer, open: URL | null) {
   async function serve(request: IncomingMessage, response: ServerResponse, url: string) {
     const found = await respond(server, request, url, open)
     const { content, headers } = await compressed(found, request)
     const usual = { 'content-type': 'application/json', 'cache-control': 'no-store', vary: 'accept-encoding' }
-    response.writeHead(found.status, { ...usual, ...headers })
-    response.end(found.status === 304 ? undefined : content)
+    if (request.complete) {
+      response.writeHead(found.status, { ...usual, ...headers })
+      return void response.end(found.status === 304 ? undefined : content)
+    }
+    // Refused before it was read. A proxy sends the next till's call through the same connection, behind all of this.
+    const length = { 'content-length': Buffer.byteLength(content), connection: 'close' }
+    response.writeHead(found.status, { ...usual, ...headers, ...length }).write(content)
+    await sentAll(request)
+    response.end()
   }
 
   return (request: IncomingMessage, response: ServerResponse, next: () => void): void => {
@@ -85,6 +104,9 @@ export function answerCalls(server: ShopServer, open: URL | null) {
         response.destroy()
       })
     }
+    // Whoever sends something to a page is not heard out.
+    const { 'content-length': length = '0', 'transfer-encoding': endless } = request.headers
+    if (length !== '0' || endless) response.setHeader('connection', 'close')
     const target = request.method === 'GET' ? shortCut(path, query) : null
     if (target) response.writeHead(302, { location: target }).end()
     else next()

@@ -46,6 +46,8 @@ export interface Invitation {
   language: string
   expiresAt: number
   revoked?: true
+  /** The member who invited, as the mail names them. */
+  by?: string | undefined
 }
 
 /** What an account signs in with. Its mails go there once somebody there has proved to be its member. */

@@ -274,6 +274,3 @@ export function openShop(options: ShopOptions): Shop {
   // A spread would tell for ever what they were now.
   return Object.defineProperties(own, Object.getOwnPropertyDescriptors(facts.known)) as Shop
 }
-
-/** @public */
-export const keep = (shop: Pick<Shop, 'keep'>, row: JournalRow): void => shop.keep(row)

@@ -77,6 +77,8 @@ interface Reply {
   status: number | undefined
   cookie: string
   text: string
+  /** Whoever asks next through the same proxy gets a connection of their own. */
+  closes: boolean
 }
 
 const send = (method: string, path: string, headers: Record<string, string>, body = ''): Promise<Reply> =>
@@ -87,6 +89,7 @@ const send = (method: string, path: string, headers: Record<string, string>, bod
         status: answer.statusCode,
         cookie: String(answer.headers['set-cookie'] ?? ''),
         text: Buffer.concat(parts).toString(),
+        closes: answer.headers.connection === 'close',
       })
     })
     asked.on('error', reject).end(body)
@@ -118,7 +121,7 @@ test('codes lead to the address of the shop, also when they are made on its own 
   expect(JSON.parse(text)).toMatchObject({ server: 'https://kasir.example' })
 })
 
-test('a thousand connections that never finish delay nobody, and a stranger sends no megabytes', async () => {
+test('a thousand connections that never finish delay nobody', async () => {
   const idle = Array.from({ length: 1_000 }, () => {
     const socket = connect(Number(new URL(server.here).port), 'localhost').on('error', () => undefined)
     socket.write('POST /api/session HTTP/1.1\r\nHost: localhost\r\nContent-Length: 20000\r\n\r\n{')
@@ -128,7 +131,14 @@ test('a thousand connections that never finish delay nobody, and a stranger send
   expect((await send('GET', '/', {})).text).toBe('the till')
   expect(performance.now() - began).toBeLessThan(2_000)
   for (const socket of idle) socket.destroy()
-  expect((await send('POST', '/api/session', {}, 'x'.repeat(30_000))).status).toBe(413)
+})
+
+test.each([
+  ['POST', '/api/session', 413],
   // A till whose sign-in ended hears that, whatever it sends.
-  expect((await send('POST', '/api/commands', {}, 'x'.repeat(30_000))).status).toBe(401)
+  ['POST', '/api/commands', 401],
+  ['POST', '/', 405],
+])('much that nobody reads at %s %s holds up no call behind it', async (method, path, status) => {
+  expect(await send(method, path, {}, 'x'.repeat(3_000_000))).toMatchObject({ status, closes: true })
+  expect(await send(method, path, {})).toMatchObject({ closes: false })
 })

@@ -4,10 +4,10 @@ import type { PlainObject } from '../shared/core/validate.ts'
 import type { ClientCommand } from '../shared/state/command.ts'
 import type { State } from '../shared/state/model.ts'
 import { command, item, NOON, shop } from '../shared/testing/shop.ts'
-import { serverFetch } from './fetch.ts'
 import { memoryJournal } from './journal.ts'
 import type { Mail } from './mail.ts'
 import { createShopServer } from './server.ts'
+import { serverFetch } from './test-fetch.ts'
 
 /** A shop server in the test's own process, with browsers and tills that talk to it. */
 

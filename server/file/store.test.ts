@@ -1,5 +1,4 @@
 import {
-  appendFileSync,
   copyFileSync,
   mkdtempSync,
   readdirSync,
@@ -16,7 +15,6 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON } from '../../shared/testing/shop.ts'
 import { openedShop } from '../opened-shop.ts'
-import type { JournalRow } from '../records.ts'
 import { checkStore } from '../running.ts'
 import type { ShopServer } from '../server.ts'
 import { photoId } from '../subjects/media.ts'
@@ -321,21 +319,4 @@ test('a file that its disk has no room for takes no place', () => {
   }
   expect(() => replaced(path, unfinished)).toThrow('its disk may be full')
   expect(readdirSync(folder)).toEqual(['shop.db-open'])
-})
-
-test('the journal of an earlier version becomes the shop, and a line that a crash cut short is none', () => {
-  const change = (id: string): JournalRow => ({
-    kind: 'command',
-    command: command('entity.upsert', item(id, 1_000), { entity: 'items' }),
-  })
-  const lines = path.replace('.db', '.jsonl')
-  const rows: JournalRow[] = [{ kind: 'shop', id: 'one' }, change('tea'), change('milk')]
-  writeFileSync(lines, rows.map((row) => `${JSON.stringify(row)}\n`).join(''))
-  appendFileSync(lines, '{"kind":"shop","i')
-  const whole = readFileSync(lines, 'utf8')
-  writeFileSync(lines, whole.replace('"tea"', '"te\0a"'))
-  expect(() => start()).toThrow(`Line 2 of ${lines} is of no use`)
-  writeFileSync(lines, whole)
-  const { shop } = start().server
-  expect([shop.id, shop.state.items.map(({ id }) => id)]).toEqual(['one', ['tea', 'milk']])
 })

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { same } from '../../shared/core/changes.ts'
+import { sameJson } from '../../shared/core/json.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { HELD_LISTS, type Held, HISTORY_DAYS } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
@@ -168,7 +168,7 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
   // ---------- writing ----------
 
   function setValue(name: string, value: unknown): void {
-    if (same(value, members.get(name))) return
+    if (sameJson(value, members.get(name))) return
     setMember.run(name, ...sealed(value ?? null))
     members.set(name, value)
   }

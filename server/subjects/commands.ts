@@ -9,12 +9,14 @@ import { answer, type Call, Refused, type Routes, refuse, textOf } from '../call
 import { isFileFault } from '../file/file-fault.ts'
 import type { Shop } from '../shop.ts'
 import { endOutdatedLinks } from './accounts/invitations.ts'
-import { createAttempts } from './attempts.ts'
 import { claimPrefix, prefixOf } from './devices.ts'
 import { assertAllowed } from './judge.ts'
 import type { Makers } from './makers.ts'
+import { createPaidByProvider } from './paid-by-provider.ts'
+import { createReconciling } from './reconciling.ts'
 import type { Refusals } from './refusals.ts'
 import { carriedBy, isCarried } from './relay.ts'
+import { roomFacts } from './room-facts.ts'
 import { taxChain } from './tax/tax-chain.ts'
 import { assertArchiveMonthOpen } from './tax/tax-closings.ts'
 
@@ -50,16 +52,18 @@ function refusalOf(shop: Shop, command: ClientCommand, error: unknown): Refusal 
   return { id: command.id, code: code ?? 'INTERNAL_ERROR', message, status, ...own }
 }
 
+type IsFact = ReturnType<typeof roomFacts>
+
 type Verdict = { keep: (written: ClientCommand) => void } | { refusal: Refusal }
 
 /** What keeps the command, or why it is refused. */
-function judged(shop: Shop, command: ClientCommand, principal: Principal): Verdict {
+function judged(shop: Shop, command: ClientCommand, principal: Principal, isFact: IsFact): Verdict {
   try {
     if (shop.accepted.has(command.id)) refuse(409, 'COMMAND_CONFLICT', 'Another device already sent this operation')
-    assertAllowed(shop, command, principal)
+    assertAllowed(shop, command, principal, isFact(command))
     assertPrefix(shop, command)
     assertCatalogue(shop, command)
-    createAttempts(shop).assertConfirmed(command)
+    createPaidByProvider(shop).assertConfirmed(command)
     assertRefundAdmissible(shop.state, command)
     assertArchiveMonthOpen(shop, command)
     return { keep: shop.tried(command) }
@@ -73,14 +77,14 @@ const isKnown = ({ accepted }: Shop, { id, deviceId }: ClientCommand): boolean =
   accepted.has(id) && accepted.get(id) === deviceId
 
 /** Its own till sends it too, and hears then why it was refused. */
-function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }): Refusal | null {
+function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }, isFact: IsFact): Refusal | null {
   if (isKnown(shop, row.command)) return null
   try {
     const { command, principal } = carriedBy(shop, row)
-    const verdict = judged(shop, command, principal)
+    const verdict = judged(shop, command, principal, isFact)
     if ('refusal' in verdict) return verdict.refusal
     verdict.keep(withoutGrants(command))
-    createAttempts(shop).accepted(command)
+    createReconciling(shop).accepted(command)
     return null
   } catch (error) {
     return refusalOf(shop, row.command, error)
@@ -104,19 +108,19 @@ export function commandRoutes(shop: Shop, refusals: Refusals, makers: Makers): R
   const chain = taxChain(shop)
 
   /** Applies one command for good, unless it is refused. A failure to write it down is neither: the device asks again. */
-  function accept(command: ClientCommand, call: Call): Refusal | null {
+  function accept(command: ClientCommand, call: Call, isFact: IsFact): Refusal | null {
     if (isKnown(shop, command)) return null
-    const verdict = judged(shop, command, call.principal)
+    const verdict = judged(shop, command, call.principal, isFact)
     if ('refusal' in verdict) {
       refusals.note(command, call.principal, verdict.refusal)
-      createAttempts(shop).refused(command)
+      createPaidByProvider(shop).refused(command)
       return verdict.refusal
     }
     // First: were the server to stop in between, another till could take the numbers of this sale.
     const prefix = salePrefix(command)
     if (prefix) claimPrefix(shop, prefix, command.deviceId)
     verdict.keep(withoutGrants(command))
-    createAttempts(shop).accepted(command)
+    createReconciling(shop).accepted(command)
     makers.note(call, command)
     return null
   }
@@ -133,16 +137,17 @@ export function commandRoutes(shop: Shop, refusals: Refusals, makers: Makers): R
     const accepted: string[] = []
     const rejected: Refusal[] = []
     const team = shop.state.staff
+    const isFact = roomFacts(shop.state, [...commands, ...carried.map(({ command }) => command)])
     /** What other tills did after a command of this one, or before them all. */
     const bring = (after?: string) => {
       for (const row of carried.filter((each) => each.after === after)) {
-        const refusal = acceptCarried(shop, row)
+        const refusal = acceptCarried(shop, row, isFact)
         if (refusal) rejected.push(refusal)
       }
     }
     bring()
     for (const command of commands) {
-      const refusal = accept(command, call)
+      const refusal = accept(command, call, isFact)
       if (refusal) rejected.push(refusal)
       else accepted.push(command.id)
       bring(command.id)

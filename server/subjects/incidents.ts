@@ -1,7 +1,7 @@
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { Shop } from '../shop.ts'
 import { ofShops } from '../views.ts'
-import { createAttempts } from './attempts.ts'
+import { createReconciling } from './reconciling.ts'
 
 /** What tills last said of themselves, and what somebody still has to look at: prints in doubt, and money without a sale. */
 
@@ -45,7 +45,7 @@ export function createIncidents(shop: Shop) {
     const print = devices.flatMap(({ id, name }) =>
       doubtful(id).map((row) => ({ kind: 'print', deviceId: id, deviceName: name, action: 'print.review', ...row })),
     )
-    const waiting = createAttempts(shop).waiting()
+    const waiting = createReconciling(shop).waiting()
     const payment = waiting.filter(ofShops(shop.state, storeId === null ? null : [storeId])).map((row) => ({
       kind: 'payment',
       code: row.code,

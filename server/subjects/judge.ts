@@ -26,7 +26,7 @@ function deny(reason: keyof typeof DENIALS): never {
 }
 
 /** A grant holds for one member on one device, as long as their rights are those it was given for. */
-function assertGrant(shop: Shop, secret: Secret | null, staffId: string, command: ClientCommand): void {
+function assertGrant(shop: Shop, secret: Secret | null, staffId: string, command: ClientCommand, isPast = false): void {
   const grant = secret?.grant
   if (!grant || grant.deviceId !== command.deviceId) {
     throw new Refused(403, 'STAFF_GRANT_INVALID', 'This staff grant was not given for this device')
@@ -35,13 +35,14 @@ function assertGrant(shop: Shop, secret: Secret | null, staffId: string, command
   // What was done offline counts from when it was done.
   if (grant.expiresAt <= Date.parse(command.at)) refuse(403, 'STAFF_GRANT_EXPIRED', 'This staff grant had expired')
   const member = findById(shop.state.staff, staffId)
-  if (member?.active === false || grant.rightsVersion !== rightsVersion(shop.state, member)) deny('grantRevoked')
+  const isRevoked = member?.active === false || grant.rightsVersion !== rightsVersion(shop.state, member)
+  if (isRevoked && !isPast) deny('grantRevoked')
   const device = shop.devices.get(command.deviceId)
   // A server that was put back may have forgotten the till, whose shop stands in the grant all the same.
   if (device && grant.storeId !== device.storeId) deny('grantStore')
 }
 
-function assertActor(shop: Shop, command: ClientCommand, principal: Principal): void {
+function assertActor(shop: Shop, command: ClientCommand, principal: Principal, isPast: boolean): void {
   const { actor, grant, deviceId } = command
   // An account's browser too: in a till's name it would take the numbers of that till's receipts.
   if (principal.kind !== 'owner' && principal.deviceId !== deviceId) {
@@ -58,7 +59,7 @@ function assertActor(shop: Shop, command: ClientCommand, principal: Principal): 
   const byKey = [OWNER_KEY, staffActor(shop.state, OWNER_KEY)].includes(actor)
   if (principal.kind === 'owner' && byKey && !grant) return
   if (!grant) refuse(403, 'STAFF_GRANT_REQUIRED', 'This operation needs a staff grant')
-  assertGrant(shop, grantOf(shop, command), actor, command)
+  assertGrant(shop, grantOf(shop, command), actor, command, isPast)
 }
 
 function assertApprover(shop: Shop, command: ClientCommand): void {
@@ -125,16 +126,22 @@ function shopsOf({ state }: Shop, command: ClientCommand, principal: Principal):
   return [office || null]
 }
 
-/** Whether a member may send the command with the role that they have in one shop. */
-function assertAllowedIn(shop: Shop, command: ClientCommand, principal: Principal, storeId: string | null): void {
+/** Whether a member may send the command with the role that they have in one shop, or with the one given. */
+function assertAllowedIn(
+  shop: Shop,
+  command: ClientCommand,
+  principal: Principal,
+  storeId: string | null,
+  pastRole?: string,
+): void {
   const { type, entity, data, actor, deviceId, approval } = command
   const { state } = shop
   const bound = principal.kind === 'device' ? storeId : null
   const member = findById(state.staff, actor)
   // The business's own key opens every shop, whoever stands before it.
   const placed = principal.kind === 'owner' ? shopOfSale(state, command) : storeId
-  if (!staffInStore(state, member, placed)) deny('staffStore')
-  const role = staffRole(state, member, storeId) ?? (principal.kind === 'owner' ? OWNER_KEY : '')
+  if (!pastRole && !staffInStore(state, member, placed)) deny('staffStore')
+  const role = pastRole ?? staffRole(state, member, storeId) ?? (principal.kind === 'owner' ? OWNER_KEY : '')
 
   const access = { role, type, entity, data, state, actorId: actor }
   const decision = decide({ ...access, side: 'server', boundStoreId: bound, deviceId })
@@ -150,12 +157,28 @@ function assertAllowedIn(shop: Shop, command: ClientCommand, principal: Principa
   if (!verdict.ok && !approvalVerdict(request).ok) refuse(verdict.status, verdict.code, verdict.message)
 }
 
-export function assertAllowed(shop: Shop, command: ClientCommand, principal: Principal): void {
-  assertActor(shop, command, principal)
+function assertAllowedAs(shop: Shop, command: ClientCommand, principal: Principal, pastRole?: string): void {
+  assertActor(shop, command, principal, pastRole !== undefined)
   assertApprover(shop, command)
   const bound = principal.kind === 'device' && shop.devices.get(command.deviceId)?.storeId
   // A member may be a manager in one shop and a cashier in the next: it takes the right in each.
   for (const storeId of bound ? [bound] : shopsOf(shop, command, principal)) {
-    assertAllowedIn(shop, command, principal, storeId)
+    assertAllowedIn(shop, command, principal, storeId, pastRole)
+  }
+}
+
+/** Whoever served tables could do this much at least. */
+const LEAST_ROLE = 'waiter'
+
+export function assertAllowed(shop: Shop, command: ClientCommand, principal: Principal, hasHappened = false): void {
+  try {
+    assertAllowedAs(shop, command, principal)
+  } catch (error) {
+    if (!hasHappened || (error as Refused).code !== DENIALS.grantRevoked.code) throw error
+    try {
+      assertAllowedAs(shop, command, principal, LEAST_ROLE)
+    } catch {
+      throw error
+    }
   }
 }

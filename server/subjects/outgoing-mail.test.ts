@@ -20,7 +20,8 @@ test('a receipt and the summary of the day leave as mails, once, and the screens
     return (state as State).receiptRequests.map((row) => row.status)
   }
   expect(await status()).toEqual(['handed_off'])
-  expect(mails).toMatchObject([{ to: 'budi@example.com', text: expect.stringMatching(/Cash: Rp\s25\.000/) }])
+  const text = expect.stringMatching(/Cash: Rp\s25\.000[\s\S]*Terima kasih/)
+  expect(mails).toMatchObject([{ to: 'budi@example.com', text }])
 
   await till('POST /api/fleet/report', { hardware: { attention: [{ requestId: 'slip-1', state: 'outcome_unknown' }] } })
   clock.now += 24 * HOUR

@@ -6,7 +6,7 @@ import type { EmailRequest } from '../../shared/documents/rows.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import { statementModel, statementText } from '../../shared/documents/statement.ts'
 import { documentText } from '../../shared/documents/text.ts'
-import { digestDue, digestRecipients } from '../../shared/reports/digest-schedule.ts'
+import { digestDue, digestLanguage, digestRecipients } from '../../shared/reports/digest-schedule.ts'
 import type { State } from '../../shared/state/model.ts'
 import { documentFormat, receiptRecord, withPresentation } from '../../web/documents/paper.ts'
 import { withPaymentNames } from '../../web/documents/payment-rows.ts'
@@ -23,7 +23,14 @@ const LATEST_MS = 3 * 86_400_000
 
 type Letter = Omit<Mail, 'to'>
 
-function letterOf(state: State, { kind, saleId = '', accountId = '', period, at }: EmailRequest): Letter | null {
+/** A mail has no device whose language it could follow. */
+const asMailed = (state: State): State => ({
+  ...state,
+  settings: { ...state.settings, receiptLanguage: digestLanguage(state) },
+})
+
+function letterOf(shop: State, { kind, saleId = '', accountId = '', period, at }: EmailRequest): Letter | null {
+  const state = asMailed(shop)
   return withPresentation(state, null, (paper) => {
     const { t, money, day } = paper.words
     const from = state.settings.businessName ? `${state.settings.businessName}: ` : ''

@@ -50,7 +50,7 @@ test('a manager of one shop settles neither the payments nor the counts of anoth
   for (const deed of ['pay', 'pay']) await owner('POST /api/provider/transactions/attempt-1', { deed })
   const [, { exceptions }] = await till('GET /api/payments/exceptions')
   const [{ id }] = exceptions as [{ id: string }]
-  expect(await mia('GET /api/payments/exceptions')).toEqual([200, { exceptions: [], tables: [] }])
+  expect(await mia('GET /api/payments/exceptions')).toEqual([200, { exceptions: [] }])
   const settled = { resolution: 'written_off', note: 'Nobody knows' }
   expect((await mia(`POST /api/payments/exceptions/${id}/resolve`, settled))[0]).toBe(403)
 

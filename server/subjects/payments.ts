@@ -9,7 +9,9 @@ import { type Call, type Routes, refuse, textOf } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { ofShops, readShops } from '../views.ts'
 import { createAttempts, type KeptAttempt } from './attempts.ts'
+import { assertCounterMoney, createCounterMoney } from './counter-money.ts'
 import { assertAllowed } from './judge.ts'
+import { createReconciling } from './reconciling.ts'
 
 /** Payments at a provider: what tills ask for, and what is left to reconcile. */
 
@@ -20,6 +22,8 @@ const RESOLUTIONS: readonly string[] = ['allocated', 'refunded', 'written_off', 
 
 export function paymentRoutes(shop: Shop): Routes {
   const journal = createAttempts(shop)
+  const reconciling = createReconciling(shop)
+  const counter = createCounterMoney(shop)
 
   /** Whoever takes money may ask for it, by the same rules as for a sale. */
   function admit(call: Call, type: string, data: Call['body'] = {}): string {
@@ -51,19 +55,29 @@ export function paymentRoutes(shop: Shop): Routes {
 
   const cancel = (call: Call) => ({ attempt: journal.cancel(admitCancel(call)) })
 
+  const ownShops = ({ principal }: Call) => ofShops(shop.state, readShops(shop, principal))
+
   /** An account settles what concerns the shops whose books it reads. */
-  const exceptions = ({ principal }: Call) => ({
-    exceptions: journal.waiting().filter(ofShops(shop.state, readShops(shop, principal))),
-    tables: journal.atTables().filter(ofShops(shop.state, readShops(shop, principal))),
-  })
+  const exceptions = (call: Call) => ({ exceptions: reconciling.waiting().filter(ownShops(call)) })
+
+  /** A till says what it takes for tables, and hears what others do. */
+  function tables(call: Call) {
+    const { principal, body } = call
+    const money = assertCounterMoney(body.money)
+    counter.tell(textOf(principal.deviceId ?? body.deviceId), money)
+    return {
+      tables: reconciling.atTables().filter(ownShops(call)),
+      settled: money.flatMap(({ id }) => (counter.isSettled(id) ? id : [])),
+    }
+  }
 
   function resolve(call: Call) {
-    const { storeId = MAIN_STORE } = findById(journal.waiting(), call.param('id')) ?? {}
+    const { storeId = MAIN_STORE } = findById(reconciling.waiting(), call.param('id')) ?? {}
     const by = admit(call, 'payment.resolve', { storeId })
     const [resolution, note] = [textOf(call.body.resolution), textOf(call.body.note)]
     if (!RESOLUTIONS.includes(resolution)) refuse(400, 'INVALID_ENUM', 'Choose what became of the money')
     if (!note || note.length > MAX_NOTE) refuse(400, 'INVALID_STRING', 'A note of up to 300 characters says why')
-    journal.resolve(call.param('id'), { resolution, note, by })
+    reconciling.resolve(call.param('id'), resolution, by, note)
     return { ok: true }
   }
 
@@ -105,7 +119,7 @@ export function paymentRoutes(shop: Shop): Routes {
     const isPsp = ({ attempt }: { attempt?: { methodId: string } }) =>
       isPspMethod(findById(shop.state.paymentMethods, attempt?.methodId) ?? {})
     // This provider sees no printed codes.
-    return { exceptions: journal.waiting().filter(isPsp), statics: [] }
+    return { exceptions: reconciling.waiting().filter(isPsp), statics: [] }
   }
 
   return {
@@ -113,6 +127,7 @@ export function paymentRoutes(shop: Shop): Routes {
     'GET /api/payments/attempts/:id': [TILLS, ({ param }) => ({ attempt: journal.consult(param('id')) })],
     'POST /api/payments/attempts/:id/cancel': [TILLS, cancel],
     'GET /api/payments/exceptions': [TILLS, exceptions],
+    'POST /api/payments/tables': [TILLS, tables],
     'POST /api/payments/exceptions/:id/resolve': [TILLS, resolve],
     'POST /api/p/psp/intents': [TILLS, startIntent],
     'GET /api/p/psp/intents/:id': [TILLS, pollIntent],

@@ -58,6 +58,9 @@ export const WAYS: Readonly<Record<Exclude<Way, AccessRule>, AccessRule>> = {
   reviewed: () => 'stockReview',
 }
 
+/** Cashiers write the customers' names and numbers, as `decide` has it, and no other rows. */
+export const nothingElse: AccessRule = () => 'roleDenied'
+
 /** A refund names no shop: its money leaves a drawer of the shop that sold. */
 export const fromOwnDrawer: AccessRule = (sending) => {
   const { data, state } = sending

@@ -1,7 +1,7 @@
 import { findById, isPlainObject } from '../core/validate.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { Customer } from '../schemas/people.ts'
-import { accessSpec, type Sending } from '../state/command-table.ts'
+import { accessSpec, type Sending, type Way } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { commandPermissions, permissionOf, writesEntity, writtenEntity } from './command-permissions.ts'
 import { WAYS } from './command-rules.ts'
@@ -42,7 +42,7 @@ function customerRule({ data, state }: Sending): DenialReason | null {
 function operatorRules(sending: Sending, base: 'cashier' | 'waiter' | 'stock'): DenialReason | null {
   const { type, entity } = sending
   if (type === 'entity.upsert' && entity === 'customers' && base !== 'stock') return customerRule(sending)
-  const way = accessSpec(type)?.[base]
+  const way: Way | undefined = accessSpec(type)?.[base]
   if (!way) return 'roleDenied'
   return typeof way === 'function' ? way(sending) : WAYS[way](sending)
 }

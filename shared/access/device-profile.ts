@@ -54,6 +54,7 @@ export function deviceProfileOf(value: unknown): DeviceProfile {
   return isDeviceProfile(value) ? value : DEFAULT_DEVICE_PROFILE
 }
 
+/** @public */
 export function profilePageAllowed(profile: unknown, page: string): boolean {
   return PROFILE_PAGES[deviceProfileOf(profile)]?.includes(page) ?? true
 }

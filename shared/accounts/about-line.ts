@@ -5,7 +5,7 @@ import { effectiveSale } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { type ReceivableMove, rowAccount } from './ledger.ts'
-import { findAccount } from './model.ts'
+import { customerAccountId, findAccount } from './model.ts'
 import type { LineAbout } from './rows.ts'
 
 /**
@@ -22,6 +22,16 @@ export function accountTitle(state: State, id: string | null | undefined): strin
   if (!account) return valueById(state.history?.accountNames, id) ?? ''
   const holder = rowById(state.customers, account.customerId)?.name ?? ''
   return holder && !account.label.includes(holder) ? `${account.label} (${holder})` : account.label
+}
+
+/** The room or company that a payment charges. Whoever bought stands on the receipt already. */
+export function chargedName(
+  state: State,
+  { customerId }: Pick<ReceiptRow, 'customerId'>,
+  { accountId, accountName = '' }: Pick<PaymentRow, 'accountId' | 'accountName'>,
+): string {
+  const own = !accountId || (customerId && accountId === customerAccountId(customerId))
+  return own ? '' : accountTitle(state, accountId) || accountName
 }
 
 const joined = (...texts: ReadonlyArray<string | null | undefined>) => texts.filter(Boolean).join(' · ')

@@ -7,7 +7,7 @@ import { postAccountCharge } from './post.ts'
 import { accountCommand } from './settle.ts'
 
 /** For owners and managers, whatever their role holds. */
-const office = { needs: null, shops: anyShop } as const
+const office = { needs: null, only: 'managers', shops: anyShop } as const
 
 export const ACCOUNT_COMMANDS = {
   'account.settle': { run: accountCommand, needs: 'account.settle', cashier: 'money', shops: ofData },

@@ -160,6 +160,7 @@ export function agedDues({ rows }: Dues, at: string): AgedBalance {
   return aged
 }
 
+/** @public */
 export const agedOf = (state: State, accountId: string, at: string): AgedBalance =>
   agedDues(accountDuesOf(state, accountId, at), at)
 

@@ -345,7 +345,10 @@ export function accountCommand(
   return settleAccount(state, command, { id: settlementId(state, data, command), amount, data })
 }
 
-/** Copies what customers paid into the list of all such rows, each once; every reader counts both as one. */
+/**
+ * Copies what customers paid into the list of all such rows, each once; every reader counts both as one.
+ * @public
+ */
 export function migrateAccountPayments(state: State): State {
   const missing = (state.accountPayments ?? []).filter((row) => !rowById(state.valueReceipts, row.id))
   if (!missing.length) return state

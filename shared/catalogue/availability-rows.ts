@@ -73,7 +73,10 @@ export interface AvailabilityChange extends Target {
   row: AvailabilityRow | null
 }
 
-/** What differs between two states, for whoever passes changes on to other devices. */
+/**
+ * What differs between two states, for whoever passes changes on to other devices.
+ * @public
+ */
 export function availabilityChanges(earlier: State, later: State): AvailabilityChange[] {
   const keyOf = ({ storeId, itemId, variantId }: Target) => [storeId, itemId, variantId ?? '*'].join(' ')
   const left = new Map((earlier.availability ?? []).map((row) => [keyOf(row), row]))

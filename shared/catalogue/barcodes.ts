@@ -67,7 +67,10 @@ export interface ResolvedCode {
   unitId: string | null
 }
 
-/** What a scanned code names. */
+/**
+ * What a scanned code names.
+ * @public
+ */
 export function resolveCode(state: State, code: string | null | undefined): ResolvedCode | null {
   if (!code) return null
   for (const item of state.items) {

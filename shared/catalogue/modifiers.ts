@@ -149,7 +149,10 @@ export function groupUsers(state: State, groupId: string): { items: Item[]; cate
   return { items, categories }
 }
 
-/** The groups with an option that consumes this item. */
+/**
+ * The groups with an option that consumes this item.
+ * @public
+ */
 export function ingredientUsers(state: State, itemId: string): ModifierGroup[] {
   return rowsOf<ModifierGroup>(state, 'modifierGroups').filter((group) =>
     group.options.some((option) => option.ingredient?.itemId === itemId),

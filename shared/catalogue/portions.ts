@@ -29,6 +29,7 @@ export function pausedUntil(
   return latestPause(rulingRows(state, storeId, itemId, variantId), at)
 }
 
+/** @public */
 export function isPaused(state: State, storeId: string, itemId: string, variantId: string | null, at: string): boolean {
   return pausedUntil(state, storeId, itemId, variantId, at) !== null
 }

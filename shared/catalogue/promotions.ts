@@ -112,6 +112,7 @@ export function runningPromotions(
     .sort((one, other) => APPLICATION_ORDER[one.type] - APPLICATION_ORDER[other.type])
 }
 
+/** @public */
 export function matchingPromotions(state: State, item: Item, options: { at: unknown; storeId?: string }): Promotion[] {
   const targeting = rowsOf<Promotion>(state, 'promotions').filter((promotion) => promotionTargets(promotion, item))
   return targeting.length ? runningPromotions(state, options, targeting) : []

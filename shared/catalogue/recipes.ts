@@ -101,6 +101,7 @@ export function componentUnitCost(components: readonly FrozenComponent[]): numbe
   return sum(components, (component) => component.unitCost * component.quantity)
 }
 
+/** @public */
 export function componentCostTotal(components: readonly FrozenComponent[], units: number): number {
   return assertMoney(mulMoney(componentUnitCost(components), units), 'recipe.costTotal')
 }

@@ -1,6 +1,5 @@
-import { same } from '../core/changes.ts'
 import { EngineError } from '../core/errors.ts'
-import { clone } from '../core/json.ts'
+import { clone, sameJson } from '../core/json.ts'
 import { copyRows, foundLike, rowById } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { FrozenComponent } from '../sale/rows.ts'
@@ -69,7 +68,7 @@ export function saysTheSame(frozen: readonly Item[], items: readonly Item[]): bo
   const isAlike = (item: Item, place: number): boolean => {
     const [own, known] = [frozenOnce(item), frozen[place]]
     if (own === known) return true
-    if (!known || !same(own, known)) return false
+    if (!known || !sameJson(own, known)) return false
     frozenItems.set(item, known)
     return true
   }

@@ -1,3 +1,4 @@
+import { sameJson } from './json.ts'
 import { hasOwn, isPlainObject } from './validate.ts'
 
 /** What turns one piece of JSON into another, so that only that has to travel. */
@@ -7,17 +8,6 @@ export type Change =
   | { in: Record<string, Change>; gone?: string[] }
   /** A list as it is now: places of rows that stay, from and up to, and new rows. */
   | { rows: Array<readonly [from: number, to: number] | { new: unknown[] }> }
-
-/** Whether two pieces of JSON hold the same. */
-export function same(one: unknown, other: unknown): boolean {
-  if (one === other) return true
-  if (typeof one !== 'object' || typeof other !== 'object' || one === null || other === null) return false
-  if (Array.isArray(one) !== Array.isArray(other)) return false
-  const keys = Object.keys(one)
-  if (keys.length !== Object.keys(other).length) return false
-  const [first, second] = [one, other] as Array<Record<string, unknown>>
-  return keys.every((key) => key in other && same(first?.[key], second?.[key]))
-}
 
 const idOf = (row: unknown): unknown => (isPlainObject(row) ? row.id : undefined)
 
@@ -35,7 +25,7 @@ function listChange(before: readonly unknown[], after: readonly unknown[]): Chan
   }
   const placeOf = (row: unknown): number | undefined => {
     const place = places.get(row) ?? places.get(idOf(row) ?? row)
-    return place !== undefined && same(before[place], row) ? place : undefined
+    return place !== undefined && sameJson(before[place], row) ? place : undefined
   }
   const rows: Array<[number, number] | { new: unknown[] }> = start ? [[0, start]] : []
   for (const row of after.slice(start)) {
@@ -56,7 +46,7 @@ function listChange(before: readonly unknown[], after: readonly unknown[]): Chan
 export function changeOf(before: unknown, after: unknown): Change | null {
   if (before === after) return null
   if (Array.isArray(before) && Array.isArray(after)) return listChange(before, after)
-  if (!isPlainObject(before) || !isPlainObject(after)) return same(before, after) ? null : { is: after }
+  if (!isPlainObject(before) || !isPlainObject(after)) return sameJson(before, after) ? null : { is: after }
   const members = Object.entries(after).flatMap(([name, value]) => {
     if (value === undefined) return []
     const change = hasOwn(before, name) ? changeOf(before[name], value) : { is: value }

@@ -1,5 +1,3 @@
-import { isPlainObject } from './validate.ts'
-
 /** A deep copy of plain JSON data; a member without a value is left out, as in the stored form. */
 export function clone<T>(value: T): T {
   if (value === null || typeof value !== 'object') return value
@@ -12,17 +10,19 @@ export function clone<T>(value: T): T {
   return copy as T
 }
 
-function sortKeys(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(sortKeys)
-  if (!isPlainObject(value)) return value
-  return Object.fromEntries(
-    Object.keys(value)
-      .sort()
-      .map((key) => [key, sortKeys(value[key])]),
-  )
-}
-
-/** Whether two pieces of data hold the same, in whatever order their keys were written. */
+/** Whether two pieces of data hold the same, in whatever order their keys were written; a member without a value is none. */
 export function sameJson(one: unknown, other: unknown): boolean {
-  return JSON.stringify(sortKeys(one)) === JSON.stringify(sortKeys(other))
+  if (one === other) return true
+  if (typeof one !== 'object' || typeof other !== 'object' || one === null || other === null) return false
+  if (Array.isArray(one) !== Array.isArray(other)) return false
+  const [first, second] = [one, other] as Array<Record<string, unknown>>
+  let more = 0
+  for (const key of Object.keys(one)) {
+    const value = first?.[key]
+    if (value === undefined) continue
+    if (!sameJson(value, second?.[key])) return false
+    more++
+  }
+  for (const key of Object.keys(other)) if (second?.[key] !== undefined) more--
+  return more === 0
 }

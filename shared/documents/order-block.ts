@@ -1,7 +1,10 @@
+import { sum } from '../core/money.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import { findById } from '../core/validate.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { State } from '../state/model.ts'
+import { givenBackSince } from '../value/deposits.ts'
+import { engagementDeposits, engagementHeld } from '../value/orders.ts'
 import { type ReceiptSource, receiptTime } from './source.ts'
 
 /** The order that a receipt handed over, with the deposits that had paid for a part of it. */
@@ -9,6 +12,9 @@ export interface OrderBlock {
   engagementId: string
   number: string
   deposits: Array<{ depositId: string; at: string | null; amount: number }>
+  /** More was paid ahead than the goods came to: what the shop still holds of it, and what went back since. */
+  rest?: number
+  returned?: number
 }
 
 const NUMBER_LENGTH = 6
@@ -31,17 +37,38 @@ export function orderBlock(state: State, sale: ReceiptSource): OrderBlock | null
     if (type !== 'deposit' || !depositId) return []
     return [{ depositId, at: findById(taken, depositId)?.at ?? receiptTime(sale), amount }]
   })
-  return { engagementId, number: orderNumber(engagementId), deposits }
+  const rest = engagementHeld(state, engagementId)
+  const since = receiptTime(sale) ?? ''
+  const returned = sum(engagementDeposits(state, engagementId), ({ id }) => givenBackSince(state, id, since))
+  return {
+    engagementId,
+    number: orderNumber(engagementId),
+    deposits,
+    ...(rest > 0 && { rest }),
+    ...(returned > 0 && { returned }),
+  }
 }
 
 export interface DepositWords {
-  t: (key: 'receipt.orderDeposit', params: { date: string; amount: string }) => string
+  t: (
+    key: 'receipt.orderDeposit' | 'receipt.depositRest' | 'receipt.depositReturned',
+    params: { date?: string; amount: string },
+  ) => string
   money: (amount: number) => string
   /** A day as the reader writes it. */
   day?: (instant: string | null) => string
 }
 
-export const depositNoteLine = (
-  { at, amount }: Pick<OrderBlock['deposits'][number], 'at' | 'amount'>,
+/** What the receipt says of the money that was paid ahead, each with the deposit that it is about. */
+export function depositLines(
+  { deposits, rest, returned }: OrderBlock,
   { t, money, day = shortDay }: DepositWords,
-): string => t('receipt.orderDeposit', { date: day(at), amount: money(amount) })
+): Array<{ id: string; text: string }> {
+  return [
+    ...deposits.map(({ depositId: id, at, amount }) => {
+      return { id, text: t('receipt.orderDeposit', { date: day(at), amount: money(amount) }) }
+    }),
+    ...(returned ? [{ id: '', text: t('receipt.depositReturned', { amount: money(returned) }) }] : []),
+    ...(rest ? [{ id: '', text: t('receipt.depositRest', { amount: money(rest) }) }] : []),
+  ]
+}

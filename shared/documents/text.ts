@@ -2,7 +2,7 @@ import type { PaymentRow } from '../sale/rows.ts'
 import { chargeLine } from './charge-notes.ts'
 import type { SaleDocument } from './document.ts'
 import { approvalMark, correctionMark, type MarkWords, orderTypeLine } from './marks.ts'
-import { type DepositWords, depositNoteLine } from './order-block.ts'
+import { type DepositWords, depositLines } from './order-block.ts'
 import type { TotalRow } from './sale-body.ts'
 import { pluginSectionText } from './sections.ts'
 import { sellsValueOnly } from './source.ts'
@@ -204,7 +204,7 @@ export function documentText(model: SaleDocument, fmt: DocumentFormat): string {
     ...collectedRows(model.payments, model.collected, fmt).map(({ label, amount }) => `${label}: ${amount}`),
     ...model.payments.flatMap((row) => paymentRows(row, fmt)),
     orderTypeLine(model.orderType, words),
-    ...(model.order?.deposits ?? []).map((deposit) => depositNoteLine(deposit, fmt)),
+    ...(model.order ? depositLines(model.order, fmt) : []).map(({ text }) => text),
     ...valueBlockLines(model.value, fmt),
     ...(model.charges ?? []).map((note) => chargeLine(note, fmt)),
     corrected && correctionMark({ corrected }, words),

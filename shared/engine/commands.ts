@@ -8,6 +8,7 @@ import * as tables from './tables.ts'
 export const COMMANDS = defineCommands(...Object.values(tables), ...pluginCommands())
 declareCommands(COMMANDS, SERVER_OPERATIONS)
 
+/** @public */
 export const COMMAND_TYPES: readonly string[] = [...COMMANDS.keys()].filter((type) => !type.endsWith('.*'))
 
 type Table = (typeof tables)[keyof typeof tables] | PluginCommandTable

@@ -185,6 +185,7 @@ function customerTargets(command: Command, sales: readonly ReceiptRow[], keepsIt
   return new Set(sales.flatMap((sale) => (sale.customerId ? [String(sale.customerId)] : [])))
 }
 
+/** @public */
 export function eventsFor(before: State, after: State, command: Command): IntegrationEvent[] {
   const { at, type } = command
   const sales = addedRows(before.sales, after.sales)

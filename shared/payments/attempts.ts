@@ -18,6 +18,7 @@ export const OPEN_STATES = [
   'cancel_requested',
   'outcome_unknown',
 ] as const
+/** @public */
 export const ATTEMPT_STATES: readonly AttemptState[] = [
   'created',
   'awaiting_customer',
@@ -149,7 +150,7 @@ export const ATTEMPT_ID_TEXT = 'must be 8 to 160 characters [A-Za-z0-9._:~-]'
 const START_IDS = ['storeId', 'shiftId', 'ticketId', 'saleId', 'terminalId'] as const
 export const START_KEYS: readonly string[] = [
   ...['id', 'kind', 'methodId', 'amount', 'storeId', 'shiftId', 'ticketId', 'ticketRevision', 'saleId'],
-  ...['refundOf', 'terminalId', 'staffId', 'grant', 'deviceId'],
+  ...['refundOf', 'terminalId', 'staffId', 'grant', 'deviceId', 'knows'],
 ]
 
 const isAttemptId = (value: unknown): boolean => typeof value === 'string' && ATTEMPT_ID.test(value)
@@ -183,13 +184,19 @@ export function assertStartBody(body: unknown): AttemptStart & { kind: PaymentAt
   if (body.ticketRevision != null && !isWhole(body.ticketRevision, 0)) {
     fail('INVALID_INTEGER', 'ticketRevision must be a whole number')
   }
+  if (body.knows != null && !(Array.isArray(body.knows) && body.knows.every(isAttemptId))) {
+    fail('INVALID_ID', `each of knows ${ATTEMPT_ID_TEXT}`)
+  }
   assertSubject(body, kind)
   return { ...(body as unknown as AttemptStart), kind }
 }
 
 // ---------- what may be done, and how sure a payment is ----------
 
-/** What the provider says it settled for an attempt; in what it doesn't add up. */
+/**
+ * What the provider says it settled for an attempt; in what it doesn't add up.
+ * @public
+ */
 export function settlementCheck(
   { amount }: Pick<PaymentAttempt, 'amount'>,
   settled: { gross?: unknown; fee?: unknown; net?: unknown },
@@ -224,6 +231,7 @@ type Confirmed = Partial<Pick<PaymentRow, 'attemptId' | 'verified' | 'amount'>>
 export const confirmationOf = ({ attemptId, verified }: Confirmed): Confirmation =>
   attemptId ? 'provider' : verified ? 'manual' : 'declared'
 
+/** @public */
 export function confirmationTotals(rows: readonly Confirmed[] = []): Record<Confirmation, number> {
   const total = (kind: Confirmation) =>
     sum(rows, (row) => (confirmationOf(row) === kind && Number.isFinite(row.amount) ? row.amount : 0))

@@ -10,5 +10,5 @@ export const SERVER_OPERATIONS = {
   'payment.cancel': { needs: 'sale.complete', cashier: 'self', shops: ofTicket },
   'payment.refund': { needs: 'sale.refund', shops: ofTicket },
   'payment.resolve': { needs: 'sale.refund', shops: anyShop },
-  'relay.designate': { needs: null, shops: anyShop },
+  'relay.designate': { needs: null, only: 'managers', shops: anyShop },
 } satisfies Readonly<Record<string, AccessSpec>>

@@ -106,7 +106,10 @@ export const proofMissing = (state: ProofState, sale: ProvenReceipt, index: numb
 export const saleProofMissing = (state: ProofState, sale: ProvenReceipt): boolean =>
   paymentProofsOf(state, sale).some(({ missing }) => missing)
 
-/** Which of the payments that a till is about to send lack the photo that their method asks for. */
+/**
+ * Which of the payments that a till is about to send lack the photo that their method asks for.
+ * @public
+ */
 export function missingProofPhotos(
   { paymentMethods }: Pick<State, 'paymentMethods'>,
   payments: readonly Pick<PaymentInput, 'methodId' | 'proof'>[],

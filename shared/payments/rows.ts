@@ -63,7 +63,7 @@ export interface PaymentAttempt {
   allocatedTo?: string
 }
 
-/** Money that a provider took or gave, and that waits for somebody to say where it belongs. */
+/** Money that came or went without a receipt, and that waits for somebody to say where it belongs. */
 export interface PaymentException {
   id: string
   code: string
@@ -71,18 +71,30 @@ export interface PaymentException {
   attempt?: Pick<PaymentAttempt, 'methodId' | 'amount'>
   detail?: { code?: string; amount?: number; reference?: string; saleId?: string; methodId?: string }
   storeId?: string
+  /** What its guests' table was called, whose till took it, and when somebody had to know. */
+  table?: string
+  by?: string
+  at?: string
+  /** No provider can return it: it was paid at the counter. */
+  atCounter?: true
 }
 
-/** Money of a table that one till has yet to book: all others know it from the server. */
-export interface TableMoney {
-  tables: string[]
-  attemptId: string
+/** Money for a table that only its till knows of: on its way while a guest scans or pays, or there by a cashier's word. */
+export interface CounterMoney {
+  id: string
+  ticketId: string
+  saleId: string
   methodId: string
   amount: number
-  /** The provider has confirmed it. */
   hasCome: boolean
   storeId?: string
-  /** Whose till asked for it. */
+  shiftId?: string
+}
+
+/** What one till takes for a table, and has yet to book, as all others hear of it. */
+export interface TableMoney extends Pick<CounterMoney, 'id' | 'methodId' | 'amount' | 'hasCome' | 'storeId'> {
+  /** The tickets on which its guests' dishes stand by now. */
+  tables: string[]
   by?: string
 }
 
@@ -98,6 +110,8 @@ export interface PaymentIntent {
 /** What a till knows of an attempt before the server's first answer. */
 export interface LocalAttempt extends Pick<PaymentAttempt, 'id' | 'state' | 'amount' | 'methodId' | 'code'> {
   local: true
+  /** A cashier's word for money that no provider tells of: the server never hears of it as an attempt. */
+  seen?: true
 }
 
 /** What starts an attempt. It names the sale that it will complete, or the ticket as it stood. */
@@ -115,6 +129,8 @@ export interface AttemptStart {
   refundOf?: string
   terminalId?: string
   deviceId?: string
+  /** Payments of other tills for the same table, of which the cashier has read: they take this one all the same. */
+  knows?: readonly string[]
 }
 
 export type KnownAttempt = PaymentAttempt | LocalAttempt

@@ -17,7 +17,7 @@ const bundle = (manifest: object, more: object = {}): PluginBundle => ({
   manifest: { id: 'salon', version: '1.0.0', engineApi: '^1.0.0', dataVersion: 1, ...manifest } as PluginManifest,
   ...more,
 })
-const book = { run: () => null, needs: null, shops: anyShop }
+const book = { run: () => null, needs: null, only: 'managers', shops: anyShop }
 /** A plugin with the one command `salon.book`, declared as given; its row lets cashiers send it. */
 const booking = (declaration: Partial<CommandDeclaration>, row: object = {}) => {
   const spec = { ...book, needs: declaration.permission ?? null, cashier: 'self', ...row }

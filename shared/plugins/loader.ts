@@ -109,7 +109,10 @@ export function deliverPlugins(bundles: Readonly<Record<string, PluginBundle>>):
   return plugins
 }
 
-/** Every plugin's texts in one language. */
+/**
+ * Every plugin's texts in one language.
+ * @public
+ */
 export function pluginDictionary(language: PluginLanguage, list: readonly LoadedPlugin[] = loaded): PluginDictionary {
   return Object.assign({}, ...list.map((plugin) => plugin.locales[language]))
 }

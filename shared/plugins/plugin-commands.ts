@@ -16,7 +16,7 @@ function permissionError(detail: string): Error {
 function sendersOf(spec: CommandSpec): readonly RoleBase[] | null {
   if (spec.only === 'everyone') return null
   const below = (['cashier', 'waiter', 'stock'] as const).filter((base) => spec[base] && spec[base] !== 'reviewed')
-  return spec.only ? ['owner'] : [...OFFICE, ...below]
+  return spec.only && spec.only !== 'managers' ? ['owner'] : [...OFFICE, ...below]
 }
 
 /** The manifest tells what the command's row decides: it can neither widen a base nor contradict the row. */

@@ -12,6 +12,7 @@ export interface PeriodWindow {
   to: string | null
 }
 
+/** @public */
 export function periodWindow(
   state: State,
   { storeId, from, to }: { storeId?: string | null; from?: string | null; to?: string | null },

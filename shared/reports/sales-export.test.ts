@@ -1,4 +1,5 @@
 import { describe, expect, it, test } from 'vitest'
+import { findSales } from '../sale/find-sales.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { command, item, run, shop } from '../testing/shop.ts'
 import { SALES_EXPORT_HEADER, salesExportRows, salesInRange, salesLineExportRows } from './sales-export.ts'
@@ -38,6 +39,20 @@ describe('the receipts file', () => {
     const state = run(shop(), sale('one'), command('sale.repay', repay))
     const rows = salesExportRows(state.sales, { corrections: state.paymentCorrections ?? [] })
     expect(cellsOf(rows, 0)).toMatchObject({ Payments: 'QRIS 50000', 'Method changed': state.audit.at(-1)?.at })
+  })
+
+  it('names the room that a receipt was charged to, and the list finds it by that name', () => {
+    const room = { id: 'room', name: 'Room', type: 'account', active: true }
+    const state = run(
+      shop({ paymentMethods: [...shop().paymentMethods, room] as never }),
+      command('account.open', { id: 'villa', kind: 'folio', label: 'Villa 3' }),
+      sale('one'),
+      sale('two', { payments: [{ methodId: 'room', amount: 50_000, accountId: 'villa' }] }),
+    )
+    const rows = salesExportRows(state.sales, { state })
+    expect([cellsOf(rows, 0).account, cellsOf(rows, 1).account]).toEqual(['', 'Villa 3'])
+    const found = findSales(state, { storeId: 'main', role: 'owner', actorId: 'owner', text: 'villa' })
+    expect(found.map(({ id }) => id)).toEqual(['two'])
   })
 
   it('gains columns for tips only where there are any', () => {

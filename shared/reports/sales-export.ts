@@ -1,3 +1,4 @@
+import { chargedName } from '../accounts/about-line.ts'
 import { menuPartShares } from '../catalogue/menu-parts.ts'
 import { dayWindow, isDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
@@ -48,6 +49,7 @@ export const SALES_EXPORT_HEADER = [
 export const ORDER_TYPE_EXPORT_COLUMNS = ['order_type', 'external_ref'] as const
 export const TIP_EXPORT_COLUMNS = ['tip', 'tip_staff'] as const
 export const PSP_EXPORT_COLUMNS = ['intent_id', 'provider_ref'] as const
+export const ACCOUNT_EXPORT_COLUMNS = ['account'] as const
 
 export const SALES_LINES_EXPORT_HEADER = [
   'Receipt',
@@ -185,6 +187,15 @@ export function salesExportRows(sales: readonly ReceiptRow[], options: SalesExpo
     refunded.set(row.originalSaleId, (refunded.get(row.originalSaleId) ?? 0) + row.total)
   }
   const typeNames = orderTypeNames(allSales)
+  const paidOf = (row: ReceiptRow) =>
+    row.type === 'REFUND' ? row : correctedSale({ paymentCorrections: corrections }, row)
+  /** The rooms and companies that a receipt charges. */
+  const accountsOf = (row: ReceiptRow) => {
+    const names = paidOf(row).payments.map((payment) =>
+      state ? chargedName(state, row, payment) : payment.accountName,
+    )
+    return [...new Set(names.filter(Boolean))]
+  }
   const typeCells = (row: ReceiptRow): CellRow => {
     const id = row.orderTypeId ?? ''
     return [
@@ -224,10 +235,13 @@ export function salesExportRows(sales: readonly ReceiptRow[], options: SalesExpo
           .join('|'),
       ],
     },
+    {
+      columns: ACCOUNT_EXPORT_COLUMNS,
+      needs: (row) => accountsOf(row).length > 0,
+      cells: (row) => [accountsOf(row).join('|')],
+    },
   ]
   const needed = groups.filter((group) => sales.some(group.needs))
-  const paidOf = (row: ReceiptRow) =>
-    row.type === 'REFUND' ? row : correctedSale({ paymentCorrections: corrections }, row)
   return [
     [...SALES_EXPORT_HEADER, ...needed.flatMap((group) => group.columns)],
     ...sales.map((row) => [
@@ -243,7 +257,10 @@ export interface LinesExportOptions {
   category?: NameOf
 }
 
-/** The receipt-lines CSV: one row for each line, a set menu split into what was chosen in it. */
+/**
+ * The receipt-lines CSV: one row for each line, a set menu split into what was chosen in it.
+ * @public
+ */
 export function salesLineExportRows(sales: readonly ReceiptRow[], options: LinesExportOptions = {}): CellRow[] {
   const { allSales = sales, store = itself, category = itself } = options
   const sold = new Map(allSales.flatMap((row) => (row.type === 'REFUND' ? [] : [[row.id, row.lines] as const])))

@@ -1,9 +1,11 @@
 import { saleVisible } from '../access/visibility.ts'
+import { chargedName } from '../accounts/about-line.ts'
 import { paymentProofsOf } from '../payments/proof-history.ts'
 import { customersOf } from '../payments/sale-customer.ts'
 import type { State } from '../state/model.ts'
 import { saleTime } from './receipt-lists.ts'
 import type { ReceiptRow } from './receipt-rows.ts'
+import { effectivePayments } from './records.ts'
 
 /** Which receipts the list keeps. It runs over years of them at every letter typed. */
 
@@ -42,11 +44,16 @@ function textOf(state: State): (sale: ReceiptRow) => string {
       .map(({ label, tags }) => [label ?? '', ...tags].join(' '))
       .join(' ')
   }
+  const accountText = (sale: ReceiptRow) => {
+    const payments = effectivePayments(state, sale)
+    if (!payments.some((payment) => payment.accountId)) return ''
+    return payments.map((payment) => chargedName(state, sale, payment)).join(' ')
+  }
   return (sale: ReceiptRow & { number?: string; receiptNumber?: string }) => {
     const customerId = customerOf(sale)
     const customer = customerId ? (customers.get(customerId) ?? customerId) : '—'
     const number = `${sale.number ?? ''} ${sale.receiptNumber ?? ''}`
-    return `${number} ${sale.id} ${customer} ${proofText(sale)}`.toLowerCase()
+    return `${number} ${sale.id} ${customer} ${accountText(sale)} ${proofText(sale)}`.toLowerCase()
   }
 }
 

@@ -1,5 +1,5 @@
 import { writtenEntity } from '../access/command-permissions.ts'
-import { inOwnShops } from '../access/command-rules.ts'
+import { inOwnShops, nothingElse } from '../access/command-rules.ts'
 import { accountBalance } from '../accounts/ledger.ts'
 import { customerValueBlocker } from '../accounts/pockets.ts'
 import { fail } from '../core/errors.ts'
@@ -107,6 +107,7 @@ const stockOfOwnShops = inOwnShops(openingShops)
 /** The permission is that of the collection. */
 const entity = {
   needs: null,
+  cashier: nothingElse,
   shops: anyShop,
   refuses: (sending: Sending) => (sending.entity === 'items' ? stockOfOwnShops(sending) : null),
 } as const

@@ -1,6 +1,6 @@
 import { DEFAULT_ROLES, isSeededRole, roleApprovals, roleList, rolePermissions } from '../access/roles.ts'
 import { fail } from '../core/errors.ts'
-import { clone } from '../core/json.ts'
+import { clone, sameJson } from '../core/json.ts'
 import { findById, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { LoadedPlugin } from '../plugins/bundle.ts'
 import { findLoadedPlugin, loadedPlugins } from '../plugins/loader.ts'
@@ -23,7 +23,6 @@ import {
 } from './config-document.ts'
 import { ENTITY_SCHEMAS } from './entity-schemas.ts'
 import { isSecretKey } from './guarded-keys.ts'
-import { same } from './plan.ts'
 
 /** What stays with its shop: on every row, then in each collection. */
 export const DROPPED_FIELDS: Readonly<Record<string, readonly string[]>> = {
@@ -132,7 +131,7 @@ export function exportConfig(
   const roles = roleList(state)
   const changed = (role: Role) => {
     const seed = findById(DEFAULT_ROLES, role.id)
-    return !seed || !same(permissionsOf(role), permissionsOf(seed))
+    return !seed || !sameJson(permissionsOf(role), permissionsOf(seed))
   }
   return {
     format: CONFIG_FORMAT,

@@ -1,5 +1,6 @@
 import { DEFAULT_ROLES, roleList } from '../access/roles.ts'
 import { fail } from '../core/errors.ts'
+import { sameJson } from '../core/json.ts'
 import { findById, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { findLoadedPlugin, loadedPlugins } from '../plugins/loader.ts'
 import { pluginConfig, pluginStoreOverrides, settingScope } from '../plugins/switches.ts'
@@ -22,7 +23,7 @@ import {
   type StoreMap,
 } from './config-incoming.ts'
 import { ENTITY_SCHEMAS } from './entity-schemas.ts'
-import { type IgnoredEntry, type PlanCommand, same, upsert } from './plan.ts'
+import { type IgnoredEntry, type PlanCommand, upsert } from './plan.ts'
 import { profilePlan } from './profile-plan.ts'
 
 /** What a configuration changes in this shop, and the commands that do it. What the owner changed here is kept. */
@@ -125,7 +126,7 @@ function configWalk(state: State, value: unknown, storeId: string | null, overwr
       }
       const now = seen(stored)
       const kept = ['id', ...(KEPT_ON_CHANGE[area] ?? [])]
-      const fields = Object.keys(row).filter((key) => !kept.includes(key) && !same(now[key], row[key]))
+      const fields = Object.keys(row).filter((key) => !kept.includes(key) && !sameJson(now[key], row[key]))
       if (!fields.length) {
         diff.same.push(entry)
         continue
@@ -133,7 +134,7 @@ function configWalk(state: State, value: unknown, storeId: string | null, overwr
       const seed = findById(SEEDS[area] as ConfigRow[] | undefined, row.id)
       const defaults = ENTITY_SCHEMAS[area]?.fields ?? {}
       const isOwn = (key: string) =>
-        hasOwn(stored, key) && !same(now[key], defaults[key]?.default) && !(seed && same(now[key], seed[key]))
+        hasOwn(stored, key) && !sameJson(now[key], defaults[key]?.default) && !(seed && sameJson(now[key], seed[key]))
       if (!changes({ ...entry, fields }, fields.some(isOwn))) continue
       write({
         id: row.id,
@@ -212,7 +213,7 @@ function walkSettings({ state, doc, storeId, stores, diff, changes, commands }: 
     /** Neither the default nor what an earlier run of this import has written. */
     const isChosen = (key: string) => {
       const value = pluginConfig(state, manifest)[key]
-      return !same(value, manifest.settings?.[key]?.default) && !same(value, entry.config?.[key])
+      return !sameJson(value, manifest.settings?.[key]?.default) && !sameJson(value, entry.config?.[key])
     }
 
     const plan = (key: string, value: unknown, store: string | null) => {
@@ -222,7 +223,7 @@ function walkSettings({ state, doc, storeId, stores, diff, changes, commands }: 
       }
       const ref = `${id}.${key}${store === null ? '' : `@${store}`}`
       const own = store !== null && pluginStoreOverrides(state, id, store).includes(key)
-      if (same(own ? pluginConfig(state, manifest, store)[key] : common[key], value)) {
+      if (sameJson(own ? pluginConfig(state, manifest, store)[key] : common[key], value)) {
         diff.same.push({ area: 'config', ref })
         return
       }

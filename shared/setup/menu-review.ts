@@ -175,7 +175,10 @@ export function draftCommands(
   return records
 }
 
-/** The same content for a shop that moves from another system as a whole. */
+/**
+ * The same content for a shop that moves from another system as a whole.
+ * @public
+ */
 export function draftToMigration(draft: MenuDraft, { jobId, at }: Pick<DraftOptions, 'jobId' | 'at'>) {
   const { mode, proposal } = draft.charges
   return {

@@ -27,6 +27,3 @@ export const upsert = (entity: string, data: PlainObject & { id: string }, area 
   area,
   ref: data.id,
 })
-
-/** Whether two values are written alike; a missing one equals only a missing one. */
-export const same = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other)

@@ -1,10 +1,11 @@
+import { sameJson } from '../core/json.ts'
 import { findById, type PlainObject } from '../core/validate.ts'
 import { findLoadedPlugin } from '../plugins/loader.ts'
 import { pluginConfig, settingScope } from '../plugins/switches.ts'
 import { orderTypeList } from '../schemas/order-types.ts'
 import { pluginActive } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { type IgnoredEntry, type PlanCommand, same, upsert } from './plan.ts'
+import { type IgnoredEntry, type PlanCommand, upsert } from './plan.ts'
 import { type ByLanguage, type Profile, TAGS_MAX, validateProfile } from './profile.ts'
 
 export interface ProfilePlan {
@@ -28,7 +29,7 @@ const planPlugins: Part = ({ state, profile, storeId }) =>
   profile.plugins.flatMap(({ id, config = {} }) => {
     const settings = findLoadedPlugin(id)?.manifest.settings ?? {}
     const current = pluginConfig(state, { id, settings }, storeId)
-    const changes = Object.entries(config).filter(([key, value]) => !same(current[key], value))
+    const changes = Object.entries(config).filter(([key, value]) => !sameJson(current[key], value))
     return [
       ...(pluginActive(state, id, storeId)
         ? []
@@ -36,7 +37,7 @@ const planPlugins: Part = ({ state, profile, storeId }) =>
       ...changes.map(([key, value]): PlanCommand | IgnoredEntry => {
         const entry = { area: 'config', ref: `${id}.${key}` }
         // Away from its default, somebody chose it.
-        if (!same(current[key], settings[key]?.default)) return entry
+        if (!sameJson(current[key], settings[key]?.default)) return entry
         const place = settingScope(id, key) === 'shop' ? {} : { storeId }
         return { type: 'plugins.configure', data: { id, config: { [key]: value }, ...place }, ...entry }
       }),

@@ -43,5 +43,5 @@ export const STAFF_COMMANDS = {
   'staff.count.session': { run: openCountSession, ...reviews },
   'staff.delivery.expect': { run: expectDelivery, ...reviews },
   'staff.config.update': { run: updateStaffConfig, ...reviews },
-  'staff.*': { run: unknown, needs: null, shops: anyShop, audit: 'staff' },
+  'staff.*': { run: unknown, needs: null, only: 'managers', shops: anyShop, audit: 'staff' },
 } satisfies CommandTable

@@ -3,7 +3,7 @@ import { refusal } from '../testing/shop.ts'
 import { type CommandTable, declareCommands, defineCommands } from './command-table.ts'
 import { anyShop } from './shops.ts'
 
-const row = { run: () => null, needs: null, shops: anyShop } as const
+const row = { run: () => null, needs: null, only: 'managers', shops: anyShop } as const
 
 test.each<[name: string, load: () => unknown, detail: string]>([
   [

@@ -53,17 +53,24 @@ export type ApprovalRule = (
   sending: Pick<Sending, 'role' | 'base' | 'data'> & { at: string },
 ) => ApprovedNeed[]
 
+/**
+ * What covers a command: a permission, or null where the role alone decides. Its row then says who sends it, since nobody
+ * below the managers could: they would see the page, press Save, and nothing would be stored.
+ */
+type Covered =
+  { needs: CommandPermissionId } | { needs: null; only: NonNullable<Senders['only']> } | { needs: null; cashier: Way }
+
 /** Who may send a command, and from where. Owners and managers may; each base below them where the row says how. */
-export interface AccessSpec {
-  /** The permission that covers it; null where the role alone decides. */
-  needs: CommandPermissionId | null
+export type AccessSpec = Senders & Covered
+
+interface Senders {
   /** A till bound to a shop keeps these writes there; `anyShop` for what it may send for the others too. */
   shops: ShopsOf
   cashier?: Way
   waiter?: Way
   stock?: Way
   /** Nobody else, whatever their role; `everyone` needs no right at all. */
-  only?: 'owner' | 'server' | 'everyone'
+  only?: 'managers' | 'owner' | 'server' | 'everyone'
   /** What nobody may do of it, whatever their role. */
   refuses?: AccessRule
   /** A further permission that its data calls for. */
@@ -99,18 +106,16 @@ export interface Relayed {
   creates?: true
 }
 
-export interface CommandSpec extends AccessSpec, CommandTraits {
-  run: Handler
-  /** `staff`: the audit row names no entity and only the data's own id. */
-  audit?: 'staff'
-}
+export type CommandSpec = AccessSpec &
+  CommandTraits & {
+    run: Handler
+    /** `staff`: the audit row names no entity and only the data's own id. */
+    audit?: 'staff'
+  }
 
 export type CommandTable = Readonly<Record<string, CommandSpec>>
 
-export interface CommandEntry extends Readonly<CommandSpec> {
-  readonly type: string
-  readonly plugin: string | null
-}
+export type CommandEntry = Readonly<CommandSpec> & { readonly type: string; readonly plugin: string | null }
 
 export type CommandRegistry = ReadonlyMap<string, CommandEntry>
 

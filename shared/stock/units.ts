@@ -26,7 +26,10 @@ export function unitCodes(variant: Variant | null, unit: ItemUnit): { barcode: s
   return { barcode: override?.barcode || unit.barcode || '', sku: override?.sku || unit.sku || '' }
 }
 
-/** The conversion that a document line freezes; nothing for the base unit. */
+/**
+ * The conversion that a document line freezes; nothing for the base unit.
+ * @public
+ */
 export function documentUnit(
   item: Pick<Item, 'name' | 'units'>,
   unitId: unknown,

@@ -189,6 +189,8 @@ export function leaveWaiting(state: State, command: Command, ticketId: string, s
   handOver(state, ticketId, {}, spending(due))
   changeSlips(state, slipsOf(state, ticketId), (slip) => {
     const isLeft = stationIds.includes(slip.stationId) && isWaiting(state, slip)
-    return isLeft ? closeSlip(slip, command) : slip
+    if (!isLeft) return slip
+    const { at, actor } = command
+    return { ...closeSlip(slip, command), answered: { at, actor, again: true } }
   })
 }

@@ -206,6 +206,8 @@ export interface KitchenOrder {
   metadataOnly: boolean
   statusHistory: Array<{ status: SlipStatus; at: string; actor: string }>
   closedAt?: string
+  /** Somebody dealt with what its station doesn't make: it is made after all, by a slip of its own, or its guests know. */
+  answered?: { at: string; actor: string; again?: true }
   kind?: SlipKind
   /** The station's name when it was written. */
   stationName?: string

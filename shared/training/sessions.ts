@@ -84,7 +84,7 @@ const ofSession: ShopsOf = ({ id }, state) => {
 }
 
 export const TRAINING_COMMANDS = {
-  'training.configure': { run: configure, needs: null, shops: ofData },
-  'training.start': { run: start, needs: null, shops: ofData },
-  'training.stop': { run: stop, needs: null, shops: ofSession },
+  'training.configure': { run: configure, needs: null, only: 'managers', shops: ofData },
+  'training.start': { run: start, needs: null, only: 'managers', shops: ofData },
+  'training.stop': { run: stop, needs: null, only: 'managers', shops: ofSession },
 } satisfies CommandTable

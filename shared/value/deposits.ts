@@ -22,11 +22,15 @@ const givenBack = ({ deposits, depositId, amount }: DepositRefund) => deposits ?
 const refundedDeposits = (row: ValueReceipt) =>
   row.type === 'DEPOSIT_REFUND' ? givenBack(row).map(({ depositId }) => depositId) : []
 
-function remainingOf(state: State, { id, amount }: Deposit): number {
+/** What of a deposit went back after an instant, outside the sales. */
+export function givenBackSince(state: State, id: string, since = ''): number {
   const refunds = rowsNaming(state.valueReceipts, refundedDeposits, id) as DepositRefund[]
-  const returned = refunds.flatMap(givenBack).filter(({ depositId }) => depositId === id)
-  return amount + sum(movesOf(state, id), (move) => move.amount) - sum(returned, (part) => part.amount)
+  const returned = refunds.filter(({ at }) => at >= since).flatMap(givenBack)
+  return sum(returned, (part) => (part.depositId === id ? part.amount : 0))
 }
+
+const remainingOf = (state: State, { id, amount }: Deposit): number =>
+  amount + sum(movesOf(state, id), (move) => move.amount) - givenBackSince(state, id)
 
 export function findDeposit(state: State, id: unknown): HeldDeposit | null {
   const row = rowById(state.valueReceipts, id)

@@ -159,7 +159,10 @@ export function prepaidBalance(state: State, account: string, at: string): numbe
   return sum(lots, (lot) => Math.max(0, lot.remaining))
 }
 
-/** The uses that are left on its punch cards. */
+/**
+ * The uses that are left on its punch cards.
+ * @public
+ */
 export function unitsBalance(state: State, account: string, at: string): number {
   const lots = prepaidLots(state, { account, at }).filter((lot) => !lot.expired)
   return sum(lots, (lot) => Math.max(0, lot.remainingUnits ?? 0))

@@ -56,7 +56,10 @@ export function paymentStatus(
   return held >= total ? 'paid' : 'deposit'
 }
 
-/** All that customers paid ahead, for an order or not. */
+/**
+ * All that customers paid ahead, for an order or not.
+ * @public
+ */
 export const depositLiability = (state: State): number => sum(deposits(state), left)
 
 /** What a deposit must keep to so that an order holds it. */

@@ -1,6 +1,7 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import { passwordIssue } from '../../shared/wire/password-rule.ts'
 import { codeOf, type Failure, failure } from '../device/failure.ts'
+import { askShop } from '../device/own-answer.ts'
 import { type TextKey, t, tIf } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -25,7 +26,7 @@ export function createPost(page: string, fetch: typeof globalThis.fetch): Post {
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify(body),
     }
-    const response = await fetch(new URL(`../api/${path}`, page), request).catch(() => {
+    const response = await askShop(new URL(`../api/${path}`, page).href, request, fetch).catch(() => {
       throw failure('accountPage.offline')
     })
     const answer: unknown = await response.json().catch(() => null)

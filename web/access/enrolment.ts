@@ -7,11 +7,12 @@ import { clearMediaCache } from '../device/media.ts'
 import { pendingForServer } from '../device/refused/quarantine.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { formText, formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { parseEnrollLink } from './enroll-link.ts'
+import { givenBack } from './lent-device.ts'
 import { type AppBridge, type ServerAccess, serverKey } from './server-access.ts'
 import type { Session } from './session.ts'
 
@@ -19,7 +20,17 @@ import type { Session } from './session.ts'
 
 type EnrolmentClient = Pick<
   Client,
-  'envelope' | 'state' | 'request' | 'sync' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'showError' | 'uid'
+  | 'envelope'
+  | 'state'
+  | 'request'
+  | 'persist'
+  | 'sync'
+  | 'render'
+  | 'showModal'
+  | 'closeModal'
+  | 'toast'
+  | 'showError'
+  | 'uid'
 >
 
 export interface EnrolmentDeps {
@@ -213,7 +224,35 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     )
   }
 
+  /** Whoever holds the shop's key is the owner: a forgotten PIN, or none, keeps nobody off their own device. */
+  async function ownerReturns(form: HTMLFormElement): Promise<void> {
+    const token = formText(form, 'token')
+    const apiUrl = access.native() ? access.current() : undefined
+    if (apiUrl !== undefined) await askAt(apiUrl, '/api/session', { token })
+    await access.open(token, apiUrl)
+    await client.persist(givenBack)
+    client.closeModal()
+    client.render()
+    void client.sync(false)
+  }
+
+  function askOwner(): void {
+    const key = field('token', t('login.token'), '', 'password', {
+      required: true,
+      full: true,
+      autocomplete: 'off',
+      help: t('lock.ownerKeyHelp'),
+    })
+    client.showModal(t('lock.owner'), html`${notice(t('lock.ownerNotice'))}${key}`, ownerReturns, {
+      submit: t('lock.open'),
+      cta: true,
+      name: 'owner-key',
+      autofocus: '[name="token"]',
+    })
+  }
+
   const actions: ActionTable = {
+    'owner-key': askOwner,
     'enroll-scan': enrollScan,
     'enroll-code-entry': () => enrollWithCode(),
     reconnect,

@@ -4,6 +4,7 @@ import { clearRefusal } from '../shell/form-check.ts'
 import { type Content, html } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import type { Enrolment } from './enrolment.ts'
+import { isOwnersDevice } from './lent-device.ts'
 import { drawLock, LOCK_FORM } from './lock-screen.ts'
 
 export interface LockDeps {
@@ -13,7 +14,7 @@ export interface LockDeps {
   enrolment: Pick<Enrolment, 'followEnrollLink'>
 }
 
-export function createDeviceLock(client: Pick<Client, 'state' | 'page' | 'networkDown'>, deps: LockDeps) {
+export function createDeviceLock(client: Pick<Client, 'envelope' | 'state' | 'page' | 'networkDown'>, deps: LockDeps) {
   const { page } = deps
   let wasSignedOut = false
 
@@ -23,9 +24,11 @@ export function createDeviceLock(client: Pick<Client, 'state' | 'page' | 'networ
     if (!root || page.getElementById(LOCK_FORM)?.dataset.busy) return
     const { state, page: memory } = client
     const { activeStore: storeId, signedOut } = memory
-    const connection = signedOut
-      ? primary(t('enrollCode.enter'), 'enroll-code-entry')
-      : ghost(t('lock.connection'), 'reconnect')
+    const connection = isOwnersDevice(client.envelope)
+      ? ghost(t('lock.owner'), 'owner-key')
+      : signedOut
+        ? primary(t('enrollCode.enter'), 'enroll-code-entry')
+        : ghost(t('lock.connection'), 'reconnect')
     const links = html`${deps.lockLinks()}${connection}`
     drawLock(root, { state, storeId, offline: client.networkDown(), signedOut, links })
     // The refusal of a PIN, before the till was connected again.

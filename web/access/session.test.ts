@@ -57,6 +57,7 @@ function browser(
   const access = createServerAccess(asClient, bridge)
   const identity = {
     applyBoundStore() {},
+    mayDisconnect: () => true,
     boundStore: () => null,
     storeAllowed: () => true,
     chooseStore(id: string) {

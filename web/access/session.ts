@@ -41,7 +41,7 @@ type SessionClient = Pick<
 
 export interface SessionDeps {
   access: ServerAccess
-  identity: Pick<Identity, 'applyBoundStore'>
+  identity: Pick<Identity, 'applyBoundStore' | 'mayDisconnect'>
   resetBasket(): void
   /** The office's account sign-in, which the server may have ended over a workspace that is still here. */
   account: { blocked(): boolean; reset(): void }
@@ -176,6 +176,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   }
 
   async function logout(): Promise<void> {
+    if (!identity.mayDisconnect()) throw failure('auth.ownerOnly')
     await saveDrafts(deps.watchers())
     const { envelope } = client
     if (!envelope) return

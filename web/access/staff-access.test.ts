@@ -20,6 +20,7 @@ function office(principal: Principal, more: object = {}) {
     envelope: { principal },
     page: { activeStore: 'main' },
     actor: () => principal.staffId ?? 'owner',
+    role: () => staff.find(({ id }) => id === principal.staffId)?.role ?? 'owner',
     command: async (_type: string, data: object) => sent.push(data),
     request: async () => {
       throw new Error('no answer')
@@ -48,6 +49,7 @@ test.each<[who: string, principal: Principal, wayan: string[], mia: string[], an
   ['the business’s key', { kind: 'owner' }, ['password'], ['roles', 'password'], ['roles']],
   ['the owner’s account', account('wayan'), ['password'], ['roles', 'password'], ['roles']],
   ['a manager’s account', account('mia'), [], ['password'], []],
+  ['a manager who borrows the owner’s phone', { kind: 'owner', staffId: 'mia' }, [], [], []],
   ['a till', { kind: 'device', deviceId: 'till-1' }, [], [], []],
 ])('what %s may set of each member', (_who, principal, ...expected) => {
   const { rows } = office(principal)

@@ -28,7 +28,17 @@ import { currentPasswordField, newPasswordFields, readNewPassword } from './pass
 
 type AccessClient = Pick<
   Client,
-  'envelope' | 'state' | 'page' | 'actor' | 'command' | 'request' | 'render' | 'showModal' | 'closeModal' | 'toast'
+  | 'envelope'
+  | 'state'
+  | 'page'
+  | 'actor'
+  | 'role'
+  | 'command'
+  | 'request'
+  | 'render'
+  | 'showModal'
+  | 'closeModal'
+  | 'toast'
 >
 
 interface PasswordState {
@@ -54,7 +64,7 @@ export function createStaffAccess(client: AccessClient) {
     const { envelope, state } = client
     const base = baseOf(member)
     if (!envelope || envelope.demo || !saved(member.id) || !base || !DASHBOARD_BASES.includes(base)) return null
-    if (envelope.principal?.kind === 'owner') return 'owner'
+    if (envelope.principal?.kind === 'owner') return client.role() === 'owner' ? 'owner' : null
     if (!accountSession(envelope)) return null
     const viewer = saved(envelope.principal?.staffId)
     if (viewer?.id === member.id) return 'self'

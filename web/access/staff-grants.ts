@@ -1,4 +1,5 @@
 import { grantStale } from '../../shared/access/decision.ts'
+import { roleBase } from '../../shared/access/roles.ts'
 import { staffInStore } from '../../shared/access/write-stores.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -12,6 +13,7 @@ import { codeOf, type Failure, failure } from '../device/failure.ts'
 import { grantExpired, openGrant, type SealedGrant, sealGrant, verifyPin } from '../device/pin-crypto.ts'
 import type { ServerError } from '../device/transport.ts'
 import { t } from '../i18n.ts'
+import { isOwnersDevice, lent } from './lent-device.ts'
 import { PIN_ATTEMPTS, type PinLockout } from './pin-lockout.ts'
 import { PIN_PATTERN } from './pin-pad.ts'
 import { type SessionWatcher, saveDrafts } from './watchers.ts'
@@ -146,16 +148,36 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     if (count) setTimeout(() => client.toast(t('pin.tasksWaiting', { count })), TASKS_NOTICE_MS)
   }
 
+  const WITHOUT_SERVER: ReadonlyArray<string | undefined> = ['pin.firstOnline', 'pin.renewOnline', 'pin.unreachable']
+
+  /**
+   * On their own device the owner needs no grant of the server: offline too, their PIN gives it back to them from whoever
+   * worked there meanwhile.
+   */
+  async function ownerHere(staffId: string, pin: string, error: Failure): Promise<StaffGrant> {
+    const member = memberOf(staffId)
+    const isOwner = isOwnersDevice(client.envelope) && roleBase(client.state, member.role) === 'owner'
+    if (!isOwner || !member.pinHash) throw error
+    if (!WITHOUT_SERVER.includes(error.key)) throw error
+    if (!(await verifyPin(pin, member))) return wrongPin(staffId)
+    await lockout.recordPinSuccess(staffId)
+    return { staffId, grant: '', expiresAt: Number.POSITIVE_INFINITY, rightsVersion: '' }
+  }
+
   /**
    * Makes the member the operator of this device, in their own language. On a slow network somebody may have closed the pad
    * or locked the till since: then nobody waits for it, and a PIN that was right opens nothing.
    */
   async function authenticateStaff(staffId: string, pin: string, isAwaited: () => boolean): Promise<boolean> {
-    memberOf(staffId)
+    const isOwner = roleBase(client.state, memberOf(staffId).role) === 'owner'
     await saveDrafts(deps.watchers())
-    const grant = await verifyStaffPin(staffId, pin)
+    const grant = await verifyStaffPin(staffId, pin).catch((error) => ownerHere(staffId, pin, error))
     if (!isAwaited()) return false
-    await client.persist((envelope) => ({ ...envelope, currentStaff: staffId, sessionLanguageStaff: staffId }))
+    await client.persist((envelope) => ({
+      ...(isOwner ? envelope : lent(envelope)),
+      currentStaff: staffId,
+      sessionLanguageStaff: staffId,
+    }))
     if (!isAwaited()) return false
     if (grant) client.page.currentGrant = grant
     client.page.currentStaff = staffId

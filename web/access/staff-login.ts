@@ -1,3 +1,4 @@
+import { roleBase } from '../../shared/access/roles.ts'
 import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
@@ -7,6 +8,7 @@ import { formValues, isOpen } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { activeStaff } from './active-staff.ts'
+import { isOwnersDevice } from './lent-device.ts'
 import { pinPadHtml, retryPin } from './pin-pad.ts'
 import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
 
@@ -27,13 +29,21 @@ type LoginClient = Pick<
 >
 
 export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pick<StaffGrants, 'authenticateStaff'>) {
+  /** The owner hands their own device to somebody else: they must know how to come back. */
+  function lending(): Markup | false {
+    const { envelope, state } = client
+    if (!isOwnersDevice(envelope) || envelope?.shared || envelope?.trainingOf) return false
+    const hasPin = activeStaff(client).some(({ role, pinHash }) => pinHash && roleBase(state, role) === 'owner')
+    return hasPin ? notice(t('lock.lend')) : notice(t('lock.lendNoPin'), 'warn')
+  }
+
   function staffLoginFields(): Markup {
     const pad = pinPadHtml({
       staff: activeStaff(client),
       submitLabel: t('lock.open'),
       roleName: (role) => roleName(client.state, role),
     })
-    return html`${pad}${opensWithDemoPin(client.envelope) && notice(t('pin.demoCode', { pin: DEMO_PIN }))}`
+    return html`${lending()}${pad}${opensWithDemoPin(client.envelope) && notice(t('pin.demoCode', { pin: DEMO_PIN }))}`
   }
 
   async function proveMember(form: HTMLFormElement): Promise<boolean> {

@@ -60,6 +60,10 @@ export function createAccess(core: Core) {
     askApproval: (needs: unknown, author?: string) => approval.ask(needs as readonly ApprovalNeed[], author),
     renderLogin: login.renderLogin,
     renderDeviceLock: login.renderDeviceLock,
+    closeAll() {
+      approval.close()
+      client.closeModal()
+    },
     enrollScanned: login.enrollScanned,
     signInBlocked: account.blocked,
     sessionEnded: account.noteFailure,

@@ -105,6 +105,16 @@ export function createCore(platform: Platform, late: LateParts) {
     toast(errorText(error), { error: true })
   }
 
+  /** The menu of a phone lies over the whole screen: what is opened from it takes its place. */
+  const showModal: Client['showModal'] = (...sheet) => {
+    if (page.navOpen) {
+      page.navOpen = false
+      late.render()
+      motion.navOut()
+    }
+    sheets.showModal(...sheet)
+  }
+
   transport.setReportGrant(() => reportGrant(client)?.grant)
   const request: ServerRequest = async (method, path, body, options) => {
     try {
@@ -230,7 +240,7 @@ export function createCore(platform: Platform, late: LateParts) {
     errorText,
     render: () => late.render(),
     navigate: (view, tab) => late.navigate(view, tab),
-    showModal: sheets.showModal,
+    showModal,
     closeModal: sheets.closeModal,
     toast,
     showError,

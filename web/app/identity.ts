@@ -36,7 +36,7 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
     const kind = principal()?.kind
     if (kind === 'staff') return principal()?.staffId ?? OWNER_KEY
     if (envelope() && !real()?.demo && kind !== 'device') {
-      const proven = page.currentGrant && page.currentGrant.staffId === page.currentStaff
+      const proven = page.currentGrant?.grant && page.currentGrant.staffId === page.currentStaff
       return proven ? page.currentStaff : OWNER_KEY
     }
     return page.currentStaff || staff[0]?.id || OWNER_KEY
@@ -45,8 +45,9 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
   function roleId(): string {
     const state = envelope()?.state
     const member = findById(state?.staff, actor())
-    // On a till only people have rights: one who was taken off the team must not count as the owner's key.
-    if (!member && principal()?.kind === 'device') return NO_ROLE
+    // Where people work by PIN only they have rights: one who was taken off the team must not count as the owner's key.
+    const isPerson = principal()?.kind === 'device' || (real()?.shared && actor() !== OWNER_KEY)
+    if (!member && isPerson) return NO_ROLE
     return (state && staffRole(state, member, page.activeStore)) ?? OWNER_ROLE
   }
 
@@ -120,8 +121,16 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
 
   const byAccount = (): boolean => accountSession(real())
 
-  /** An enrolled till on which nobody has typed their PIN yet. */
-  const locked = (): boolean => principal()?.kind === 'device' && !page.currentGrant
+  const enrolled = (): boolean => principal()?.kind === 'device'
+
+  /** Several people work here, each with their PIN: an enrolled till, or a device that its owner lent to others. */
+  const asksPin = (): boolean => enrolled() || (principal() !== undefined && real()?.shared === true)
+
+  /** Nobody has typed their PIN yet. */
+  const locked = (): boolean => asksPin() && !page.currentGrant
+
+  /** Whoever works on the owner's own device can't take the shop off it. */
+  const mayDisconnect = (): boolean => principal()?.kind !== 'owner' || role() === 'owner'
 
   return {
     actor,
@@ -138,7 +147,10 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
     applyBoundStore,
     currentShift,
     byAccount,
+    enrolled,
+    asksPin,
     locked,
+    mayDisconnect,
   }
 }
 

@@ -25,6 +25,8 @@ export interface RenderParts {
   signIn(): void
   signInBlocked(): boolean
   deviceLock(): void
+  /** Ends what is open over the page. */
+  closeAll(): void
   /** Notes where lists stand before the page goes, and gives what puts them back. */
   keepScroll(): () => void
   /** The page stands: what comes over it by itself may come now. */
@@ -188,7 +190,10 @@ export function createRender(core: Core, parts: RenderParts) {
     }
     identity.applyBoundStore()
     if (identity.locked()) {
-      client.page.operatorMenu = false
+      Object.assign(client.page, { operatorMenu: false, navOpen: false })
+      // In another window somebody took over: nothing stays open here.
+      if (frame) parts.closeAll()
+      frame = undefined
       parts.deviceLock()
       return
     }

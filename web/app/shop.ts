@@ -69,6 +69,7 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
     signIn: access.renderLogin,
     signInBlocked: access.signInBlocked,
     deviceLock: access.renderDeviceLock,
+    closeAll: access.closeAll,
     keepScroll: createScrollKeeper(page, client.page).keepScroll,
     drawn() {
       motion.carry()

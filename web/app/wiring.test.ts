@@ -7,9 +7,9 @@ import { createOnboarding, type FirstRunDeps } from '../setup/first-run.ts'
 import { type Host, navigationKeys } from '../shell/pages.ts'
 import { FakeElement } from '../ui/fake-page.ts'
 import { html } from '../ui/html.ts'
-import { buttonNames } from './button-names.ts'
 import type { Platform } from './core.ts'
 import { UI_SLOTS } from './slots.ts'
+import { buttonNames } from './test-button-names.ts'
 import { createApp } from './wiring.ts'
 
 /** The whole client on the demo shop, with the code of every screen and every plugin on. */

@@ -11,7 +11,9 @@ import { command, item, NOON, run } from '../../shared/testing/shop.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
 import { LATER } from '../app/fake-adds.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
+import { createAttemptStore } from '../device/store/attempt-store.ts'
 import { setLanguage, t } from '../i18n.ts'
+import { createMoneyInHand } from '../payments/money-in-hand.ts'
 import { createTipRow } from '../payments/tip-row.ts'
 import { createPunchUses } from '../prepaid/punch-uses.ts'
 import { createValueMethods } from '../prepaid/value-methods.ts'
@@ -149,6 +151,7 @@ function till(start: State) {
     ...LATER.checkout,
     basket,
     preferences,
+    money: createMoneyInHand(client, createAttemptStore(undefined)),
     extras: () => extras,
     resetBasket: () => resetBasket(page),
     requireBill: () => false,

@@ -13,7 +13,10 @@ import type { Client, CommandOptions, SheetListener, SheetOptions } from '../app
 import { LATER } from '../app/fake-adds.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
+import { createAttemptStore } from '../device/store/attempt-store.ts'
 import { setLanguage, t } from '../i18n.ts'
+import { createMoneyInHand } from '../payments/money-in-hand.ts'
+import { createProviderRow, type ProviderDeps } from '../payments/provider-row.ts'
 import { createRowProof } from '../payments/row-proof.ts'
 import type { Markup } from '../ui/html.ts'
 import { plainText } from '../ui/html.ts'
@@ -34,10 +37,26 @@ const method = (id: string, type: PaymentMethod['type'], surchargePercent = 0): 
 const PHOTO = `data:image/jpeg;base64,${'A'.repeat(200)}`
 const METHODS = [method('cash', 'cash'), method('qris', 'qris'), method('edc', 'card'), method('wallet', 'ewallet', 2)]
 
+/** What a device keeps when its page is gone. */
+function memory() {
+  const rows = new Map<string, string>()
+  return {
+    getItem: (key: string) => rows.get(key) ?? null,
+    setItem: (key: string, text: string) => rows.set(key, text),
+  }
+}
+type Kept = Pick<Storage, 'getItem' | 'setItem'>
+
 /** A till with the real engine behind it, and what its screen would show. */
 function till(
   state: State,
-  more: { basket?: { itemId: string; quantity: number }[]; fast?: boolean; news?: State; asks?: PayExtra } = {},
+  more: {
+    basket?: { itemId: string; quantity: number }[]
+    fast?: boolean
+    news?: State
+    asks?: PayExtra
+    kept?: Kept
+  } = {},
 ) {
   const page = createPageMemory()
   page.basket = more.basket ?? [{ itemId: 'coffee', quantity: 3 }]
@@ -115,8 +134,11 @@ function till(
     uid: () => `sale-${++ids}`,
     now: () => clock,
   }
+  const store = createAttemptStore(more.kept)
+  const money = createMoneyInHand(client, store)
   const ui = createCheckoutUI(client, {
     ...LATER.checkout,
+    money,
     requireBill: () => false,
     openDrawerFor: async () => ({ skipped: 'no_bridge' }),
     basket: {
@@ -133,7 +155,11 @@ function till(
     resetBasket: () => resetBasket(page),
     more: () => '',
     openSplit: (session) => splitEvenly(session, 3),
-    extras: () => [proof, ...(more.asks ? [more.asks] : [])],
+    extras: () => [
+      proof,
+      ...(more.asks ? [more.asks] : []),
+      { name: 'before', goesOn: () => provider.extra.goesOn?.() ?? false },
+    ],
     ...createTicketShares(client as unknown as Client, { askReason() {}, giveBack: async () => {} }),
     needVoidReason: () => false,
     settleConflict: () => false,
@@ -141,6 +167,13 @@ function till(
     showReceipt: (id, { change }) => log.push(`receipt ${id} ${change}`),
     printSale: () => {},
     view,
+  })
+  const provider = createProviderRow(client as unknown as Client, {
+    sheet: ui.sheet,
+    money,
+    knows: () => [],
+    ...({} as Pick<ProviderDeps, 'status' | 'terminal' | 'psp'>),
+    isBusy: () => false,
   })
   const proof = createRowProof(client, { sheet: ui.sheet, takePhoto: async () => PHOTO, view() {} })
   const element = (dataset: Record<string, string>) => ({ dataset }) as unknown as HTMLElement
@@ -658,6 +691,25 @@ describe('a payment that is not there yet', () => {
 
     await confirm()
     expect(sent[0]?.data.payments).toEqual([{ methodId: 'qris', amount: 75_000, reference: '8812', verified: true }])
+  })
+
+  test('keeps what a guest has transferred when the phone loses its page before the next one pays', async () => {
+    const kept = memory()
+    const { tap, type, ticksQris } = till(state, { kept })
+    tap('checkout')
+    await tap('pay-method', { id: 'qris' })
+    type(1, '40000')
+    ticksQris(true)
+    tap('qris-confirm')
+    const phone = till(state, { kept })
+    phone.tap('checkout')
+    phone.tap('pay-method', { id: 'cash' })
+    await phone.confirm()
+    const payments = [
+      { methodId: 'qris', amount: 40_000, verified: true },
+      { methodId: 'cash', amount: 35_000 },
+    ]
+    expect(phone.sent[0]?.data.payments).toEqual(payments)
   })
 
   test('pays the whole ticket once somebody left the code that was shown for a share', async () => {

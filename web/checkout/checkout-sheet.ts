@@ -1,12 +1,11 @@
-import { clone } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { completesOnTap, type PayTrigger } from '../../shared/sale/payment-rules.ts'
-import type { BasketLine } from '../../shared/sale/rows.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import type { ActionTable, Client, LeaveQuestion } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber } from '../device/sync/numbering.ts'
+import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
 import { attributes, type Content, html } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
@@ -22,8 +21,8 @@ import {
   firstGap,
   isManualQris,
   isSameOrder,
+  isSeen,
   isSettled,
-  isVerified,
   type OpenSheet,
   type PayExtra,
   type PayMethod,
@@ -48,6 +47,8 @@ export interface CheckoutDeps extends DrawerDeps, CompletionDeps {
   needVoidReason(then: () => unknown): boolean
   /** Stops the payment of a ticket whose bill is not given yet, or whose dishes wait for a word; true when it did. */
   requireBill(ticketId: string): boolean
+  /** Money that came before its sale is made. */
+  money: Pick<MoneyInHand, 'seen' | 'wentBack'>
   /** What payments may ask beside their amounts. */
   extras(): readonly PayExtra[]
   /** Divides the bill into payments; `changed` draws them. */
@@ -61,8 +62,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   const { basket, preferences, view } = deps
   const autoDrawer = createDrawer(client, deps)
   let session: PaySession | null = null
-  /** What was in the basket when its payment was opened. */
-  let _ordered: readonly BasketLine[] = []
   let paymentClock: string | null = null
 
   function nextNumber(): string {
@@ -115,7 +114,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   function open(opened: PaySession): void {
     session = opened
     refused = ''
-    _ordered = clone(opened.basket)
     paymentClock = opened.pricedAt
     showSheet(opened)
   }
@@ -123,9 +121,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   /** Money came for this basket, and its sale was never made. */
   function resume(saved: SavedSheet): PaySession | null {
     if (!page.basket.length || !isSameOrder(saved.basket, page.basket)) return null
-    // What was done in the sheet since is known here, unless the till has died.
-    const rows = session?.saleId === saved.saleId ? session.rows : saved.rows
-    const opened = openAgain(client, priced(), { ...saved, rows })
+    const opened = openAgain(client, priced(), saved)
     open(opened)
     return opened
   }
@@ -187,7 +183,11 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   function paint(open: PaySession): void {
     const row = activeRow(open)
-    const parts = { ...paintedParts(open, client), '#pay-refusal': html`${refused && notice(refused, 'error')}` }
+    const news = open.extras.map((extra) => extra.news?.(open))
+    const parts = {
+      ...paintedParts(open, client),
+      '#pay-refusal': html`${refused && notice(refused, 'error')}${news}`,
+    }
     const taken = open.rows.filter(isSettled).map(({ id }) => id)
     view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '', taken })
   }
@@ -230,9 +230,10 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const open = session
     const row = open && activeRow(open)
     if (!row) return
-    if (isVerified(row) && trigger === 'exact') {
+    if (isSeen(row) && trigger === 'exact') {
       // What went back in cash is noted apart: the sale takes what it needs of what came.
       row.amount = Math.min(row.amount, rowDue(open, row))
+      deps.money.seen(row, open)
       view.writeAmount(row.id, row.amount)
       updatePaymentTotals()
       return
@@ -280,7 +281,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     session: () => session,
     keepToDue,
     paint: updatePaymentTotals,
-    seen: (row) => completion.keepShare(row),
+    money: deps.money,
+    othersPay: (row) => completion.keepShare(row),
   })
 
   const completion = createCompletion(client, deps, {
@@ -314,10 +316,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     chooseRow: setPayRow,
     saveFastCheckout: preferences.saveFastCheckout,
     slip(open, row) {
-      const isThere = row.edcReference.trim() !== '' && row.amount > 0
-      if (!isThere) for (const extra of open.extras) extra.unsaw?.(row.attempt?.id ?? '')
-      row.attempt = isThere ? (row.attempt ?? { id: client.uid(), amount: row.amount, seen: true }) : null
-      if (isThere) for (const extra of open.extras) extra.saw?.(row, open)
+      if (row.edcReference.trim() && row.amount > 0) deps.money.seen(row, open)
+      else deps.money.wentBack(row)
       updatePaymentTotals()
     },
   })
@@ -363,7 +363,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'remove-payment': ({ dataset }) => rows.removePayment(Number(dataset.id)),
     'qris-show': ({ dataset }) => {
       const ticked = rowNamed(dataset.id)
-      if (ticked && isVerified(ticked)) return qris.show(undefined, ticked)
+      if (ticked && isSeen(ticked)) return qris.show(undefined, ticked)
       setPayRow(Number(dataset.id))
       return showQris()
     },

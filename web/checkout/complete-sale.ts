@@ -18,7 +18,6 @@ import {
   firstGap,
   isManualQris,
   isSettled,
-  isVerified,
   type PayRow,
   type PaySession,
   providerOf,
@@ -110,7 +109,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   const approved = new Map<string, { approval: Approval; at: number }>()
 
   const isUnseen = (open: PaySession, row: PayRow) =>
-    row.amount > 0 && !rowAttempt(row) && isManualQris(rowMethod(open, row)) && !isVerified(row)
+    row.amount > 0 && !isSettled(row) && isManualQris(rowMethod(open, row))
 
   /** Shows the code of a payment that nobody saw arrive yet; true when there is one. */
   function awaitsQris(open: PaySession, rows: readonly PayRow[], then: () => unknown): boolean {
@@ -123,7 +122,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   /** The provider that a payment still waits for. */
   function awaited(open: PaySession, row: PayRow) {
-    const method = row.amount > 0 && !rowAttempt(row) && rowMethod(open, row)
+    const method = row.amount > 0 && !isSettled(row) && rowMethod(open, row)
     return method ? providerOf(open.extras, method) : undefined
   }
 

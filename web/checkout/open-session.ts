@@ -128,14 +128,7 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
   const holds = payDue(asTold) === before.due || isPricedNow(client, before.pricedAt)
   const session = holds ? asTold : openedAt(client.now())
   const isSame = payDue(session) === before.due
-  // A till that died may have booked some of it already.
-  const isBooked = ({ attempt }: PayRow) =>
-    client.state.ticketPayments?.some(
-      (row) => row.id === attempt?.id || ('attemptId' in row && row.attemptId === attempt?.id),
-    ) ?? false
-  const kept = before.rows
-    .filter((row) => !(row.attempt && isBooked(row)))
-    .filter((row) => isSame || isSettled(row) || row.id === rowId)
+  const kept = before.rows.filter((row) => isSame || isSettled(row) || row.id === rowId)
   const rows = isSame ? kept : kept.map(unshared)
   Object.assign(session, { externalRef, printReceipt, rows })
   const [method] = session.methods
@@ -164,5 +157,6 @@ export function priceAnew(
     shareAnew(session, before)
   })
   const [first] = session.methods
-  for (const row of session.rows) if (first && !rowMethod(session, row)) changeMethod(session, row, first)
+  for (const row of session.rows)
+    if (first && !isSettled(row) && !rowMethod(session, row)) changeMethod(session, row, first)
 }

@@ -37,7 +37,7 @@ export interface PayRow {
   reference: string
   /** Printed by the card terminal. */
   edcReference: string
-  /** Money that is there: a provider confirmed it, or, where it was `seen`, a cashier. No tap about another payment changes it. */
+  /** Money that is there: on a provider's word, or on that of a cashier who has `seen` it. It is kept apart, and only its own way back changes it. */
   attempt: { id: string; amount: number; seen?: true } | null
   /** What each extra remembers of it. */
   notes: Record<string, object>
@@ -133,6 +133,8 @@ export interface PayExtra {
   part?(row: PayRow, session: PaySession): Markup
   /** What the cashier is told under the amount, once for the whole bill. */
   headline?(session: PaySession): Markup | false
+  /** What others do with this bill meanwhile, said as soon as it is known. */
+  news?(session: PaySession): Markup | false
   /** What it asks once for the whole bill. */
   whole?(session: PaySession): Markup
   /** Ways to pay beside the shop's own, such as what a customer has left with it. */
@@ -157,9 +159,6 @@ export interface PayExtra {
   goesOn?(): boolean
   /** Before any money is taken: fails with what others did at this table, which nobody here has heard yet. */
   hears?(session: PaySession): Promise<void>
-  /** A cashier saw this money arrive, or takes that word back. */
-  saw?(row: PayRow, session: PaySession): void
-  unsaw?(attemptId: string): void
   /** The last question before the sale is made: what it brings goes along with the command, and null stops it. */
   asks?(session: PaySession): Promise<Pick<CommandOptions, 'approval'> | null>
   /** What it adds to the payment that is sent. */
@@ -222,16 +221,15 @@ export function rowMethod(session: PaySession, row: PayRow): PayMethod | undefin
   return session.methods.find((method) => method.id === row.methodId)
 }
 
-/** Of what a cashier saw arrive, a bill may need less. */
-export const isVerified = ({ amount, attempt }: PayRow): boolean =>
-  attempt?.seen === true && amount > 0 && amount <= attempt.amount
+/** On a cashier's word. */
+export const isSeen = ({ attempt }: PayRow): boolean => attempt?.seen === true
 
 /** What a guest left with the shop before, on a card too: no money changes hands for it now. */
 export const isPaidAhead = (method: PayMethod | undefined): boolean =>
   method?.type === 'deposit' || method?.type === 'prepaid'
 
 /** The money is there: by a provider's word, or a cashier saw it arrive. */
-export const isSettled = (row: PayRow): boolean => isVerified(row) || rowAttempt(row) !== null
+export const isSettled = ({ attempt }: PayRow): boolean => attempt !== null
 
 /**
  * The shares that leave the ticket open: what somebody has named, or paid. Of equal ones that nobody touched it is the one at
@@ -245,5 +243,20 @@ export function sharesAtHand(session: PaySession): PayRow[] {
 }
 
 /** What a provider confirmed. */
-export const rowAttempt = ({ attempt, amount }: PayRow): string | null =>
-  attempt && !attempt.seen && attempt.amount === amount ? attempt.id : null
+export const rowAttempt = ({ attempt }: PayRow): string | null => (attempt && !attempt.seen ? attempt.id : null)
+
+const MAX_REFERENCE = 120
+
+/** Who says that the money of a payment came, and by what it is found again. */
+export function proofOf(
+  method: PayMethod | undefined,
+  row: PayRow,
+): Pick<PaymentInput, 'attemptId' | 'reference' | 'verified'> {
+  const attemptId = rowAttempt(row)
+  const reference = (row.edcReference.trim() || row.reference.trim()).slice(0, MAX_REFERENCE)
+  return {
+    ...(attemptId && { attemptId }),
+    ...(reference && { reference }),
+    ...(isManualQris(method) && isSeen(row) && { verified: true }),
+  }
+}

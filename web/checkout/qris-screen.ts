@@ -1,17 +1,18 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
+import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import { field, switchRow } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { appBar, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { moneyShift } from './drawer.ts'
 import { onTopOf, payDue } from './pay-amounts.ts'
-import { activeRow, isSettled, isVerified, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import { activeRow, isSeen, isSettled, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { payFigures } from './rehearsal.ts'
 
-type QrisClient = Pick<Client, 'uid' | 'state' | 'page' | 't' | 'money' | 'mediaSrc' | 'currentShift'>
+type QrisClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'mediaSrc' | 'currentShift'>
 
 interface QrisPayment {
   methodName: string
@@ -54,8 +55,9 @@ interface ShownFor {
   /** Nobody is asked for more than is due. */
   keepToDue(row: PayRow): void
   paint(): void
-  /** A guest of a table has paid theirs, and others are still to pay: every till knows it from now on. */
-  seen(row: PayRow): unknown
+  money: Pick<MoneyInHand, 'seen' | 'wentBack'>
+  /** One guest has paid theirs, and others are still to pay. */
+  othersPay(row: PayRow): unknown
 }
 
 export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
@@ -83,7 +85,7 @@ export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
       amount: row.amount,
       fee: payFigures(session).rows[session.rows.indexOf(row)]?.fee ?? 0,
       tip: onTopOf(session, row),
-      verified: isVerified(row),
+      verified: isSeen(row),
       reference: row.reference,
     }
     view.openQris(qrisScreen(payment, client))
@@ -94,10 +96,8 @@ export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
     const row = session?.rows.find((each) => each === shown)
     const answer = view.qrisAnswer()
     if (!session || !row || !answer) return undefined
-    if (!answer.verified && isVerified(row)) {
-      // It was another guest's, or hasn't come: the only way to take that word back.
-      for (const extra of session.extras) extra.unsaw?.(row.attempt?.id ?? '')
-      row.attempt = null
+    if (!answer.verified && isSeen(row)) {
+      sheet.money.wentBack(row)
       view.closeQris()
       sheet.paint()
       return undefined
@@ -107,10 +107,7 @@ export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
       return undefined
     }
     row.reference = answer.reference.trim().slice(0, 120)
-    if (!isVerified(row)) {
-      row.attempt = { id: client.uid(), amount: row.amount, seen: true }
-      for (const extra of session.extras) extra.saw?.(row, session)
-    }
+    sheet.money.seen(row, session)
     // What is tapped next is about the next guest.
     session.activeId = session.rows.find((other) => !isSettled(other))?.id ?? row.id
     view.closeQris()
@@ -118,7 +115,7 @@ export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
     if (goOn) return goOn()
     // What the next guest pays by is still theirs to say.
     const isSaid = session.rows.every((each) => each.picked || isSettled(each) || !each.amount)
-    if (!isSaid || sum(session.rows, (each) => each.amount) < payDue(session)) return sheet.seen(row)
+    if (!isSaid || sum(session.rows, (each) => each.amount) < payDue(session)) return sheet.othersPay(row)
     view.submit()
     return undefined
   }

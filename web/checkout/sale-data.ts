@@ -1,34 +1,15 @@
 import type { PaymentInput, SalePayload } from '../../shared/sale/rows.ts'
 import type { Client } from '../app/client.ts'
 import { settlingRows } from './pay-amounts.ts'
-import {
-  isManualQris,
-  isVerified,
-  type PayExtra,
-  type PayRow,
-  type PaySession,
-  rowAttempt,
-  rowMethod,
-  type SettlingRow,
-} from './pay-session.ts'
-
-const MAX_REFERENCE = 120
-
-/** What the terminal printed, else what the customer's bank said. */
-export const rowReference = ({ edcReference, reference }: PayRow): string =>
-  (edcReference.trim() || reference.trim()).slice(0, MAX_REFERENCE)
+import { type PayExtra, type PaySession, proofOf, rowMethod, type SettlingRow } from './pay-session.ts'
 
 export function paymentInput(session: PaySession, row: SettlingRow): PaymentInput {
-  const attemptId = rowAttempt(row)
-  const reference = rowReference(row)
   const asked: Partial<PaymentInput> = Object.assign({}, ...session.extras.map((extra) => extra.sends?.(row, session)))
   return {
     methodId: row.methodId,
     amount: row.amount,
     ...(row.tendered && { tendered: row.tendered }),
-    ...(attemptId && { attemptId }),
-    ...(reference && { reference }),
-    ...(isManualQris(rowMethod(session, row)) && isVerified(row) && { verified: true }),
+    ...proofOf(rowMethod(session, row), row),
     ...(row.part && { part: row.part }),
     ...asked,
   }

@@ -14,8 +14,8 @@ import {
   activeRow,
   isManualQris,
   isPaidAhead,
+  isSeen,
   isSettled,
-  isVerified,
   type PayMethod,
   type PayRow,
   type PaySession,
@@ -128,7 +128,7 @@ function note(row: PayRow, session: PaySession, fee: PayFigures['rows'][number],
   const seen = ['✓ ', t('qris.verified'), row.reference && ` · ${row.reference}`].filter(Boolean).join('')
   return html`${row.partText && html`<span class="pay-part">${row.partText}</span> `}${own > 0 && html`<b class="is-ok">${t('checkout.change')} <span class="amount">${money(own)}</span></b> `}${fee.fee > 0 && html`<span>${t('checkout.feeLine', params)}</span> `}${
     isManualQris(method) &&
-    (isVerified(row)
+    (isSeen(row)
       ? textButton(seen, 'qris-show', { id: row.id, small: true })
       : textButton(`▦ ${t('qris.show')}`, 'qris-show', { id: row.id, small: true }))
   }`

@@ -61,9 +61,9 @@ export const unassigned = (session: PaySession): number =>
   )
 
 /** Money that came in, or that a payer was asked for, stays as it is. */
-const isKept = (_session: PaySession, row: PayRow): boolean => Boolean(row.part || isSettled(row))
+const isKept = (row: PayRow): boolean => Boolean(row.part || isSettled(row))
 
-const keptRows = (session: PaySession) => session.rows.filter((row) => isKept(session, row))
+const keptRows = (session: PaySession) => session.rows.filter(isKept)
 
 export const splitBase = (session: PaySession): number => Math.max(0, payDue(session) - sum(keptRows(session), covered))
 
@@ -102,7 +102,7 @@ export function splitEvenly(session: PaySession, n: number): void {
   const [first] = amounts.map((share, at) =>
     Object.assign(addRow(session, at ? others : own), { share, notes: notes[at] ?? {} }),
   )
-  for (const row of session.rows) if (!isKept(session, row)) row.amount = rowDue(session, row)
+  for (const row of session.rows) if (!isKept(row)) row.amount = rowDue(session, row)
   session.activeId = first?.id ?? 0
 }
 
@@ -121,9 +121,9 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
   const partText = [...(label ? [label] : []), ...had].join(' · ')
   const part = { ...(label && { label }), lineShares }
   // Equal shares that nobody has paid would ask for the same dishes once more.
-  const others = session.rows.filter((row) => row.share === null || isKept(session, row))
+  const others = session.rows.filter((row) => row.share === null || isKept(row))
   const [only, second] = others
-  const taking = only && !second && !isKept(session, only) ? only : null
+  const taking = only && !second && !isKept(only) ? only : null
   // Whoever pays the rest has less to pay.
   keepingExact(session, () => {
     session.rows = others

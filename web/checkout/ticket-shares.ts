@@ -11,9 +11,8 @@ import { html } from '../ui/html.ts'
 import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
 import { moneyShift } from './drawer.ts'
 import { cashLast, payDue, roundShares, rowDue } from './pay-amounts.ts'
-import { isManualQris, isVerified, type PayRow, type PaySession, rowAttempt, rowMethod } from './pay-session.ts'
+import { type PayRow, type PaySession, proofOf, rowMethod } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
-import { rowReference } from './sale-data.ts'
 
 /** Guests who leave early pay their share; the ticket stays open with what is left. */
 
@@ -46,9 +45,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       methodId: row.methodId,
       type: method?.type ?? '',
       amount: clears ? Math.max(row.amount, payDue(session)) : row.amount,
-      reference: rowReference(row),
-      verified: isManualQris(method) && isVerified(row),
-      attemptId: rowAttempt(row) ?? undefined,
+      ...proofOf(method, row),
       payer: row.part?.label,
       // What is transferred above a share leaves the next guest less to pay.
       ...(!clears && method?.type === 'cash' && { due }),
@@ -90,7 +87,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       if (!share) continue
       const clears = share.amount === payDue(session)
       const dishes = dishesOf(session, row, share.amount, dues.get(row))
-      const id = (isVerified(row) && row.attempt?.id) || client.uid()
+      const id = row.attempt?.id ?? client.uid()
       await client.command('ticket.pay', { id, ...share, ...dishes, ...(clears && { clears }) })
       taken += share.amount
       session.rows = session.rows.filter((each) => each !== row)

@@ -82,7 +82,6 @@ export interface CartSnapshot {
   pendingTicketName?: string
   basketExt?: Ext | null
   ordering?: Ordering | null
-  /** Money that a cashier saw arrive for it. */
 }
 
 /** What the server has taken once and lacks now, as this device knows of it. */
@@ -198,6 +197,8 @@ export interface Envelope {
   /** Offline PIN grants, sealed, by member. */
   grants?: Record<string, unknown>
   currentStaff?: string
+  /** The owner's own device, on which others work too: it asks for a PIN at each start, so that nobody else becomes the owner. */
+  shared?: true
   sessionLanguageStaff?: string | null
   cart?: CartSnapshot | null
   /** Ids of the lines that were sold or saved: another window may still show them, and must not sell them again. */

@@ -54,10 +54,17 @@ test('an answer that never comes counts as offline, not as a refusal', async () 
   expect((await failure(offline.request('GET', '/api/bootstrap')))?.status).toBeUndefined()
 })
 
-test('a page of the WLAN or of a proxy, and an answer that breaks off, count as offline too', async () => {
+test('what a hotel, a proxy or a tunnel says in the shop’s place, and an answer that breaks off, count as offline too', async () => {
   const page = '<!DOCTYPE html><title>Welcome</title>'
   const broken = new ReadableStream({ pull: (body) => body.error(new TypeError('Connection lost')) })
-  const answers = [new Response(page), new Response(page, { status: 502 }), new Response(broken)]
+  const answers = [
+    new Response(page),
+    new Response(''),
+    ...[403, 404, 502].map((status) => new Response(page, { status })),
+    new Response('Bad Gateway', { status: 502 }),
+    Response.json({ message: 'no healthy upstream' }, { status: 503 }),
+    new Response(broken),
+  ]
   const events = new EventTarget()
   const app = createAndroid({ events, fetch: async () => new Response(page) })
   const transports = [
@@ -70,6 +77,10 @@ test('a page of the WLAN or of a proxy, and an answer that breaks off, count as 
   }
   const older = createTransport({ fetch: async () => new Response(page, { status: 404 }) })
   expect(await failure(older.request('GET', '/api/notices'))).toMatchObject({ status: 404 })
+  const full = createTransport({
+    fetch: async () => Response.json({ error: 'Full', code: 'DISK_FULL' }, { status: 500 }),
+  })
+  expect(await failure(full.request('POST', '/api/commands', {}))).toMatchObject({ status: 500, code: 'DISK_FULL' })
 })
 
 test('the app keeps the workspace, and a refused read or write is an error', async () => {

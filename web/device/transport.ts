@@ -1,6 +1,8 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import { t } from '../i18n.ts'
-import { type Bridge, createBridge, parsed } from './hardware/bridge.ts'
+import { type Bridge, createBridge } from './hardware/bridge.ts'
+import { isOwnAnswer } from './own-answer.ts'
+import { parsed } from './parsed.ts'
 import { randomId } from './random-id.ts'
 import { inSteps } from './steps.ts'
 
@@ -40,13 +42,8 @@ interface BridgeAnswer {
   error?: string
 }
 
-/**
- * The login page of a café's WLAN, or that of a proxy whose server restarts: the shop server itself never answered. One
- * that has no such path may say so in a page.
- */
-function assertOwnAnswer(status: number, content: unknown): void {
-  const isPage = typeof content === 'string' && content.trimStart().startsWith('<')
-  if (isPage && !(status >= 400 && status < 500)) throw new Error(t('storage.timeout'))
+function assertOwnAnswer(status: number, content: unknown, path: string): void {
+  if (!isOwnAnswer(status, content, path)) throw new Error(t('storage.timeout'))
 }
 
 function refusal(status: number, body: unknown, fallback = ''): ServerError {
@@ -153,11 +150,11 @@ export function createTransport(deps: TransportDeps = {}) {
       ? await askBridge(method, target, text)
       : (bridge.bridgeCall('request', method, target, text) as BridgeAnswer)
     const { status = 0, error } = answer ?? {}
-    const content = parsed(answer?.body)
-    assertOwnAnswer(status, content)
-    if (status >= 200 && status < 300) return content
     // Without a status the server never answered, whatever the app says of it.
     if (!status) throw new Error(error || t('storage.timeout'))
+    const content = parsed(answer?.body)
+    assertOwnAnswer(status, content, path)
+    if (status >= 200 && status < 300) return content
     throw refusal(status, typeof content === 'string' ? {} : content, error)
   }
 
@@ -183,7 +180,7 @@ export function createTransport(deps: TransportDeps = {}) {
       // An answer that breaks off is none.
       const answer = await response.text()
       const text = forms.includes('pieces') && response.ok ? await readPieces(answer) : parsed(answer)
-      assertOwnAnswer(response.status, text)
+      assertOwnAnswer(response.status, text, url)
       const content = typeof text === 'string' ? {} : text
       if (response.ok) return content
       throw refusal(response.status, content)

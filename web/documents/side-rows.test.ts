@@ -24,14 +24,19 @@ function papers(state: State, sale: ReceiptRecord) {
 
 const sale: ReceiptRecord = { id: 's1', type: 'SALE', lines: [], at: '2026-03-02T04:00:00Z' }
 
-test('whoever picks an order up reads on every paper what was paid before', () => {
+test('whoever picks an order up reads on every paper what was paid before, and what is left of it', () => {
   const payments: PaymentRow[] = [
     { methodId: 'value:deposit', name: 'Deposit', type: 'deposit', amount: 50_000, depositId: 'd1' },
   ]
-  const taken = [{ id: 'd1', type: 'DEPOSIT', at: '2026-02-27T17:00:00Z', amount: 50_000 }]
-  const state = { ...shop(), valueReceipts: taken } as unknown as State
-  for (const paper of Object.values(papers(state, { ...sale, engagementId: 'cake', payments }))) {
-    expect(paper.replaceAll('\u00a0', ' ')).toContain('Deposit of 28 Feb 2026 −Rp 50.000')
+  const deposit = { id: 'd1', engagementId: 'cake', at: '2026-02-27T17:00:00Z', amount: 75_000 }
+  const returned = { id: 'r1', type: 'DEPOSIT_REFUND', depositId: 'd1', at: '2026-03-02T05:00:00Z', amount: 5_000 }
+  const pickup = { ...sale, engagementId: 'cake', payments }
+  const state = { ...shop(), sales: [pickup], valueReceipts: [{ ...deposit, type: 'DEPOSIT' }, returned] }
+  for (const paper of Object.values(papers(state as unknown as State, pickup))) {
+    const text = paper.replaceAll('\u00a0', ' ')
+    expect(text).toContain('Deposit of 28 Feb 2026 −Rp 50.000')
+    expect(text).toContain('Deposit given back: Rp 5.000')
+    expect(text).toContain('Left of the deposit: Rp 20.000')
     // The shop has that money already.
     expect(paper).not.toContain('payment declared')
   }

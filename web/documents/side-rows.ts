@@ -8,7 +8,7 @@ import {
   orderTypeLine,
   paymentProof,
 } from '../../shared/documents/marks.ts'
-import { type DepositWords, depositNoteLine, orderBlock } from '../../shared/documents/order-block.ts'
+import { type DepositWords, depositLines, orderBlock } from '../../shared/documents/order-block.ts'
 import { pluginSections } from '../../shared/documents/sections.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { type ValueWords, valueBlock, valueBlockLines } from '../../shared/documents/value-block.ts'
@@ -32,8 +32,8 @@ export function valueLines({ state, words }: Paper, sale: ReceiptRecord, codes?:
 /** The deposits that had paid for the order which the receipt handed over. */
 export function orderDeposits({ state, words }: Paper, sale: ReceiptRecord) {
   const fmt = { t: words.t as DepositWords['t'], money: words.money, day: words.day }
-  const deposits = orderBlock(state, sale)?.deposits ?? []
-  return deposits.map((deposit) => ({ id: deposit.depositId, text: depositNoteLine(deposit, fmt) }))
+  const order = orderBlock(state, sale)
+  return order ? depositLines(order, fmt) : []
 }
 
 const sideRow = (text: string, mark: string, value: string): Markup | '' =>

@@ -134,7 +134,7 @@ function paymentRows({ state, words: { t, money } }: Paper, { payments = [] }: R
   return payments.flatMap((row) => {
     const { amount, surcharge = 0, rounding = 0 } = row
     const tendered = handedOver(row)
-    const name = methodName(state, row, t)
+    const name = [methodName(state, row, t), row.accountName].filter(Boolean).join(' · ')
     return [
       `${name}: ${money(amount + surcharge + rounding)}`,
       tendered > 0 && `${t('receipt.tendered', { name })}: ${money(tendered)}`,

@@ -1,26 +1,17 @@
 import { activeStationIds } from '../../shared/schemas/stations.ts'
 import type { State } from '../../shared/state/model.ts'
 import { fromEarlierDay } from '../../shared/tickets/earlier-slips.ts'
-import type { KitchenOrder, SlipStatus } from '../../shared/tickets/rows.ts'
-import { slipNow } from '../../shared/tickets/slip-now.ts'
-import { formatDate, type TextKey, t } from '../i18n.ts'
-import { attributes, classes, html, type Markup } from '../ui/html.ts'
+import type { KitchenOrder, SlipLine, SlipStatus } from '../../shared/tickets/rows.ts'
+import { takenOff } from '../../shared/tickets/taken-off.ts'
+import { type TextKey, t } from '../i18n.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { chips, ghost, iconButton, primary, textButton } from '../ui/kit.ts'
+import { chips, ghost, iconButton, textButton } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { empty } from '../ui/states.ts'
+import { isFinished, slipCard, slipToRead } from './slip-card.ts'
 import { slipColumns } from './slip-columns.ts'
-import { slipLine } from './slip-print.ts'
-import {
-  allergyText,
-  orderLabel,
-  slipBanner,
-  stationLabel,
-  stationName,
-  statusName,
-  ticketTitle,
-  typeBanner,
-} from './slip-words.ts'
+import { stationName } from './slip-words.ts'
 
 /** What a station watches: the orders of its shop, oldest first. */
 
@@ -35,75 +26,24 @@ export interface KitchenView {
   columns?: number
 }
 
-const FINISHED: readonly SlipStatus[] = ['served', 'cancelled']
-const MINUTE = 60_000
-/** From here on an order stands out, and from here on it is late. */
-const SOON = 10
-const LATE = 20
-/** With so many dishes a slip may be longer than the screen: its buttons stand above them. */
-const LONG = 10
 const SLIP = { height: 200, beside: true }
-
-const NEXT: Readonly<Partial<Record<SlipStatus, readonly (readonly [label: TextKey, status: SlipStatus])[]>>> = {
-  new: [
-    ['kitchen.start', 'preparing'],
-    ['kitchen.status.ready', 'ready'],
-  ],
-  preparing: [['kitchen.status.ready', 'ready']],
-  ready: [['kitchen.markServed', 'served']],
-}
-
-const isFinished = ({ status }: KitchenOrder): boolean => FINISHED.includes(status)
-
-function minutesWaiting(slip: KitchenOrder, now: string): number | null {
-  const minutes = Math.floor((Date.parse(now) - Date.parse(slip.createdAt)) / MINUTE)
-  return Number.isNaN(minutes) ? null : Math.max(0, minutes)
-}
-
-function actions(slip: KitchenOrder): Markup {
-  const next = (NEXT[slip.status] ?? []).map(([label, status], at) => {
-    const attrs = { 'data-status': status }
-    return at === 0
-      ? primary(t(label), 'kitchen-status', slip.id, { attrs })
-      : ghost(t(label), 'kitchen-status', { id: slip.id, attrs })
-  })
-  const cancel = !isFinished(slip) && ghost(t('common.cancel'), 'kitchen-cancel', { id: slip.id, danger: true })
-  return html`<div class="slip-actions">${next}${ghost(t('common.print'), 'kitchen-print', { id: slip.id })}${cancel}</div>`
-}
-
-function notices(slip: KitchenOrder): Markup {
-  const banner = (text: string | undefined, kind = '') => text && html`<p class="slip-banner${kind}">${text}</p>`
-  const about = slipBanner(slip)
-  const change = slip.revision > 1 && t('kitchen.revision', { revision: slip.revision })
-  const details = !about && slip.metadataOnly && t('kitchen.metadataOnly')
-  return html`${banner(typeBanner(slip))}${change && html`<p class="slip-note">${change}</p>`}${banner(about)}${details && html`<p class="slip-note">${details}</p>`}${banner(allergyText(slip), ' allergy')}${slip.text && html`<p class="slip-text">${slip.text}</p>`}`
-}
-
-function card(slip: KitchenOrder, now: string): Markup {
-  const minutes = isFinished(slip) ? null : minutesWaiting(slip, now)
-  const waiting = minutes ?? 0
-  const state = isFinished(slip) ? 'is-done' : waiting >= LATE ? 'late' : waiting >= SOON && 'soon'
-  const meta = [stationLabel(slip), orderLabel(slip), t('kitchen.lineCount', { count: slip.lines.length })]
-  const wait =
-    minutes !== null &&
-    html`<span class="slip-wait" ${attributes({ title: formatDate(slip.createdAt) })}>${t('kitchen.elapsed', { minutes })}</span>`
-  const head = html`<header class="slip-head"><h2>${ticketTitle(slip.ticketName)}</h2><span class="slip-status">${statusName(slip)}</span>${wait}<span class="slip-meta">${meta.join(' · ')}</span></header>`
-  const isLong = !isFinished(slip) && slip.lines.length > LONG
-  return html`<article class="${classes('slip', state)}" data-status="${slip.status}">${isLong ? html`<div class="slip-top">${head}${actions(slip)}</div>` : head}
-    ${notices(slip)}<ul class="slip-lines">${slip.lines.map(slipLine)}</ul>${slip.note && html`<p class="slip-text">${slip.note}</p>`}${!isLong && actions(slip)}</article>`
-}
 
 export function renderKitchen(state: State, view: KitchenView): Markup {
   const { storeId, station: chosen, history = false, now, columns = 1 } = view
   const here = state.kitchenOrders.filter((slip) => slip.storeId === storeId)
   const isEarlier = fromEarlierDay(state, storeId, now)
-  const open = here.filter((slip) => !isFinished(slip) && !isEarlier(slip))
+  const off = takenOff(here)
+  const isToDo = (slip: KitchenOrder) => !isFinished(slip) && !isEarlier(slip)
+  /** It is struck out where a cook still reads it, and needs no card of its own. */
+  const isElsewhere = (line: SlipLine) => off.struckOn(line).some(isToDo)
+  const isStruck = (slip: KitchenOrder) => !isFinished(slip) && slip.lines.length > 0 && slip.lines.every(isElsewhere)
+  const open = here.filter((slip) => isToDo(slip) && !isStruck(slip))
   // A station that was switched off keeps its tab until its last order is out. Its cook then sees what the others get.
   const stations = [...new Set([...activeStationIds(state), ...open.map((slip) => slip.stationId)])]
   const station = chosen && stations.includes(chosen) ? chosen : 'all'
   const isShown = (slip: KitchenOrder) => station === 'all' || slip.stationId === station
   const earlier = here.filter((slip) => isEarlier(slip) && isShown(slip))
-  const shown = (history ? here.filter((slip) => !isEarlier(slip)) : open)
+  const shown = (history ? here.filter((slip) => !isEarlier(slip) && !isStruck(slip)) : open)
     .filter(isShown)
     .sort(
       (one, other) => Number(isFinished(one)) - Number(isFinished(other)) || (one.createdAt < other.createdAt ? -1 : 1),
@@ -125,7 +65,14 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
     attrs: { 'aria-pressed': String(history) },
   })
   // What is done stays as it was.
-  const draw = (slip: KitchenOrder) => card(isFinished(slip) ? slip : slipNow(state, slip), now)
+  const draw = (slip: KitchenOrder) => {
+    if (isFinished(slip)) return slipCard({ slip, cancels: [], news: [] }, now)
+    const about = here.filter((other) => other.lines.some((line) => off.struckOn(line).includes(slip)))
+    const touchedAt = slip.statusHistory.at(-1)?.at ?? ''
+    const cancels = about.filter(isStruck)
+    const news = about.filter(({ createdAt }) => createdAt >= touchedAt)
+    return slipCard({ slip: slipToRead(state, slip, off, isElsewhere), cancels, news }, now)
+  }
   const columnsOf = (slips: readonly KitchenOrder[]) =>
     live(
       'div',

@@ -50,6 +50,34 @@ test('a change reaches the station as what is new or cancelled, on the screen an
   expect(html).toContain('Tea &lt;b&gt;&amp; Co')
 })
 
+test('what is cancelled is struck out where it was ordered, until that order is done', () => {
+  const state = run(shop(), save(3), send('kitchen'), save(1), send('kitchen'))
+  expect(read(state)).toMatch(/1 To start.*CANCELLED1 ×coffee.*2 ×CANCEL coffee.*Start/)
+  const done = (id: string, status: string) => command('kitchen.status', { id, status })
+  const served = run(state, done(slip(state, 0).id, 'ready'), done(slip(state, 0).id, 'served'))
+  // The cook who served all three still reads it, and has nothing to start.
+  expect(read(served)).toMatch(/CANCEL coffee.*Got itPrint/)
+  const later = run(served, save(2), send('kitchen'))
+  expect(read(later)).toMatch(/1 ×coffee ↳ HotStart/)
+})
+
+test('a dish is struck out on its order also once its guests joined another table, and what they ask for instead stands alone', () => {
+  const other = command('ticket.save', { id: 't5', name: 'Table 5', lines: [{ ...coffee(1), id: 'b', note: 'Iced' }] })
+  const joined = run(
+    shop(),
+    save(2),
+    send('kitchen'),
+    other,
+    command('ticket.merge', { ids: ['t5', 't4'], targetId: 't5' }),
+  )
+  const lines = (joined.tickets[0]?.lines ?? []).map((line) => (line.note === 'Hot' ? { ...line, quantity: 1 } : line))
+  const saved = command('ticket.save', { id: 't5', name: 'Table 5', lines, expectedRevision: 2, voidReason })
+  const state = run(joined, saved, command('kitchen.send', { ticketId: 't5', stationId: 'kitchen' }))
+  expect(read(state)).toMatch(
+    /2 To start.*Table 5New.*1 ×coffee ↳ Hot2? ?1 ×CANCEL coffee ↳ HotStart.*Table 5New.*1 ×coffee ↳ IcedStart/,
+  )
+})
+
 test('the board holds the orders of one shop and station, and keeps a closed station until its last order is out', () => {
   const sent = run(shop(), save(1), send('kitchen'), send('bar'))
   const stations = [

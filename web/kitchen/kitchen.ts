@@ -26,20 +26,24 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
     return findById(state.orderTypes, ticketOfSlip(state, slip)?.orderTypeId) ?? null
   })
 
-  async function setStatus(id: string, status: SlipStatus): Promise<void> {
+  /** Slips that only cancelled what is struck out on this one are done with it. */
+  async function setStatus({ id = '', seen }: DOMStringMap, status: SlipStatus): Promise<void> {
     await client.command('kitchen.status', { id, status })
+    for (const other of seen?.split(' ') ?? []) {
+      await client.command('kitchen.status', { id: other, status: 'cancelled' })
+    }
     client.render()
   }
 
-  function cancel({ dataset: { id = '' } }: HTMLElement): void {
+  function cancel({ dataset }: HTMLElement): void {
     const run = async () => {
-      await client.command('kitchen.status', { id, status: 'cancelled' })
+      await setStatus(dataset, 'cancelled')
       client.closeModal()
-      client.render()
     }
     client.showModal(t('action.kitchenCancelTitle'), t('action.kitchenCancelBody'), run, {
       kind: 'dialog',
       submit: t('action.kitchenCancelSubmit'),
+      cancel: t('action.kitchenCancelKeep'),
       danger: true,
       name: 'kitchen-cancel',
     })
@@ -58,7 +62,7 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
       await client.command('kitchen.clear', { storeId: page.activeStore, ...(stationId !== 'all' && { stationId }) })
       client.render()
     },
-    'kitchen-status': ({ dataset }) => setStatus(dataset.id ?? '', dataset.status as SlipStatus),
+    'kitchen-status': ({ dataset }) => setStatus(dataset, dataset.status as SlipStatus),
     'kitchen-cancel': cancel,
     'kitchen-print': ({ dataset }) => sending.printKitchen(dataset.id ?? ''),
     'kitchen-send': ({ dataset }) => sending.sendKitchen(dataset.id ?? ''),

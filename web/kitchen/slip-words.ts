@@ -51,14 +51,19 @@ export function typeBanner(slip: KitchenOrder): string {
   return (type.slipBanner || type.name || type.key || '').toUpperCase()
 }
 
+const cancelledText = (reason = ''): string =>
+  [t('kitchen.slip.cancelled'), reason && t('kitchen.slip.reason', { reason })].filter(Boolean).join(' · ')
+
+/** Why dishes on a card were cancelled since. */
+export const cancelledBy = ({ reason }: KitchenOrder): string => cancelledText(reason)
+
 /** Guests who moved mostly order something soon after: that slip tells where they sat, too. */
 export function slipBanner({ kind, reason, previousTicketName, ticketName }: KitchenOrder): string {
   if (kind === 'message') return t('kitchen.slip.message')
   if (kind === 'expo') return t('kitchen.slip.expo')
   const moved = kind === 'move' || (previousTicketName !== undefined && previousTicketName !== ticketName)
   return [
-    kind === 'cancel' && t('kitchen.slip.cancelled'),
-    kind === 'cancel' && reason && t('kitchen.slip.reason', { reason }),
+    kind === 'cancel' && cancelledText(reason),
     moved && t('kitchen.slip.moved', { from: ticketTitle(previousTicketName), to: ticketTitle(ticketName) }),
   ]
     .filter(Boolean)

@@ -15,6 +15,16 @@ export const documents = {
     id: 'Uang muka {date} −{amount}',
     fr: 'Acompte du {date} −{amount}',
   },
+  'receipt.depositRest': {
+    en: 'Left of the deposit: {amount}',
+    id: 'Sisa uang muka: {amount}',
+    fr: 'Reste de l’acompte : {amount}',
+  },
+  'receipt.depositReturned': {
+    en: 'Deposit given back: {amount}',
+    id: 'Uang muka dikembalikan: {amount}',
+    fr: 'Acompte rendu : {amount}',
+  },
   'receipt.discounts': { en: 'Discounts', id: 'Diskon', fr: 'Remises' },
   'receipt.comp': { en: 'Comp', id: 'Komplimen', fr: 'Offert' },
   'receipt.compTicket': { en: 'Ticket comped', id: 'Pesanan komplimen', fr: 'Ticket offert' },

@@ -61,6 +61,7 @@ export const kitchen = {
     id: 'Rincian pesanan diperbarui.',
     fr: 'Détails du ticket mis à jour.',
   },
+  'kitchen.seen': { en: 'Got it', id: 'Mengerti', fr: 'Vu' },
   'kitchen.cancelLine': { en: 'CANCEL', id: 'BATAL', fr: 'ANNULER' },
 
   // Banners and marks of a slip

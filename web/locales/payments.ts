@@ -123,16 +123,6 @@ export const payments = {
     fr: 'Aucun paiement à rapprocher.',
   },
   'payStatus.exception': { en: 'To reconcile: {code}', id: 'Perlu dicocokkan: {code}', fr: 'À rapprocher : {code}' },
-  'payBack.hasCome': {
-    en: '{amount} has just come for this table by {method} · {by}. Confirm again only if its guests pay once more.',
-    id: '{amount} baru saja masuk untuk meja ini lewat {method} · {by}. Konfirmasi lagi hanya jika tamunya membayar sekali lagi.',
-    fr: '{amount} viennent d’arriver pour cette table par {method} · {by}. Ne confirmez à nouveau que si ses clients paient encore.',
-  },
-  'payBack.isComing': {
-    en: 'This table is paying {amount} by {method} · {by}. Confirm again only if that payment was given up.',
-    id: 'Meja ini sedang membayar {amount} lewat {method} · {by}. Konfirmasi lagi hanya jika pembayaran itu dibatalkan.',
-    fr: 'Cette table est en train de payer {amount} par {method} · {by}. Ne confirmez à nouveau que si ce paiement est abandonné.',
-  },
   'payBack.share': {
     en: 'A guest paid {amount} of this at another till meanwhile. It goes back in cash once you confirm.',
     id: 'Seorang tamu sudah membayar {amount} dari tagihan ini di kasir lain. Nominal itu dikembalikan tunai setelah Anda konfirmasi.',
@@ -147,6 +137,11 @@ export const payments = {
     en: 'Send {amount} back to the guest',
     id: 'Kembalikan {amount} ke tamu',
     fr: 'Renvoyer {amount} au client',
+  },
+  'payBack.cash': {
+    en: 'Give {amount} back in cash',
+    id: 'Kembalikan {amount} tunai',
+    fr: 'Rendre {amount} en espèces',
   },
   'payBack.byManager': {
     en: '{amount} came by {method}, but this ticket is already paid. A manager has to give it back: let them sign in here and tap Charge.',
@@ -172,6 +167,84 @@ export const payments = {
     en: 'The provider has not confirmed it yet. Try again in a moment.',
     id: 'Penyedia belum mengonfirmasi. Coba lagi sebentar lagi.',
     fr: 'Le prestataire n’a pas encore confirmé. Réessayez dans un instant.',
+  },
+  // The same table at another till
+  'tableMoney.hasCome': {
+    en: 'This table has just paid at another till: {payments}.',
+    id: 'Meja ini baru saja membayar di kasir lain: {payments}.',
+    fr: 'Cette table vient de payer sur une autre caisse : {payments}.',
+  },
+  'tableMoney.isComing': {
+    en: 'This table is being charged at another till: {payments}.',
+    id: 'Meja ini sedang membayar di kasir lain: {payments}.',
+    fr: 'Cette table est en train de payer sur une autre caisse : {payments}.',
+  },
+  'tableMoney.again': {
+    en: '{amount} has come for this table at another till. Confirm again only if its guests pay once more.',
+    id: '{amount} sudah masuk untuk meja ini di kasir lain. Konfirmasi lagi hanya jika tamunya membayar sekali lagi.',
+    fr: '{amount} sont arrivés pour cette table sur une autre caisse. Ne confirmez à nouveau que si ses clients paient encore.',
+  },
+  'tableMoney.againComing': {
+    en: 'This table is paying {amount} at another till. Confirm again only if that payment was given up.',
+    id: 'Meja ini sedang membayar {amount} di kasir lain. Konfirmasi lagi hanya jika pembayaran itu dibatalkan.',
+    fr: 'Cette table est en train de payer {amount} sur une autre caisse. Ne confirmez à nouveau que si ce paiement est abandonné.',
+  },
+
+  // What to do with money that no receipt counts
+  'payStatus.todo.atCounter': {
+    en: 'The bill was paid another way. Give this back to the guest in cash.',
+    id: 'Tagihannya sudah dibayar dengan cara lain. Kembalikan uang ini ke tamu secara tunai.',
+    fr: 'L’addition a été réglée autrement. Rendez cet argent au client en espèces.',
+  },
+  'payStatus.todo.manager': {
+    en: 'No receipt counts this money. Ask a manager to send it back to the guest.',
+    id: 'Uang ini belum masuk struk mana pun. Minta manajer mengembalikannya ke tamu.',
+    fr: 'Aucun ticket ne compte cet argent. Demandez à un responsable de le renvoyer au client.',
+  },
+  'payStatus.todo.SETTLED_OTHERWISE': {
+    en: 'The bill was paid another way. Send this back to the guest.',
+    id: 'Tagihannya sudah dibayar dengan cara lain. Kembalikan uang ini ke tamu.',
+    fr: 'L’addition a été réglée autrement. Renvoyez cet argent au client.',
+  },
+  'payStatus.todo.SHIFT_CLOSED_BEFORE_SALE': {
+    en: 'Its shift was closed before its sale. Charge that order again: this money is there.',
+    id: 'Shiftnya ditutup sebelum penjualannya. Buka lagi pembayaran pesanan itu: uang ini sudah ada.',
+    fr: 'Son service a été clôturé avant la vente. Encaissez de nouveau cette commande : l’argent est là.',
+  },
+  'payStatus.todo.COMMAND_REFUSED_AFTER_PAYMENT': {
+    en: 'Its sale was refused. Send that sale again, or send the money back.',
+    id: 'Penjualannya ditolak. Kirim ulang penjualan itu, atau kembalikan uangnya.',
+    fr: 'Sa vente a été refusée. Renvoyez la vente, ou rendez l’argent.',
+  },
+  'payStatus.todo.LATE_SUCCESS': {
+    en: 'The guest paid after this payment was over. If the bill was paid another way, send it back.',
+    id: 'Tamu membayar setelah pembayaran ini berakhir. Jika tagihan sudah dibayar dengan cara lain, kembalikan.',
+    fr: 'Le client a payé après la fin de ce paiement. Si l’addition a été réglée autrement, renvoyez l’argent.',
+  },
+  'payStatus.todo.SUCCEEDED_AFTER_CANCEL_REQUEST': {
+    en: 'The guest paid although it was cancelled. If the bill was paid another way, send it back.',
+    id: 'Tamu tetap membayar meski sudah dibatalkan. Jika tagihan sudah dibayar dengan cara lain, kembalikan.',
+    fr: 'Le client a payé malgré l’annulation. Si l’addition a été réglée autrement, renvoyez l’argent.',
+  },
+  'payStatus.todo.REFUND_WITHOUT_RECEIPT': {
+    en: 'It went back to the guest. Refund its receipt here too, or note why not.',
+    id: 'Uangnya sudah kembali ke tamu. Refund struknya di sini juga, atau catat alasannya.',
+    fr: 'Cet argent est retourné au client. Remboursez aussi son ticket ici, ou notez pourquoi non.',
+  },
+  'payStatus.todo.ORPHAN_EVENT': {
+    en: 'The guest paid this twice. Return one payment at the provider, then note it here.',
+    id: 'Tamu membayar dua kali. Kembalikan satu pembayaran di penyedia, lalu catat di sini.',
+    fr: 'Le client a payé deux fois. Rendez un paiement chez le prestataire, puis notez-le ici.',
+  },
+  'payStatus.todo.PROOF_MISMATCH': {
+    en: 'The provider names another amount. Compare with its list, then note what is right.',
+    id: 'Penyedia menyebut nominal lain. Cocokkan dengan daftarnya, lalu catat yang benar.',
+    fr: 'Le prestataire indique un autre montant. Comparez avec sa liste, puis notez ce qui est juste.',
+  },
+  'payStatus.todo.CONFLICTING_EVIDENCE': {
+    en: 'The provider first said yes, then no. Compare with its list, then note what is right.',
+    id: 'Penyedia awalnya bilang berhasil, lalu gagal. Cocokkan dengan daftarnya, lalu catat yang benar.',
+    fr: 'Le prestataire a dit oui, puis non. Comparez avec sa liste, puis notez ce qui est juste.',
   },
   'payStatus.code.LATE_SUCCESS': { en: 'late confirmation', id: 'konfirmasi terlambat', fr: 'confirmation tardive' },
   'payStatus.code.CONFLICTING_EVIDENCE': {
@@ -213,6 +286,11 @@ export const payments = {
     en: 'sent back to the customer without a refund here',
     id: 'dikembalikan ke pelanggan tanpa refund di sini',
     fr: 'rendu au client sans remboursement ici',
+  },
+  'payStatus.code.SHIFT_CLOSED_BEFORE_SALE': {
+    en: 'shift closed before its sale',
+    id: 'shift ditutup sebelum penjualannya',
+    fr: 'service clôturé avant la vente',
   },
   'payStatus.code.DUPLICATE_ALLOCATION': {
     en: 'payment used twice',

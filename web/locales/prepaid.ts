@@ -406,6 +406,18 @@ export const prepaid = {
   'value.reason': { en: 'Reason', id: 'Alasan', fr: 'Motif' },
   'value.reasonRequired': { en: 'Enter the reason.', id: 'Isi alasannya.', fr: 'Saisissez le motif.' },
   'value.refundSubmit': { en: 'Give back', id: 'Kembalikan', fr: 'Rendre' },
+  'value.restLeft': {
+    en: 'The customer had paid {amount} too much ahead. No other sale can use it.',
+    id: 'Uang muka pelanggan lebih {amount}. Sisanya tidak bisa dipakai untuk penjualan lain.',
+    fr: 'Le client avait versé {amount} de trop. Aucune autre vente ne peut s’en servir.',
+  },
+  'value.restAsk': {
+    en: 'The customer had paid {amount} too much ahead. A manager gives it back.',
+    id: 'Uang muka pelanggan lebih {amount}. Minta manajer mengembalikannya.',
+    fr: 'Le client avait versé {amount} de trop. Un responsable le lui rend.',
+  },
+  'value.restReturn': { en: 'Give it back', id: 'Kembalikan sekarang', fr: 'Le rendre' },
+  'value.restReason': { en: 'Left of the deposit', id: 'Sisa uang muka', fr: 'Reste de l’acompte' },
   'value.refunded': { en: '{amount} given back', id: '{amount} dikembalikan', fr: '{amount} rendus' },
   // What waits to be sent
   'syncStatus.type.deposit.take': { en: 'Deposit', id: 'Uang muka', fr: 'Acompte' },

@@ -102,6 +102,11 @@ export const settings = {
     id: 'Setiap orang masuk ke kasir dengan PIN sendiri. Perannya menentukan apa yang boleh dilakukan.',
     fr: 'Chacun se connecte à la caisse avec son code PIN. Son rôle dit ce qu’il peut faire.',
   },
+  'settings.team.devices': {
+    en: 'For a phone or tablet that several people use, add it as a till: each opens it with their own PIN.',
+    id: 'HP atau tablet yang dipakai beberapa orang? Tambahkan sebagai kasir: setiap orang membukanya dengan PIN sendiri.',
+    fr: 'Un téléphone ou une tablette pour plusieurs personnes ? Ajoutez-le comme caisse : chacun l’ouvre avec son code PIN.',
+  },
   'settings.team.nobody': { en: 'Nobody yet', id: 'Belum ada karyawan', fr: 'Personne pour l’instant' },
   'settings.team.nobodyHelp': {
     en: 'Add whoever opens the till: a shift is always opened in somebody’s name.',

@@ -1,13 +1,15 @@
 import { sum } from '../../shared/core/money.ts'
 import type { PaymentInput, SalePayload } from '../../shared/sale/rows.ts'
 import { deposits, type HeldDeposit } from '../../shared/value/deposits.ts'
-import { engagementDeposits, findEngagement } from '../../shared/value/orders.ts'
+import { engagementDeposits, engagementHeld, findEngagement } from '../../shared/value/orders.ts'
 import { DEPOSIT_METHOD_ID } from '../../shared/value/payments.ts'
 import type { Client } from '../app/client.ts'
 import { pickedUp } from '../app/page-memory.ts'
 import type { PayExtra } from '../checkout/pay-session.ts'
 import { t } from '../i18n.ts'
 import { ticketPaidLine } from '../tickets/ticket-words.ts'
+import { html } from '../ui/html.ts'
+import { statusLine } from '../ui/kit.ts'
 
 /** What was paid ahead pays first for an order that is picked up; the till asks for the rest. */
 
@@ -54,8 +56,12 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'money'>): Pa
     },
     // The cashier asks for the rest, and not for the price.
     headline(session) {
-      const paid = Math.min(session.total, sum(pool(pickedUp(session)), left))
-      return ticketPaidLine({ paid, due: session.total - paid }, { t, money: client.money })
+      const order = pickedUp(session)
+      const paid = Math.min(session.total, sum(pool(order), left))
+      const rest = order ? engagementHeld(client.state, order) - session.total : 0
+      return html`${ticketPaidLine({ paid, due: session.total - paid }, { t, money: client.money })}${
+        rest > 0 && statusLine(t('receipt.depositRest', { amount: client.money(rest) }), 'warning', 'ticket-paid')
+      }`
     },
     most(row, session) {
       const engagementId = pickedUp(session)

@@ -1,12 +1,17 @@
-import type { KnownAttempt, PaymentException, TableMoney } from '../../shared/payments/rows.ts'
+import type { AttemptStart, KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
 import { createAttemptRequests, type RequestDeps } from '../device/attempt-requests.ts'
+import { t } from '../i18n.ts'
 
 /** The payments that this till asked a provider for, and money that waits for somebody to say where it belongs. */
 
 export interface PaymentStatusDeps extends RequestDeps {
   /** Somebody may have to look at a payment, or no longer. */
   onChange(): void
+  /** Money was left while this till was at work. */
+  onNews(left: readonly PaymentException[]): void
 }
+
+type Returned = Pick<AttemptStart, 'id' | 'methodId' | 'amount' | 'storeId'>
 
 /** The provider took nothing. */
 const ENDED: readonly string[] = ['failed', 'cancelled', 'expired']
@@ -14,10 +19,11 @@ const ENDED: readonly string[] = ['failed', 'cancelled', 'expired']
 export const isAllocated = (attempt: KnownAttempt): boolean => 'allocatedTo' in attempt && Boolean(attempt.allocatedTo)
 
 export function createPaymentStatus(deps: PaymentStatusDeps) {
-  const { request, store, auth, onChange } = deps
+  const { request, store, auth, onChange, onNews } = deps
   const requests = createAttemptRequests(deps, { path: '/api/payments/attempts', cancelBy: 'POST' })
   let exceptions: readonly PaymentException[] = []
-  let tables: readonly TableMoney[] = []
+  /** What the server said first had waited for somebody before. */
+  let known: ReadonlySet<string> | undefined
 
   const unclear = () => store.all().flatMap(({ attempt }) => (attempt.state === 'outcome_unknown' ? attempt : []))
   const attentionCount = () => exceptions.length + unclear().length
@@ -25,12 +31,11 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
   async function refreshExceptions(): Promise<readonly PaymentException[]> {
     const before = attentionCount()
     try {
-      const answer = (await request('GET', '/api/payments/exceptions')) as {
-        exceptions?: PaymentException[]
-        tables?: TableMoney[]
-      }
+      const answer = (await request('GET', '/api/payments/exceptions')) as { exceptions?: PaymentException[] }
       exceptions = answer.exceptions ?? []
-      tables = answer.tables ?? []
+      const news = exceptions.filter(({ id }) => known && !known.has(id))
+      known = new Set([...(known ?? []), ...exceptions.map(({ id }) => id)])
+      if (news.length) onNews(news)
     } catch {
       // What was known last is still to be looked at.
     }
@@ -59,8 +64,19 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     await refreshExceptions()
   }
 
+  /** The provider returns a payment to where it came from. Asked twice, it is the same refund. */
+  async function sendBack({ id: refundOf, methodId, amount, storeId }: Returned): Promise<void> {
+    const id = `${refundOf}-back`
+    const about = { refundOf, methodId, amount, ...(storeId && { storeId }) }
+    const { attempt } = await requests.start({ id, kind: 'refund', ...about })
+    if (attempt.state !== 'succeeded') throw new Error(t('payBack.unsure'))
+    for (const each of [refundOf, id]) store.forget(each)
+    await refreshExceptions()
+  }
+
   return {
     ...requests,
+    sendBack,
     recover,
     resolve,
     refreshExceptions,
@@ -68,11 +84,6 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     pending: () => store.all().map(({ attempt }) => attempt),
     forget: store.forget,
     exceptions: () => exceptions,
-    /** What other tills are taking, or have taken, for a table. */
-    elsewhere: (ticketId: string) =>
-      tables.filter(
-        (row) => row.tables.includes(ticketId) && !store.all().some(({ attempt }) => attempt.id === row.attemptId),
-      ),
     attentionCount,
   }
 }

@@ -1,12 +1,13 @@
 import type { KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { type TextKey, t, tIf } from '../i18n.ts'
+import type { PayingOut } from '../cash/cash-moves.ts'
+import { formatDate, type TextKey, t, tIf } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { openFormLayer } from '../shell/form-layer.ts'
 import { BACK, type Layer, openLayer } from '../shell/layer.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
-import { type Attributes, type Content, classes, fill, html, type Markup } from '../ui/html.ts'
+import { type Attributes, attributes, type Content, classes, fill, html, type Markup } from '../ui/html.ts'
 import { appBar, dataAttr, listGroup, listRow } from '../ui/kit.ts'
 import { empty } from '../ui/states.ts'
 import type { PaymentStatus } from './attempt-service.ts'
@@ -19,7 +20,11 @@ const MAX_NOTE = 300
 export interface LeftOverDeps {
   status: PaymentStatus
   document: Document
+  /** Nobody works here now. */
+  locked(): boolean
   methodName(id: string): string
+  /** Hands money out of the drawer, once `first` was done. */
+  payOut(given: PayingOut): void
 }
 
 export const codeText = (code: string): string => tIf(`payStatus.code.${code}`) ?? code
@@ -30,16 +35,34 @@ export function reasonOf({ code, detail, attemptId }: PaymentException): string 
   return [codeText(code), detail?.code, attemptId ?? detail?.reference].filter(Boolean).join(' · ')
 }
 
+/** Whose money it is: guests are still at their table, or somebody remembers them. */
+const factsOf = ({ table, at, by }: PaymentException): string =>
+  [table, at && formatDate(at), by].filter(Boolean).join(' · ')
+
+/** Money that its guest gets back the way it came. What else a provider may have taken beside it is on its own list. */
+const SENT_BACK: readonly string[] = [
+  'SETTLED_OTHERWISE',
+  'COMMAND_REFUSED_AFTER_PAYMENT',
+  'LATE_SUCCESS',
+  'SUCCEEDED_AFTER_CANCEL_REQUEST',
+]
+const isSentBack = ({ code, attemptId, atCounter }: PaymentException): boolean =>
+  SENT_BACK.includes(code) && attemptId !== undefined && !atCounter
+
 const screen = (id: string, label: string, inside: Content): Markup =>
   html`<section id="${id}" class="qris-screen left-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${label}">${inside}</section>`
 
 const bar = (title: string, subtitle: string) =>
   appBar({ title, subtitle, leading: { label: t('payStatus.back'), attrs: { 'data-pay-list': 'close', ...BACK } } })
 
-export function createLeftOver(client: Pick<Client, 'money' | 'can' | 'showError' | 'errorText'>, deps: LeftOverDeps) {
+type LeftClient = Pick<Client, 'money' | 'can' | 'showError' | 'errorText' | 'toast'>
+
+export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   const { status, document } = deps
   const { money } = client
   let list: Layer | null = null
+  /** What else is to be looked at, and nobody can settle here. */
+  let beside: readonly Markup[] = []
 
   const nameOf = (methodId: string | undefined) => deps.methodName(methodId ?? '') || t('payStatus.title')
 
@@ -52,7 +75,7 @@ export function createLeftOver(client: Pick<Client, 'money' | 'can' | 'showError
 
   interface Row {
     title: string
-    why: string
+    why: Content | readonly Content[]
     amount: number
     /** What a tap does, where this member may. */
     go?: { label: string; attrs: Attributes } | false
@@ -66,16 +89,36 @@ export function createLeftOver(client: Pick<Client, 'money' | 'can' | 'showError
     return listRow({ ...shown, go: go.label, tap: go.attrs, attrs: { 'aria-label': label } })
   }
 
-  const exceptionRow = (exception: PaymentException) =>
-    row({
-      title: nameOf(exception.attempt?.methodId),
-      why: reasonOf(exception),
-      amount: amountOf(exception),
-      go: client.can('sale.refund') && {
+  const mayReturn = () => client.can('sale.refund')
+
+  function toDo(exception: PaymentException): string {
+    if (exception.atCounter) return t('payStatus.todo.atCounter')
+    if (isSentBack(exception) && !mayReturn()) return t('payStatus.todo.manager')
+    return tIf(`payStatus.todo.${exception.code}`) ?? codeText(exception.code)
+  }
+
+  function exceptionRow(exception: PaymentException): Markup {
+    const { id, code, attempt } = exception
+    const amount = amountOf(exception)
+    const entry = row({
+      title: nameOf(attempt?.methodId),
+      why: [factsOf(exception), toDo(exception)],
+      amount,
+      go: mayReturn() && {
         label: t('payStatus.resolve'),
-        attrs: { 'data-pay-list': 'resolve', 'data-id': exception.id, 'data-code': exception.code },
+        attrs: { 'data-pay-list': 'resolve', 'data-id': id, 'data-code': code },
       },
     })
+    const way = (does: string, label: string) =>
+      html`<div class="left-ways"><button type="button" class="primary" ${attributes({ 'data-pay-list': does, 'data-id': id })}>${label}</button></div>`
+    const [sends, pays] = [
+      isSentBack(exception) && mayReturn(),
+      exception.atCounter && mayReturn() && client.can('cash.move'),
+    ]
+    return html`${entry}${sends && way('send-back', t('payBack.send', { amount: money(amount) }))}${
+      pays && way('pay-out', t('payBack.cash', { amount: money(amount) }))
+    }`
+  }
 
   /** Nobody can say what became of it before the provider was asked. */
   const unclearRow = ({ id, methodId, amount }: KnownAttempt) =>
@@ -87,7 +130,7 @@ export function createLeftOver(client: Pick<Client, 'money' | 'can' | 'showError
     })
 
   function rows(): Markup {
-    const all = [...status.exceptions().map(exceptionRow), ...status.unclear().map(unclearRow)]
+    const all = [...status.exceptions().map(exceptionRow), ...status.unclear().map(unclearRow), ...beside]
     const none = html`<div class="panel">${empty(t('payStatus.noExceptions'), '', { icon: 'check' })}</div>`
     return html`${bar(t('payStatus.exceptions'), t('payStatus.exceptionsHelp'))}<div class="left-body">${all.length ? listGroup(all) : none}</div>`
   }
@@ -131,18 +174,49 @@ export function createLeftOver(client: Pick<Client, 'money' | 'can' | 'showError
     })
   }
 
+  /** No provider can return it: it leaves the drawer, which then expects that much less. */
+  function payOut(exception: PaymentException): void {
+    const what = [t('payStatus.resolution.refunded'), nameOf(exception.attempt?.methodId), exception.table]
+    const reason = what.filter(Boolean).join(' · ')
+    list?.close()
+    deps.payOut({
+      amount: amountOf(exception),
+      reason,
+      first: () => status.resolve(exception.id, 'refunded', reason),
+      after: () => status.attentionCount() > 0 && openList(),
+    })
+  }
+
+  let isSending = false
+  /** The provider returns it to where it came from. */
+  async function sendBack(exception: PaymentException): Promise<void> {
+    const { attemptId: id, attempt, storeId } = exception
+    if (isSending || !id || !attempt) return
+    isSending = true
+    try {
+      await status.sendBack({ id, ...attempt, ...(storeId && { storeId }) })
+      client.toast(t('payBack.sent', { amount: money(attempt.amount) }))
+    } finally {
+      isSending = false
+      draw()
+    }
+  }
+
   async function tapped(button: HTMLElement): Promise<void> {
     const { payList, id = '' } = button.dataset
     if (payList === 'close') list?.close()
     const exception = status.exceptions().find((row) => row.id === id)
     if (payList === 'resolve' && exception) openResolution(exception)
+    if (payList === 'send-back' && exception) await sendBack(exception)
+    if (payList === 'pay-out' && exception) payOut(exception)
     if (payList !== 'consult') return
     await status.consult(id)
     await status.refreshExceptions()
     draw()
   }
 
-  async function openList(): Promise<void> {
+  async function openList(more: readonly Markup[] = []): Promise<void> {
+    beside = more
     list = openLayer(document, screen('pay-exceptions-sheet', t('payStatus.exceptions'), rows()), () => {
       list = null
     })
@@ -154,6 +228,14 @@ export function createLeftOver(client: Pick<Client, 'money' | 'can' | 'showError
     draw()
   }
 
-  const actions: ActionTable = { 'pay-exceptions': openList }
-  return { chip, openList, draw, actions }
+  /** Said as soon as it is known: its guests may still be at the door. */
+  function tellNew([first]: readonly PaymentException[]): void {
+    if (!first) return
+    const what = [money(amountOf(first)), nameOf(first.attempt?.methodId), first.table].filter(Boolean).join(' · ')
+    const action = { label: t('common.open'), run: () => openList() }
+    client.toast(`${what}. ${toDo(first)}`, { error: true, ...(!deps.locked() && { action }) })
+  }
+
+  const actions: ActionTable = { 'pay-exceptions': () => openList() }
+  return { chip, openList, draw, tellNew, actions }
 }

@@ -2,7 +2,6 @@ import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { isTerminal } from '../../shared/payments/attempts.ts'
 import type { KnownAttempt } from '../../shared/payments/rows.ts'
 import { isPspMethod, QRIS_MAX } from '../../shared/plugins/psp/engine.ts'
 import { paymentProvider, pluginActive } from '../../shared/state/hooks.ts'
@@ -12,7 +11,6 @@ import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import type { Screen } from '../app/screen.ts'
 import { givenBack, rowDue } from '../checkout/pay-amounts.ts'
 import {
-  isSameOrder,
   isSettled,
   type OpenSheet,
   type PayExtra,
@@ -20,25 +18,24 @@ import {
   type PayRow,
   type PaySession,
   rowAttempt,
-  type SavedSheet,
   savedSheet,
 } from '../checkout/pay-session.ts'
 import { payFigures } from '../checkout/rehearsal.ts'
-import type { AttemptStore, StoredAttempt } from '../device/store/attempt-store.ts'
 import { t } from '../i18n.ts'
 import type { PspTold } from '../plugins/psp/qris.ts'
 import type { Asked, Followed, PaySheet, Told } from '../shell/pay-sheet.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
-import { isAllocated, type PaymentStatus } from './attempt-service.ts'
+import type { PaymentStatus } from './attempt-service.ts'
+import { hasCome, type InHand, isSeen, type MoneyInHand } from './money-in-hand.ts'
 
 /** Payments whose money a provider takes: the sale is made once it says that the money came, and on nobody else's word. */
 
 export interface ProviderDeps {
   sheet: OpenSheet
   status: PaymentStatus
-  store: AttemptStore
+  money: MoneyInHand
   terminal: Pick<PaySheet, 'pay'>
   /** A live QRIS code. */
   psp: {
@@ -46,15 +43,17 @@ export interface ProviderDeps {
     warm(): void
     pay(body: Asked, told: PspTold, saved: unknown): Promise<void>
   }
+  /** Payments of other tills for the table at hand, beside which this one is taken all the same. */
+  knows(): readonly string[]
   /** Nobody works here now, or something is open over the till. */
   isBusy(): boolean
 }
 
 type ProviderClient = HearingClient &
-  Pick<Client, 'command' | 'money' | 'state' | 'toast' | 'showError' | 'currentShift' | 'can' | 'role'>
+  Pick<Client, 'money' | 'state' | 'toast' | 'showError' | 'currentShift' | 'can' | 'role'>
 
 export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
-  const { sheet, status, store } = deps
+  const { sheet, status, money } = deps
 
   function takes(method: PayMethod): boolean {
     const { state, page } = client
@@ -66,8 +65,6 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   }
 
   const isOpen = (row: PayRow, session: PaySession) => sheet.session() === session && session.rows.includes(row)
-
-  const savedOf = ({ sheet: saved }: StoredAttempt) => saved as SavedSheet | undefined
 
   /** The money of a payment is there. */
   function take(row: PayRow, { id, amount }: Pick<KnownAttempt, 'id' | 'amount'>, reference = ''): void {
@@ -117,49 +114,27 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
    * Goes on with an order where a till that died or lost its network, or a payment page that was closed, has left it: nobody
    * pays it twice. False where the order isn't the one at hand.
    */
-  function goOn(entry: StoredAttempt): boolean {
-    const saved = savedOf(entry)
-    const session = saved && sheet.resume(saved)
+  function goOn({ sheet: saved }: InHand): boolean {
+    const live = sheet.session()
+    // What was done in the sheet since is known here, unless the till has died.
+    const rows = money.rowsOf(live?.saleId === saved.saleId ? live : saved)
+    const session = sheet.resume({ ...saved, rows })
     if (!session) return false
-    let waiting: { row: PayRow; body: Asked } | undefined
-    for (const { attempt, body, sheet: asked } of unfinished()) {
-      const { saleId, rowId } = asked as SavedSheet
-      const row = saleId === session.saleId ? session.rows.find(({ id }) => id === rowId) : undefined
-      if (!row || isSettled(row)) continue
-      if (attempt.state === 'succeeded') take(row, attempt, 'providerRef' in attempt ? attempt.providerRef : '')
-      else waiting = { row, body }
-    }
-    if (waiting && !isSettled(waiting.row)) ask(waiting.row, session, waiting.body, () => takeStock(session))
+    const asked = money.open().find((entry) => entry.sheet.saleId === session.saleId && !hasCome(entry))
+    const row = asked && session.rows.find(({ id }) => id === asked.sheet.rowId)
+    if (row && !isSettled(row)) ask(row, session, asked.body, () => takeStock(session))
     else void takeStock(session)
     return true
   }
 
   /** Whichever of them is of the order at hand, the latest first. */
-  const goesOn = (): boolean => unfinished().toReversed().some(goOn)
-
-  /** What nobody knows the end of yet, or whose money has no sale. */
-  function unfinished(): StoredAttempt[] {
-    if (isTrainingState(client.state)) return []
-    return store.all().filter((entry) => {
-      const { attempt } = entry
-      const isEnded = isTerminal(attempt.state) && attempt.state !== 'succeeded'
-      // Its sale may wait to be sent.
-      const { sales, ticketPayments } = client.state
-      const isShare = ticketPayments?.some(
-        (row) => row.kind === 'payment' && (row.attemptId === attempt.id || row.id === attempt.id),
-      )
-      const isSold = isShare || rowById(sales, savedOf(entry)?.saleId ?? '') !== undefined
-      return savedOf(entry) !== undefined && !isEnded && !isAllocated(attempt) && !isSold
-    })
-  }
+  const goesOn = (): boolean => money.open().toReversed().some(goOn)
 
   function collect(row: PayRow, session: PaySession, share?: () => Promise<unknown>): void {
     const method = findById(session.methods, row.methodId)
     if (method && isPspMethod(method) && row.amount > QRIS_MAX) throw new Error(t('error.PSP_AMOUNT_LIMIT'))
     const used = new Set(session.rows.map(({ attempt }) => attempt?.id))
-    const earlier = unfinished().find((entry) => {
-      return !used.has(entry.attempt.id) && isSameOrder(savedOf(entry)?.basket ?? [], session.basket)
-    })
+    const earlier = money.ofOrder(session.basket).find(({ attempt }) => !used.has(attempt.id))
     if (earlier) {
       // The sheet that asked is still about to end.
       setTimeout(() => isOpen(row, session) && goOn(earlier))
@@ -170,7 +145,9 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const { activeStore: storeId, currentTicket: ticketId } = client.page
     // Guests who pay their shares may do so at several tills at once: no sale binds them.
     const subject = { ...(ticketId && { ticketId }), ...(!share && { saleId: session.saleId }) }
-    ask(row, session, { methodId, amount, storeId, ...subject, ...(shift && { shiftId: shift.id }) }, share)
+    const knows = deps.knows()
+    const about = { ...subject, ...(shift && { shiftId: shift.id }), ...(knows.length && { knows }) }
+    ask(row, session, { methodId, amount, storeId, ...about }, share)
   }
 
   // ---------- money that came for a table which others have paid ----------
@@ -179,25 +156,6 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const { basket, currentTicket } = client.page
     const isSold = rowById(client.state.sales, session.saleId) !== undefined
     return session.basket === basket && !!currentTicket && !isSold && !ticketsWith(client.state, currentTicket).length
-  }
-
-  /** What the cashier has read of money at other tills, and takes more all the same. */
-  const read = new Set<string>()
-
-  async function hears(session: PaySession): Promise<void> {
-    const { currentTicket } = client.page
-    if (!currentTicket || client.networkDown() || session.rows.some(isSettled)) return
-    await hearOthers(client)
-    await Promise.race([status.refreshExceptions(), new Promise((resolve) => setTimeout(resolve, 3_000))])
-    const news = status
-      .elsewhere(currentTicket)
-      .filter(({ attemptId, hasCome }) => !read.has(`${attemptId} ${hasCome}`))
-    const [first] = news
-    if (!first) return
-    for (const { attemptId, hasCome } of news) read.add(`${attemptId} ${hasCome}`)
-    const method = findById(session.methods, first.methodId)?.name ?? first.methodId
-    const amount = client.money(sum(news, (row) => row.amount))
-    throw new Error(t(first.hasCome ? 'payBack.hasCome' : 'payBack.isComing', { amount, method, by: first.by ?? '—' }))
   }
 
   const isManager = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
@@ -223,23 +181,17 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   async function sendBack(row: PayRow): Promise<void> {
     const { attempt, methodId } = row
     if (!attempt) return
-    const { id: refundOf, amount } = attempt
-    const { activeStore: storeId } = client.page
-    const body = { id: `${refundOf}-back`, kind: 'refund', refundOf, methodId, amount, storeId } as const
-    const { attempt: back } = await status.start(body)
-    if (back.state !== 'succeeded') throw new Error(t('payBack.unsure'))
-    for (const id of [refundOf, back.id]) store.forget(id)
+    const { id, amount } = attempt
+    await status.sendBack({ id, methodId, amount, storeId: client.page.activeStore })
     Object.assign(row, { attempt: null, amount: 0 })
     const session = sheet.session()
     if (session && !isPaidElsewhere(session)) row.amount = rowDue(session, row)
     client.toast(t('payBack.sent', { amount: client.money(amount) }))
     sheet.redraw()
-    await status.refreshExceptions()
   }
 
   const extra: PayExtra & Screen = {
     name: 'provider',
-    hears,
     part(row, session) {
       if (isSettled(row) && isPaidElsewhere(session)) return tooMuch(row, session)
       const seen = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
@@ -259,59 +211,18 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     },
     provider: { takes, collect },
     goesOn,
-    saw(row, session) {
-      const { methodId, attempt } = row
-      if (!attempt || isTrainingState(client.state)) return
-      const { id, amount } = attempt
-      const body = { id, methodId, amount, storeId: client.page.activeStore }
-      const known = { id, methodId, amount, state: 'succeeded', local: true, seen: true } as unknown as KnownAttempt
-      store.put(id, { body, attempt: known, sheet: savedSheet(session, row) })
-    },
-    unsaw: store.forget,
-  }
-
-  let isBooking = false
-  /** An order that was put aside takes its money along, as a share of it: every till then knows what is left. */
-  async function putAside(): Promise<void> {
-    if (isBooking || !store.all().length) return
-    isBooking = true
-    try {
-      for (const entry of unfinished()) {
-        const { attempt } = entry
-        const { basket = [], rows = [], saleId } = savedOf(entry) ?? {}
-        // Its refused sale holds this money, until somebody settles it.
-        if (client.envelope?.rejected?.some(({ command }) => (command.data as { id?: unknown }).id === saleId)) continue
-        const ticket = client.state.tickets.find(({ lines }) => isSameOrder(basket, lines))
-        if (!ticket || attempt.state !== 'succeeded' || isSameOrder(basket, client.page.basket)) continue
-        const { id, amount, methodId } = attempt
-        const isQris = findById(client.state.paymentMethods, methodId)?.type === 'qris'
-        const reference = ((row) => row?.edcReference || row?.reference)(rows.find((row) => row.attempt?.id === id))
-        const proof =
-          'seen' in attempt ? { id, ...(isQris && { verified: true as const }) } : { id: `${id}-share`, attemptId: id }
-        const place = {
-          ticketId: ticket.id,
-          storeId: ticket.storeId || client.page.activeStore,
-          shiftId: client.currentShift()?.id ?? null,
-        }
-        await client.command('ticket.pay', { ...place, ...proof, methodId, amount, ...(reference && { reference }) })
-      }
-    } finally {
-      isBooking = false
-    }
   }
 
   async function recover(): Promise<void> {
     const { envelope } = client
     if (!envelope || envelope.demo || isTrainingState(envelope.state)) return
-    const isAsked = envelope.state.paymentMethods.some((method) => paymentProvider(method) !== 'manual')
-    if (!isAsked && !store.all().length) return
     // Whoever follows a payment asks for it themselves.
     if (deps.isBusy()) return void (await status.refreshExceptions())
     await status.recover()
     // Nobody waits for an answer about money that a cashier saw: it is there at the next charge.
-    const asked = unfinished().filter(({ attempt }) => !('seen' in attempt))
+    const asked = money.open().filter((entry) => !isSeen(entry))
     if (!deps.isBusy()) asked.toReversed().some(goOn)
   }
 
-  return { extra, recover, putAside }
+  return { extra, recover }
 }

@@ -4,9 +4,11 @@ import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
 import { endOfDay } from '../../shared/core/business-day.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
+import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { isByHand } from '../../shared/sale/payment-rules.ts'
 import { deposits, findDeposit, type HeldDeposit } from '../../shared/value/deposits.ts'
 import { accountMembers, customerPrepaid } from '../../shared/value/lots.ts'
+import { engagementDeposits } from '../../shared/value/orders.ts'
 import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -17,9 +19,9 @@ import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
-import { ghost, listGroup, listRow } from '../ui/kit.ts'
+import { ghost, listGroup, listRow, textButton } from '../ui/kit.ts'
 import { methodChoice } from '../ui/method-choice.ts'
-import { tag } from '../ui/states.ts'
+import { notice, tag } from '../ui/states.ts'
 import { namesTyped } from '../ui/submit-amount.ts'
 import { namesTaken } from '../ui/taken-money.ts'
 import { dayName, lotName } from './value-words.ts'
@@ -51,9 +53,10 @@ export interface HeldDeps {
   reopen(customerId: string): unknown
   /** Shows the check-out of a folio again. */
   leave(folioId: string): unknown
+  backToReceipt(saleId: string): unknown
 }
 
-export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps) {
+export function createHeldValue(client: HeldClient, { reopen, leave, backToReceipt }: HeldDeps) {
   const { money } = client
   const givesBack = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
   const heldBy = (customerId: string) =>
@@ -118,6 +121,18 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
     const take =
       takes && html`<div class="section-actions">${ghost(t('value.takeDeposit'), 'deposit-take', { id })}${topUp}</div>`
     return html`<section data-value-section="${id}"><h3>${t('value.title')}</h3><p class="muted">${sums}</p>${rows.length > 0 && listGroup(rows)}${take}</section>`
+  }
+
+  const restOf = (engagementId: string) =>
+    engagementDeposits(client.state, engagementId).filter(({ remaining }) => remaining > 0)
+
+  /** No other sale can use what an order that was handed over leaves of its deposit. */
+  function restNotice({ id, type, engagementId }: ReceiptRecord): Content {
+    const left = type === 'REFUND' || !engagementId ? 0 : sum(restOf(engagementId), ({ remaining }) => remaining)
+    if (!left) return ''
+    const actions = givesBack() && textButton(t('value.restReturn'), 'deposit-rest', { id, small: true })
+    const text = t(actions ? 'value.restLeft' : 'value.restAsk', { amount: money(left) })
+    return notice(text, 'warn', { actions })
   }
 
   // ---------- money in ----------
@@ -214,7 +229,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
   // ---------- money back ----------
 
   /** Gives a deposit back in money, or leaves it with the customer as credit. */
-  function giveBack(depositId: string, done?: () => unknown): void {
+  function giveBack(depositId: string, done?: () => unknown, why = ''): void {
     const deposit = findDeposit(client.state, depositId)
     if (!deposit || deposit.remaining <= 0) throw new Error(t('error.DEPOSIT_INSUFFICIENT'))
     const { customerId, customerName, reference, remaining } = deposit
@@ -232,7 +247,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
     )}${field('methodId', t('value.refundTo'), ways[0]?.id, 'select', { full: true, options: ways })}${field(
       'reason',
       t('value.reason'),
-      '',
+      why,
       'text',
       { full: true, required: true, autocomplete: 'off', attrs: { maxlength: MAX_REASON } },
     )}`
@@ -274,11 +289,18 @@ export function createHeldValue(client: HeldClient, { reopen, leave }: HeldDeps)
     if (deposit) giveBack(deposit.id, () => leave(folioId))
   }
 
+  function giveRestBack(saleId: string): void {
+    const sale = findById(client.state.sales, saleId)
+    const [deposit] = sale?.type === 'SALE' && sale.engagementId ? restOf(sale.engagementId) : []
+    if (deposit) giveBack(deposit.id, () => backToReceipt(saleId), t('value.restReason'))
+  }
+
   const actions: ActionTable = {
     'deposit-take': ({ dataset }) => takeDeposit(dataset.id ?? ''),
     'prepaid-issue': ({ dataset }) => topUp(dataset.id ?? ''),
     'deposit-refund': ({ dataset }) => giveBack(dataset.id ?? ''),
+    'deposit-rest': ({ dataset }) => giveRestBack(dataset.id ?? ''),
     'tf-giveback': ({ dataset }) => giveBackTo(dataset.id ?? ''),
   }
-  return { section, actions }
+  return { section, restNotice, actions }
 }

@@ -29,7 +29,7 @@ export interface DataDeps {
   deviceName(id: string): string | undefined
 }
 
-type DataClient = Pick<Client, 'envelope' | 'state' | 'page' | 'errorText' | 'money' | 'now'>
+type DataClient = Pick<Client, 'envelope' | 'state' | 'page' | 'role' | 'errorText' | 'money' | 'now'>
 
 export function createDataPages(client: DataClient, deps: DataDeps) {
   const waiting = () => pendingCount(client.envelope?.outbox ?? [])
@@ -42,7 +42,10 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
       row('download', t('settings.sync.export'), 'export-backup'),
       row('upload', t('settings.sync.import'), 'import-backup'),
       !demo && row('link', t('settings.sync.reconnect'), 'reconnect'),
-      !demo && principal?.kind !== 'device' && row('device', t('settings.sync.enroll'), 'enroll-device'),
+      !demo &&
+        principal?.kind !== 'device' &&
+        client.role() === 'owner' &&
+        row('device', t('settings.sync.enroll'), 'enroll-device'),
     ])
   }
 

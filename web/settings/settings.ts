@@ -21,6 +21,7 @@ export interface SettingsDeps extends SettingsForm {
   /** Rows of other screens about this device, and about accounts and the shop's features; each decides whether it shows. */
   deviceRows: readonly (() => Content)[]
   accountRows: readonly (() => Content)[]
+  mayDisconnect(): boolean
   /** What plugins add below a page. */
   more(): Content
 }
@@ -73,7 +74,9 @@ export function createSettings(client: Pick<Client, 'envelope' | 'page' | 'hidde
   function otherRows(group: SettingsGroup): readonly Content[] {
     const title = 'title' in group && group.title
     if (title === 'office.group.device') return [languageRow(), ...deps.deviceRows.map((row) => row())]
-    return title === 'office.group.account' ? [...deps.accountRows.map((row) => row()), signOutRow()] : []
+    return title === 'office.group.account'
+      ? [...deps.accountRows.map((row) => row()), deps.mayDisconnect() && signOutRow()]
+      : []
   }
 
   function group(one: SettingsGroup, current: string): Markup | false {

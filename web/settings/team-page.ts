@@ -4,7 +4,7 @@ import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { roleName } from '../shell/role-name.ts'
 import { fieldGroup } from '../ui/fields.ts'
-import type { Markup } from '../ui/html.ts'
+import type { Content, Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { empty, tag } from '../ui/states.ts'
 import type { SettingsPage } from './settings-page.ts'
@@ -15,6 +15,8 @@ export interface TeamDeps {
   /** What else there is to set for a member, in their row. */
   rolesSummary(member: Staff): string
   roleList(): Markup
+  /** Makes one more device a till; nothing for whom it isn't. */
+  enrollRow(): Content
 }
 
 export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps: TeamDeps): SettingsPage {
@@ -52,6 +54,12 @@ export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps:
     return listGroup(staff.map(memberRow))
   }
 
+  /** Where people get their PINs, the owner learns where to type them. */
+  function sharedDevices(): Content {
+    const row = client.state.staff.some((member) => isActive(member) && member.pinHash) && deps.enrollRow()
+    return row && fieldGroup('', listGroup(row), { help: t('settings.team.devices') })
+  }
+
   return {
     icon: 'staff',
     title: () => t('office.page.staff'),
@@ -59,6 +67,7 @@ export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps:
     action: add,
     body: () => [
       fieldGroup('', members(), { help: t('settings.team.help') }),
+      sharedDevices(),
       fieldGroup(t('tab.roles'), [deps.roleList(), ghost(t('roles.new'), 'new-role', { icon: 'plus' })]),
     ],
   }

@@ -93,9 +93,6 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     return html`<button type="button" class="nav-button${on && ' active'}" ${dataAttr('navigate', keys[0])} data-family="${id}" data-pages="${keys.join(' ')}" ${current(on)}>${icon(picture)}<span>${names(label, short)}</span>${id === 'team' ? taskBadge() : badge(familyCount(id))}</button>`
   }
 
-  /** On a till only a PIN opens it again; elsewhere one signs out. */
-  const enrolled = () => client.envelope?.principal?.kind === 'device' && client.envelope.demo !== true
-
   function operator() {
     const member = findById(client.state.staff, identity.actor())
     return { name: member?.name || t('common.operator'), role: roleName(client.state, identity.roleId()) }
@@ -127,7 +124,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
         <span class="drawer-store">${uiIcon('store')}${storeName}${sync.demo && html` <span class="tag">${t('shell.demoBadge')}</span>`}</span>
         ${syncStatusLine(sync)}
         ${sidebarOperator()}
-        ${enrolled() && html`<button type="button" class="sidebar-lock" data-action="lock-device" title="${t('shell.lock')}">${uiIcon('lock')}<span>${t('shell.lock')}</span></button>`}
+        ${identity.asksPin() && html`<button type="button" class="sidebar-lock" data-action="lock-device" title="${t('shell.lock')}">${uiIcon('lock')}<span>${t('shell.lock')}</span></button>`}
       </div>`,
     )
   }
@@ -152,7 +149,6 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
   }
 
   function operatorPill(): Markup {
-    const device = enrolled()
     const { name, role } = operator()
     const open = client.page.operatorMenu
     const change = identity.byAccount()
@@ -167,10 +163,10 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
       <div class="operator-menu" role="menu" ${!open && html`hidden`}>
         <div class="operator-menu-head" aria-hidden="true">${avatar(name)}<span>${name}<small>${role}</small></span></div>
         ${change}
-        ${device && menuItem('lock', t('shell.lock'), 'lock-device')}
-        ${!device && menuItem('logout', t('consoleLogin.signOut'), 'logout')}
+        ${identity.asksPin() && menuItem('lock', t('shell.lock'), 'lock-device')}
+        ${!identity.enrolled() && identity.mayDisconnect() && menuItem('logout', t('consoleLogin.signOut'), 'logout')}
       </div>
-      ${device && iconButton('lock', t('shell.lock'), 'lock-device', { className: 'operator-lock' })}
+      ${identity.asksPin() && iconButton('lock', t('shell.lock'), 'lock-device', { className: 'operator-lock' })}
     </div>`
   }
 

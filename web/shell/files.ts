@@ -1,3 +1,4 @@
+import { askShop } from '../device/own-answer.ts'
 import { assertLeaves } from '../device/stays-here.ts'
 
 /** Files to and from the device. */
@@ -46,7 +47,7 @@ export function pickFiles(page: Document, accept: string): Promise<File[]> {
 
 /** A file of the shop server as text. `text()` would drop the mark by which a spreadsheet knows its letters. */
 export async function fetchText(address: string, headers: Record<string, string> = {}): Promise<string> {
-  const answer = await fetch(address, { credentials: 'same-origin', headers })
+  const answer = await askShop(address, { credentials: 'same-origin', headers })
   if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
   return new TextDecoder('utf-8', { ignoreBOM: true }).decode(await answer.arrayBuffer())
 }

@@ -35,6 +35,8 @@ export interface WrittenLine {
 export interface LineListOptions {
   /** A list that moves goods between shops asks for none. */
   costs: boolean
+  /** Its costs wait out of sight: another type of the same paper has them. */
+  unpriced?: boolean
   /** Goods may go out as well as in. */
   signed?: boolean
 }
@@ -87,7 +89,7 @@ export function createDocumentLines(
   /** The search, the lines under it, and a word on how they come to be. */
   function lineList(lines: readonly LineDraft[], options: LineListOptions): Markup {
     return html`${lineSearch('document-search')}
-      <div class="document-lines" data-scan-capture ${attributes({ 'data-costs': options.costs, 'data-signed': options.signed })}>${lines.map((line) => documentLine(line, options))}</div>
+      <div class="document-lines" data-scan-capture ${attributes({ 'data-costs': options.costs, 'data-signed': options.signed, 'data-unpriced': options.unpriced })}>${lines.map((line) => documentLine(line, options))}</div>
       <p class="muted document-hint">${t('staff.linesHint')}</p>`
   }
 
@@ -194,7 +196,7 @@ export function createDocumentLines(
     if (line) line.dataset.typedAt = client.now()
   }
 
-  function readLines(form: HTMLFormElement, { isCount = false } = {}): WrittenLine[] {
+  function readLines(form: HTMLFormElement, { isCount = false, costs = true } = {}): WrittenLine[] {
     const lines = linesIn(form).map((line) => {
       const variantId = partOf(line, 'variant')?.value
       const cost = partOf(line, 'cost')
@@ -203,7 +205,7 @@ export function createDocumentLines(
         itemId: line.dataset.item ?? '',
         ...(variantId && { variantId }),
         quantity: Number(partOf(line, 'quantity')?.value),
-        ...(cost && { cost: Number(cost.value) }),
+        ...(costs && cost && { cost: Number(cost.value) }),
         ...(isCount && typedAt && { countedAt: countedBy(typedAt, client.now()) }),
       }
     })

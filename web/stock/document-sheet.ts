@@ -5,8 +5,8 @@ import { type DocumentSaving, documentKeys, isFinal } from '../../shared/stock/d
 import type { Client, SubmitHandler } from '../app/client.ts'
 import { t, tIf } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
-import { formChoice, formText } from '../ui/forms.ts'
-import { html, type Markup } from '../ui/html.ts'
+import { formChoice, formText, formValues } from '../ui/forms.ts'
+import { fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
@@ -25,7 +25,22 @@ export const WRITTEN_TYPES = [
   'purchase',
 ] as const satisfies readonly (SimpleType | 'transfer_shipment')[]
 
+type WrittenType = (typeof WRITTEN_TYPES)[number]
+
+/** What a paper of each type has beside its lines. What was counted or corrected applies at once, unless somebody waits. */
+const ASKS: Record<WrittenType, { supplier?: true; toStore?: true; costs?: true; atOnce?: true }> = {
+  inventory_count: { atOnce: true },
+  stock_op: { atOnce: true },
+  reception: { supplier: true, costs: true },
+  purchase: { supplier: true, costs: true },
+  transfer_request: { toStore: true },
+  transfer_shipment: { toStore: true },
+}
+const asksOf = (type: string) => ASKS[type as WrittenType] ?? {}
+
 const STATUSES = ['draft', 'ordered', 'sent', 'received', 'applied', 'cancelled'] as const
+const DETAILS = '[data-document-details] .field-group-body'
+const AT_ONCE = ['applied', 'draft'] as const
 
 export function documentTypeName(type: string): string {
   if (type === 'purchase_receipt') return t('stockcard.receipt')
@@ -50,32 +65,41 @@ const ownFields = (document: StockDocument | undefined): DocumentSaving =>
   Object.fromEntries(Object.entries(document ?? {}).filter(([name]) => documentKeys.includes(name)))
 
 export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: DocumentSheetDeps) {
-  function details(document: StockDocument | undefined, type: string): Markup {
-    const { state, page } = client
+  /** Without a choice of its type where somebody came to count. */
+  function details(values: DocumentSaving, type: string, isCounting: boolean): Markup {
+    const { state } = client
+    const { supplier, toStore, atOnce } = asksOf(type)
     const choice = ({ id, name }: { id: string; name: string }) => ({ id, name })
     const named = (ids: readonly string[], name: (id: string) => string) => ids.map((id) => ({ id, name: name(id) }))
     const stores = state.stores.map(choice)
-    const storeId = document?.storeId ?? page.activeStore
+    const storeId = String(values.storeId ?? client.page.activeStore)
     const own = writtenStores(client)
     // A paper that came from another shop goes on naming it.
     const homes = findById(own, storeId) ? own : stores.filter(({ id }) => id === storeId || findById(own, id))
-    const status = document?.status ?? 'draft'
-    const toStoreId = document && 'toStoreId' in document ? document.toStoreId : ''
-    return fieldGroup(t('doc.section.details'), [
-      field('reference', t('doc.reference'), document?.reference, 'text', { attrs: { maxlength: 120 } }),
-      field('type', t('doc.type'), type, 'select', { options: named(WRITTEN_TYPES, documentTypeName) }),
-      field('supplierId', t('common.supplier'), document?.supplierId, 'select', {
+    const status = String(values.status ?? (atOnce ? 'applied' : 'draft'))
+    const statuses: readonly string[] = atOnce ? AT_ONCE : STATUSES
+    const hidden = (name: string, value: string) => html`<input type="hidden" name="${name}" value="${value}">`
+    return html`${
+      isCounting
+        ? hidden('type', type)
+        : html`${field('reference', t('doc.reference'), values.reference, 'text', { attrs: { maxlength: 120 } })}${field('type', t('doc.type'), type, 'select', { options: named(WRITTEN_TYPES, documentTypeName) })}`
+    }${
+      (supplier || values.supplierId) &&
+      field('supplierId', t('common.supplier'), values.supplierId, 'select', {
         options: [{ id: '', name: t('common.none') }, ...state.suppliers.map(choice)],
-      }),
-      field('status', t('common.status'), status, 'select', {
-        options: named([...new Set([...STATUSES, status])], documentStatusName),
-      }),
-      field('storeId', t('common.store'), storeId, 'select', { options: homes }),
-      field('toStoreId', t('doc.toStore'), toStoreId, 'select', {
+      })
+    }${field('status', t('common.status'), status, 'select', {
+      options: named([...new Set([...statuses, status])], documentStatusName),
+    })}${
+      isCounting && homes.length === 1
+        ? hidden('storeId', storeId)
+        : field('storeId', t('common.store'), storeId, 'select', { options: homes })
+    }${
+      (toStore || values.toStoreId) &&
+      field('toStoreId', t('doc.toStore'), values.toStoreId, 'select', {
         options: [{ id: '', name: t('common.notApplicable') }, ...stores],
-      }),
-      field('note', t('common.notes'), document?.note, 'textarea', { full: true }),
-    ])
+      })
+    }${field('note', t('common.notes'), values.note, 'textarea', { full: true })}`
   }
 
   function proof(photo: string | null | undefined): Markup {
@@ -85,7 +109,7 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
     return fieldGroup(t('doc.photo'), html`${shown}${add}${link}`)
   }
 
-  function open(document: StockDocument | undefined, type: string): void {
+  function open(document: StockDocument | undefined, type: string, isCounting = false): void {
     const stored = (document && 'lines' in document ? document.lines : []) as readonly LineDraft[]
     const received = document && ['reception', 'purchase'].includes(document.type) && stored.length > 0
     const labels = received && ghost(t('labels.printReceived'), 'labels-document', { id: document.id, icon: 'barcode' })
@@ -98,6 +122,7 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       const text = (name: string) => formText(form, name)
       const [type, status] = [formChoice(form, 'type', WRITTEN_TYPES), formChoice(form, 'status', STATUSES)]
       const storeId = text('storeId')
+      const priced = !type || asksOf(type).costs
       const data = {
         ...ownFields(document),
         ...(type && { type }),
@@ -108,7 +133,7 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
         photo: text('photo'),
         ...given('supplierId', text('supplierId')),
         ...given('toStoreId', text('toStoreId')),
-        lines: lines.readLines(form, { isCount: type === 'inventory_count' }),
+        lines: lines.readLines(form, { isCount: type === 'inventory_count', costs: Boolean(priced) }),
       }
       if (document) await client.command('document.update', { ...data, id: document.id })
       else await client.command('document.save', { ...data, id: client.uid() })
@@ -116,22 +141,44 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       client.render()
       const counted = type === 'inventory_count' && status === 'applied'
       const missing = counted ? sizesToCount(client.state, { storeId, lines: data.lines }) : []
-      client.toast(missing.length ? t('doc.countOthers', { names: missing.join(', ') }) : t('doc.saved'))
+      const saved = t(status === 'draft' ? 'doc.draftSaved' : 'doc.saved')
+      client.toast(missing.length ? t('doc.countOthers', { names: missing.join(', ') }) : saved)
     }
 
-    const body = html`${applied && notice(t('doc.appliedNotice'), 'ok')}${details(document, type)}
-      ${fieldGroup(t('doc.lines'), html`${lines.lineList(stored, { costs: true, signed: true })}${labels}`)}${proof(document?.photo)}`
-    client.showModal(t(document ? 'doc.title' : 'doc.newTitle'), body, submit, {
+    /** Another type asks for other things; what was typed stays. */
+    function follow({ form, value }: HTMLInputElement): void {
+      const place = form?.querySelector(DETAILS)
+      if (!form || !place) return
+      const { status, ...typed } = formValues(form)
+      fill(place, details({ ...typed, ...(document && { status }) } as DocumentSaving, value, false))
+      form.querySelector('.document-lines')?.toggleAttribute('data-unpriced', !asksOf(value).costs)
+      place.querySelector<HTMLElement>('[name="type"]')?.focus()
+    }
+
+    const group = fieldGroup(
+      isCounting ? '' : t('doc.section.details'),
+      details(ownFields(document), type, isCounting),
+      {
+        attrs: { 'data-document-details': true },
+      },
+    )
+    const options = { costs: true, signed: true, unpriced: !asksOf(type).costs }
+    const list = fieldGroup(isCounting ? '' : t('doc.lines'), html`${lines.lineList(stored, options)}${labels}`)
+    const body = html`${applied && notice(t('doc.appliedNotice'), 'ok')}${isCounting ? [list, group] : [group, list]}${proof(document?.photo)}`
+    const title = t(document ? 'doc.title' : 'doc.newTitle')
+    client.showModal(isCounting ? documentTypeName(type) : title, body, submit, {
       name: 'stock-document',
       wide: true,
       scan: lines.scanDocument,
-      submit: t(document && isFinal(document) ? 'common.save' : 'doc.saveSubmit'),
+      submit: t(isCounting || (document && isFinal(document)) ? 'common.save' : 'doc.saveSubmit'),
+      change: [{ on: `${DETAILS} [name="type"]`, run: follow }],
     })
   }
 
   return {
     actions: {
-      'new-document': ({ dataset }: HTMLElement) => open(undefined, dataset.type ?? 'reception'),
+      'new-document': ({ dataset: { type = 'reception' } }: HTMLElement) =>
+        open(undefined, type, type === 'inventory_count'),
       'edit-document': ({ dataset }: HTMLElement) => {
         const document = findById(client.state.documents, dataset.id)
         if (document) open(document, document.type)

@@ -147,7 +147,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
       <div class="stock-report-head">${figures(ends)}${csvButton()}</div>
       <p class="muted">${t('stockcard.balanceHelp')}</p>
       ${rows.length ? movementTable(client, rows, { costs: true, items: !chosen.itemId }) : html`<p class="muted">${t('list.emptyDefault')}</p>`}
-      <div class="pager">${pager('previous', offset === 0)}<span>${formatNumber(total)} ${t('stockcard.movements')}</span>${pager('next', offset + PAGE >= total)}</div>
+      <div class="pager">${pager('previous', offset === 0)}<span>${t('stockcard.movementCount', { count: total })}</span>${pager('next', offset + PAGE >= total)}</div>
     </section>`
   }
 

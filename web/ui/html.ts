@@ -40,7 +40,10 @@ const SIGNS = Object.fromEntries(Object.entries(ENTITIES).map(([sign, entity]) =
 export const textOf = (escaped: string): string =>
   escaped.replace(/&(?:amp|lt|gt|quot|#39);/g, (entity) => SIGNS[entity] ?? entity)
 
-/** What a reader sees of a piece of markup, for comparing and for initials. */
+/**
+ * What a reader sees of a piece of markup, for comparing and for initials.
+ * @public
+ */
 export const plainText = (content: string | Markup): string =>
   typeof content === 'string' ? content.trim() : textOf(content.text.replace(/<[^>]*>/g, '').trim())
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { roleList } from '../../../shared/access/roles.ts'
+import { roleBase, roleList } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { type Call, type Routes, refuse, textOf } from '../../call.ts'
@@ -39,9 +39,19 @@ export function invitationRoutes(shop: Shop): Routes {
     return { invites }
   }
 
-  function send(call: Call, staffId: string, email: string, language: string): void {
-    sendLink(shop, call, { purpose: 'invite', staffId, email }, INVITATION_MS, language)
-    const invitation = { email, language, expiresAt: shop.now() + INVITATION_MS }
+  /** The owner's key names nobody: it is the owner's own where there is one owner. */
+  function hostOf({ principal }: Call): string | undefined {
+    if (principal.staffId) return principal.staffId
+    const [owner, ...others] = shop.state.staff.filter(({ role, active }) => {
+      return active !== false && roleBase(shop.state, role) === 'owner'
+    })
+    return others.length ? undefined : owner?.id
+  }
+
+  function send(call: Call, staffId: string, { email, language, by }: Omit<Invitation, 'expiresAt'>): void {
+    const host = findById(shop.state.staff, by)?.name
+    sendLink(shop, call, { purpose: 'invite', staffId, email }, { forMs: INVITATION_MS, language, host })
+    const invitation = { email, language, expiresAt: shop.now() + INVITATION_MS, ...(by && { by }) }
     shop.keep({ kind: 'invitation', staffId, invitation })
   }
 
@@ -52,7 +62,8 @@ export function invitationRoutes(shop: Shop): Routes {
     if (known) {
       const before = shop.invitations.get(known) ?? refuse(409, 'INVITE_NOT_PENDING', 'No invitation waits here')
       // Mistyped the first time, it was put right since.
-      send(call, known, findById(shop.state.staff, known)?.email || before.email, before.language)
+      const email = findById(shop.state.staff, known)?.email || before.email
+      send(call, known, { ...before, email, by: hostOf(call) ?? before.by })
       return { ok: true }
     }
     const [name, email, role] = [textOf(body.name), textOf(body.email), textOf(body.role)]
@@ -70,7 +81,7 @@ export function invitationRoutes(shop: Shop): Routes {
 
     const id = randomUUID()
     shop.write('staff', { id, name, email, role, active: false, ...(storeIds.length && { storeIds }) })
-    send(call, id, email, textOf(body.language))
+    send(call, id, { email, language: textOf(body.language), by: hostOf(call) })
     return { ok: true }
   }
 
@@ -119,11 +130,16 @@ export function invitationRoutes(shop: Shop): Routes {
     const email = member && addressOf(shop, member)
     const proven = member && shop.addresses.get(member.id)?.unproven !== true && shop.addresses.has(member.id)
     if (proven && email && shop.passwords.has(member.id) && !isQuiet(member.id)) {
-      sendLink(shop, call, { purpose: 'reset', staffId: member.id, email }, HOUR_MS, member.language ?? 'id')
+      sendLink(
+        shop,
+        call,
+        { purpose: 'reset', staffId: member.id, email },
+        { forMs: HOUR_MS, language: member.language },
+      )
     }
     // A dead link sends its reader here, also one whose invitation ran out.
     const [invited = '', invitation] = invitationTo(name) ?? []
-    if (invitation && !isQuiet(invited)) send(call, invited, invitation.email, invitation.language)
+    if (invitation && !isQuiet(invited)) send(call, invited, invitation)
     return { ok: true }
   }
 

@@ -1,4 +1,5 @@
 import { findById } from '../../../shared/core/validate.ts'
+import { digestLanguage } from '../../../shared/reports/digest-schedule.ts'
 import { type Call, refuse } from '../../call.ts'
 import type { Link } from '../../records.ts'
 import { issue, open } from '../../secrets.ts'
@@ -8,23 +9,46 @@ import type { Shop } from '../../shop.ts'
 
 export const HOUR_MS = 3_600_000
 
-const LETTERS = {
+interface Names {
+  shop: string
+  /** Who invites, where the shop knows it. */
+  host: string | undefined
+}
+
+type Letter = (names: Names) => [subject: string, text: string]
+
+const LETTERS: Readonly<Record<Link['purpose'], Readonly<Record<'en' | 'id', Letter>>>> = {
   invite: {
-    en: ['You are invited to Tobrena', 'Create the password of your account within 7 days:'],
-    id: ['Anda diundang ke Tobrena', 'Buat kata sandi akun Anda dalam 7 hari:'],
-  },
-  reset: {
-    en: ['A new password for Tobrena', 'Choose it within one hour. If you did not ask for it, do nothing:'],
-    id: ['Kata sandi baru untuk Tobrena', 'Pilih dalam satu jam. Jika Anda tidak memintanya, abaikan:'],
-  },
-  verify: {
-    en: ['Confirm your address for Tobrena', 'You then sign in with it, and renew a forgotten password through it:'],
-    id: [
-      'Konfirmasi alamat Anda untuk Tobrena',
-      'Setelah itu Anda masuk dengannya, dan mengganti kata sandi yang terlupa lewat alamat ini:',
+    en: ({ shop, host }) => [
+      host ? `${host} invites you to ${shop}` : `You are invited to ${shop}`,
+      `You are to help run ${shop} in Tobrena. Create the password of your account within 7 days:`,
+    ],
+    id: ({ shop, host }) => [
+      host ? `${host} mengundang Anda ke ${shop}` : `Anda diundang ke ${shop}`,
+      `Anda diajak ikut mengelola ${shop} di Tobrena. Buat kata sandi akun Anda dalam 7 hari:`,
     ],
   },
-} as const
+  reset: {
+    en: ({ shop }) => [
+      `A new password for ${shop}`,
+      'Choose it within one hour. If you did not ask for it, do nothing:',
+    ],
+    id: ({ shop }) => [
+      `Kata sandi baru untuk ${shop}`,
+      'Buat kata sandi baru dalam satu jam. Jika Anda tidak memintanya, abaikan saja email ini:',
+    ],
+  },
+  verify: {
+    en: ({ shop }) => [
+      `Confirm your address for ${shop}`,
+      'You then sign in with it, and renew a forgotten password through it:',
+    ],
+    id: ({ shop }) => [
+      `Konfirmasi alamat email Anda untuk ${shop}`,
+      'Setelah itu Anda masuk dengan alamat ini, dan bisa mengganti kata sandi yang terlupa:',
+    ],
+  },
+}
 
 export function dropLinks(shop: Pick<Shop, 'keep' | 'secrets'>, staffId: string, purpose?: Link['purpose']): void {
   for (const [name, { link }] of shop.secrets) {
@@ -35,12 +59,17 @@ export function dropLinks(shop: Pick<Shop, 'keep' | 'secrets'>, staffId: string,
 }
 
 /** Nobody hears of an account's link but the reader of its mails. */
-export function sendLink(shop: Shop, { home }: Pick<Call, 'home'>, link: Link, forMs: number, language = 'en'): void {
+export function sendLink(
+  shop: Shop,
+  { home }: Pick<Call, 'home'>,
+  link: Link,
+  { forMs, language, host }: { forMs: number; language?: string | null | undefined; host?: string | undefined },
+): void {
   if (!home) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
   dropLinks(shop, link.staffId, link.purpose)
   const token = issue(shop, { kind: 'link', link, expiresAt: shop.now() + forMs })
-  const lang = language === 'id' ? 'id' : 'en'
-  const [subject, text] = LETTERS[link.purpose][lang]
+  const lang = (language || digestLanguage(shop.state)) === 'id' ? 'id' : 'en'
+  const [subject, text] = LETTERS[link.purpose][lang]({ shop: shop.state.settings.businessName || 'Tobrena', host })
   const address = `${home}/console/${link.purpose}?${new URLSearchParams({ t: token, lang })}`
   shop.mail({ to: link.email, subject, text: `${text}\n${address}` })
 }
@@ -48,7 +77,7 @@ export function sendLink(shop: Shop, { home }: Pick<Call, 'home'>, link: Link, f
 /** Asks the reader of a member's new address to say that it is theirs. */
 export function sendProof(shop: Shop, call: Pick<Call, 'home'>, staffId: string): void {
   const { email = '', language } = findById(shop.state.staff, staffId) ?? {}
-  if (email && call.home) sendLink(shop, call, { purpose: 'verify', staffId, email }, 24 * HOUR_MS, language ?? 'id')
+  if (email && call.home) sendLink(shop, call, { purpose: 'verify', staffId, email }, { forMs: 24 * HOUR_MS, language })
 }
 
 export function openLink(shop: Shop, token: unknown, purpose: unknown): Link {

@@ -73,6 +73,7 @@ test('an invited manager creates a password with the newest link, once', async (
   expect(invites).toMatchObject([{ name: 'Komang', status: 'pending' }])
   await owner('POST /api/accounts/invites', { staffId })
 
+  expect(mails[0]?.subject).toBe('Owner mengundang Anda ke Tobrena')
   const komang = browser()
   const [first, second] = mails.map(({ text }) => tokenIn(text))
   const accept = (token = second) => komang('POST /api/accounts/invite/accept', { token, password: PASSWORD })

@@ -2,11 +2,10 @@ import { roundMoney, sum } from '../../core/money.ts'
 import { receiptsBetween } from '../../reports/scope.ts'
 import { fiscalTimeZone } from '../../sale/fiscal-month.ts'
 import type { TaxDetail } from '../../sale/rows.ts'
-import { pluginActive } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
 import { assertMonth, monthRange } from './months.ts'
 import { type Closure, declaredElsewhere, fiscalDocuments, fiscalStore, whole } from './recap.ts'
-import { config, PLUGIN, ppnRows } from './rules.ts'
+import { config, isRegistered, ppnRows } from './rules.ts'
 
 /** The VAT of a month, for a shop that is registered for it. Each receipt counts in its own month. */
 
@@ -77,8 +76,8 @@ export function ppnRecap(
 ): PpnRecap | null {
   const month = assertMonth(asked)
   const store = fiscalStore(state, storeId)
-  const { pkp, npwp } = config(state, storeId)
-  if (!pluginActive(state, PLUGIN, storeId) || !pkp) return null
+  const { npwp } = config(state, storeId)
+  if (!isRegistered(state, storeId)) return null
   const timeZone = fiscalTimeZone(state, storeId)
   const range = monthRange(month, timeZone)
   const rates = new Map<number, { sales: PpnFlow; refunds: PpnFlow }>()

@@ -18,8 +18,8 @@ import type { State } from '../../state/model.ts'
 import type { PluginLanguage } from '../bundle.ts'
 import { pluginConfig } from '../switches.ts'
 import { manifest } from './manifest.ts'
+import { ruleTexts } from './rule-texts.ts'
 import { firstById, orderTaxesIn, regencyOf, type Scale, scaleOn } from './scales.ts'
-import { texts } from './texts.ts'
 
 /** What Indonesian tax changes of prices, receipts and the daily summary. It never switches a tax by itself. */
 
@@ -32,13 +32,24 @@ type StoreId = string | null | undefined
 
 export const config = (state: State, storeId?: StoreId) => pluginConfig(state, manifest, storeId ?? null)
 
+/** Whether a shop charges VAT and files it. */
+export const isRegistered = (state: State, storeId?: StoreId): boolean =>
+  pluginActive(state, PLUGIN, storeId) && config(state, storeId).pkp === true
+
 // ---------- texts ----------
 
-type OwnKey = keyof typeof texts extends infer Key ? (Key extends `plugin.l10n_id.${infer Name}` ? Name : never) : never
+type OwnKey = keyof typeof ruleTexts extends infer Key
+  ? Key extends `plugin.l10n_id.${infer Name}`
+    ? Name
+    : never
+  : never
 
 /** Receipts are read by the tax office: their mentions are Indonesian, whatever the language of the receipt. */
 function say(language: PluginLanguage, key: OwnKey, params: Readonly<Record<string, string>> = {}): string {
-  return texts[`plugin.l10n_id.${key}`][language].replace(/\{(\w+)\}/g, (_whole, name: string) => params[name] ?? '')
+  return ruleTexts[`plugin.l10n_id.${key}`][language].replace(
+    /\{(\w+)\}/g,
+    (_whole, name: string) => params[name] ?? '',
+  )
 }
 
 const amounts = new Intl.NumberFormat('id-ID', { maximumFractionDigits: 0 })

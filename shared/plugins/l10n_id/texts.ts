@@ -1,7 +1,9 @@
 import type { TextRows } from '../../core/texts.ts'
+import { ruleTexts } from './rule-texts.ts'
 
-/** Texts of the Indonesian regional tax: the tax page, its prints, the receipt mentions, the daily summary. */
+/** Texts of the Indonesian regional tax: the tax page, its prints, and what the rules say. */
 export const texts = {
+  ...ruleTexts,
   'plugin.l10n_id.name': {
     en: 'Indonesian regional tax (PBJT)',
     id: 'Pajak daerah Indonesia (PBJT)',
@@ -288,19 +290,7 @@ export const texts = {
     fr: 'Écart de PBJT avec {month}',
   },
 
-  // VAT; the receipt mentions are printed in Indonesian whatever the language
-  'plugin.l10n_id.ppn.invoice': {
-    en: 'Faktur Pajak Sederhana',
-    id: 'Faktur Pajak Sederhana',
-    fr: 'Faktur Pajak Sederhana',
-  },
-  'plugin.l10n_id.ppn.npwp': { en: 'NPWP {npwp}', id: 'NPWP {npwp}', fr: 'NPWP {npwp}' },
-  'plugin.l10n_id.ppn.row': { en: 'PPN {rate}%: {amount}', id: 'PPN {rate}%: {amount}', fr: 'PPN {rate}%: {amount}' },
-  'plugin.l10n_id.ppn.rowIncluded': {
-    en: 'Termasuk PPN {rate}%: {amount}',
-    id: 'Termasuk PPN {rate}%: {amount}',
-    fr: 'Termasuk PPN {rate}%: {amount}',
-  },
+  // VAT
   'plugin.l10n_id.ppn.group': {
     en: 'Monthly VAT summary',
     id: 'Rekap PPN bulanan',
@@ -423,43 +413,11 @@ export const texts = {
   'plugin.l10n_id.log.rows': { en: '{count} rows', id: '{count} baris', fr: '{count} lignes' },
   'plugin.l10n_id.log.refresh': { en: 'Refresh', id: 'Muat ulang', fr: 'Actualiser' },
 
-  // Stamp duty; its receipt mention is printed in Indonesian too
+  // Stamp duty
   'plugin.l10n_id.meterai.checkout': {
     en: 'Payment above Rp 5,000,000: this receipt needs an e-meterai of {amount} (affixed separately, not bought at the till).',
     id: 'Pembayaran di atas Rp\u00a05.000.000: struk ini memerlukan e-meterai {amount} (dibubuhkan terpisah, tidak dibeli di kasir).',
     fr: 'Paiement au-delà de Rp\u00a05\u00a0000\u00a0000 : ce reçu demande un e-meterai de {amount} (apposé à part, non acheté à la caisse).',
-  },
-  'plugin.l10n_id.meterai.receipt': {
-    en: 'Bea meterai diperlukan (e-meterai {amount})',
-    id: 'Bea meterai diperlukan (e-meterai {amount})',
-    fr: 'Bea meterai diperlukan (e-meterai {amount})',
-  },
-
-  // Exemption threshold in the daily summary
-  'plugin.l10n_id.threshold.title': {
-    en: 'PBJT turnover threshold',
-    id: 'Batas omzet PBJT',
-    fr: 'Seuil d’exonération PBJT',
-  },
-  'plugin.l10n_id.threshold.reached': {
-    en: 'Turnover {month}: {turnover}, at or above the {threshold} threshold ({regency}).',
-    id: 'Omzet {month}: {turnover}, mencapai batas {threshold} ({regency}).',
-    fr: 'CA {month} : {turnover}, seuil de {threshold} atteint ({regency}).',
-  },
-  'plugin.l10n_id.threshold.taxed': {
-    en: 'This shop already charges PBJT.',
-    id: 'Toko ini sudah memungut PBJT.',
-    fr: 'Cette boutique facture déjà la PBJT.',
-  },
-  'plugin.l10n_id.threshold.untaxed': {
-    en: 'This shop charges no PBJT yet: check its obligation with the Bapenda.',
-    id: 'Toko ini belum memungut PBJT: periksa kewajibannya dengan Bapenda.',
-    fr: 'Cette boutique ne facture pas encore de PBJT : vérifiez l’obligation auprès du Bapenda.',
-  },
-  'plugin.l10n_id.threshold.noSwitch': {
-    en: 'Taxes are never switched automatically; the owner decides.',
-    id: 'Pajak tidak pernah diubah otomatis; pemilik yang memutuskan.',
-    fr: 'Aucune taxe n’est changée automatiquement ; le propriétaire décide.',
   },
 
   // Regional scale and the taxes it proposes

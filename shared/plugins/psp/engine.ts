@@ -55,7 +55,10 @@ export interface PspExpectation {
   count: false
 }
 
-/** What a shift's close expects of each of these methods, and what the provider confirmed of it. */
+/**
+ * What a shift's close expects of each of these methods, and what the provider confirmed of it.
+ * @public
+ */
 export function pspCloseExpectation(state: State, shift: Shift): PspExpectation[] {
   const receipts = rowsWith(state.sales, 'shiftId', shift.id)
   return state.paymentMethods.filter(isPspMethod).map((method) => ({

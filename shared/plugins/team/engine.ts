@@ -22,7 +22,7 @@ import { timeclockCommand } from './timeclock.ts'
 
 const punch = { needs: null, only: 'everyone', shops: anyShop, audit: 'staff' } as const
 /** For owners and managers, whatever their role holds. */
-const office = { needs: null, shops: anyShop } as const
+const office = { needs: null, only: 'managers', shops: anyShop } as const
 const clock = { ...office, audit: 'staff' } as const
 const pool = { ...office, shops: ofData } as const
 

@@ -87,6 +87,20 @@ it('tells money that came in from what was only sold', () => {
   expect(tradeSummary(hardware(), { ...friday, storeId: null }).revenue).toBe(647_000)
 })
 
+it('earns what is left without the tax, as the overview of any other shop says', () => {
+  const taxes = [{ id: 'ppn', name: 'PPN', rate: 11, included: false }] as unknown as State['taxes']
+  const items = [item('cement', 60_000, { cost: 40_000, taxIds: ['ppn'] })]
+  const sold = run(
+    shop({ taxes, items }),
+    command('sale.complete', {
+      lines: [{ itemId: 'cement', quantity: 10 }],
+      payments: [{ methodId: 'cash', amount: 666_000 }],
+    }),
+  )
+  expect(tradeSummary(sold)).toMatchObject({ revenue: 666_000, margin: 200_000, netEstimate: 200_000 })
+  expect(report(sold, {}).margin).toBe(200_000)
+})
+
 test.each([{ customerId: 'dewi' }, { accountId: 'cust:dewi' }])('counts what %o paid on account', (who) => {
   const payments = [{ methodId: 'cash', amount: 200_000 }]
   const settled = run(

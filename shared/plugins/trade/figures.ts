@@ -9,7 +9,7 @@ import { findById, roundQuantity } from '../../core/validate.ts'
 import { missesTransfer, paymentReviewRows } from '../../payments/review.ts'
 import { unproven } from '../../payments/unproven.ts'
 import { dishToday } from '../../reports/names.ts'
-import { voidedSales } from '../../reports/receipts.ts'
+import { netOf, voidedSales } from '../../reports/receipts.ts'
 import { receiptsBetween } from '../../reports/scope.ts'
 import type { EffectiveSale, RefundRow } from '../../sale/receipt-rows.ts'
 import { effectiveSale } from '../../sale/records.ts'
@@ -85,6 +85,7 @@ export interface TradeSummary extends TradeBreakdown {
   totalReceived: number
   expenses: number
   cost: number
+  /** Taxes were never the shop's own. */
   margin: number
   netEstimate: number
   due: number
@@ -240,12 +241,13 @@ export function tradeSummary(state: State, options: TradeOptions = {}): TradeSum
   const byDay = daysOf(from, to).map((date): TradeDay => ({ date, sales: 0, collected: 0, notas: 0 }))
   const days = new Map(byDay.map((day) => [day.date, day]))
   const received = { cash: 0, transfer: 0, other: 0 }
-  let [revenue, cost, transactions] = [0, 0, 0]
+  let [revenue, net, cost, transactions] = [0, 0, 0, 0]
 
   for (const sale of sales) {
     const sign = signOf(sale)
     const total = sign * (sale.total ?? 0)
     revenue += total
+    net += sign * netOf({ total: sale.total ?? 0, tax: sale.tax ?? 0, serviceCharge: sale.serviceCharge ?? 0 })
     cost += sign * sum<{ costTotal: number }>(sale.lines ?? [], (line) => line.costTotal ?? 0)
     if (sign > 0) transactions += 1
     const day = days.get(dayOf(sale))
@@ -275,8 +277,8 @@ export function tradeSummary(state: State, options: TradeOptions = {}): TradeSum
     totalReceived: received.cash + received.transfer + received.other,
     expenses,
     cost,
-    margin: revenue - cost,
-    netEstimate: revenue - cost - expenses,
+    margin: net - cost,
+    netEstimate: net - cost - expenses,
     due: sum(customers, ({ due }) => due),
     customers,
     missingCount: missing.length,

@@ -1,4 +1,5 @@
 import { isTrainingState } from '../../../shared/training/sandbox.ts'
+import { openPayment } from '../../checkout/open-payment.ts'
 import type { ShownBill } from '../../device/display/feed.ts'
 import type { DisplayLink } from '../../device/display/link.ts'
 import { LINK_KEY } from '../../device/display/snapshot.ts'
@@ -28,17 +29,11 @@ async function openLink(core: Core, { basket, payment }: Till, billShown: () => 
   const { page, preferences: store } = platform
   const { request, render, showError } = client
 
-  function openPayment() {
-    const session = payment.session()
-    const isOpen = page.querySelector('#modal-root #payment-rows') !== null
-    return session && isOpen && session.basket === client.page.basket ? session : null
-  }
-
   const { displaySnapshot } = createDisplayFeed(client, {
     basket,
     billShown,
     ...pictures,
-    payment: openPayment,
+    payment: () => openPayment(page, client, payment),
     paidInfo: () => link.paidInfo(),
     update: () => link.update(),
   })

@@ -1,5 +1,7 @@
 import { findById } from '../../../shared/core/validate.ts'
 import { searchCustomers } from '../../../shared/customers/search.ts'
+import { MAIN_STORE } from '../../../shared/state/shops.ts'
+import { openPayment } from '../../checkout/open-payment.ts'
 import { createAttemptStore } from '../../device/store/attempt-store.ts'
 import { createPaymentStatus } from '../../payments/attempt-service.ts'
 import { createAttemptSheet } from '../../payments/attempt-sheet.ts'
@@ -8,6 +10,7 @@ import { customerPaymentsSection } from '../../payments/payment-rows.ts'
 import { createProviderRow } from '../../payments/provider-row.ts'
 import { createReceiptProof } from '../../payments/receipt-proof.ts'
 import { createRowProof } from '../../payments/row-proof.ts'
+import { createTableMoney } from '../../payments/table-money.ts'
 import { createTipLater } from '../../payments/tip-later.ts'
 import { createTipRow } from '../../payments/tip-row.ts'
 import type { PspDeps } from '../../plugins/psp/qris.ts'
@@ -21,7 +24,7 @@ import type { Till } from './till.ts'
 const MOST_CUSTOMERS = 40
 
 /** Payments that a provider confirms, from the payment sheet to what is left of them. */
-function provided({ client, platform, adds, identity, sheets }: Core, { payment: sheet }: Till) {
+function provided({ client, platform, adds, identity, sheets }: Core, { payment: sheet, money: inHand, payOut }: Till) {
   const { page: document, bridge, online, preferences } = platform
   const { page, request, money } = client
   const store = createAttemptStore(preferences)
@@ -32,9 +35,21 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     const { staffId, grant } = page.currentGrant ?? {}
     return { ...(grant && { staffId, grant }), deviceId: client.envelope?.deviceId }
   }
-  const status = createPaymentStatus({ request, store, auth, onChange: () => client.render() })
+  const status = createPaymentStatus({
+    request,
+    store,
+    auth,
+    onChange: () => client.render(),
+    onNews: (rows) => left.tellNew(rows.filter(({ storeId = MAIN_STORE }) => storeId === page.activeStore)),
+  })
   const terminal = createAttemptSheet({ status, document, money, methodName, storeName })
-  const left = createLeftOver(client, { status, document, methodName })
+  const left = createLeftOver(client, {
+    status,
+    document,
+    methodName,
+    payOut,
+    locked: identity.locked,
+  })
 
   const shown = () => {
     for (const watcher of adds.to('paymentWatcher')) watcher.update()
@@ -68,30 +83,54 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     return loading
   }
 
+  const tables = createTableMoney(client, {
+    session: () => openPayment(document, client, sheet),
+    paint: sheet.paint,
+    seen: inHand.atTables,
+    asked: () => status.pending().map(({ id }) => id),
+    settled(ids) {
+      ids.forEach(store.forget)
+      const row = openPayment(document, client, sheet)?.rows.find(({ attempt }) => attempt && ids.includes(attempt.id))
+      if (!row) return
+      Object.assign(row, { attempt: null, amount: 0 })
+      sheet.redraw()
+    },
+    auth,
+  })
+  adds.add('payment', tables.extra)
+  adds.add('paymentWatcher', { update: tables.update, paid: tables.update })
+  // A payment that is closed draws nothing.
+  const modals = document.getElementById('modal-root')
+  if (modals) new MutationObserver(tables.update).observe(modals, { childList: true })
+
   const row = createProviderRow(client, {
     sheet,
     status,
-    store,
+    money: inHand,
     terminal,
     psp: {
       warm: () => void psp().catch(() => undefined),
       pay: async (...asked) => (await psp()).pay(...asked),
     },
+    knows: tables.known,
     isBusy: () => page.busy || identity.locked() || sheets.modalOpen(),
   })
   adds.add('payment', row.extra)
-  const reconcile = createPspReconcile(client, { document, resolve: status.resolve })
+  const reconcile = createPspReconcile(client, left.openList)
   adds.add('settingsRow', () => pspRow(client, status.exceptions()))
   adds.add('topBar', left.chip)
   const recover = () => void row.recover().catch(console.error)
   let wasIdle = true
   adds.add('session', {
-    synced: recover,
+    synced() {
+      recover()
+      inHand.synced()
+      tables.follow()
+    },
     // Before whoever has just come in takes money that is there already.
     shown({ idle }) {
       if (wasIdle && !idle && online()) setTimeout(recover)
       wasIdle = idle
-      if (!idle) row.putAside().catch(client.showError)
     },
   })
   return [left, reconcile, row.extra]

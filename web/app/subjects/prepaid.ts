@@ -58,6 +58,7 @@ export const prepaid: Subject = {
     const held = createHeldValue(client, {
       reopen: (id) => till.act('customer-detail', { id }),
       leave: (id) => till.act('tf-checkout', { id }),
+      backToReceipt: till.receipts.backToReceipt,
     })
     const punches = createPunchUses(client, cards)
     const batches = createBatchSheet(client, { codes, showFaces: cardFaces.showFaces, closeCards: cards.close })
@@ -68,6 +69,7 @@ export const prepaid: Subject = {
     })
     adds.add('payment', methods)
     adds.add('customer', held.section)
+    adds.add('receipt', held.restNotice)
     adds.add('receipt', cardFaces.onReceipt)
     adds.add('vouchers', cardFaces.vouchers)
     adds.add('soldLines', punches.lines)

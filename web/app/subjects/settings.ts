@@ -35,7 +35,7 @@ import type { Screen } from '../screen.ts'
 import type { Till } from './till.ts'
 
 /** The owner's settings, put together: their pages, and what other screens bring to the list of them. */
-export function createSettingsScreen({ client, platform, slots, adds }: Core, till: Till) {
+export function createSettingsScreen({ client, identity, platform, slots, adds }: Core, till: Till) {
   const { inviteRow, ...invitations } = createAccountInvites(client)
   const { securityRow, ...account } = createAccountSecurity(client)
   const access = createStaffAccess(client)
@@ -87,7 +87,11 @@ export function createSettingsScreen({ client, platform, slots, adds }: Core, ti
     prepaid: prepaid.page,
     customization: custom.page,
     printers: createPrinterPanel(client, platform.bridge),
-    team: createTeamPage(client, { rolesSummary: access.rolesSummary, roleList: roles.list }),
+    team: createTeamPage(client, {
+      rolesSummary: access.rolesSummary,
+      roleList: roles.list,
+      enrollRow: fleet.enrollRow,
+    }),
     ...added,
   }
   const settings = createSettings(client, {
@@ -95,6 +99,7 @@ export function createSettingsScreen({ client, platform, slots, adds }: Core, ti
     pages,
     more: () => slots.render('settings.section'),
     deviceRows: [fleet.enrollRow],
+    mayDisconnect: identity.mayDisconnect,
     accountRows: [
       till.training.navRow,
       inviteRow,

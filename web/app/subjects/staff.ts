@@ -15,7 +15,7 @@ async function teamPage(client: Core['client']) {
     import('../../settings/team-page.ts'),
   ])
   const { rolesSummary } = createStaffAccess(client)
-  return createTeamPage(client, { rolesSummary, roleList: createRolesUI(client).list })
+  return createTeamPage(client, { rolesSummary, roleList: createRolesUI(client).list, enrollRow: () => false })
 }
 
 async function staffApp({ client, platform, adds }: Core, { photos, scan }: Till) {

@@ -21,6 +21,7 @@ import { createFleet } from '../../device/fleet/fleet.ts'
 import { createHardware } from '../../device/hardware/hardware.ts'
 import { createPrintRows } from '../../device/hardware/print-rows.ts'
 import { createPrinters } from '../../device/hardware/printers.ts'
+import { createAttemptStore } from '../../device/store/attempt-store.ts'
 import { createAppUpdate } from '../../device/updates/app-update.ts'
 import { buildInfo } from '../../device/updates/build-info.ts'
 import { createBills } from '../../documents/bills.ts'
@@ -30,6 +31,7 @@ import { createReceiptsUI } from '../../documents/receipts.ts'
 import { createShareText } from '../../documents/share-text.ts'
 import { createChatSheet, createOpenExternal, createWhatsApp } from '../../documents/whatsapp.ts'
 import { createKitchen } from '../../kitchen/kitchen.ts'
+import { createMoneyInHand } from '../../payments/money-in-hand.ts'
 import { createProductionUI } from '../../plugins/production/production.ts'
 import { createOlderReceipts } from '../../sales/older-receipts.ts'
 import { createSalesUI } from '../../sales/sales.ts'
@@ -72,10 +74,12 @@ export function createTill(core: Core, hands: TillHands) {
   const { client, platform } = core
   const heldTable = createHeldTable(client)
   core.adds.add('session', heldTable.watcher)
+  const money = createMoneyInHand(client, createAttemptStore(platform.preferences))
   function resetBasket(): void {
     const { currentTicket } = client.page
     core.resetBasket()
     void heldTable.giveBack(currentTicket)
+    void money.toTables()
   }
   const { page, bridge } = platform
   const scheduleCart = core.cart.schedule
@@ -262,6 +266,7 @@ export function createTill(core: Core, hands: TillHands) {
     watchers: () => core.adds.to('paymentWatcher'),
     more: () => core.slots.render('checkout.method'),
     requireBill: (ticketId) => held.askHeld(() => checkout.checkout()) || bills.requireBill(ticketId),
+    money,
     ...createTicketShares(client, { ...heldTable, ...reasons }),
     openDrawerFor: printers.openDrawerFor,
     openSplit: split.openSplit,
@@ -375,6 +380,7 @@ export function createTill(core: Core, hands: TillHands) {
     production,
     pos,
     payment: checkout.sheet,
+    money,
     news,
     reasons,
     receipts,

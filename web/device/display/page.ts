@@ -1,5 +1,6 @@
 import { deviceLanguage, isLanguage, setLanguage } from '../../i18n.ts'
 import { fill } from '../../ui/html.ts'
+import { askShop } from '../own-answer.ts'
 import { preferences } from '../preferences.ts'
 import { createSignaturePad } from '../signature-pad.ts'
 import { createDisplayScreens, type DisplayScreen, type Known } from './screens.ts'
@@ -15,8 +16,6 @@ const CODE = /[#&]code=([A-Za-z0-9-]{6,7})/
 
 const RETRY_MS = 2_000
 const LONGEST_RETRY_MS = 10_000
-/** The server answers earlier, also without news: a longer silence is a line that went dead. */
-const SILENCE_MS = 60_000
 const TOO_MANY = 429
 const REFUSED: readonly number[] = [401, 403]
 
@@ -80,12 +79,7 @@ export function startCustomerDisplay(apiBase = ''): void {
   }
 
   const ask = (path: string, init: RequestInit = {}): Promise<Response> =>
-    fetch(`${apiBase}${path}`, {
-      credentials: 'omit',
-      cache: 'no-store',
-      signal: AbortSignal.timeout(SILENCE_MS),
-      ...init,
-    })
+    askShop(`${apiBase}${path}`, { credentials: 'omit', cache: 'no-store', ...init })
   const own = () => ({ authorization: `Bearer ${token}` })
   const post = (path: string, body: object, headers = {}) =>
     ask(path, {

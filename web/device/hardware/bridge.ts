@@ -1,5 +1,6 @@
 import { isPlainObject } from '../../../shared/core/validate.ts'
 import { t } from '../../i18n.ts'
+import { parsed } from '../parsed.ts'
 
 /** The window of the page; inside the Android app it holds the app's own object. */
 export interface BridgeHost {
@@ -11,16 +12,6 @@ export interface AppConfig {
   deviceId?: string
   /** Of the platform's public server, where it isn't the usual one. */
   portalUrl?: string
-}
-
-/** The text as JSON, or as it is when it is no JSON: older apps answer some calls in plain words. */
-export function parsed(answer: unknown): unknown {
-  if (typeof answer !== 'string') return answer
-  try {
-    return JSON.parse(answer)
-  } catch {
-    return answer
-  }
 }
 
 /** The way into the Android app. Its object is looked up at each call, for training puts a fence in its place. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { serverFetch } from '../../../server/fetch.ts'
 import { memoryJournal } from '../../../server/journal.ts'
 import { createShopServer } from '../../../server/server.ts'
+import { serverFetch } from '../../../server/test-fetch.ts'
 import type { Command } from '../../../shared/state/command.ts'
 import { command, NOON, shop } from '../../../shared/testing/shop.ts'
 import { builtOn } from '../../../shared/tickets/ticket-record.ts'

@@ -406,6 +406,24 @@ test('what the server refused another till is forgotten here, and no sign of a s
   expect([garden.tables().length, garden.screen.envelope.putBack]).toEqual([1, undefined])
 })
 
+test('what the kitchen was told in the room stays there with its order, though the waiter has left the team since', async () => {
+  const { room, owner, shop, tills } = await threeTills()
+  const [, floor, garden] = tills
+  room.online = false
+  await floor.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await floor.does('kitchen.send', { ticketId: 't1' })
+  await quiet(...tills)
+  room.online = true
+  await owner('POST /api/commands', {
+    commands: [command('entity.upsert', { id: 'ana', active: false }, { entity: 'staff' })],
+  })
+  await garden.sync()
+  await floor.sync()
+  await garden.sync()
+  const slips = [garden.screen.envelope.state, shop.shop().state].map(({ kitchenOrders }) => kitchenOrders.length)
+  expect([slips, garden.tables().length]).toEqual([[1, 1], 1])
+})
+
 test('a server that was put back gets the sales of a till again, also after another one brought its tables', async () => {
   const { room, shop, tills } = await threeTills()
   const [bar, , garden] = tills

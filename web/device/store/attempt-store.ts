@@ -1,7 +1,7 @@
 import { isPlainObject } from '../../../shared/core/validate.ts'
 import type { AttemptStart, KnownAttempt } from '../../../shared/payments/rows.ts'
 
-/** The payments that this till asked a provider for, kept from before each request leaves: an answer may never come. */
+/** Payments whose sale isn't booked yet. One that a provider is asked for is kept from before the request leaves: an answer may never come. */
 
 export const STORAGE_KEY = 'tobrena-payment-attempts'
 
@@ -10,6 +10,8 @@ export interface StoredAttempt {
   attempt: KnownAttempt
   /** The payment sheet that it belongs to, to go on with after a till that died. */
   sheet?: unknown
+  /** The shop refused its sale. */
+  refused?: true
 }
 
 const RADIX = 36

@@ -21,12 +21,15 @@ export async function readLockRows(): Promise<LockRows | null> {
     })
   const list = async (name: string) => (await read('state', name)).flat()
   try {
-    const [[principal], stores, staff, roles] = await Promise.all([
+    const [[principal], [shared], stores, staff, roles] = await Promise.all([
       read('principal'),
+      read('shared'),
       ...['stores', 'staff', 'roles'].map(list),
     ])
     const { kind, storeId } = (principal ?? {}) as Partial<Principal>
-    return kind === 'device' && storeId ? { storeId, state: { stores, staff, roles } as LockRows['state'] } : null
+    const state = { stores, staff, roles } as LockRows['state']
+    const place = kind === 'device' ? storeId : shared === true ? state.stores[0]?.id : ''
+    return place ? { storeId: place, state } : null
   } finally {
     database.close()
   }

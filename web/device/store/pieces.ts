@@ -1,4 +1,4 @@
-import { same } from '../../../shared/core/changes.ts'
+import { sameJson } from '../../../shared/core/json.ts'
 import { inSteps } from '../steps.ts'
 
 /** A workspace stored in pieces, so that a sale writes the few rows it made, and not the months before them. */
@@ -53,7 +53,7 @@ export function writePieces(store: PieceStore, next: unknown, known?: unknown, p
     for (const name of Object.keys({ ...storedMembers, ...members })) {
       writePieces(store, members?.[name], storedMembers?.[name], [...path, name])
     }
-  } else if (!same(value, stored)) {
+  } else if (!sameJson(value, stored)) {
     if (value === undefined) store.delete(path)
     else store.put(JSON.stringify(value), path)
   }

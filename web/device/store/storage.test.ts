@@ -17,29 +17,6 @@ const whole: Envelope = { version: 1, state, outbox: [], deviceId: 'till-1', car
 const changes = { ...whole, state: undefined, outbox: [command('shift.open')], writeId: 'w2' }
 const changed = { ...whole, outbox: changes.outbox, writeId: 'w2' }
 
-test.each<[string, Record<string, unknown>, Envelope]>([
-  ['one record', { envelope: whole, stamp: 'w1' }, whole],
-  [
-    'one record with what changed beside it',
-    {
-      envelope: { ...whole, cart: null },
-      changes: { ...changes, cart: { ...cart, basketCatalog: null } },
-      catalog: basketCatalog,
-      stamp: 'w2',
-    },
-    changed,
-  ],
-])('a workspace that an older version stored as %s opens, and stays whole', async (_name, rows, expected) => {
-  const databases = createMemoryDatabases((entries) => {
-    for (const [key, value] of Object.entries(rows)) entries.put(value, key)
-  })
-  const window = () => createStorage({ bridge: createBridge({}), databases })
-  const storage = window()
-  expect(await storage.load()).toEqual(expected)
-  await storage.update(expected.writeId, () => ({ ...expected, currentStaff: 'ana', writeId: 'w3' }))
-  expect(await window().load()).toEqual({ ...expected, currentStaff: 'ana', writeId: 'w3' })
-})
-
 test('whatever changes, the pieces hold the latest, and a new row writes little', () => {
   const { below, chance } = dice(5)
   const stored = new Map<string, [Path, string]>()

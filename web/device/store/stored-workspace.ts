@@ -1,6 +1,5 @@
 import { type CatalogSnapshot, freezeItems, saysTheSame } from '../../../shared/catalogue/snapshot.ts'
 import { type Change, changed, changeOf } from '../../../shared/core/changes.ts'
-import { isPlainObject } from '../../../shared/core/validate.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import type { State } from '../../../shared/state/model.ts'
 import type { Envelope, Stored } from '../envelope.ts'
@@ -105,25 +104,10 @@ export function writeWorkspace(entries: Entries, next: Envelope | null, known: E
   entries.put(next?.writeId ?? null, 'stamp')
 }
 
-/** As older versions stored it: one record, and beside it what changed since. */
-function readOlder(entries: readonly Entry[]): Envelope | null {
-  const { envelope, changes, catalog } = Object.fromEntries(entries.filter(([key]) => typeof key === 'string'))
-  if (!isPlainObject(envelope)) return null
-  if (!changes) return envelope as unknown as Envelope
-  const { state, catalogSnapshots, cart: before } = envelope as unknown as Envelope
-  const { cart, ...changed } = changes as Envelope
-  return {
-    ...changed,
-    ...(cart && {
-      cart: { ...cart, basketCatalog: catalog === undefined ? (before?.basketCatalog ?? null) : catalog },
-    }),
-    state,
-    ...(catalogSnapshots && { catalogSnapshots }),
-  }
-}
-
 /** What only this device knows: without it, another read would take its place. */
-const VITAL: readonly unknown[] = ['outbox', 'rejected', 'principal', 'deviceId', 'demo', 'training', 'trainingOf']
+const VITAL: readonly unknown[] = [
+  ...['outbox', 'rejected', 'principal', 'deviceId', 'demo', 'shared', 'training', 'trainingOf'],
+]
 
 /** The server has everything else too. What can't be read of it is left out, and told. */
 const sparing =
@@ -176,8 +160,9 @@ function withoutUnreadable(pieces: readonly Piece[]): Stored {
   const deviceId = parsed(textOf('deviceId')) ?? principal?.deviceId ?? made?.deviceId ?? randomId('device')
   const known: Record<string, unknown> = {
     deviceId,
-    // Nobody but a till keeps what opens with a PIN. The next pull tells its shop.
-    principal: { kind: textOf('grants') ? 'device' : 'owner', deviceId },
+    // What opens with a PIN is kept by a till, or by an owner's device that others work on. The next pull tells its shop.
+    principal: { kind: textOf('grants') && !textOf('shared') ? 'device' : 'owner', deviceId },
+    shared: true,
     demo: textOf('principal') === undefined,
   }
   const mended = pieces.map((piece): [Path, string] => {
@@ -203,8 +188,6 @@ export interface Found {
 
 /** What the entries hold, in the order of their keys. */
 export function readWorkspace(entries: readonly Entry[], damaged: () => void): Found {
-  const older = readOlder(entries)
-  if (older) return { stored: older, current: false }
   const pieces = entries.filter((entry): entry is [Path, string] => Array.isArray(entry[0]))
   if (pieces.length) return { stored: unnamed(readPieces(pieces, sparing(damaged))), current: true }
   return { stored: entries.length ? null : undefined, current: false }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { serverFetch } from '../../../server/fetch.ts'
 import { memoryJournal } from '../../../server/journal.ts'
 import { createShopServer } from '../../../server/server.ts'
+import { serverFetch } from '../../../server/test-fetch.ts'
 import { receivableBalances } from '../../../shared/accounts/ledger.ts'
 import { shiftExpected } from '../../../shared/cash/expected.ts'
 import { buildCatalogSnapshot } from '../../../shared/catalogue/snapshot.ts'

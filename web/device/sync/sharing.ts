@@ -1,4 +1,4 @@
-import { same } from '../../../shared/core/changes.ts'
+import { sameJson } from '../../../shared/core/json.ts'
 import { copyRows } from '../../../shared/core/row-index.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { inSteps } from '../steps.ts'
@@ -16,7 +16,7 @@ function ownRows(before: readonly unknown[]): (row: unknown) => unknown {
     const place = places.get((row as Row)?.id)
     if (place === undefined) return row
     next = place + 1
-    return same(before[place], row) ? before[place] : row
+    return sameJson(before[place], row) ? before[place] : row
   }
 }
 
@@ -53,7 +53,7 @@ export function sharing(held: State, pulled: State): State {
   const next: Record<string, unknown> = {}
   for (const [name, member] of Object.entries(pulled)) {
     const before: unknown = held[name as keyof State]
-    if (!Array.isArray(member) || !Array.isArray(before)) next[name] = same(before, member) ? before : member
+    if (!Array.isArray(member) || !Array.isArray(before)) next[name] = sameJson(before, member) ? before : member
     else if (member === before || compared.get(member) === before) next[name] = member
     else next[name] = member.map(ownRows(before))
   }

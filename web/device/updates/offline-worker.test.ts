@@ -3,6 +3,10 @@ import { createOfflineWorker, MEDIA_CACHE } from './offline-worker.ts'
 
 const ROOT = 'http://shop/'
 const PHOTO = `${ROOT}api/media/${'a'.repeat(64)}`
+const photo = (bytes: string) => new Response(bytes, { headers: { 'content-type': 'image/png' } })
+const refusal = (status: number) => Response.json({ error: `refused: ${status}` }, { status })
+const page = (status = 200) =>
+  new Response('<!doctype html>Wi-Fi', { status, headers: { 'content-type': 'text/html' } })
 
 /** The part of the browser's cache that the worker uses. */
 function cacheStorage() {
@@ -61,6 +65,24 @@ test('without a network the page and its files come from the release, and calls 
   }
 })
 
+test('what a proxy or a hotel says in the shop’s place neither opens nor stays on the till', async () => {
+  const { ask, network, caches } = await worker()
+  network.answer = () => page(502)
+  expect(await ask('/some-page', 'navigate')).toBe(`stored ${ROOT}`)
+  network.answer = () => page()
+  expect(await ask('/some-page', 'navigate')).toContain('Wi-Fi')
+  expect(await caches.match(`${ROOT}some-page`)).toBeUndefined()
+
+  const asked = caches.open
+  caches.open = async (name) => {
+    const cache = await asked(name)
+    const addAll = async (files: Request[]) => void (await Promise.all(files.map((file) => cache.put(file, page()))))
+    return Object.assign(cache, { addAll })
+  }
+  await expect(worker('two', caches)).rejects.toThrow('did not give')
+  expect(await caches.match(`${ROOT}assets/two.js`)).toBeUndefined()
+})
+
 test('the secret in a mail’s link is stored nowhere', async () => {
   const { ask } = await worker()
   expect(await ask('/console/reset?t=secret', 'navigate')).toBeUndefined()
@@ -90,19 +112,24 @@ test('a window opens the pages of its own release until it leaves, whatever came
 test('a photo stays visible offline until the server or a sign-out takes it away', async () => {
   const { ask, network, offline, clearMedia, caches } = await worker()
   const stored = async () => (await caches.match(PHOTO)) !== undefined
+  network.answer = () => photo('ours')
   await ask(PHOTO)
-  network.answer = () => new Response('broken', { status: 500 })
-  expect([await ask(PHOTO), await stored()]).toEqual(['broken', true])
-  network.answer = () => new Response('gone', { status: 404 })
-  expect([await ask(PHOTO), await stored()]).toEqual(['gone', false])
+  network.answer = () => refusal(500)
+  expect([await ask(PHOTO), await stored()]).toEqual(['{"error":"refused: 500"}', true])
+  for (const nobody of [() => page(), () => page(403), () => page(404), () => new Response('', { status: 502 })]) {
+    network.answer = nobody
+    expect([await ask(PHOTO), await stored()]).toEqual(['ours', true])
+  }
+  network.answer = () => refusal(404)
+  expect([await ask(PHOTO), await stored()]).toEqual(['{"error":"refused: 404"}', false])
 
   // Read for one party, arriving after another has signed in.
   network.answer = async () => {
     await clearMedia()
-    return new Response('theirs')
+    return photo('theirs')
   }
   expect([await ask(PHOTO), await stored()]).toEqual(['theirs', false])
-  network.answer = () => new Response('ours')
+  network.answer = () => photo('ours')
   await ask(PHOTO)
   offline()
   expect(await ask(PHOTO)).toBe('ours')

@@ -1,4 +1,5 @@
 import { asksDisplay, DISPLAY_PAGE, shortCut } from '../../../shared/wire/short-cuts.ts'
+import { isOwnResponse } from '../own-answer.ts'
 
 /** Keeps the application and its photos at hand, so that a till starts at once and without a network. */
 
@@ -7,6 +8,8 @@ export const MEDIA_CACHE = 'tobrena-pos-media'
 const MEDIA_PATH = /\/api\/media\/[0-9a-f]{64}$/
 /** The server's word that a photo is not, or no longer, the caller's to see. */
 const GONE = [401, 403, 404]
+/** Whoever sells waits no longer for what this device has too. */
+const PATIENCE_MS = 3_000
 
 /** What a release consists of; its version changes with any of its files. */
 export interface Release {
@@ -33,10 +36,23 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
   const accountPages = new URL('console/', root).pathname
   let mediaEpoch = 0
 
+  /** A hotel answers each address with its own sign-in page, which must not open in the till's place for weeks. */
+  async function isOfProgram(response: Response, address: string): Promise<boolean> {
+    if (!response.headers.get('content-type')?.startsWith('text/html')) return true
+    return /(\/|\.html)$/.test(address) && (await response.clone().text()).includes('assets/')
+  }
+
   /** All or nothing: when one file is missing, the release before keeps serving. */
   async function install(): Promise<void> {
     const cache = await caches.open(shellCache)
-    await cache.addAll(release.files.map((file) => new Request(new URL(file, root), { cache: 'reload' })))
+    const files = release.files.map((file) => new Request(new URL(file, root), { cache: 'reload' }))
+    await cache.addAll(files)
+    for (const file of files) {
+      const response = await cache.match(file)
+      if (response && (await isOfProgram(response, file.url))) continue
+      await Promise.all(files.map((one) => cache.delete(one)))
+      throw new Error(`The shop did not give ${file.url}`)
+    }
   }
 
   /** A till that stays open opens pages of its own release, however many came since: that one is kept until it leaves. */
@@ -62,7 +78,8 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     const stored = await cache.match(key)
     if (stored) return stored
     const response = await fetch(request)
-    if (response.ok && response.type === 'basic' && !response.redirected) await store(cache, key, response)
+    const isWhole = response.ok && response.type === 'basic' && !response.redirected
+    if (isWhole && (await isOfProgram(response, key))) await store(cache, key, response)
     return response
   }
 
@@ -70,34 +87,39 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
   const fromOldRelease = async (request: Request): Promise<Response> =>
     (await caches.match(request.url)) ?? (await fetch(request))
 
-  async function otherPage(request: Request, keepAlive: (work: Promise<unknown>) => void): Promise<Response> {
+  const later = (answer: () => Promise<Response>): Promise<Response> =>
+    new Promise((resolve) => setTimeout(() => resolve(answer()), PATIENCE_MS))
+
+  /** The program opens at any address. What else stands there is kept nowhere: it may be a hotel's sign-in. */
+  async function otherPage(request: Request): Promise<Response> {
+    const { pathname, search } = new URL(request.url)
+    const target = shortCut(pathname, search)
+    if (target) return Response.redirect(new URL(target, root))
+    const kept = await (await caches.open(shellCache)).match(page)
     try {
-      const response = await fetch(request)
-      if (response.ok) {
-        const copy = response.clone()
-        keepAlive(caches.open(shellCache).then((cache) => cache.put(request, copy)))
-      }
-      return response
+      const asked = fetch(request)
+      const response = await (kept ? Promise.race([asked, later(async () => kept)]) : asked)
+      return response.status < 500 ? response : (kept ?? response)
     } catch {
-      const { pathname, search } = new URL(request.url)
-      const target = shortCut(pathname, search)
-      if (target) return Response.redirect(new URL(target, root))
-      const cache = await caches.open(shellCache)
-      return (await cache.match(request)) ?? (await cache.match(page)) ?? Response.error()
+      return kept ?? Response.error()
     }
   }
 
   async function photo(request: Request): Promise<Response> {
     const epoch = mediaEpoch
+    const found = await caches.match(request.url, { cacheName: MEDIA_CACHE })
+    // A clearing meanwhile means another party: the photo of the one before must not come back.
+    const kept = () => (epoch === mediaEpoch ? found : undefined)
+    // It is named by its bytes, so that a newer one can't be better.
+    const asked = found ? new Request(request, { signal: AbortSignal.timeout(PATIENCE_MS) }) : request
     let response: Response
     try {
-      response = await fetch(request)
+      response = await fetch(asked)
+      if (!(await isOwnResponse(response, request.url))) return kept() ?? response
     } catch {
-      const cache = await caches.open(MEDIA_CACHE)
-      return (await cache.match(request.url)) ?? Response.error()
+      return kept() ?? Response.error()
     }
     const cache = response.ok || GONE.includes(response.status) ? await caches.open(MEDIA_CACHE) : null
-    // A clearing meanwhile means another party: the photo of the one before must not come back.
     if (cache && response.ok && epoch === mediaEpoch) await store(cache, request.url, response)
     if (GONE.includes(response.status)) await cache?.delete(request.url)
     return response
@@ -119,7 +141,7 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     }
     if (!navigation && shell.has(pathname)) return fromShell(request, new URL(pathname, root).href)
     if (!navigation && pathname.startsWith(modules)) return fromOldRelease(request)
-    return navigation ? otherPage(request, keepAlive) : null
+    return navigation ? otherPage(request) : null
   }
 
   async function clearMedia(): Promise<void> {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { shop } from '../../../shared/testing/shop.ts'
+import type { Client } from '../../app/client.ts'
 import { chartPeriod, presetOf } from './period.ts'
 import { createTradeUI } from './ways.ts'
 
@@ -12,9 +13,20 @@ test.each([
     { id: 'main', name: 'Main' },
     { id: 'ubud', name: 'Ubud', active: count > 1 },
   ]
-  const { allowed } = createTradeUI({ role: () => role, state: shop({ stores }) })
+  const page = { activeStore: 'main' } as Client['page']
+  const { allowed } = createTradeUI({ role: () => role, state: shop({ stores }), page })
   const pages = ['dashboard', 'pos', 'staff-transfers', 'tasks', 'tickets', 'sales'] as const
   expect(pages.filter((page) => !allowed(page))).toEqual(left)
+})
+
+test('who is registered for VAT keeps the page for its return', () => {
+  const page = { activeStore: 'main' } as Client['page']
+  const pages = [false, true].map((pkp) => {
+    const plugins = { l10n_id: { enabled: true, config: { pkp } } }
+    const state = shop({ settings: { ...shop().settings, plugins } })
+    return createTradeUI({ role: () => 'owner', state, page }).allowed('fiscal')
+  })
+  expect(pages).toEqual([false, true])
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import { isRegistered } from '../../../shared/plugins/l10n_id/rules.ts'
 import type { TradeBreakdown, TradeBuyer, TradeProduct } from '../../../shared/plugins/trade/figures.ts'
 import type { Client, HiddenKind } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
@@ -101,7 +102,7 @@ function buyerReport(): AddedReport {
   }
 }
 
-type WaysClient = Pick<Client, 'role' | 'state'>
+type WaysClient = Pick<Client, 'role' | 'state' | 'page'>
 
 export const runsShop = (client: Pick<Client, 'role'>): boolean => ['owner', 'manager'].includes(client.role())
 
@@ -111,6 +112,8 @@ export function createTradeUI(client: WaysClient) {
 
   function allowed(page: PageKey): boolean {
     if (!everywhere()) return STAFF_PAGES.includes(page)
+    // Whoever is registered for VAT files a return, whatever they sell.
+    if (page === 'fiscal' && isRegistered(client.state, client.page.activeStore)) return true
     if (page !== 'staff-transfers') return !OWNER_HIDDEN.includes(page)
     return client.state.stores.filter(({ active }) => active !== false).length > 1
   }

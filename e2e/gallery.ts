@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build, preview } from 'vite'
-import { writtenInfo } from './build-info.ts'
+import { writtenInfo } from '../dev/build-info.ts'
 
 /** Serves the gallery in few files: it opens several times as fast as from its source. */
 export async function serveGallery(): Promise<{ url: string; close(): Promise<void> }> {

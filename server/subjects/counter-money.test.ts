@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest'
+import { PAYMENT_PRESETS } from '../../shared/schemas/payment-methods.ts'
+import type { State } from '../../shared/state/model.ts'
+import { command } from '../../shared/testing/shop.ts'
+import { coffee, openTill } from '../testing.ts'
+
+const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true } as const
+const LINES = [{ id: 'l1', itemId: 'coffee', quantity: 2 }]
+
+/** A till, and the office, which hears all and takes nothing. */
+async function openTable() {
+  const made = await openTill({ paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'] })
+  const { push, grant, till, owner } = made
+  const own = { actor: 'ana', grant }
+  await push(command('ticket.save', { id: 't1', name: 'Table 1', lines: LINES }, own))
+  const row = { id: 'tick-1234', ticketId: 't1', saleId: 's1', methodId: 'qris', amount: 50_000, hasCome: true }
+  const tell = async (money: readonly object[]) => (await till('POST /api/payments/tables', { money }))[1]
+  const heard = async () => {
+    const [, { tables }] = await owner('POST /api/payments/tables', { money: [], deviceId: 'office' })
+    return (tables as Array<{ id: string; hasCome: boolean }>).map(({ id, hasCome }) => [id, hasCome])
+  }
+  const left = async () => {
+    const [, { exceptions }] = await owner('GET /api/payments/exceptions')
+    return exceptions as Array<{ id: string; table: string; amount: number; atCounter: boolean }>
+  }
+  const paid = (id: string, payments: readonly object[]) =>
+    push(coffee(own, { id, ticketId: 't1', lines: LINES, payments }))
+  return { ...made, own, row, tell, heard, left, paid }
+}
+
+test('what a till takes for a table is known to all others until it is booked', async () => {
+  const { row, tell, heard, left, paid, clock } = await openTable()
+  await tell([{ ...row, hasCome: false }])
+  expect(await heard()).toEqual([['tick-1234', false]])
+  // Its cashier has gone home with the code on the screen.
+  clock.now += 11 * 60_000
+  expect(await heard()).toEqual([])
+  await tell([row])
+  expect(await heard()).toEqual([['tick-1234', true]])
+  expect(await paid('s1', [{ methodId: 'qris', amount: 50_000, verified: true }])).toEqual([200])
+  expect([await heard(), await left()]).toEqual([[], []])
+})
+
+test('a table that closes without money that came raises it once, with its name, and is settled for both sides', async () => {
+  const { row, tell, left, paid, owner } = await openTable()
+  await tell([row])
+  await paid('s2', [{ methodId: 'cash', amount: 50_000 }])
+  const [entry, ...more] = await left()
+  expect([entry, more]).toMatchObject([{ table: 'Table 1', atCounter: true, attempt: { amount: 50_000 } }, []])
+
+  const settled = { resolution: 'refunded', note: 'In cash' }
+  await owner(`POST /api/payments/exceptions/${entry?.id}/resolve`, settled)
+  expect([(await tell([row])).settled, await left()]).toEqual([['tick-1234'], []])
+
+  // Of another, the till itself says that it is gone.
+  await tell([{ ...row, id: 'tick-5678' }])
+  expect(await left()).toHaveLength(1)
+  await tell([])
+  expect(await left()).toEqual([])
+})
+
+test('a card charged at a till that died is read of, and another is taken all the same', async () => {
+  const { row, till, grant, owner, heard, left, paid } = await openTable()
+  const { hasCome: _, ...asked } = { ...row, methodId: 'terminal', staffId: 'ana', grant }
+  const charge = async (more: object) => {
+    const [status, { code }] = await till('POST /api/payments/attempts', { ...asked, ...more })
+    return code ?? status
+  }
+  expect(await charge({ id: 'charge-1' })).toBe(200)
+  await owner('POST /api/provider/transactions/charge-1', { deed: 'pay' })
+  expect(await heard()).toEqual([['charge-1', true]])
+  expect(await charge({ id: 'charge-2', saleId: 's2' })).toBe('PAYMENT_TABLE_CHARGED')
+  expect(await charge({ id: 'charge-2', saleId: 's2', knows: ['charge-1'] })).toBe(200)
+  await owner('POST /api/provider/transactions/charge-2', { deed: 'pay' })
+  await paid('s2', [{ methodId: 'terminal', amount: 50_000, attemptId: 'charge-2' }])
+  expect(await left()).toMatchObject([{ attemptId: 'charge-1', table: 'Table 1' }])
+})

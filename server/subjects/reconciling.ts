@@ -1,0 +1,112 @@
+import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
+import { isOpen } from '../../shared/payments/attempts.ts'
+import type { PaymentException, TableMoney } from '../../shared/payments/rows.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import { refuse } from '../call.ts'
+import type { Shop } from '../shop.ts'
+import { createAttempts, type KeptAttempt } from './attempts.ts'
+import { createCounterMoney } from './counter-money.ts'
+import { createLeftMoney, isOfPayment, takenBy } from './left-money.ts'
+import { tableOf } from './table-charges.ts'
+
+/** Money that guests pay or have paid, and that no receipt counts yet: whose table it is for, and what is left to settle. */
+
+/** A till that still is to send its sale does so within minutes. */
+const UNUSED_MS = 10 * 60_000
+
+export function createReconciling(shop: Shop) {
+  const journal = createAttempts(shop)
+  const counter = createCounterMoney(shop)
+  const left = createLeftMoney(shop)
+
+  /** The slips of this shift hold more than its sales: whoever counts it is told why. */
+  function shiftClosed(shiftId: unknown): void {
+    const isOfShift = (row: { shiftId?: string }) => row.shiftId === shiftId
+    const asked = journal.all().filter((row) => row.kind === 'payment' && isOfShift(row) && journal.isUnclaimed(row))
+    for (const row of [...asked, ...counter.come().filter(isOfShift)]) left.raise('SHIFT_CLOSED_BEFORE_SALE', row)
+  }
+
+  /** A table was closed: nobody pays it once more, and who had paid already is told of while they are still here. */
+  function tableClosed(): void {
+    for (const attempt of journal.all()) {
+      if (attempt.kind !== 'payment' || !journal.isRecent(attempt) || !journal.isTableClosed(attempt)) continue
+      if (isOpen(attempt.state)) journal.calledOff(attempt.id)
+      if (journal.isUnclaimed(attempt)) left.raise('SETTLED_OTHERWISE', attempt)
+    }
+    counter.raiseClosed()
+  }
+
+  function accepted({ type, data }: ClientCommand): void {
+    if (type === 'shift.close') shiftClosed(data.id)
+    if (type === 'ticket.delete' || (type === 'sale.complete' && data.ticketId)) tableClosed()
+  }
+
+  // ---------- tables that are being paid ----------
+
+  /** Its guests may have joined another table, or pay apart. */
+  const tablesOf = (ticketId: string) => [
+    ...new Set([tableOf(shop.state, ticketId), ...ticketsWith(shop.state, ticketId).map(({ id }) => id)]),
+  ]
+
+  function atProvider(): KeptAttempt[] {
+    const isAsked = (attempt: KeptAttempt) =>
+      attempt.kind === 'payment' && journal.isRecent(attempt) && !journal.isTableClosed(attempt)
+    return journal.all().filter((attempt) => {
+      if (!attempt.ticketId || !isAsked(attempt)) return false
+      return isOpen(journal.ask(attempt).state) || journal.isUnclaimed(attempt)
+    })
+  }
+
+  function atTables(): TableMoney[] {
+    const asked = atProvider().map((attempt) => ({ ...attempt, hasCome: journal.isUnclaimed(attempt) }))
+    return [...asked, ...counter.open()].map((money) => {
+      const { id, methodId, amount, hasCome, storeId, ticketId = '' } = money
+      const by = takenBy(shop, money)
+      return {
+        id,
+        methodId,
+        amount,
+        hasCome,
+        tables: tablesOf(ticketId),
+        ...(storeId && { storeId }),
+        ...(by && { by }),
+      }
+    })
+  }
+
+  // ---------- what is left ----------
+
+  function raiseUnused(attempt: KeptAttempt): void {
+    const { state, kind, endedAt = 0 } = journal.ask(attempt)
+    const isUnused = state === 'succeeded' && !journal.allocatedTo(attempt) && !journal.isUndone(attempt)
+    if (!isUnused || shop.now() - endedAt <= UNUSED_MS) return
+    left.raise(kind === 'refund' ? 'REFUND_WITHOUT_RECEIPT' : 'SETTLED_OTHERWISE', attempt)
+  }
+
+  /** It found its receipt after all, or went back. */
+  function answered({ attemptId = '', atCounter, detail }: PaymentException): string | undefined {
+    if (atCounter) return counter.outcome(attemptId, detail?.saleId)
+    const attempt = journal.get(attemptId)
+    if (!attempt) return undefined
+    if (journal.allocatedTo(attempt)) return 'allocated'
+    return journal.isUndone(attempt) ? 'refunded' : undefined
+  }
+
+  function waiting() {
+    for (const attempt of journal.all()) if (journal.isRecent(attempt)) raiseUnused(attempt)
+    return left.open().filter((row) => {
+      const resolution = isOfPayment(row.code) ? answered(row) : undefined
+      if (resolution) left.settle(row.id, resolution)
+      return !resolution
+    })
+  }
+
+  function resolve(id: string, resolution: string, by: string, note: string): void {
+    if (!left.open().some((row) => row.id === id)) {
+      refuse(404, 'NOT_FOUND', 'This payment is no longer to be reconciled')
+    }
+    left.settle(id, resolution, by, note)
+  }
+
+  return { accepted, atTables, waiting, resolve }
+}

@@ -1,0 +1,24 @@
+import type { ClientCommand } from '../../shared/state/command.ts'
+import { accessSpec } from '../../shared/state/command-table.ts'
+import type { State } from '../../shared/state/model.ts'
+import { SENDS } from '../../shared/tickets/table-work.ts'
+import { concerning } from '../../shared/tickets/ticket-slips.ts'
+
+/**
+ * What a station was told has happened, and so has the order that it cooks: it counts also where whoever sent it has left
+ * the team, or got another role, before the shop could hear of it.
+ */
+
+const ticketsIn = ({ data }: ClientCommand): string[] =>
+  [data.id, data.newId, data.targetId, data.ticketId, data.ids].flat().filter((id) => typeof id === 'string')
+
+/** Tells of each command that came along whether it is about a table that cooks work for. Money is never a fact. */
+export function roomFacts(state: State, commands: readonly ClientCommand[]): (command: ClientCommand) => boolean {
+  const told = new Set(commands.filter(({ type }) => SENDS.includes(type)).flatMap(ticketsIn))
+  return (command) => {
+    if (!accessSpec(command.type)?.relayed?.carried) return false
+    // A slip is there because a station was told.
+    if (command.type === 'kitchen.status') return true
+    return ticketsIn(command).some((id) => told.has(id) || concerning(state, id).length > 0)
+  }
+}

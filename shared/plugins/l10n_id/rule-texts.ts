@@ -1,0 +1,50 @@
+import type { TextRows } from '../../core/texts.ts'
+
+/** What the rules say by themselves. They stand apart from the other texts, which a till gets later than its rules. */
+export const ruleTexts = {
+  // On receipts, in Indonesian whatever the language
+  'plugin.l10n_id.ppn.invoice': {
+    en: 'Faktur Pajak Sederhana',
+    id: 'Faktur Pajak Sederhana',
+    fr: 'Faktur Pajak Sederhana',
+  },
+  'plugin.l10n_id.ppn.npwp': { en: 'NPWP {npwp}', id: 'NPWP {npwp}', fr: 'NPWP {npwp}' },
+  'plugin.l10n_id.ppn.row': { en: 'PPN {rate}%: {amount}', id: 'PPN {rate}%: {amount}', fr: 'PPN {rate}%: {amount}' },
+  'plugin.l10n_id.ppn.rowIncluded': {
+    en: 'Termasuk PPN {rate}%: {amount}',
+    id: 'Termasuk PPN {rate}%: {amount}',
+    fr: 'Termasuk PPN {rate}%: {amount}',
+  },
+  'plugin.l10n_id.meterai.receipt': {
+    en: 'Bea meterai diperlukan (e-meterai {amount})',
+    id: 'Bea meterai diperlukan (e-meterai {amount})',
+    fr: 'Bea meterai diperlukan (e-meterai {amount})',
+  },
+
+  // In the daily summary, on the exemption threshold
+  'plugin.l10n_id.threshold.title': {
+    en: 'PBJT turnover threshold',
+    id: 'Batas omzet PBJT',
+    fr: 'Seuil d’exonération PBJT',
+  },
+  'plugin.l10n_id.threshold.reached': {
+    en: 'Turnover {month}: {turnover}, at or above the {threshold} threshold ({regency}).',
+    id: 'Omzet {month}: {turnover}, mencapai batas {threshold} ({regency}).',
+    fr: 'CA {month} : {turnover}, seuil de {threshold} atteint ({regency}).',
+  },
+  'plugin.l10n_id.threshold.taxed': {
+    en: 'This shop already charges PBJT.',
+    id: 'Toko ini sudah memungut PBJT.',
+    fr: 'Cette boutique facture déjà la PBJT.',
+  },
+  'plugin.l10n_id.threshold.untaxed': {
+    en: 'This shop charges no PBJT yet: check its obligation with the Bapenda.',
+    id: 'Toko ini belum memungut PBJT: periksa kewajibannya dengan Bapenda.',
+    fr: 'Cette boutique ne facture pas encore de PBJT : vérifiez l’obligation auprès du Bapenda.',
+  },
+  'plugin.l10n_id.threshold.noSwitch': {
+    en: 'Taxes are never switched automatically; the owner decides.',
+    id: 'Pajak tidak pernah diubah otomatis; pemilik yang memutuskan.',
+    fr: 'Aucune taxe n’est changée automatiquement ; le propriétaire décide.',
+  },
+} satisfies TextRows

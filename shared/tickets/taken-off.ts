@@ -1,0 +1,99 @@
+import { sum } from '../core/money.ts'
+import { roundQuantity } from '../core/validate.ts'
+import type { KitchenOrder, SlipLine } from './rows.ts'
+
+/**
+ * What was cancelled since, told where its station reads it: on the slip that ordered the dish, also where its guests joined
+ * another table or paid meanwhile.
+ */
+
+export interface TakenOff {
+  /** How much of a dish on this slip was cancelled later. */
+  of(slip: KitchenOrder, key: string): number
+  /** The slips that ordered what a line cancels; none where some of it stands on no slip that was still open. */
+  struckOn(line: SlipLine): readonly KitchenOrder[]
+}
+
+/** Whose dishes a slip is about: those of a table, or of a sale. */
+const guestsOf = ({ ticketId, saleId }: KitchenOrder): string | undefined => ticketId ?? saleId
+
+const isBegun = ({ statusHistory }: KitchenOrder, at: string): boolean =>
+  statusHistory.some(({ status, at: since }) => status !== 'new' && since <= at)
+
+/** The station itself had said that it doesn't make it. */
+const isRefused = ({ status, closedAt = '', answered }: KitchenOrder, at: string): boolean =>
+  status === 'cancelled' && closedAt <= at && !answered?.again
+
+/** Where a dish that somebody takes off stood: first what nobody makes, then what nobody had begun, the latest before others. */
+function likeliest(slips: readonly KitchenOrder[], at: string): KitchenOrder[] {
+  const latest = slips.toReversed()
+  const open = latest.filter(({ closedAt }) => !closedAt || closedAt > at)
+  return [
+    ...latest.filter((slip) => isRefused(slip, at)),
+    ...open.filter((slip) => !isBegun(slip, at)),
+    ...open.filter((slip) => isBegun(slip, at)),
+  ]
+}
+
+/** Takes the slips of a shop in the order in which they were written. */
+export function takenOff(slips: readonly KitchenOrder[]): TakenOff {
+  const off = new Map<string, Map<string, number>>()
+  const places = new Map<SlipLine, readonly KitchenOrder[]>()
+  const written = new Map<string, KitchenOrder[]>()
+  const arrived = new Map<string, Array<{ from: string; key: string; quantity: number }>>()
+  for (const { stationId, ticketId, left = [] } of slips) {
+    for (const { to, saleId, key, quantity } of left) {
+      const guests = to ?? saleId
+      if (!guests || !ticketId) continue
+      const place = `${stationId} ${guests}`
+      arrived.set(place, [...(arrived.get(place) ?? []), { from: ticketId, key, quantity }])
+    }
+  }
+  const offOf = ({ id }: KitchenOrder, key: string) => off.get(id)?.get(key) ?? 0
+
+  /** Strikes out at most so much of a dish, and answers how much it found. */
+  function strike(from: readonly KitchenOrder[], key: string, most: number, found: Set<KitchenOrder>): number {
+    let due = most
+    for (const slip of from) {
+      const ordered = sum(slip.lines, (line) => (line.key === key ? Math.max(0, line.quantity) : 0))
+      const taken = Math.min(due, roundQuantity(ordered - offOf(slip, key)))
+      if (taken <= 0) continue
+      off.set(slip.id, new Map(off.get(slip.id)).set(key, roundQuantity(offOf(slip, key) + taken)))
+      found.add(slip)
+      due = roundQuantity(due - taken)
+    }
+    return roundQuantity(most - due)
+  }
+
+  /** Looks among what these guests ordered, then where they had it from. */
+  function cancel(slip: KitchenOrder, line: SlipLine): void {
+    const { stationId, createdAt } = slip
+    const { key, quantity } = line
+    const found = new Set<KitchenOrder>()
+    const ways = [{ guests: guestsOf(slip) ?? '', most: -quantity }]
+    const known = new Set<string>()
+    let due = -quantity
+    for (const { guests, most } of ways) {
+      if (known.has(guests) || due <= 0) continue
+      known.add(guests)
+      const place = `${stationId} ${guests}`
+      const theirs = likeliest(written.get(place) ?? [], createdAt)
+      due = roundQuantity(due - strike(theirs, key, Math.min(due, most), found))
+      for (const row of arrived.get(place) ?? []) {
+        if (row.key === key) ways.push({ guests: row.from, most: Math.min(most, row.quantity) })
+      }
+    }
+    if (!due) places.set(line, [...found])
+  }
+
+  for (const slip of slips) {
+    const guests = guestsOf(slip)
+    if (!guests) continue
+    const place = `${slip.stationId} ${guests}`
+    for (const line of slip.lines) if (line.quantity < 0) cancel(slip, line)
+    const before = written.get(place)
+    if (before) before.push(slip)
+    else written.set(place, [slip])
+  }
+  return { of: offOf, struckOn: (line) => places.get(line) ?? [] }
+}

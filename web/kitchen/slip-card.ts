@@ -1,0 +1,113 @@
+import { roundQuantity } from '../../shared/core/validate.ts'
+import type { State } from '../../shared/state/model.ts'
+import type { KitchenOrder, SlipLine, SlipStatus } from '../../shared/tickets/rows.ts'
+import { slipNow } from '../../shared/tickets/slip-now.ts'
+import type { TakenOff } from '../../shared/tickets/taken-off.ts'
+import { formatDate, type TextKey, t } from '../i18n.ts'
+import { attributes, classes, html, type Markup } from '../ui/html.ts'
+import { ghost, primary } from '../ui/kit.ts'
+import { slipLine } from './slip-print.ts'
+import {
+  allergyText,
+  cancelledBy,
+  orderLabel,
+  slipBanner,
+  stationLabel,
+  statusName,
+  ticketTitle,
+  typeBanner,
+} from './slip-words.ts'
+
+/** An order as its cook reads it, and takes it to the next step. */
+
+export interface SlipCard {
+  slip: KitchenOrder
+  /** What cancels dishes on it, and says nothing else: whoever goes on with the card has seen it. */
+  cancels: readonly KitchenOrder[]
+  /** The same, and what orders others in their place, since anybody touched the card. */
+  news: readonly KitchenOrder[]
+}
+
+const FINISHED: readonly SlipStatus[] = ['served', 'cancelled']
+const MINUTE = 60_000
+/** From here on an order stands out, and from here on it is late. */
+const SOON = 10
+const LATE = 20
+/** With so many dishes a slip may be longer than the screen: its buttons stand above them. */
+const LONG = 10
+
+const NEXT: Readonly<Partial<Record<SlipStatus, readonly (readonly [label: TextKey, status: SlipStatus])[]>>> = {
+  new: [
+    ['kitchen.start', 'preparing'],
+    ['kitchen.status.ready', 'ready'],
+  ],
+  preparing: [['kitchen.status.ready', 'ready']],
+  ready: [['kitchen.markServed', 'served']],
+}
+
+export const isFinished = ({ status }: KitchenOrder): boolean => FINISHED.includes(status)
+
+/** An order as it is now: with the table where its guests sit, and what was cancelled struck out where it stands. */
+export function slipToRead(state: State, slip: KitchenOrder, off: TakenOff, isElsewhere: (line: SlipLine) => boolean) {
+  const due = new Map(slip.lines.map(({ key }) => [key, off.of(slip, key)]))
+  const rows = slip.lines.flatMap((line) => {
+    if (line.quantity < 0) return isElsewhere(line) ? [] : { line, left: line.quantity, gone: 0 }
+    const gone = Math.min(line.quantity, due.get(line.key) ?? 0)
+    due.set(line.key, roundQuantity((due.get(line.key) ?? 0) - gone))
+    return { line, left: roundQuantity(line.quantity - gone), gone }
+  })
+  const kept = rows.filter(({ left }) => left !== 0)
+  const now = slipNow(state, { ...slip, lines: kept.map(({ line, left }) => ({ ...line, quantity: left })) })
+  const lines = rows.flatMap((row): SlipLine[] => [
+    ...now.lines.slice(kept.indexOf(row), kept.includes(row) ? kept.indexOf(row) + 1 : 0),
+    ...(row.gone > 0 ? [{ ...row.line, quantity: -row.gone }] : []),
+  ])
+  return { ...now, lines }
+}
+
+function minutesWaiting(slip: KitchenOrder, now: string): number | null {
+  const minutes = Math.floor((Date.parse(now) - Date.parse(slip.createdAt)) / MINUTE)
+  return Number.isNaN(minutes) ? null : Math.max(0, minutes)
+}
+
+function actions({ slip, cancels }: SlipCard): Markup {
+  const { id, lines, status } = slip
+  const seen = { 'data-seen': cancels.map((cancel) => cancel.id).join(' ') || null }
+  const step = (to: SlipStatus) => ({ attrs: { ...seen, 'data-status': to } })
+  const print = ghost(t('common.print'), 'kitchen-print', { id })
+  if (isFinished(slip)) return html`<div class="slip-actions">${print}</div>`
+  if (lines.length > 0 && lines.every(({ quantity }) => quantity < 0)) {
+    return html`<div class="slip-actions">${primary(t('kitchen.seen'), 'kitchen-status', id, step('cancelled'))}${print}</div>`
+  }
+  const next = (NEXT[status] ?? []).map(([label, to], at) =>
+    at === 0
+      ? primary(t(label), 'kitchen-status', id, step(to))
+      : ghost(t(label), 'kitchen-status', { id, ...step(to) }),
+  )
+  const cancel = ghost(t('common.cancel'), 'kitchen-cancel', { id, danger: true, attrs: seen })
+  return html`<div class="slip-actions">${next}${print}${cancel}</div>`
+}
+
+function notices({ slip, news }: SlipCard): Markup {
+  const banner = (text: string | undefined, kind = '') => text && html`<p class="slip-banner${kind}">${text}</p>`
+  const about = [...new Set([slipBanner(slip), ...news.map(cancelledBy)])].filter(Boolean).join(' · ')
+  const change = slip.revision > 1 && t('kitchen.revision', { revision: slip.revision })
+  const details = !about && slip.metadataOnly && t('kitchen.metadataOnly')
+  return html`${banner(typeBanner(slip))}${change && html`<p class="slip-note">${change}</p>`}${banner(about)}${details && html`<p class="slip-note">${details}</p>`}${banner(allergyText(slip), ' allergy')}${slip.text && html`<p class="slip-text">${slip.text}</p>`}`
+}
+
+export function slipCard(card: SlipCard, now: string): Markup {
+  const { slip } = card
+  const minutes = isFinished(slip) ? null : minutesWaiting(slip, now)
+  const waiting = minutes ?? 0
+  const state = isFinished(slip) ? 'is-done' : waiting >= LATE ? 'late' : waiting >= SOON && 'soon'
+  const count = new Set(slip.lines.map(({ key }) => key)).size
+  const meta = [stationLabel(slip), orderLabel(slip), t('kitchen.lineCount', { count })]
+  const wait =
+    minutes !== null &&
+    html`<span class="slip-wait" ${attributes({ title: formatDate(slip.createdAt) })}>${t('kitchen.elapsed', { minutes })}</span>`
+  const head = html`<header class="slip-head"><h2>${ticketTitle(slip.ticketName)}</h2><span class="slip-status">${statusName(slip)}</span>${wait}<span class="slip-meta">${meta.join(' · ')}</span></header>`
+  const isLong = !isFinished(slip) && slip.lines.length > LONG
+  return html`<article class="${classes('slip', state)}" data-status="${slip.status}">${isLong ? html`<div class="slip-top">${head}${actions(card)}</div>` : head}
+    ${notices(card)}<ul class="slip-lines">${slip.lines.map(slipLine)}</ul>${slip.note && html`<p class="slip-text">${slip.note}</p>`}${!isLong && actions(card)}</article>`
+}

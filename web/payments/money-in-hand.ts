@@ -1,0 +1,170 @@
+import { rowById } from '../../shared/core/row-index.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { isTerminal } from '../../shared/payments/attempts.ts'
+import type { CounterMoney } from '../../shared/payments/rows.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import { isTrainingState } from '../../shared/training/sandbox.ts'
+import type { Client } from '../app/client.ts'
+import {
+  isSameOrder,
+  type PayRow,
+  type PaySession,
+  proofOf,
+  type SavedSheet,
+  savedSheet,
+} from '../checkout/pay-session.ts'
+import type { AttemptStore, StoredAttempt } from '../device/store/attempt-store.ts'
+import { isAllocated } from './attempt-service.ts'
+
+/**
+ * Money that came before its sale is booked: a cashier saw it arrive, a card's slip names it, or a provider confirmed it. It
+ * is written down before anything else happens, and only its own way back changes it.
+ */
+
+/** One payment of an order, with the sheet that asked for it. Its end may not be known yet. */
+export interface InHand extends StoredAttempt {
+  sheet: SavedSheet
+}
+
+/** Somebody's word for it: the provider's, or a cashier's. */
+export const hasCome = ({ attempt }: StoredAttempt): boolean => attempt.state === 'succeeded'
+
+/** A cashier's word, which only this till knows. */
+export const isSeen = ({ attempt }: StoredAttempt): boolean => 'seen' in attempt
+
+type MoneyClient = Pick<Client, 'state' | 'envelope' | 'page' | 'uid' | 'command' | 'currentShift'>
+
+export function createMoneyInHand(client: MoneyClient, store: AttemptStore) {
+  /** The sale or share that took it stands on this till, though it may wait to be sent. */
+  function isBooked({ attempt: { id }, sheet }: InHand): boolean {
+    const { sales, ticketPayments } = client.state
+    return rowById(sales, sheet.saleId) !== undefined || rowById(ticketPayments, id) !== undefined
+  }
+
+  /** What the provider was asked to return, and has. */
+  const isBack = (id: string) => store.all().some((entry) => entry.body.refundOf === id && hasCome(entry))
+
+  /** All that has no sale yet, the latest last. Nobody practises with it. */
+  function open(): InHand[] {
+    if (isTrainingState(client.state)) return []
+    return store.all().filter((entry): entry is InHand => {
+      const { attempt, sheet } = entry
+      const isOver = isTerminal(attempt.state) && !hasCome(entry)
+      return (
+        sheet !== undefined && !isOver && !isAllocated(attempt) && !isBooked(entry as InHand) && !isBack(attempt.id)
+      )
+    })
+  }
+
+  const ofOrder = (basket: readonly BasketLine[]) => open().filter(({ sheet }) => isSameOrder(sheet.basket, basket))
+
+  /** A cashier saw it arrive, or read it off the slip. Said again, it is the same money with what is known of it now. */
+  function seen(row: PayRow, session: PaySession): void {
+    row.attempt ??= { id: client.uid(), amount: row.amount, seen: true }
+    if (isTrainingState(client.state)) return
+    const { methodId, attempt } = row
+    const { id, amount } = attempt
+    const { activeStore: storeId, currentTicket: ticketId } = client.page
+    const shift = client.currentShift()
+    const subject = { saleId: session.saleId, ...(ticketId && { ticketId }), ...(shift && { shiftId: shift.id }) }
+    store.put(id, {
+      body: { id, methodId, amount, storeId, ...subject },
+      attempt: { id, methodId, amount, state: 'succeeded', local: true, seen: true },
+      sheet: savedSheet(session, row),
+    })
+  }
+
+  /** It was another guest's, or has gone back. */
+  function wentBack(row: PayRow): void {
+    if (row.attempt) store.forget(row.attempt.id)
+    row.attempt = null
+  }
+
+  /** The payments of a sheet as its money stands now: none that was booked or went back, and all that came since. */
+  function rowsOf({ saleId, rows }: Pick<SavedSheet, 'saleId' | 'rows'>): PayRow[] {
+    const held = open().filter((entry) => entry.sheet.saleId === saleId)
+    const entryOf = ({ id, methodId }: PayRow) =>
+      held.find(({ sheet, attempt }) => sheet.rowId === id && attempt.methodId === methodId)
+    const known = rows.filter((row) => !row.attempt || entryOf(row))
+    const missing = held.flatMap((entry) => {
+      const isThere = known.some((row) => entryOf(row) === entry)
+      return isThere ? [] : entry.sheet.rows.filter((row) => entryOf(row) === entry)
+    })
+    return [...known, ...missing].map((row) => {
+      const entry = entryOf(row)
+      if (!entry || !hasCome(entry) || row.attempt) return row
+      const { id, amount } = entry.attempt
+      const reference = row.reference || ('providerRef' in entry.attempt && entry.attempt.providerRef) || ''
+      return { ...row, amount, reference, attempt: { id, amount, ...(isSeen(entry) && { seen: true }) } }
+    })
+  }
+
+  const isAbout = ({ attempt, sheet }: InHand, data: unknown) =>
+    [attempt.id, sheet.saleId].includes((data as { id: string }).id)
+
+  /** A refused sale holds its money, until somebody settles it. */
+  const isRefused = (entry: InHand) =>
+    client.envelope?.rejected?.some(({ command }) => isAbout(entry, command.data)) ?? false
+
+  /** What a cashier saw come for a table: colleagues at other tills have yet to hear of it. */
+  function atTables(): CounterMoney[] {
+    return open().flatMap((entry) => {
+      const { ticketId, ...body } = entry.body
+      if (!ticketId || !isSeen(entry) || isRefused(entry)) return []
+      return { ...body, ticketId, saleId: entry.sheet.saleId, hasCome: true }
+    })
+  }
+
+  async function shareOf({ id, storeId = client.page.activeStore }: Ticket, { attempt, sheet }: InHand): Promise<void> {
+    const row = sheet.rows.find((each) => each.id === sheet.rowId)
+    const method = findById(client.state.paymentMethods, attempt.methodId)
+    if (!row || !method) return
+    const place = { ticketId: id, storeId, shiftId: client.currentShift()?.id ?? null }
+    const payer = row.part?.label
+    const share = {
+      ...place,
+      methodId: method.id,
+      amount: row.amount,
+      ...proofOf(method, row),
+      ...(payer && { payer }),
+    }
+    await client.command('ticket.pay', { id: attempt.id, ...share }, { background: true })
+  }
+
+  let isBooking = false
+  /** An order that is put aside takes its money along, as a share of it: every till then knows what is left. */
+  async function toTables(): Promise<void> {
+    if (isBooking || !store.all().length) return
+    isBooking = true
+    try {
+      for (const entry of open()) {
+        const { sheet } = entry
+        const isAtHand = isSameOrder(sheet.basket, client.page.basket)
+        const table = client.state.tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
+        if (table && hasCome(entry) && !isAtHand && !isRefused(entry)) await shareOf(table, entry)
+      }
+    } catch {
+      // More than the table owes by now stays with its order, and the next payment says what goes back.
+    } finally {
+      isBooking = false
+    }
+  }
+
+  /** What stands in the shop's books is nobody's question any more, nor is a refusal that somebody settled. */
+  function synced(): void {
+    for (const entry of store.all()) {
+      // What became of a provider's, the shop's server tells.
+      if (!isSeen(entry)) continue
+      const known = entry as InHand
+      const waits = client.envelope?.outbox.some(({ data }) => isAbout(known, data))
+      if (isRefused(known)) store.put(entry.attempt.id, { refused: true })
+      else if (!waits && (entry.refused || isBooked(known))) store.forget(entry.attempt.id)
+    }
+    void toTables()
+  }
+
+  return { open, ofOrder, atTables, seen, wentBack, rowsOf, toTables, synced }
+}
+
+export type MoneyInHand = ReturnType<typeof createMoneyInHand>

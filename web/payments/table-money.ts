@@ -1,0 +1,160 @@
+import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
+import type { CounterMoney, TableMoney } from '../../shared/payments/rows.ts'
+import { isTrainingState } from '../../shared/training/sandbox.ts'
+import type { Client } from '../app/client.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import {
+  isSettled,
+  type PayExtra,
+  type PayRow,
+  type PaySession,
+  providerOf,
+  rowMethod,
+} from '../checkout/pay-session.ts'
+import { t } from '../i18n.ts'
+import { html } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+
+/**
+ * Guests of one table may stand at two tills. Each till says what it takes for a table and has yet to book, and whoever
+ * charges that table reads it before they take anything.
+ */
+
+export interface TableMoneyDeps {
+  /** The payment that is open on the page. */
+  session(): PaySession | null
+  /** Draws it again. */
+  paint(): void
+  /** What a cashier saw come here, and no sale or share has taken yet. */
+  seen(): readonly CounterMoney[]
+  /** The payments that this till asked a provider for. */
+  asked(): readonly string[]
+  /** Somebody has settled it elsewhere. */
+  settled(ids: readonly string[]): void
+  /** Proves who asks. */
+  auth(): object
+}
+
+type TableClient = HearingClient & Pick<Client, 'state' | 'request' | 'money' | 'currentShift' | 'showError'>
+
+/** On a bad network nobody is kept waiting for it. */
+const LONGEST_WAIT = 3_000
+/** Taps that follow one another are told at once. */
+const PAUSE = 300
+
+export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
+  const { page } = client
+  let tables: readonly TableMoney[] = []
+  let told = '[]'
+
+  /** Money of guests who are about to pay: somebody has said by which way, or has counted the cash of one of them. */
+  function isTaking(session: PaySession, row: PayRow): boolean {
+    const method = rowMethod(session, row)
+    if (!method || !(row.amount > 0) || isSettled(row) || providerOf(session.extras, method)) return false
+    if (method.type === 'cash') return session.rows.length > 1 && row.counted === true
+    return row.picked === true || method.id !== session.methods[0]?.id
+  }
+
+  function taking(): CounterMoney[] {
+    const session = deps.session()
+    const { currentTicket: ticketId, activeStore: storeId } = page
+    if (!session || !ticketId) return []
+    const { saleId } = session
+    const shift = client.currentShift()
+    const about = { ticketId, saleId, hasCome: false, storeId, ...(shift && { shiftId: shift.id }) }
+    return session.rows
+      .filter((row) => isTaking(session, row))
+      .map(({ id, methodId, amount }) => ({ id: `${saleId}-${id}`, methodId, amount, ...about }))
+  }
+
+  const isAlone = () =>
+    !client.envelope || client.envelope.demo || isTrainingState(client.state) || client.networkDown()
+
+  async function exchange(): Promise<void> {
+    if (isAlone()) return
+    const money = [...deps.seen(), ...taking()]
+    const text = JSON.stringify(money)
+    try {
+      const answer = await client.request('POST', '/api/payments/tables', { money, ...deps.auth() })
+      const { tables: heard = [], settled = [] } = answer as { tables?: TableMoney[]; settled?: string[] }
+      told = text
+      tables = heard
+      if (settled.length) deps.settled(settled)
+    } catch {
+      // Nobody hears of it now: the next time tells all of it.
+    }
+  }
+
+  const elsewhere = (): readonly TableMoney[] => {
+    const own = [...deps.asked(), ...deps.seen().map(({ id }) => id), ...taking().map(({ id }) => id)]
+    return tables.filter((row) => row.tables.includes(page.currentTicket ?? '') && !own.includes(row.id))
+  }
+
+  // ---------- the payment that is open ----------
+
+  let shown: PaySession | null = null
+  let waiting: ReturnType<typeof setTimeout> | undefined
+
+  function soon(): void {
+    clearTimeout(waiting)
+    waiting = setTimeout(async () => {
+      const before = JSON.stringify(elsewhere())
+      await exchange()
+      if (deps.session() && JSON.stringify(elsewhere()) !== before) deps.paint()
+    }, PAUSE)
+  }
+
+  const isTold = () => JSON.stringify([...deps.seen(), ...taking()]) === told
+  const atTable = () => (page.currentTicket ? deps.session() : null)
+
+  /** A payment was opened, changed or closed. */
+  function update(): void {
+    const session = atTable()
+    const isNew = session !== null && session !== shown
+    shown = session
+    if (isNew || !isTold()) soon()
+  }
+
+  /** Others may have gone on while its guests look for their money. */
+  function follow(): void {
+    if (atTable() || !isTold()) soon()
+  }
+
+  const tell = ({ methodId, amount, by }: TableMoney): string => {
+    const method = findById(client.state.paymentMethods, methodId)?.name ?? methodId
+    return [`${client.money(amount)} · ${method}`, by].filter(Boolean).join(' · ')
+  }
+
+  /** What the cashier has read, and takes more all the same. */
+  const read = new Set<string>()
+  const mark = ({ id, hasCome }: TableMoney) => `${id} ${hasCome}`
+
+  const extra: PayExtra = {
+    name: 'tables',
+    news(session) {
+      const others = session.rows.every(isSettled) ? [] : elsewhere()
+      const [come, coming] = [others.filter((row) => row.hasCome), others.filter((row) => !row.hasCome)]
+      return html`${come.length > 0 && notice(t('tableMoney.hasCome', { payments: come.map(tell).join(', ') }), 'warn')}${
+        coming.length > 0 && notice(t('tableMoney.isComing', { payments: coming.map(tell).join(', ') }), 'warn')
+      }`
+    },
+    async hears(session) {
+      if (!page.currentTicket || isAlone()) return
+      const enough = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
+      await Promise.all([hearOthers(client), Promise.race([exchange(), enough])])
+      const isAsking = session.rows.some((row) => row.amount > 0 && !isSettled(row))
+      const news = isAsking ? elsewhere().filter((row) => !read.has(mark(row))) : []
+      if (!news.length) return
+      for (const row of news) read.add(mark(row))
+      deps.paint()
+      const amount = client.money(sum(news, (row) => row.amount))
+      throw new Error(t(news.some((row) => row.hasCome) ? 'tableMoney.again' : 'tableMoney.againComing', { amount }))
+    },
+  }
+
+  /** Payments at other tills that the cashier goes on beside. */
+  const known = (): string[] => elsewhere().flatMap((row) => (read.has(mark(row)) ? row.id : []))
+
+  return { extra, update, follow, known }
+}
