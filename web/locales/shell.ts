@@ -340,6 +340,7 @@ export const shell = {
     fr: 'La commande sera marquée annulée. Le ticket de la caisse reste ouvert.',
   },
   'action.kitchenCancelSubmit': { en: 'Cancel order', id: 'Batalkan pesanan', fr: 'Annuler la commande' },
+  'action.kitchenCancelKeep': { en: 'Keep cooking', id: 'Tetap dimasak', fr: 'Continuer à préparer' },
   'action.kitchenSendFirst': {
     en: 'Send this ticket to the kitchen first.',
     id: 'Kirim dulu pesanan ini ke dapur.',

@@ -141,6 +141,27 @@ export const signIn = {
     fr: 'Cette caisse est déconnectée : saisissez un nouveau code de configuration',
   },
   'lock.connection': { en: 'Connection settings', id: 'Pengaturan koneksi', fr: 'Réglages de connexion' },
+  'lock.owner': { en: 'I am the owner', id: 'Saya pemiliknya', fr: 'Je suis le propriétaire' },
+  'lock.ownerNotice': {
+    en: 'With the shop’s access key this device is yours alone again, and opens without a PIN.',
+    id: 'Dengan kunci akses toko, perangkat ini kembali hanya untuk Anda dan terbuka tanpa PIN.',
+    fr: 'Avec la clé d’accès de la boutique, cet appareil est de nouveau à vous seul et s’ouvre sans code PIN.',
+  },
+  'lock.ownerKeyHelp': {
+    en: 'Lost it? On the computer of the shop’s server, “npm start -- --new-key” makes another one.',
+    id: 'Kuncinya hilang? Di komputer server toko, “npm start -- --new-key” membuat kunci baru.',
+    fr: 'Perdue ? Sur l’ordinateur du serveur de la boutique, « npm start -- --new-key » en crée une autre.',
+  },
+  'lock.lend': {
+    en: 'Once somebody else has signed in here, this device asks for a PIN each time it opens.',
+    id: 'Setelah orang lain masuk di sini, perangkat ini meminta PIN setiap kali dibuka.',
+    fr: 'Dès que quelqu’un d’autre s’est connecté ici, cet appareil demande un code PIN à chaque ouverture.',
+  },
+  'lock.lendNoPin': {
+    en: 'You have no PIN yet. Give yourself one first in Settings › Employees: without it, only the shop’s access key lets you back in here.',
+    id: 'Anda belum punya PIN. Buat dulu di Pengaturan › Karyawan: tanpa PIN, Anda hanya bisa masuk lagi di sini dengan kunci akses toko.',
+    fr: 'Vous n’avez pas encore de code PIN. Donnez-vous-en un dans Réglages › Employés : sans lui, seule la clé d’accès de la boutique vous rouvre cet appareil.',
+  },
   'lock.switchTitle': { en: 'Switch staff member', id: 'Ganti karyawan', fr: 'Changer de membre' },
   'lock.connected': { en: 'Staff member signed in.', id: 'Karyawan sudah masuk.', fr: 'Membre de l’équipe connecté.' },
 

@@ -70,6 +70,11 @@ export const stock = {
   },
   'stockcard.levels': { en: 'Stock levels', id: 'Jumlah stok', fr: 'Niveaux de stock' },
   'stockcard.movements': { en: 'Movements', id: 'Mutasi', fr: 'Mouvements' },
+  'stockcard.movementCount': {
+    en: { one: '{count} movement', other: '{count} movements' },
+    id: '{count} mutasi',
+    fr: { one: '{count} mouvement', other: '{count} mouvements' },
+  },
   'stockcard.valuation': { en: 'Valuation', id: 'Nilai stok', fr: 'Valorisation' },
   'stockcard.filter.all': { en: 'All items', id: 'Semua produk', fr: 'Tous les articles' },
   'stockcard.filter.low': { en: 'Low stock', id: 'Stok menipis', fr: 'Stock bas' },
@@ -254,6 +259,11 @@ export const stock = {
   'doc.addProof': { en: 'Add proof', id: 'Tambah bukti', fr: 'Ajouter un justificatif' },
   'doc.saveSubmit': { en: 'Save document', id: 'Simpan dokumen', fr: 'Enregistrer le document' },
   'doc.saved': { en: 'Document saved.', id: 'Dokumen disimpan.', fr: 'Document enregistré.' },
+  'doc.draftSaved': {
+    en: 'Saved as a draft. Your stock hasn’t changed yet.',
+    id: 'Disimpan sebagai draf. Stok belum berubah.',
+    fr: 'Enregistré en brouillon. Le stock n’a pas encore changé.',
+  },
   'doc.countOthers': {
     en: 'Saved. Now count the others too: {names}. Until then they share one stock.',
     id: 'Disimpan. Hitung juga yang lain: {names}. Sampai itu selesai, stoknya masih jadi satu.',
