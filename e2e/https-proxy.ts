@@ -26,7 +26,9 @@ ELPWeEHLPN9x++TsmEM=
 
 export async function openProxy() {
   let shop = ''
+  let inItsPlace = 0
   const server = createServer(PAIR, (asked, answer) => {
+    if (inItsPlace) return void answer.writeHead(inItsPlace, { 'content-type': 'text/html' }).end('<h1>Welcome</h1>')
     const headers = { ...asked.headers, 'x-forwarded-for': asked.socket.remoteAddress }
     const onward = request(new URL(asked.url ?? '', shop), { method: asked.method, headers }, (found) => {
       answer.writeHead(found.statusCode ?? 502, found.headers)
@@ -42,6 +44,11 @@ export async function openProxy() {
     url,
     leadTo(home: string) {
       shop = home
+      inItsPlace = 0
+    },
+    /** It says something itself: that the shop is down, or who wants to use the hotel's network. */
+    answerWith(status: number) {
+      inItsPlace = status
     },
     close() {
       server.closeAllConnections()

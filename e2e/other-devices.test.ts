@@ -1,8 +1,9 @@
+import { readFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
 import { openProxy } from './https-proxy.ts'
 import { useShop } from './shop.ts'
-import { confirm, goTo, payCash, tapItem, unlock } from './till.ts'
+import { confirm, enrol, goTo, payCash, tapItem, unlock } from './till.ts'
 
 /** The shop under its own address, as phones and tablets open it. */
 
@@ -49,4 +50,40 @@ test('a phone joins by its code, sells also without a network, and a customer’
   await goTo(phone, 'Till')
   await tapItem(phone, 'Es teh')
   await display.getByRole('listitem').getByText('Es teh').waitFor()
+})
+
+test('while the shop server is down and its proxy answers for it, a till opens, sells and shows its photos', async () => {
+  const photo = await readFile('docs/till.png', 'base64')
+  await shop.upsert('items', {
+    id: 'kopi',
+    name: 'Kopi',
+    price: 15_000,
+    trackStock: false,
+    imageUrl: `data:image/png;base64,${photo}`,
+  })
+  await shop.hire('Ana')
+  const { page } = await open(KEEPS_PROGRAM)
+  await page.goto(proxy.url)
+  await enrol(page, shop)
+  await unlock(page, 'Ana')
+  await installed(page)
+  await page.reload()
+  await unlock(page, 'Ana')
+  const width = () => page.locator('.item-card img').evaluate((photo) => (photo as HTMLImageElement).naturalWidth)
+  await expect.poll(width).toBeGreaterThan(0)
+  const numbers = await shop.receiptNumbers()
+  for (const status of [502, 200]) {
+    proxy.answerWith(status)
+    await page.reload()
+    await unlock(page, 'Ana')
+    await expect.poll(width).toBeGreaterThan(0)
+    await page
+      .getByText(/^Offline/)
+      .first()
+      .waitFor()
+    await tapItem(page, 'Kopi')
+    numbers.push(await payCash(page))
+  }
+  proxy.leadTo(shop.url)
+  await expect.poll(shop.receiptNumbers, { timeout: 60_000 }).toEqual(numbers)
 })

@@ -45,6 +45,8 @@ interface GrantAnswer {
 
 /** A cashier with guests waits no longer for a server that doesn't answer, where what it left here opens the till too. */
 const SERVER_WAIT_MS = 5_000
+/** Where it didn't answer the last time either. */
+const SILENT_WAIT_MS = 1_000
 /** After the page that the sign-in opened has been drawn. */
 const TASKS_NOTICE_MS = 50
 
@@ -103,17 +105,30 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     return { staffId, grant, expiresAt: sealed.expiresAt, rightsVersion: sealed.rightsVersion ?? '' }
   }
 
-  const silence = (): Promise<never> =>
-    new Promise((_resolve, reject) => {
-      setTimeout(() => reject(failure('pin.unreachable', { network: true })), SERVER_WAIT_MS)
+  /** The till counts as offline then, until the server says something. */
+  async function inTime<T>(answer: Promise<T>): Promise<T> {
+    const { page } = client
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const silence = new Promise<never>((_resolve, reject) => {
+      const giveUp = () => {
+        page.serverUnreachable = true
+        reject(failure('pin.unreachable', { network: true }))
+      }
+      timer = setTimeout(giveUp, page.serverUnreachable ? SILENT_WAIT_MS : SERVER_WAIT_MS)
     })
+    try {
+      return await Promise.race([answer, silence])
+    } finally {
+      clearTimeout(timer)
+    }
+  }
 
   async function granted(staffId: string, pin: string): Promise<StaffGrant> {
     if (!deps.online()) return openOfflineGrant(staffId, pin)
     const opensOffline = !grantExpired(sealedGrants(client.envelope)[staffId] ?? {}, now())
     try {
       const answer = grantedOnline(staffId, pin)
-      return await (opensOffline ? Promise.race([answer, silence()]) : answer)
+      return await (opensOffline ? inTime(answer) : answer)
     } catch (error) {
       // Five guesses at a PIN that nobody gave them yet would lock the till for everybody. Where a till knows nobody's, it
       // can't tell, and every guess counts.

@@ -15,8 +15,9 @@ const PATIENCE_MS = 60_000
  */
 export function isOwnAnswer(status: number, content: unknown, path: string): boolean {
   if (isPlainObject(content)) return status < 500 || ['code', 'error', 'rejected'].some((name) => name in content)
+  if (status === NO_CONTENT) return true
   if (EVERYWHERE.test(path)) return false
-  if (UNKNOWN_PATH.includes(status) || status === NO_CONTENT) return true
+  if (UNKNOWN_PATH.includes(status)) return true
   const isPage = typeof content === 'string' && content.trimStart().startsWith('<')
   return status >= 200 && status < 300 && Boolean(content) && !isPage
 }

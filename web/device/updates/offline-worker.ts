@@ -9,7 +9,7 @@ const MEDIA_PATH = /\/api\/media\/[0-9a-f]{64}$/
 /** The server's word that a photo is not, or no longer, the caller's to see. */
 const GONE = [401, 403, 404]
 /** Whoever sells waits no longer for what this device has too. */
-const PATIENCE_MS = 3_000
+const PATIENCE_MS = 1_000
 
 /** What a release consists of; its version changes with any of its files. */
 export interface Release {
@@ -87,8 +87,15 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
   const fromOldRelease = async (request: Request): Promise<Response> =>
     (await caches.match(request.url)) ?? (await fetch(request))
 
-  const later = (answer: () => Promise<Response>): Promise<Response> =>
-    new Promise((resolve) => setTimeout(() => resolve(answer()), PATIENCE_MS))
+  const later = (response: Response): Promise<Response> =>
+    new Promise((resolve) => setTimeout(() => resolve(response), PATIENCE_MS))
+
+  /** One that breaks off would leave half a page. */
+  async function whole(request: Request): Promise<Response> {
+    const response = await fetch(request)
+    await response.clone().text()
+    return response
+  }
 
   /** The program opens at any address. What else stands there is kept nowhere: it may be a hotel's sign-in. */
   async function otherPage(request: Request): Promise<Response> {
@@ -97,8 +104,7 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     if (target) return Response.redirect(new URL(target, root))
     const kept = await (await caches.open(shellCache)).match(page)
     try {
-      const asked = fetch(request)
-      const response = await (kept ? Promise.race([asked, later(async () => kept)]) : asked)
+      const response = await (kept ? Promise.race([whole(request), later(kept)]) : fetch(request))
       return response.status < 500 ? response : (kept ?? response)
     } catch {
       return kept ?? Response.error()
