@@ -106,7 +106,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   const { basket, view } = deps
   let completing = false
   /** What a manager approved before anybody was asked for money: for a sale, or for the table whose guests pay their shares. */
-  const approved = new Map<string, { approval: Approval; at: number }>()
+  const approved = new Map<string, { approval: Approval; at: number; voids: unknown }>()
 
   const isUnseen = (open: PaySession, row: PayRow) =>
     row.amount > 0 && !isSettled(row) && isManualQris(rowMethod(open, row))
@@ -168,7 +168,9 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   function approvedFor({ saleId }: PaySession, options: CommandOptions): CommandOptions {
     const given = (id: string | null): Pick<CommandOptions, 'approval'> => {
       const known = approved.get(id ?? '')
-      return known && Date.parse(client.now()) - known.at < APPROVAL_LASTS ? { approval: known.approval } : {}
+      // A reason is given anew for each dish that goes: what a manager agreed to before lets no other go.
+      const holds = known?.voids === page.basketVoidReason && Date.parse(client.now()) - known.at < APPROVAL_LASTS
+      return holds ? { approval: known.approval } : {}
     }
     return { ...given(page.currentTicket), ...options, ...given(saleId) }
   }
@@ -178,8 +180,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     const sent = { ...approvedFor(open, options), rehearse: true }
     const { approval } = await client.command('sale.complete', dataOf(asIfCovered(open), true), sent)
     if (!approval) return
-    for (const id of [open.saleId, page.currentTicket])
-      if (id) approved.set(id, { approval, at: Date.parse(client.now()) })
+    const given = { approval, at: Date.parse(client.now()), voids: page.basketVoidReason }
+    for (const id of [open.saleId, page.currentTicket]) if (id) approved.set(id, given)
   }
 
   /** A colleague took a share of the ticket, or gave one back: the sheet goes on with what is left. True when it did. */

@@ -25,17 +25,21 @@ export function createKitchenVoids(client: Pick<Client, 'state' | 'page' | 'clos
     return kitchenVoids(client.state, { ...ticket, lines: page.ticketLines ?? ticket.lines }, page.basket)
   }
 
-  /** Asks once; `then` runs again with the answer. True when it asked. */
+  /** The dishes that the reason at hand was given for. */
+  let explained = ''
+
+  /** Asks once for the same dishes; `then` runs again with the answer. True when it asked. */
   function needVoidReason(then: () => unknown): boolean {
-    const lost = pendingVoids()
-    if (!lost.length || page.basketVoidReason) return false
+    const lines = voidList(pendingVoids())
+    if (!lines || (page.basketVoidReason && lines === explained)) return false
     const options = {
       title: t('voids.title'),
-      notice: notice(t('voids.notice', { lines: voidList(lost) }), 'warn'),
+      notice: notice(t('voids.notice', { lines }), 'warn'),
       note: true,
     }
     askReason('void', options, (reason) => {
       page.basketVoidReason = reason
+      explained = lines
       client.closeModal()
       return then()
     })
