@@ -1,4 +1,5 @@
 /** What subjects that come later add to a screen, as long as none did: for screens tried by themselves. */
 export const LATER = {
+  basket: { moneyHere: () => 0, checkout: () => undefined },
   checkout: { watchers: () => [], extras: () => [] },
 }

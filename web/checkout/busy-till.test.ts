@@ -134,6 +134,7 @@ function till(start: State) {
   }
   const punches = createPunchUses(client, { open: nothing })
   const basket = createBasketController(client, {
+    ...LATER.basket,
     availabilityCheck: () => false,
     orderType: () => orderTypes.payload(),
     soldLines: punches.lines,
@@ -184,7 +185,7 @@ function till(start: State) {
     submit: async () => submit?.(fakeForm({})),
     charge: () => toCollect(basket.safeSale()),
     session: checkout.sheet.session,
-    see: (place: string) => Number(/(\d+)$/.exec(plainText(shown[place] as Markup))?.[1]),
+    see: (place: string) => Number(/(\d+)$/.exec(plainText(shown[place] as Markup))?.[1] ?? 0),
     sold: () => state.sales.at(-1) as SaleRow,
   }
 }

@@ -169,8 +169,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     const given = (id: string | null): Pick<CommandOptions, 'approval'> => {
       const known = approved.get(id ?? '')
       // A reason is given anew for each dish that goes: what a manager agreed to before lets no other go.
-      const holds = known?.voids === page.basketVoidReason && Date.parse(client.now()) - known.at < APPROVAL_LASTS
-      return holds ? { approval: known.approval } : {}
+      if (!known || known.voids !== page.basketVoidReason) return {}
+      return Date.parse(client.now()) - known.at < APPROVAL_LASTS ? { approval: known.approval } : {}
     }
     return { ...given(page.currentTicket), ...options, ...given(saleId) }
   }

@@ -150,6 +150,17 @@ const shareTaken = (session: PaySession): number =>
     sum(sharesAtHand(session), (row) => (row.amount || 0) - ownChange(session, row)),
   )
 
+/** What is left to do: nobody is asked for money that is there. */
+function submitParts(session: PaySession, figures: PayFigures, { t, money }: Texts): Record<string, Markup> {
+  const asked = (figures.collect ?? payDue(session)) - paidAhead(session, figures)
+  const isPaid = asked <= 0
+  const paid = figures.over > 0 ? 'checkout.backFirst' : 'checkout.finish'
+  return {
+    '[type="submit"] > span:first-child': html`${t(isPaid ? paid : 'checkout.submit')}`,
+    '.submit-amount': html`${!isPaid && money(asked)}`,
+  }
+}
+
 /** Everything on the sheet that follows from its rows, by the place where it stands. */
 export function paintedParts(session: PaySession, texts: Texts): Record<string, Markup> {
   const { t, money } = texts
@@ -159,7 +170,7 @@ export function paintedParts(session: PaySession, texts: Texts): Record<string, 
   const parts: Record<string, Markup> = {
     '#pay-summary': summary(figures, texts),
     '.quick-amounts': quickButtons(session, texts) || html``,
-    '.submit-amount': html`${money((figures.collect ?? payDue(session)) - paidAhead(session, figures))}`,
+    ...submitParts(session, figures, texts),
     '#pay-share': html`${share > 0 && money(share)}`,
     '#pay-due': html`<div class="due-line${due.owed && ' is-owed'}"><span>${t(due.key)}</span><span class="amount">${money(due.amount)}</span></div>`,
   }

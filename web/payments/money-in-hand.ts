@@ -30,6 +30,9 @@ export interface InHand extends StoredAttempt {
 /** Somebody's word for it: the provider's, or a cashier's. */
 export const hasCome = ({ attempt }: StoredAttempt): boolean => attempt.state === 'succeeded'
 
+/** The provider took, or returned, nothing. */
+const isOver = (entry: StoredAttempt): boolean => isTerminal(entry.attempt.state) && !hasCome(entry)
+
 /** A cashier's word, which only this till knows. */
 export const isSeen = ({ attempt }: StoredAttempt): boolean => 'seen' in attempt
 
@@ -42,18 +45,17 @@ export function createMoneyInHand(client: MoneyClient, store: AttemptStore) {
     return rowById(sales, sheet.saleId) !== undefined || rowById(ticketPayments, id) !== undefined
   }
 
-  /** What the provider was asked to return, and has. */
-  const isBack = (id: string) => store.all().some((entry) => entry.body.refundOf === id && hasCome(entry))
+  /** What the provider was asked to return of a payment. Its answer may never have come. */
+  const backOf = (id: string) => store.all().find((entry) => entry.body.refundOf === id && !isOver(entry))?.attempt
+  const isBack = (id: string) => backOf(id)?.state === 'succeeded'
 
   /** All that has no sale yet, the latest last. Nobody practises with it. */
   function open(): InHand[] {
     if (isTrainingState(client.state)) return []
     return store.all().filter((entry): entry is InHand => {
       const { attempt, sheet } = entry
-      const isOver = isTerminal(attempt.state) && !hasCome(entry)
-      return (
-        sheet !== undefined && !isOver && !isAllocated(attempt) && !isBooked(entry as InHand) && !isBack(attempt.id)
-      )
+      if (!sheet || isOver(entry) || isAllocated(attempt)) return false
+      return !isBooked(entry as InHand) && !isBack(attempt.id)
     })
   }
 
@@ -164,7 +166,7 @@ export function createMoneyInHand(client: MoneyClient, store: AttemptStore) {
     void toTables()
   }
 
-  return { open, ofOrder, atTables, seen, wentBack, rowsOf, toTables, synced }
+  return { open, ofOrder, backOf, atTables, seen, wentBack, rowsOf, toTables, synced }
 }
 
 export type MoneyInHand = ReturnType<typeof createMoneyInHand>

@@ -97,10 +97,20 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     asked.catch(client.showError)
   }
 
+  /** Money that was sent back counts no longer, also where the till never heard of it. */
+  async function hearReturns(session: PaySession): Promise<void> {
+    for (const row of session.rows) {
+      const back = row.attempt && money.backOf(row.attempt.id)
+      const now = back && (await status.consult(back.id).catch(() => null))
+      if (now?.attempt.state === 'succeeded') returned(row, session)
+    }
+  }
+
   /** The page that asked is gone: the sale is made once all of it is paid, and nobody is asked for more by itself. */
   async function takeStock(session: PaySession): Promise<unknown> {
     // Others may have gone on with this table since.
     if (client.page.currentTicket) await hearOthers(client)
+    await hearReturns(session)
     if (sheet.session() !== session) return
     if (isPaidElsewhere(session)) return sheet.paint()
     const paying = session.rows.filter((row) => row.amount > 0)
@@ -182,23 +192,38 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const { attempt, methodId } = row
     if (!attempt) return
     const { id, amount } = attempt
-    await status.sendBack({ id, methodId, amount, storeId: client.page.activeStore })
-    Object.assign(row, { attempt: null, amount: 0 })
+    try {
+      await status.sendBack({ id, methodId, amount, storeId: client.page.activeStore })
+    } catch (error) {
+      sheet.paint()
+      throw error
+    }
     const session = sheet.session()
-    if (session && !isPaidElsewhere(session)) row.amount = rowDue(session, row)
+    if (session) returned(row, session)
     client.toast(t('payBack.sent', { amount: client.money(amount) }))
+  }
+
+  /** Its guest still owes it, unless others have paid. */
+  function returned(row: PayRow, session: PaySession): void {
+    money.wentBack(row)
+    row.amount = 0
+    if (!isPaidElsewhere(session)) row.amount = rowDue(session, row)
     sheet.redraw()
   }
+
+  const isGoingBack = ({ attempt }: PayRow) => attempt !== null && money.backOf(attempt.id) !== undefined
 
   const extra: PayExtra & Screen = {
     name: 'provider',
     part(row, session) {
+      if (isGoingBack(row)) return html`${notice(t('payBack.unsure'), 'warn')}${sendButton(row)}`
       if (isSettled(row) && isPaidElsewhere(session)) return tooMuch(row, session)
       const seen = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
       const isOver = rowAttempt(row) !== null && payFigures(session).over > 0
       if (isOver) return html`<div class="pay-proof">${tag(seen, 'green')}${moreThanDue(row)}</div>`
       return html`${rowAttempt(row) && tag(seen, 'green')}`
     },
+    missing: (row) => (isGoingBack(row) ? t('payBack.unsure') : null),
     headline(session) {
       const amount = givenBack(session)
       return html`${amount > 0 && notice(t('payBack.share', { amount: client.money(amount) }), 'warn')}`

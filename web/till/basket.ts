@@ -30,6 +30,9 @@ export interface BasketDeps extends PricingDeps {
   /** Saves the basket on the device, shortly after. */
   scheduleCart(): void
   resetBasket(): void
+  /** How much has come for the order at hand, whose sale is yet to be made. */
+  moneyHere(): number
+  checkout(): void
 }
 
 export interface AddOptions {
@@ -224,6 +227,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     if (!line) return
     // An order is handed over whole.
     if (line.engagementLineId && !page.ordering) throw new Error(t('error.ENGAGEMENT_LINES_LOCKED'))
+    if (basket.length === 1 && holdsMoney()) return
     const name = lineName(line)
     replace(index, 1)
     changed()
@@ -252,12 +256,24 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     const line = page.basket[index]
     if (!line) return
     const quantity = roundQuantity(line.quantity - 1)
+    if (quantity <= 0 && page.basket.length === 1 && holdsMoney()) return
     if (quantity > 0 || (line.engagementLineId && !page.ordering)) putLine({ ...line, quantity }, index)
     else replace(index, 1)
     client.render()
   }
 
+  /** An order that goes takes no money with it: its guest gets that back first. True where there is some. */
+  function holdsMoney(): boolean {
+    // A table that was saved keeps its order, and the money with it.
+    const amount = page.currentTicket ? 0 : deps.moneyHere()
+    if (!amount) return false
+    const text = t('action.clearPaid', { amount: client.money(amount) })
+    client.showModal(t('checkout.leavePaid'), text, deps.checkout, { kind: 'dialog', submit: t('action.toPayment') })
+    return true
+  }
+
   function confirmClear(): void {
+    if (holdsMoney()) return
     const text = t('action.clearBody', { count: page.basket.length })
     const clear = () => {
       deps.resetBasket()

@@ -1,6 +1,7 @@
 import type { State } from '../../shared/state/model.ts'
 import { NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
+import { LATER } from '../app/fake-adds.ts'
 import { createPageMemory, resetBasket } from '../app/page-memory.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { createBasketController } from './basket.ts'
@@ -50,6 +51,7 @@ export function fakeTill(more: Partial<State> = {}) {
   } as unknown as Client & { state: State }
   const reset = () => resetBasket(page)
   const basket = createBasketController(client, {
+    ...LATER.basket,
     availabilityCheck: (go) => {
       approve = go
       notices.push('manager?')

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { item, NOON, shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
+import { LATER } from '../app/fake-adds.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { fakeForm } from '../ui/fake-form.ts'
@@ -43,6 +44,7 @@ function till(more: Partial<State> = {}) {
     },
   } as unknown as Client
   const basket = createBasketController(client, {
+    ...LATER.basket,
     availabilityCheck: () => false,
     orderType: () => ({}),
     soldLines: (given) => given,

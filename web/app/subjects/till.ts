@@ -1,4 +1,5 @@
 import type { Shift } from '../../../shared/cash/rows.ts'
+import { sum } from '../../../shared/core/money.ts'
 import { toCollect } from '../../../shared/sale/value-rows.ts'
 import type { Approval } from '../../../shared/state/command.ts'
 import type { StaffGrants } from '../../access/staff-grants.ts'
@@ -31,7 +32,7 @@ import { createReceiptsUI } from '../../documents/receipts.ts'
 import { createShareText } from '../../documents/share-text.ts'
 import { createChatSheet, createOpenExternal, createWhatsApp } from '../../documents/whatsapp.ts'
 import { createKitchen } from '../../kitchen/kitchen.ts'
-import { createMoneyInHand } from '../../payments/money-in-hand.ts'
+import { createMoneyInHand, hasCome } from '../../payments/money-in-hand.ts'
 import { createProductionUI } from '../../plugins/production/production.ts'
 import { createOlderReceipts } from '../../sales/older-receipts.ts'
 import { createSalesUI } from '../../sales/sales.ts'
@@ -99,6 +100,8 @@ export function createTill(core: Core, hands: TillHands) {
     editLine: (index, itemId, preset) => editor.editLine(index, itemId, preset),
     scheduleCart,
     resetBasket,
+    moneyHere: () => sum(money.ofOrder(client.page.basket).filter(hasCome), ({ attempt }) => attempt.amount),
+    checkout: () => checkout.checkout(),
   })
   const orderTypes = createOrderTypeUI(client, { basket, preferences })
   const discounts = createDiscounts(client, { ...basket, ...reasons })
