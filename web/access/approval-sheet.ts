@@ -14,6 +14,7 @@ import { formValues } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
 import { pinPadHtml, retryPin } from './pin-pad.ts'
 import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
@@ -59,7 +60,6 @@ function listen(layer: HTMLElement, submit: () => void, cancel: () => void): voi
 
 export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
   const { page } = deps
-  const nameOf = (staffId: string) => findById(client.state.staff, staffId)?.name || staffId
 
   /** Who may approve in the shop at work: a manager never their own operation. */
   function approvers(author = client.actor()): Staff[] {
@@ -90,7 +90,8 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     offline: !deps.online(),
   })
 
-  const tellApproved = (staffId: string) => client.toast(t('approval.approved', { name: nameOf(staffId) }))
+  const tellApproved = (staffId: string) =>
+    client.toast(t('approval.approved', { name: staffName(client.state, staffId) }))
 
   /** Proves the manager; what only they can mend is said in their words. */
   async function prove(staffId: string, pin: string): Promise<StaffGrant | null> {

@@ -1,5 +1,4 @@
 import type { Shift } from '../../shared/cash/rows.ts'
-import { findById } from '../../shared/core/validate.ts'
 import { voidedSales } from '../../shared/reports/receipts.ts'
 import { signedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -17,10 +16,6 @@ export function openingOf(shift: Shift & { createdAt?: string; at?: string }): s
 }
 
 export const openingTime = (shift: Shift): string => formatDate(openingOf(shift))
-
-export function staffName(state: State, id: string | null | undefined): string {
-  return findById(state.staff, id)?.name || id || '—'
-}
 
 export interface ShiftSales {
   /** Sales that hold, as the Z report will count them. */

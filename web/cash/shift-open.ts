@@ -11,8 +11,9 @@ import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { primary } from '../ui/kit.ts'
 import { startAtWork } from '../ui/page-focus.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
-import { isClosed, openingOf, staffName } from './shift-facts.ts'
+import { isClosed, openingOf } from './shift-facts.ts'
 
 /** Opening a shift: in place of the catalogue while nobody answers for the drawer, or in a sheet. */
 

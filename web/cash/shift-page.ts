@@ -5,9 +5,10 @@ import { listEnd } from '../shell/list-end.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { empty, notice, tag } from '../ui/states.ts'
 import { type ListColumn, table } from '../ui/tables.ts'
-import { isClosed, openingTime, staffName } from './shift-facts.ts'
+import { isClosed, openingTime } from './shift-facts.ts'
 
 /** The page of the shifts: the one at work, those before it, and the cash that went in and out. */
 

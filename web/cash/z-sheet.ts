@@ -9,6 +9,7 @@ import { t } from '../i18n.ts'
 import { type Content, html } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { verdict } from './shift-facts.ts'
 import type { ZDocument } from './z-document.ts'
 
@@ -53,7 +54,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
         money: words.money,
         number: words.number,
         date: words.date,
-        staffName: (id) => findById(state.staff, id)?.name || id || '—',
+        staffName: (id) => staffName(state, id, words.t),
         storeName: (id) => findById(state.stores, id)?.name || id,
         methodName: (row) => methodName(state, row, words.t),
         reasonName: (id, text) => deps.reasonLabel(id, text, words.t),

@@ -7,6 +7,7 @@ import { formatDate } from '../i18n.ts'
 import { ticketPaidLine } from '../tickets/ticket-words.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
 import { payDue } from './pay-amounts.ts'
 import type { PaySession } from './pay-session.ts'
@@ -33,7 +34,7 @@ function bookedElsewhere({ state, envelope, t, currentShift }: PartsClient): Mar
   const deviceId = envelope?.deviceId
   if (!shift?.deviceId || shift.deviceId === deviceId) return false
   if (rowsWith(state.sales, 'shiftId', shift.id).some((sale) => sale.deviceId === deviceId)) return false
-  const name = findById(state.staff, shift.staffId)?.name ?? shift.staffId
+  const name = staffName(state, shift.staffId)
   return notice(t('checkout.shiftElsewhere', { name }), 'warn')
 }
 

@@ -13,6 +13,7 @@ import { effectiveSale } from '../../shared/sale/records.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { State } from '../../shared/state/model.ts'
 import { signedMoney } from '../i18n.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { type ReceiptWords, receiptWords } from './receipt-words.ts'
 
 /** What a receipt is drawn from: the shop as it looked when the receipt was issued, and the words of that paper. */
@@ -36,10 +37,17 @@ export function withPresentation<T>(
 
 /** The same words for the documents that are built as data first. */
 export function documentFormat({ state, words }: Paper): DocumentFormat {
-  const staffName: DocumentFormat['staffName'] = (id) => findById(state.staff, id)?.name || id || '—'
   const { t, money, date, day, number } = words
   const signed = (amount: number) => signedMoney(amount, money)
-  return { t: t as DocumentFormat['t'], money, signedMoney: signed, date, day, number, staffName }
+  return {
+    t: t as DocumentFormat['t'],
+    money,
+    signedMoney: signed,
+    date,
+    day,
+    number,
+    staffName: (id) => staffName(state, id, words.t),
+  }
 }
 
 /** Money received against what somebody owes, as a receipt of one line. */

@@ -1,4 +1,3 @@
-import { findById } from '../../shared/core/validate.ts'
 import { documentModel, type SaleDocument } from '../../shared/documents/document.ts'
 import { receiptCopies } from '../../shared/documents/issues.ts'
 import { approverShown, correctionHistory } from '../../shared/documents/marks.ts'
@@ -9,6 +8,7 @@ import type { State } from '../../shared/state/model.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { documentFormat, withPresentation } from './paper.ts'
 import { withPaymentNames } from './payment-rows.ts'
 
@@ -19,8 +19,6 @@ export interface CopyMark {
   actor: string
   at: string
 }
-
-const staffName = ({ staff }: State, id: string | null) => findById(staff, id)?.name || id || '—'
 
 export const copyBanner = (state: State, presentation: Presentation | null, { index, actor, at }: CopyMark): Markup =>
   withPresentation(

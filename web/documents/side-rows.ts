@@ -1,4 +1,3 @@
-import { findById } from '../../shared/core/validate.ts'
 import {
   approvalMark,
   approverShown,
@@ -13,6 +12,7 @@ import { pluginSections } from '../../shared/documents/sections.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { type ValueWords, valueBlock, valueBlockLines } from '../../shared/documents/value-block.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { cardCodes } from './card-codes.ts'
 import type { Paper } from './paper.ts'
 import { paymentName } from './payment-rows.ts'
@@ -20,7 +20,7 @@ import { paymentName } from './payment-rows.ts'
 export const markWords = ({ state, words }: Paper): MarkWords => ({
   t: words.t as MarkWords['t'],
   time: words.date,
-  staffName: (id) => findById(state.staff, id)?.name || id || '—',
+  staffName: (id) => staffName(state, id, words.t),
 })
 
 /** What cards and balances the receipt sold or used. Only the paper that hands a card over may read its code. */

@@ -84,6 +84,7 @@ export const common = {
   'common.bar': { en: 'Bar', id: 'Bar', fr: 'Bar' },
 
   // Roles that every shop starts with
+  'common.otherStaff': { en: 'Somebody else', id: 'Karyawan lain', fr: 'Quelqu’un d’autre' },
   'common.role.owner': { en: 'Owner', id: 'Pemilik', fr: 'Propriétaire' },
   'common.role.manager': { en: 'Manager', id: 'Manajer', fr: 'Responsable' },
   'common.role.cashier': { en: 'Cashier', id: 'Kasir', fr: 'Caissier' },

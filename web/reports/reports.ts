@@ -16,6 +16,7 @@ import { attributes, type Content, classes, html, type Markup } from '../ui/html
 import { uiIcon } from '../ui/icons.ts'
 import { appBar, ghost, listRow, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { empty, notice } from '../ui/states.ts'
 import { type ChosenDays, daysOf, periodForm, periodText, tradingDay, typedPeriod } from './periods.ts'
 import { reportStores } from './report-stores.ts'
@@ -110,12 +111,13 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       service: totals.serviceCharge !== 0,
       viaMenu: categories.some((row) => row.viaMenu !== undefined),
       staff: (id, name) =>
-        name || findById(staff, id)?.name || (OWNER_KEYS.includes(id ?? '') ? t('reports.ownerKey') : id) || '—',
+        name ||
+        (id && !findById(staff, id) && OWNER_KEYS.includes(id) ? t('reports.ownerKey') : staffName(client.state, id)),
       store: storeName,
       receipt: (id) => (id ? `#${numberOf(client.state, id)}` : ''),
       shift(id) {
         const shift = findById(client.state.shifts, id)
-        return shift ? `${findById(staff, shift.staffId)?.name ?? '—'} · ${formatDate(shift.openedAt)}` : '—'
+        return shift ? `${staffName(client.state, shift.staffId)} · ${formatDate(shift.openedAt)}` : '—'
       },
       category: ({ categoryId, name }) => name || categoryId || t('reports.uncategorized'),
       orderType: (row) => orderTypeLabel(row, t, t('reports.noOrderType')),

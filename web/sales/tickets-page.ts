@@ -13,6 +13,7 @@ import { ticketPaidLine } from '../tickets/ticket-words.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, iconButton, primary } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { empty, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 
@@ -43,7 +44,6 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
   const names = () => placeNames(client.state, client.page.activeStore)
   const storeTickets = () =>
     client.state.tickets.filter((ticket) => !ticket.storeId || ticket.storeId === client.page.activeStore)
-  const staffName = (id: string) => findById(client.state.staff, id)?.name || id
 
   const groupTickets = (tickets: readonly Ticket[]): Ticket[] => inPlaceOrder(tickets, names())
 
@@ -94,8 +94,11 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     const customer = findById(state.customers, ticket.customerId)?.name || ticket.customerId || t('common.walkIn')
     const claim = ticketClaim(ticket, client.now())
     const taken =
-      claim && claim.by !== client.actor() && tag(t('tickets.claimedBy', { name: staffName(claim.by) }), 'orange')
-    const opener = ticket.createdBy && ` · ${t('tickets.openedBy', { name: staffName(ticket.createdBy) })}`
+      claim &&
+      claim.by !== client.actor() &&
+      tag(t('tickets.claimedBy', { name: staffName(client.state, claim.by) }), 'orange')
+    const opener =
+      ticket.createdBy && ` · ${t('tickets.openedBy', { name: staffName(client.state, ticket.createdBy) })}`
     return html`<p class="ticket-facts">${customer} · ${t('common.lines', { count: ticket.lines.length })}${opener}${[taken, deps.billChip(ticket)].map((mark) => mark && html` ${mark}`)}</p>`
   }
 

@@ -1,5 +1,4 @@
 import { sum } from '../../shared/core/money.ts'
-import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
 import type { RejectedRow } from '../device/envelope.ts'
@@ -8,6 +7,7 @@ import { pendingCount } from '../device/sync/sync.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary, stat, statusLine } from '../ui/kit.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
 import { commandLabel, createRefusedRow, time } from './refused-row.ts'
 import { createRefusedSender, type SenderDeps } from './send-refused.ts'
@@ -63,7 +63,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     const listed = rows.slice(0, SHOWN_MISSING).map(({ type, number, customer, at, actor, total }) =>
       listRow({
         title: [commandLabel(type), number && `#${number}`, customer].filter(Boolean).join(' · '),
-        subtitle: `${time(at)} · ${findById(state.staff, actor)?.name ?? actor}`,
+        subtitle: `${time(at)} · ${staffName(state, actor)}`,
         ...(total && { trailing: money(total) }),
       }),
     )

@@ -12,6 +12,7 @@ import { formText } from '../ui/forms.ts'
 import { type Content, dotted, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { type Buttons, ghost, iconButton, listGroup, primary, segmented } from '../ui/kit.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { empty, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { taskTitle } from './words.ts'
@@ -58,7 +59,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
     const { id, description } = task
     const due = task.dueDate || task.dueAt
     const assignee = assigneeOf(task)
-    const who = assignee ? (findById(client.state.staff, assignee)?.name ?? assignee) : undefined
+    const who = assignee ? staffName(client.state, assignee) : undefined
     const title = taskTitle(task)
     const done = isDone(task)
     const tick = done

@@ -1,6 +1,5 @@
 import { findAccount } from '../../shared/accounts/model.ts'
 import { sum } from '../../shared/core/money.ts'
-import { findById } from '../../shared/core/validate.ts'
 import { isCredit } from '../../shared/sale/refund-payments.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import { moved } from '../../shared/sale/way-back.ts'
@@ -9,6 +8,7 @@ import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from './html.ts'
 import { methodName } from './method-name.ts'
+import { staffName } from './staff-name.ts'
 
 /** What a refund or a void gives back: said before it is done, and again once it is. */
 
@@ -48,7 +48,7 @@ export function moneyBackRows(
 ): Markup {
   const ways = waysOf(client, rows)
   const isCash = rows.some((row) => row.type === 'cash' && moved(row) !== 0)
-  const name = isCash && shift ? (findById(client.state.staff, shift.staffId)?.name ?? shift.staffId) : ''
+  const name = isCash && shift ? staffName(client.state, shift.staffId) : ''
   return html`${ways.map(([way, amount]) => html`<div class="summary-row"><span>${way}</span><b class="amount">${client.money(amount)}</b></div>`)}${
     ways.length === 0 && html`<p>${t('refund.nothing')}</p>`
   }${name && html`<p class="refund-drawer">${t('refund.drawer', { name })}</p>`}`

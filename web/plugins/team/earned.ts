@@ -12,7 +12,7 @@ export const periodText = ({ from, to }: { from: string; to: string }): string =
 
 /** Also of the business's own key, and of who left the team. */
 export const memberName = ({ staff }: Pick<State, 'staff'>, id: string): string =>
-  findById(staff, id)?.name || (OWNER_KEYS.includes(id) ? t('reports.ownerKey') : id)
+  findById(staff, id)?.name || (OWNER_KEYS.includes(id) ? t('reports.ownerKey') : t('common.otherStaff'))
 
 export const storeName = ({ stores }: Client['state'], id: string): string => findById(stores, id)?.name ?? id
 
