@@ -26,7 +26,7 @@ test.each([
   ['en', 0, '0 items'],
   ['en', '1.000', '1.000 items'],
   ['fr', 0, '0 article'],
-  ['fr', 1_000_000, '1000000 articles'],
+  ['fr', 1_000_000, '1\u00a0000\u00a0000 articles'],
   ['id', 1, '1 produk'],
   ['en', undefined, '{count} items'],
 ])('%s counts %s as "%s"', (language, count, text) => {

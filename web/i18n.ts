@@ -120,12 +120,14 @@ function textIn(language: Language, key: string, params: TextParams): string | u
   return forms[pluralForm(language, params.count)] ?? forms.other
 }
 
-/** 1.5 kg would read as over a thousand where the full stop groups digits; whole numbers may be a year or a code. */
-const written = (value: unknown, language: string) =>
-  typeof value === 'number' && !Number.isInteger(value) ? formatNumber(value, language) : String(value)
+/** 1.5 kg would read as over a thousand where the full stop groups digits. Whole numbers may be a year or a code, but for a count. */
+const written = (name: string, value: unknown, language: string) =>
+  typeof value === 'number' && (name === 'count' || !Number.isInteger(value))
+    ? formatNumber(value, language)
+    : String(value)
 
 function fill(text: string, params: TextParams, language: string): string {
-  return text.replace(/\{(\w+)\}/g, (placeholder, name) => written(params[name] ?? placeholder, language))
+  return text.replace(/\{(\w+)\}/g, (placeholder, name) => written(name, params[name] ?? placeholder, language))
 }
 
 function lookUp(language: string, key: string, params: TextParams): string | undefined {

@@ -269,9 +269,9 @@ export const sale = {
     fr: 'Le total passerait sous ce qui est déjà payé sur ce ticket : rendez d’abord une part.',
   },
   'error.SHIFT_REQUIRED': {
-    en: 'No open shift at this store. Open a shift before selling.',
-    id: 'Tidak ada shift terbuka di toko ini. Buka shift sebelum berjualan.',
-    fr: 'Aucune session de caisse ouverte dans cette boutique. Ouvrez une session avant de vendre.',
+    en: 'You have no open shift. Open one before selling.',
+    id: 'Anda belum membuka shift. Buka shift sebelum berjualan.',
+    fr: 'Vous n’avez aucune session de caisse ouverte. Ouvrez-en une avant de vendre.',
   },
   'error.SHIFT_AMBIGUOUS': {
     en: 'Several shifts are open at this store. Choose the shift.',

@@ -814,8 +814,8 @@ test('no money is taken into a shift that was closed elsewhere', async () => {
   })
   tap('checkout')
   await hears()
-  await expect(confirm()).rejects.toThrow('No open shift at this store.')
-  await expect(tap('pay-method', { id: 'qris' })).rejects.toThrow('No open shift at this store.')
+  await expect(confirm()).rejects.toThrow('You have no open shift.')
+  await expect(tap('pay-method', { id: 'qris' })).rejects.toThrow('You have no open shift.')
   expect([sent, log]).toEqual([[], ['open']])
 })
 

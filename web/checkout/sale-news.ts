@@ -40,7 +40,9 @@ export function createSaleNews(
 
   function tell(saleId: string, text: string, refused: boolean): void {
     client.toast(text, { error: refused, ...(refused && showRefused()) })
-    const place = document.querySelector(`[data-receipt="${saleId}"] [data-receipt-news]`)
+    const sheet = document.querySelector(`[data-receipt="${saleId}"]`)
+    // A sale that the shop refused isn't complete: that goes where it said so.
+    const place = (refused && sheet?.querySelector('.receipt-done')) || sheet?.querySelector('[data-receipt-news]')
     if (place) fill(place, notice(text, refused ? 'error' : 'warn'))
   }
 

@@ -19,9 +19,14 @@ type PartsClient = Pick<Client, 'state' | 'envelope' | 'page' | 't' | 'money' | 
 /** What this till can do beside taking money: the rest is not drawn. */
 export type Offers = Pick<SheetParts, 'keepsOpen' | 'fastPay' | 'more'>
 
-function loyalty({ state, page, t }: PartsClient): Markup | false {
+function loyalty({ state, page, t, money }: PartsClient): Markup | false {
   const points = findById(state.customers, page.customerId)?.points ?? 0
-  const usable = state.settings.pointsValue > 0
+  const { pointsValue } = state.settings
+  const usable = pointsValue > 0
+  if (page.redeemedPoints > 0) {
+    const used = { count: page.redeemedPoints, amount: money(page.redeemedPoints * pointsValue) }
+    return html`<p class="pay-loyalty">${t('points.used', used)}${textButton(t('common.edit'), 'redeem-points')}</p>`
+  }
   return (
     points > 0 &&
     html`<p class="pay-loyalty">${t('checkout.loyalty', { count: points })}${usable && textButton(t('points.use'), 'redeem-points')}</p>`

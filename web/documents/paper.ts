@@ -110,7 +110,8 @@ export function optionLines(line: ReceiptLine, money: (amount: number) => string
 export function orderNotes({ words: { t } }: Paper, { note, redeemedPoints = 0 }: ReceiptRecord): string[] {
   const points = redeemedPoints > 0 ? t('points.note', { count: redeemedPoints }) : ''
   // Older receipts carry these words in their note.
-  return [note ?? '', note?.includes(points) ? '' : points].filter(Boolean)
+  const isNoted = note?.includes(t('points.note', { count: String(redeemedPoints) }))
+  return [note ?? '', isNoted ? '' : points].filter(Boolean)
 }
 
 export interface PromotionNote {

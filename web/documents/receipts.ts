@@ -8,7 +8,7 @@ import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source
 import { heldPart } from '../../shared/sale/held-parts.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
-import { refundedSoFar } from '../../shared/sale/refund-status.ts'
+import { refundedSoFar, refundStatus } from '../../shared/sale/refund-status.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { formatDate, type TextKey } from '../i18n.ts'
@@ -145,7 +145,8 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     if (!row) return actionRow(html`${deps.moreActions(record)}`)
     const sale = effectiveSale(client.state, row)
     const voided = refundedSoFar(client.state, sale.id).some((refund) => refund.void)
-    const refundable = sale.type === 'SALE' && !voided && client.can('sale.refund')
+    const isBack = voided || refundStatus(client.state, sale.id)?.status === 'refunded'
+    const refundable = sale.type === 'SALE' && !isBack && client.can('sale.refund')
     const choices: ReadonlyArray<{ label: TextKey; action: string; allowed: boolean; danger: boolean }> = [
       { label: 'repay.action', action: 'repay-sale', allowed: deps.canRepay(sale), danger: false },
       { label: 'voids.saleButton', action: 'void-sale', allowed: deps.canVoid(sale), danger: true },

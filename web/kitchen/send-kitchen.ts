@@ -1,6 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import { slipNow } from '../../shared/tickets/slip-now.ts'
+import { slipsOf } from '../../shared/tickets/ticket-slips.ts'
 import type { Client } from '../app/client.ts'
 import type { HearingClient } from '../app/hear-others.ts'
 import type { PrintJob } from '../documents/dispatch.ts'
@@ -33,6 +34,8 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
     if (pluginActive(client.state, 'production', ticket.storeId ?? 'main')) {
       return deps.productionSheet(ticketId)
     }
+    // Guests who sit and have ordered nothing are no work for a cook.
+    if (!ticket.lines.length && !slipsOf(client.state, ticketId).length) throw new Error(t('ticket.empty'))
 
     async function send(form: HTMLFormElement): Promise<void> {
       const { stationId } = formValues(form)

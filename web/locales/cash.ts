@@ -60,9 +60,9 @@ export const cash = {
   'shifts.open': { en: 'Open a shift', id: 'Buka shift', fr: 'Ouvrir une session' },
   'shifts.close': { en: 'Close the shift', id: 'Tutup shift', fr: 'Clôturer la session' },
   'shifts.none': {
-    en: 'No open shift for this store. Open the till before your next sale.',
-    id: 'Tidak ada shift terbuka di toko ini. Buka kasir sebelum penjualan berikutnya.',
-    fr: 'Aucune session ouverte dans cette boutique. Ouvrez la caisse avant votre prochaine vente.',
+    en: 'You have no open shift. Open the till before your next sale.',
+    id: 'Anda belum membuka shift. Buka kasir sebelum penjualan berikutnya.',
+    fr: 'Vous n’avez aucune session ouverte. Ouvrez la caisse avant votre prochaine vente.',
   },
   'shifts.openNotice': {
     en: 'Shift opened on {date} by {name}. Expected amounts stay hidden until closing.',

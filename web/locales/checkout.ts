@@ -166,6 +166,11 @@ export const checkout = {
     id: 'Pesanan ini sudah mendapat diskon {amount}, lebih besar dari nilai poin ini. Hapus dulu diskonnya.',
     fr: 'La commande a déjà {amount} de remise, plus que ne valent ces points. Retirez d’abord cette remise.',
   },
+  'points.used': {
+    en: { one: '{count} point used, −{amount}', other: '{count} points used, −{amount}' },
+    id: '{count} poin dipakai, −{amount}',
+    fr: { one: '{count} point utilisé, −{amount}', other: '{count} points utilisés, −{amount}' },
+  },
   'points.note': {
     en: { one: 'Loyalty: {count} point used', other: 'Loyalty: {count} points used' },
     id: 'Loyalitas: {count} poin dipakai',

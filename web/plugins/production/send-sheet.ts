@@ -2,7 +2,7 @@ import { type Allergy, ticketAllergy } from '../../../shared/catalogue/allergens
 import { findById } from '../../../shared/core/validate.ts'
 import { lineHeld, lineIdOf } from '../../../shared/plugins/production/line-data.ts'
 import { planSend, type SendPlan } from '../../../shared/plugins/production/plan.ts'
-import { grouped, routeOf } from '../../../shared/plugins/production/routing.ts'
+import { grouped } from '../../../shared/plugins/production/routing.ts'
 import { ALLERGENS, MAX_ALLERGY_NOTE } from '../../../shared/schemas/allergens.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { KitchenOrder, Ticket } from '../../../shared/tickets/rows.ts'
@@ -59,15 +59,13 @@ function allergyFields(allergy: Allergy | null): Markup {
 const same = (one: Allergy | null, other: Allergy | null) => JSON.stringify(one) === JSON.stringify(other)
 
 export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
-  /** What is new stands first: the rest is on the tables already. */
+  /** Only what is new can wait: the rest is being made, or on the tables already. */
   function holdFields({ source, parts, slips }: SendPlan): Markup | false {
     const { state } = client
     const due = new Set(slips.flatMap(({ lines }) => lines.flatMap(({ key, quantity }) => (quantity > 0 ? key : []))))
     const isNew = (at: number) => parts.some(({ lineIndex, part }) => lineIndex === at && due.has(part.key))
-    const rows = source.lines.map((line, index) => ({ line, index, order: isNew(index) ? 0 : 1 }))
-    rows.sort((one, other) => one.order - other.order)
-    const switches = rows.flatMap(({ line, index }) => {
-      if (lineHeld(line) || !routeOf(state, line.itemId).stationIds.length) return []
+    const switches = source.lines.flatMap((line, index) => {
+      if (lineHeld(line) || !isNew(index)) return []
       const item = `${formatNumber(line.quantity)} × ${findById(state.items, line.itemId)?.name ?? line.itemId}`
       const id = lineIdOf(line, index)
       const label = t('plugin.production.send.hold', { item })
