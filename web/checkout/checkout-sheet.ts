@@ -35,7 +35,7 @@ import { createQris } from './qris-screen.ts'
 import { checkoutBody, paintedParts } from './sheet-markup.ts'
 import { sheetParts } from './sheet-parts.ts'
 
-export type CheckoutClient = CompletionClient & Pick<Client, 'showModal' | 'sync' | 'can' | 'role' | 'mediaSrc' | 'uid'>
+export type CheckoutClient = CompletionClient & Pick<Client, 'showModal' | 'can' | 'role' | 'mediaSrc' | 'uid'>
 
 export interface CheckoutDeps extends DrawerDeps, CompletionDeps {
   preferences: { fastCheckout(): boolean; saveFastCheckout(on: boolean): unknown }

@@ -8,6 +8,7 @@ import { saleTipTotal } from '../../shared/sale/tips.ts'
 import type { Approval } from '../../shared/state/command.ts'
 import { heldOf } from '../../shared/tickets/ticket-shares.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
+import { hearOthers } from '../app/hear-others.ts'
 import type { BasketController } from '../till/basket-contract.ts'
 import { onceSeen } from '../ui/after-drawing.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
@@ -47,6 +48,7 @@ export type CompletionClient = Pick<
   | 'toast'
   | 'showError'
   | 'networkDown'
+  | 'sync'
   | 'currentShift'
   | 'actor'
   | 'envelope'
@@ -199,6 +201,9 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   /** What others did at this table, before anybody is asked for money. */
   async function hear(open: PaySession): Promise<void> {
+    // While the next guest looks for their money, the shift of the one who has paid may be closed elsewhere.
+    const isUnderWay = open.rows.some(isSettled) && !open.rows.every(isSettled)
+    if (isUnderWay && !page.currentTicket) await hearOthers(client)
     for (const extra of open.extras) await extra.hears?.(open)
   }
 

@@ -51,7 +51,7 @@ export function createMoneyInHand(client: MoneyClient, store: AttemptStore) {
 
   /** All that has no sale yet, the latest last. Nobody practises with it. */
   function open(): InHand[] {
-    if (isTrainingState(client.state)) return []
+    if (!client.envelope || isTrainingState(client.state)) return []
     return store.all().filter((entry): entry is InHand => {
       const { attempt, sheet } = entry
       if (!sheet || isOver(entry) || isAllocated(attempt)) return false
