@@ -5,7 +5,8 @@ import { command, item, run, shop } from '../testing/shop.ts'
 import { accountStatement } from './statement.ts'
 
 const day = (number: number) => ({ at: `2026-03-${String(number).padStart(2, '0')}T04:00:00.000Z` })
-const words = (key: string, { name = '' }: { name?: string } = {}) => `${key.split('.').at(-1)} ${name}`.trim()
+const words = (key: string, params: object = {}) => [key.split('.').at(-1), ...Object.values(params)].join(' ')
+const money = (amount: number) => `Rp ${amount}`
 
 const start = shop({
   customers: [{ id: 'weber', name: 'Anna Weber' }],
@@ -19,6 +20,18 @@ const start = shop({
 
 const sale = (id: string, lines: object[], amount: number, accountId: string) =>
   ({ id, number: `A-${id}`, lines, payments: [{ methodId: 'room', amount, accountId }] }) as object
+
+test('who pays a part of a receipt reads what all of it came to', () => {
+  const split = sale('9', [{ itemId: 'tea', quantity: 5 }], 35, 'villa')
+  const payments = [{ methodId: 'cash', amount: 15 }, ...(split as { payments: object[] }).payments]
+  const state = run(
+    start,
+    command('account.open', { id: 'villa', kind: 'folio', label: 'Villa 3' }),
+    command('sale.complete', { ...split, payments } as never),
+  )
+  const [line] = accountStatement(state, 'villa').lines
+  expect([line && lineDetail(line, words, money), line?.amount]).toEqual(['5× Tea · partOf Rp 50', 35])
+})
 
 test('an agency reads for each line what it pays, and for which guest', () => {
   const state = run(
@@ -63,7 +76,11 @@ test('an agency reads for each line what it pays, and for which guest', () => {
     ),
   )
   const read = (id: string) =>
-    accountStatement(state, id).lines.map((line) => [lineTitle(line, words), lineDetail(line, words), line.amount])
+    accountStatement(state, id).lines.map((line) => [
+      lineTitle(line, words),
+      lineDetail(line, words, money),
+      line.amount,
+    ])
   expect(read('agency')).toEqual([
     ['charge A-1', 'from Villa 3 (Anna Weber) · 2× Night', 200],
     ['refund A-1', 'from Villa 3 (Anna Weber) · Night', -100],

@@ -1,10 +1,11 @@
+import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { valueById } from '../core/validate.ts'
-import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { EffectiveSale, ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
 import { effectiveSale } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { type ReceivableMove, rowAccount } from './ledger.ts'
+import { type ReceivableMove, rowAccount, saleAccountParts } from './ledger.ts'
 import { customerAccountId, findAccount } from './model.ts'
 import type { LineAbout } from './rows.ts'
 
@@ -56,6 +57,15 @@ function receiptNumberOf(state: State, id: string | null | undefined): string {
   return (row && 'number' in row ? row.number : valueById(state.history?.numbers, id ?? '')) ?? ''
 }
 
+/** What the whole receipt came to, where others paid of it too. Who sent a part on to another account is no other. */
+function wholeOf(sale: EffectiveSale | RefundRow, accountId: string): number {
+  const { payments, total, valueTotal = 0 } = sale
+  const asked = payments.find((row) => row.routedFrom && rowAccount(sale, row) === accountId)?.routedFrom ?? accountId
+  const own = new Set([asked, ...payments.flatMap((row) => (row.routedFrom === asked ? (row.accountId ?? []) : []))])
+  const charged = sum([...saleAccountParts(sale)], ([id, amount]) => (own.has(id) ? amount : 0))
+  return charged < sum(payments, (row) => row.amount) ? total + valueTotal : 0
+}
+
 /** What a receipt charged to an account, or a refund gave back to it: without the goods that another one pays. */
 function ofReceipt(state: State, row: ReceiptRow, accountId: string): LineAbout {
   const sale = effectiveSale(state, row)
@@ -76,6 +86,7 @@ function ofReceipt(state: State, row: ReceiptRow, accountId: string): LineAbout 
     number,
     from: accountTitle(state, parts.find((payment) => payment.routedFrom)?.routedFrom),
     what: joined(buyer, goodsText(goods)),
+    partOf: wholeOf(sale, accountId),
   }
 }
 

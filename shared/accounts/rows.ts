@@ -125,6 +125,8 @@ export interface LineAbout {
   to?: string
   /** Goods, an excursion, a reason, how it was paid. */
   what?: string
+  /** The whole receipt, where this account pays a part of it. */
+  partOf?: number
   /** It sums up what this copy doesn't hold line by line. */
   earlier?: boolean
 }

@@ -93,6 +93,29 @@ export function accountStatement(
   }
 }
 
+/** Some of its lines, with what was owed before them. */
+function cut(read: AccountStatement, first: number, end: number): AccountStatement {
+  const balanceAfter = (count: number) => read.lines[count - 1]?.balance ?? read.opening
+  const lines = read.lines.slice(first, end)
+  return { ...read, lines, opening: balanceAfter(first), closing: balanceAfter(Math.max(first, end)) }
+}
+
+/** Its lines since nothing was owed; what was paid last still stands there. */
+export function sinceSettled(read: AccountStatement): AccountStatement {
+  const { lines } = read
+  let first = Math.max(0, lines.length - 1)
+  while (first > 0 && (lines[first - 1]?.balance ?? 0) > 0) first--
+  return first ? { ...cut(read, first, lines.length), from: lines[first]?.at ?? null } : read
+}
+
+/** Its lines of some time, out of more that were read. */
+export function statementBetween(read: AccountStatement, from: string, to: string | null): AccountStatement {
+  const first = read.lines.findIndex(({ at }) => at >= from)
+  const after = to === null ? -1 : read.lines.findIndex(({ at }) => at > to)
+  const [all, dues] = [read.lines.length, read.dues.filter(({ at }) => to === null || at <= to)]
+  return { ...cut(read, first < 0 ? all : first, after < 0 ? all : after), from, to, dues }
+}
+
 export interface ReceivableRow extends AgedBalance {
   accountId: string
   kind: AccountKind

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { shop } from '../testing/shop.ts'
-import { statementModel, statementText } from './statement.ts'
+import { lastLines, statementModel, statementText } from './statement.ts'
+import { fittingMessage, whatsappUrl } from './whatsapp.ts'
 
 const day = (at: string | null | undefined) => String(at).slice(0, 10)
 const words = {
@@ -44,4 +45,39 @@ test('a statement fits the paper of the shop, and follows its labels in a messag
   ])
   const message = statementText(model, { ...words, width: 0 })
   expect(message).toContain('opening: Rp 100\n2026-03-05 charge · Beach\nRp 30\nclosing: Rp 130\n')
+})
+
+test('it starts where nothing was owed, unless somebody chose the days', () => {
+  const paid = { id: 'paid', type: 'SETTLEMENT', accountId: 'room', amount: 110, storeId: 'main', payments: [] }
+  const rows = [
+    ...(state.valueReceipts ?? []).slice(0, 1),
+    { ...paid, at: '2026-02-25T01:00:00Z' },
+    post('three', 40, '2026-03-05T01:00:00Z'),
+    post('four', 5, '2026-03-06T01:00:00Z'),
+  ]
+  const read = (count: number, period: object = {}) => {
+    const valueReceipts = rows.slice(0, count) as unknown
+    const { opening, lines, closing, refs, dueAt } = statementModel({ ...state, valueReceipts } as State, 'room', period)
+    return [opening, lines.map(({ amount }) => amount), closing, day(refs.from), day(dueAt)]
+  }
+  expect(read(4)).toEqual([-10, [40, 5], 35, '2026-03-05', '2026-03-05'])
+  // Who has just paid reads what for.
+  expect(read(2)).toEqual([0, [100, -110], -10, 'null', 'null'])
+  const february = { from: '2026-02-01T00:00:00Z', to: '2026-02-28T00:00:00Z' }
+  expect(read(4, february)).toEqual([0, [100, -110], -10, '2026-02-01', 'null'])
+})
+
+test('a message has the last lines that a link carries, and still adds up', () => {
+  const valueReceipts = Array.from({ length: 90 }, (_, at) => post(`${at}`, 7, '2026-03-05T01:00:00Z'))
+  const model = statementModel({ ...state, valueReceipts } as unknown as State, 'room')
+  const texts = [3, 90].map((rows) =>
+    fittingMessage(rows, (shown) => statementText(lastLines(model, shown), { ...words, width: 0 })),
+  )
+  const [short = '', long = ''] = texts
+  expect([short, long].map((text) => text.split('charge').length - 1)).toEqual([3, expect.any(Number)])
+  const shown = long.split('charge').length - 1
+  expect(shown).toBeGreaterThan(10)
+  expect(long).toContain(`opening: Rp ${7 * (90 - shown)}\n`)
+  expect(long).toContain('closing: Rp 630\n')
+  expect(whatsappUrl('6281234567890', long).length).toBeLessThan(2_000)
 })

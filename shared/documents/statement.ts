@@ -1,4 +1,10 @@
-import { type AccountStatement, accountStatement, type StatementLine } from '../accounts/statement.ts'
+import {
+  type AccountStatement,
+  accountStatement,
+  type StatementLine,
+  sinceSettled,
+  statementBetween,
+} from '../accounts/statement.ts'
 import { findById } from '../core/validate.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
@@ -7,6 +13,7 @@ import { headerBlock, paramsBlock, RENDER_VERSION } from './presentation.ts'
 /** What somebody owes, line by line: read by them, on paper and in messages. */
 
 export interface StatementOptions {
+  /** Nobody chose: it starts where nothing was owed. */
   from?: string | null
   to?: string | null
   /** When its dues are read. */
@@ -21,8 +28,9 @@ export function statementModel(
   accountId: string,
   { from = null, to = null, at = null, settings = state.settings, read }: StatementOptions = {},
 ) {
-  const { account, opening, closing, lines, dues, pockets } =
-    read ?? accountStatement(state, accountId, { from, to, at })
+  const whole = read ?? accountStatement(state, accountId, { to, at })
+  const part = from === null ? sinceSettled(whole) : statementBetween(whole, from, to)
+  const { account, opening, closing, lines, dues, pockets } = part
   const { kind, label, customerId } = account
   // Nobody is told a day that this copy doesn't know.
   const firstDue = dues.some((row) => row.leftOut) ? null : (dues.map((row) => row.dueAt).sort()[0] ?? null)
@@ -31,7 +39,7 @@ export function statementModel(
     renderVersion: RENDER_VERSION,
     language: settings.receiptLanguage ?? '',
     params: paramsBlock(settings),
-    refs: { accountId, kind, label: label || accountId, customerId, from, to, at: at ?? to },
+    refs: { accountId, kind, label: label || accountId, customerId, from: part.from, to, at: at ?? to },
     header: headerBlock(settings),
     opening,
     closing,
@@ -56,10 +64,18 @@ export function statementModel(
 
 export type StatementDocument = ReturnType<typeof statementModel>
 
+/** Its last lines, with what was owed before them. */
+export function lastLines(model: StatementDocument, count: number): StatementDocument {
+  const lines = count ? model.lines.slice(-count) : []
+  const [first] = lines
+  const opening = first ? first.balance - first.amount : model.closing
+  return { ...model, lines, opening, refs: { ...model.refs, from: first?.at ?? model.refs.from } }
+}
+
 const NAMED = ['charge', 'refund', 'settlement', 'transfer', 'carry', 'writeoff'] as const
 type NamedLine = (typeof NAMED)[number]
 
-type LineKey = `accounts.line.${NamedLine | 'earlier' | 'from' | 'to'}`
+type LineKey = `accounts.line.${NamedLine | 'earlier' | 'from' | 'to' | 'partOf'}`
 type LineT = (key: LineKey, params?: Record<string, string>) => string
 
 type StatementKey =
@@ -80,9 +96,13 @@ export function lineTitle({ kind, number, about }: TitledLine, t: LineT): string
 }
 
 /** Whom it concerns, and what it is for. */
-export function lineDetail({ about: { from, to, what } = {} }: Pick<StatementLine, 'about'>, t: LineT): string {
+export function lineDetail(
+  { about: { from, to, what, partOf } = {} }: Pick<StatementLine, 'about'>,
+  t: LineT,
+  money: (amount: number) => string,
+): string {
   const other = from ? t('accounts.line.from', { name: from }) : to && t('accounts.line.to', { name: to })
-  return [other, what].filter(Boolean).join(' · ')
+  return [other, what, partOf && t('accounts.line.partOf', { amount: money(partOf) })].filter(Boolean).join(' · ')
 }
 
 const NARROW_ROLL = 58
@@ -125,7 +145,7 @@ export function statementText(
     const whole = [what, line.storeName].filter(Boolean).join(' · ')
     // On a narrow roll the shop stands below.
     const fitsShop = !columns || whole.length <= columns
-    const detail = [!fitsShop && line.storeName, lineDetail(line, t)].filter(Boolean).join(' · ')
+    const detail = [!fitsShop && line.storeName, lineDetail(line, t, money)].filter(Boolean).join(' · ')
     const about = indented(detail, columns)
     // The amount ends the last of them where there is room.
     const last = about.at(-1) ?? ''

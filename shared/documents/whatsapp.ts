@@ -35,6 +35,22 @@ export function whatsappUrl(number: string | null, text: string): string {
   return `${CHAT}${number ?? ''}?text=${encodeURIComponent(text)}`
 }
 
+/**
+ * Longer links get lost on their way: a browser on Windows hands an app no more than 2.048 characters, of which some are the
+ * app's own.
+ */
+const LONGEST_LINK = 1_950
+const LONGEST_NUMBER = '9'.repeat(15)
+
+/** A message with as many of its rows as a link carries. Whoever writes it says what is left out. */
+export function fittingMessage(rows: number, write: (shown: number) => string): string {
+  const fits = (shown: number) => whatsappUrl(LONGEST_NUMBER, write(shown)).length <= LONGEST_LINK
+  if (fits(rows)) return write(rows)
+  let shown = 0
+  while (shown + 1 < rows && fits(shown + 1)) shown++
+  return write(shown)
+}
+
 export interface ShareData {
   saleId: string
   phone: string

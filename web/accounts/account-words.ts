@@ -7,7 +7,7 @@ import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { owed } from '../ui/deal.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { type Attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 
@@ -39,7 +39,7 @@ export function aboutAccount(state: State, account: Account & Partial<Pick<Opene
 type Line = Parameters<typeof titleOf>[0]
 
 export const lineTitle = (line: Line): string => titleOf(line, t)
-export const lineDetail = (line: Line): string => detailOf(line, t)
+export const lineDetail = (line: Line, money: (amount: number) => string): string => detailOf(line, t, money)
 
 /** The limit with what happens above it, the shop's own rule included. */
 export function limitLine({ state, page, money }: Pick<Client, 'state' | 'page' | 'money'>, account: Account): Content {
@@ -71,5 +71,5 @@ export const balanceFigure = (
   })
 
 /** What can be done at once, side by side. */
-export const tile = (icon: string, label: string, action: string, id: string): Markup =>
-  ghost(html`${payIcon(icon)}<span>${label}</span>`, action, { id })
+export const tile = (icon: string, label: string, action: string, id: string, attrs?: Attributes): Markup =>
+  ghost(html`${payIcon(icon)}<span>${label}</span>`, action, { id, attrs })

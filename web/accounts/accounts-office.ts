@@ -123,7 +123,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
             rows: lines,
             columns: [
               { label: t('common.type'), type: 'text', value: lineTitle },
-              { label: t('accounts.for'), type: 'text', value: lineDetail },
+              { label: t('accounts.for'), type: 'text', value: (line) => lineDetail(line, money) },
               { label: t('common.date'), type: 'text', value: ({ at }) => dayName(at) },
               {
                 label: t('statement.dueBy'),
@@ -214,7 +214,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     },
     'folio-open': ({ dataset }) => openSheet(dataset.id ?? ''),
     'folio-csv': async ({ dataset: { id = '' } }) =>
-      download(deps.document, `account-${id}.csv`, statementFile(await served.statementOf(id)), CSV_TYPE),
+      download(deps.document, `account-${id}.csv`, statementFile(await served.statementOf(id), money), CSV_TYPE),
   }
   return { pages: { accounts: renderAccounts }, actions, parts: [receivables, editors] } satisfies Screen
 }

@@ -80,7 +80,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
       rows.map((line) =>
         listRow({
           title: lineTitle(line),
-          subtitle: [formatDate(line.at, SHORT_DAY), lineDetail(line)].filter(Boolean).join(' · '),
+          subtitle: [formatDate(line.at, SHORT_DAY), lineDetail(line, money)].filter(Boolean).join(' · '),
           trailing: html`<span class="${classes('amount', line.amount < 0 && 'is-credit')}">${money(line.amount)}</span>`,
         }),
       ),

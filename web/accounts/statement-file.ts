@@ -14,11 +14,11 @@ const HEAD = [
 ] as const
 
 /** The statement as a table: a bookkeeper finds each room and receipt in it, and adds up the amounts. */
-export const statementFile = ({ lines }: Pick<AccountStatement, 'lines'>): string =>
+export const statementFile = ({ lines }: Pick<AccountStatement, 'lines'>, money: (amount: number) => string): string =>
   toCSV([
     HEAD.map((key) => t(key)),
     ...lines.map((line) => {
       const due = line.dueAt && line.amount > 0 ? dayOf(line.dueAt) : ''
-      return [dayOf(line.at), lineTitle(line), lineDetail(line), due, line.amount, line.balance]
+      return [dayOf(line.at), lineTitle(line), lineDetail(line, money), due, line.amount, line.balance]
     }),
   ])

@@ -4,7 +4,8 @@ import type { AccountStatement } from '../../shared/accounts/statement.ts'
 import { sum } from '../../shared/core/money.ts'
 import { isAddress } from '../../shared/documents/emails.ts'
 import { PAPER_CSS } from '../../shared/documents/paper.ts'
-import { type StatementDocument, statementModel, statementText } from '../../shared/documents/statement.ts'
+import { lastLines, type StatementDocument, statementModel, statementText } from '../../shared/documents/statement.ts'
+import { fittingMessage } from '../../shared/documents/whatsapp.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { watchPresses } from '../app/watch-presses.ts'
 import type { PrintJob } from '../documents/dispatch.ts'
@@ -19,6 +20,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { tag } from '../ui/states.ts'
 import { balanceFigure, tile } from './account-words.ts'
 import type { ServedAccounts } from './served-accounts.ts'
+import { monthField, monthPeriod } from './statement-months.ts'
 
 /** What somebody owes on paper, by message and by e-mail, and the reminder of what is late. */
 
@@ -46,23 +48,34 @@ export const textPaper = (text: string): Markup =>
   html`<div class="receipt-paper statement"><article class="receipt">${inColumns(text)}</article></div>`
 
 export function createStatements(client: StatementClient, { dispatch, chatSheet, statementOf }: StatementDeps) {
-  const modelFrom = (id: string, read: AccountStatement): StatementDocument =>
-    statementModel(client.state, id, { to: client.now(), at: client.now(), read })
+  const modelFrom = (id: string, read: AccountStatement, month = ''): StatementDocument =>
+    statementModel(client.state, id, { ...monthPeriod(month, client.now()), at: client.now(), read })
 
   /** As it stands now. */
-  const modelOf = async (id: string): Promise<StatementDocument> => modelFrom(id, await statementOf(id))
+  const modelOf = async (id: string, month = ''): Promise<StatementDocument> =>
+    modelFrom(id, await statementOf(id), month)
 
   /** What was read for somebody who has gone on since comes over nothing else. */
-  async function withModel<T>(id: string, use: (model: StatementDocument) => T): Promise<T | undefined> {
+  async function withRead<T>(id: string, use: (read: AccountStatement) => T): Promise<T | undefined> {
     const goneOn = watchPresses(client.page)
-    const model = await modelOf(id)
-    return goneOn() ? undefined : use(model)
+    const read = await statementOf(id)
+    return goneOn() ? undefined : use(read)
   }
 
   /** In the language of the receipts; for a message without columns. */
   function textOf(model: StatementDocument, width?: 0): string {
     const { t: word, money, day } = receiptWords(client.state.settings)
     return statementText(model, { t: word, money, date: day, width })
+  }
+
+  /** As much of it as a message carries, after what else it says. */
+  function chatText(model: StatementDocument, before = ''): string {
+    const { t: word } = receiptWords(client.state.settings)
+    return fittingMessage(model.lines.length, (count) => {
+      const whole = count === model.lines.length
+      const text = textOf(whole ? model : lastLines(model, count), 0)
+      return `${before}${text}${whole ? '' : `\n${word('statement.shortened')}`}`
+    })
   }
 
   function printText(kind: 'statement' | 'settlement', id: string, label: string, text: string): Promise<unknown> {
@@ -101,18 +114,21 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     )
   }
 
-  function statementSheet(id: string, model: StatementDocument): void {
-    const { closing } = model
-    const ways = html`<div class="action-tiles">${tile('print', t('common.print'), 'tf-print', id)}${tile('whatsapp', t('statement.whatsapp'), 'tf-whatsapp', id)}${tile('mail', t('statement.email'), 'tf-email', id)}</div>`
-    const side = html`${balanceFigure(client.money, { amount: closing })}${mails(id)}`
+  function statementSheet(id: string, read: AccountStatement, month = ''): void {
+    const model = modelFrom(id, read, month)
+    const way = (icon: string, label: string, action: string) => tile(icon, label, action, id, { 'data-month': month })
+    const ways = html`<div class="action-tiles">${way('print', t('common.print'), 'tf-print')}${way('whatsapp', t('statement.whatsapp'), 'tf-whatsapp')}${way('mail', t('statement.email'), 'tf-email')}</div>`
+    const side = html`${balanceFigure(client.money, { amount: model.closing })}${monthField(read, month)}${mails(id)}`
     client.showModal(t('folios.statement'), deal({ side, next: ways, main: textPaper(textOf(model)) }), null, {
       wide: true,
       footer: false,
       name: 'folio-statement',
+      autofocus: '.modal',
+      change: [{ on: '[name="month"]', run: ({ value }) => statementSheet(id, read, value) }],
     })
   }
 
-  function emailSheet(id: string): void {
+  function emailSheet(id: string, month: string): void {
     const account = findAccount(client.state, id)
     if (!account) return
     const body = field('to', t('receipt.emailTo'), holderOf(client.state, account)?.email ?? '', 'email', {
@@ -124,8 +140,8 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     async function submit(form: HTMLFormElement): Promise<void> {
       const recipient = formText(form, 'to')
       if (!isAddress(recipient)) throw new FieldRefused('to', t('receipt.emailInvalid'))
-      await client.command('statement.email', { accountId: id, from: null, to: client.now(), recipient })
-      await withModel(id, (model) => statementSheet(id, model))
+      await client.command('statement.email', { accountId: id, ...monthPeriod(month, client.now()), recipient })
+      await withRead(id, (read) => statementSheet(id, read, month))
       client.toast(t(client.networkDown() ? 'statement.emailOffline' : 'statement.emailQueued'))
     }
     client.showModal(t('statement.email'), body, submit, {
@@ -143,19 +159,19 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     const asks = model.dueAt
       ? word('statement.remind', { ...owed, date: day(model.dueAt) })
       : word('statement.remindUndated', owed)
-    message(id, `${asks}\n\n${textOf(model, 0)}`, client.closeModal)
+    message(id, chatText(model, `${asks}\n\n`), client.closeModal)
   }
 
   const actions: ActionTable = {
-    'tf-statement': ({ dataset: { id = '' } }) => withModel(id, (model) => statementSheet(id, model)),
-    'tf-print': async ({ dataset: { id = '' } }) => {
-      const model = await modelOf(id)
+    'tf-statement': ({ dataset: { id = '' } }) => withRead(id, (read) => statementSheet(id, read)),
+    'tf-print': async ({ dataset: { id = '', month } }) => {
+      const model = await modelOf(id, month)
       return printText('statement', id, t('statement.title', { label: model.refs.label }), textOf(model))
     },
-    'tf-whatsapp': ({ dataset: { id = '' } }) =>
-      withModel(id, (model) => message(id, textOf(model, 0), () => statementSheet(id, model))),
-    'tf-email': ({ dataset }) => emailSheet(dataset.id ?? ''),
-    'tf-remind': ({ dataset: { id = '' } }) => withModel(id, (model) => remind(id, model)),
+    'tf-whatsapp': ({ dataset: { id = '', month } }) =>
+      withRead(id, (read) => message(id, chatText(modelFrom(id, read, month)), () => statementSheet(id, read, month))),
+    'tf-email': ({ dataset }) => emailSheet(dataset.id ?? '', dataset.month ?? ''),
+    'tf-remind': ({ dataset: { id = '' } }) => withRead(id, (read) => remind(id, modelFrom(id, read))),
   }
   return { modelFrom, modelOf, textOf, printText, message, actions }
 }

@@ -93,7 +93,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
       const receipt = rowById(state.sales, move.id) ?? settlementById(state, move.id)
       return listRow({
         title: lineTitle(line, t),
-        subtitle: [formatDate(move.at), lineDetail(line, t)].filter(Boolean).join(' · '),
+        subtitle: [formatDate(move.at), lineDetail(line, t, money)].filter(Boolean).join(' · '),
         trailing: html`<span class="${classes('amount', move.amount < 0 && 'is-credit')}">${signed(move.amount)}</span>`,
         ...(receipt && { action: 'receipt', id: move.id }),
       })

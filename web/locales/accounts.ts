@@ -97,6 +97,7 @@ export const accounts = {
   'accounts.line.writeoff': { en: 'Write-off', id: 'Penghapusan piutang', fr: 'Passage en perte' },
   'accounts.line.earlier': { en: 'Earlier balance', id: 'Saldo sebelumnya', fr: 'Solde antérieur' },
   'accounts.line.from': { en: 'from {name}', id: 'dari {name}', fr: 'de {name}' },
+  'accounts.line.partOf': { en: 'part of {amount}', id: 'bagian dari {amount}', fr: 'sur un total de {amount}' },
   'accounts.line.to': { en: 'to {name}', id: 'ke {name}', fr: 'vers {name}' },
   'accounts.due': { en: 'due {date}', id: 'jatuh tempo {date}', fr: 'échéance {date}' },
   'accounts.noLines': { en: 'No entries.', id: 'Belum ada catatan.', fr: 'Aucune écriture.' },
@@ -421,6 +422,17 @@ export const accounts = {
   // The statement, on paper and in messages
   'statement.title': { en: 'Statement · {label}', id: 'Rekening koran · {label}', fr: 'Relevé · {label}' },
   'statement.period': { en: 'Period: {from} → {to}', id: 'Periode: {from} → {to}', fr: 'Période : {from} → {to}' },
+  'statement.days': { en: 'Period', id: 'Periode', fr: 'Période' },
+  'statement.sinceSettled': {
+    en: 'Since last paid in full',
+    id: 'Sejak terakhir lunas',
+    fr: 'Depuis le dernier solde nul',
+  },
+  'statement.shortened': {
+    en: 'Earlier entries don’t fit in a message: all of it is on paper or by e-mail.',
+    id: 'Catatan sebelumnya tidak muat di pesan. Selengkapnya ada di versi cetak atau email.',
+    fr: 'Les écritures antérieures ne tiennent pas dans un message : le relevé complet est sur papier ou par e-mail.',
+  },
   'statement.opening': { en: 'Opening balance', id: 'Saldo awal', fr: 'Solde d’ouverture' },
   'statement.closing': { en: 'Balance due', id: 'Sisa tagihan', fr: 'Solde dû' },
   'statement.dueBy': { en: 'Due date', id: 'Jatuh tempo', fr: 'Échéance' },

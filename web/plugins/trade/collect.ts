@@ -104,7 +104,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
         kind === 'charge'
           ? `#${receiptNumber({ id: saleId, ...(number && { number }) })}`
           : lineTitle({ kind, about }, t)
-      const what = [dayText(dayOf(at)), lineDetail({ about }, t)].filter(Boolean).join(' · ')
+      const what = [dayText(dayOf(at)), lineDetail({ about }, t, money)].filter(Boolean).join(' · ')
       return html`<label class="choice nota"><input type="checkbox" name="notas" value="${saleId}"><span class="choice-name">${name} <small>${what}</small></span><b class="amount">${money(remaining)}</b></label>`
     }
     return (
