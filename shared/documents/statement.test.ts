@@ -57,7 +57,11 @@ test('it starts where nothing was owed, unless somebody chose the days', () => {
   ]
   const read = (count: number, period: object = {}) => {
     const valueReceipts = rows.slice(0, count) as unknown
-    const { opening, lines, closing, refs, dueAt } = statementModel({ ...state, valueReceipts } as State, 'room', period)
+    const { opening, lines, closing, refs, dueAt } = statementModel(
+      { ...state, valueReceipts } as State,
+      'room',
+      period,
+    )
     return [opening, lines.map(({ amount }) => amount), closing, day(refs.from), day(dueAt)]
   }
   expect(read(4)).toEqual([-10, [40, 5], 35, '2026-03-05', '2026-03-05'])

@@ -105,7 +105,8 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     }, PAUSE)
   }
 
-  const isTold = () => JSON.stringify([...deps.seen(), ...taking()]) === told
+  /** A page that has no shop yet holds no money. */
+  const isTold = () => !client.envelope || JSON.stringify([...deps.seen(), ...taking()]) === told
   const atTable = () => (page.currentTicket ? deps.session() : null)
 
   /** A payment was opened, changed or closed. */
