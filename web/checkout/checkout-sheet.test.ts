@@ -712,6 +712,38 @@ describe('a payment that is not there yet', () => {
     expect(phone.sent[0]?.data.payments).toEqual(payments)
   })
 
+  test('belongs to its guest once it is there: no tap about the next one changes it, and unticking takes it back', async () => {
+    const { tap, type, see, confirm, ticksQris, sale } = till(state)
+    tap('checkout')
+    type(1, '40000')
+    await tap('pay-method', { id: 'qris' })
+    ticksQris(true)
+    tap('qris-confirm')
+    for (const [action, id] of [
+      ['pay-row', '1'],
+      ['pay-method', 'edc'],
+      ['pay-exact'],
+      ['remove-payment', '1'],
+    ] as const)
+      tap(action, { id: id ?? '' })
+    type(1, '70000')
+    expect([see('#pay-note-1'), see('#pay-due')]).toEqual(['✓ QRIS verified', 'Change due0'])
+
+    tap('qris-show', { id: '1' })
+    ticksQris(false)
+    tap('qris-confirm')
+    expect(see('#pay-note-1')).toBe('▦ Show QR')
+    // The terminal's slip is such a word too.
+    type(2, 'SLIP 7', 'data-edc')
+    tap('pay-row', { id: '2' })
+    tap('pay-method', { id: 'wallet' })
+    await confirm()
+    expect(sale().payments.map(({ methodId, amount, reference }) => [methodId, amount, reference])).toEqual([
+      ['wallet', 40_000, undefined],
+      ['edc', 35_000, 'SLIP 7'],
+    ])
+  })
+
   test('pays the whole ticket once somebody left the code that was shown for a share', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
     const { tap, page, confirm, ticksQris, log, sent } = till(run(state, command('ticket.save', ticket)), {

@@ -309,6 +309,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     session: () => session,
     row: rowNamed,
     type(open, row, amount) {
+      if (isSettled(row)) return
       writingAmounts(open, () => sayAmount(open, row, amount), row)
       updatePaymentTotals()
     },

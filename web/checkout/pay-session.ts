@@ -91,6 +91,8 @@ export interface SavedSheet
   rowId: number
   /** What the payments made together. */
   due?: number
+  /** What came beside it, such as a tip. */
+  onTop?: number
 }
 
 /** The same guests, whatever they ordered or sent back since. */

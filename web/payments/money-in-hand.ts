@@ -6,6 +6,7 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { Client } from '../app/client.ts'
+import { onTopOf } from '../checkout/pay-amounts.ts'
 import {
   isSameOrder,
   type PayRow,
@@ -14,7 +15,7 @@ import {
   type SavedSheet,
   savedSheet,
 } from '../checkout/pay-session.ts'
-import type { AttemptStore, StoredAttempt } from '../device/store/attempt-store.ts'
+import { type AttemptStore, createAttemptStore, type StoredAttempt } from '../device/store/attempt-store.ts'
 import { isAllocated } from './attempt-service.ts'
 
 /**
@@ -38,7 +39,16 @@ export const isSeen = ({ attempt }: StoredAttempt): boolean => 'seen' in attempt
 
 type MoneyClient = Pick<Client, 'state' | 'envelope' | 'page' | 'uid' | 'command' | 'currentShift'>
 
-export function createMoneyInHand(client: MoneyClient, store: AttemptStore) {
+/** Practice has money of its own, which goes with the page. */
+function practiceStore(): AttemptStore {
+  const rows = new Map<string, string>()
+  return createAttemptStore({ getItem: (key) => rows.get(key) ?? null, setItem: (key, text) => rows.set(key, text) })
+}
+
+export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
+  const practice = practiceStore()
+  const store = () => (client.envelope && isTrainingState(client.state) ? practice : real)
+
   /** The sale or share that took it stands on this till, though it may wait to be sent. */
   function isBooked({ attempt: { id }, sheet }: InHand): boolean {
     const { sales, ticketPayments } = client.state
@@ -46,17 +56,22 @@ export function createMoneyInHand(client: MoneyClient, store: AttemptStore) {
   }
 
   /** What the provider was asked to return of a payment. Its answer may never have come. */
-  const backOf = (id: string) => store.all().find((entry) => entry.body.refundOf === id && !isOver(entry))?.attempt
+  const backOf = (id: string) =>
+    store()
+      .all()
+      .find((entry) => entry.body.refundOf === id && !isOver(entry))?.attempt
   const isBack = (id: string) => backOf(id)?.state === 'succeeded'
 
-  /** All that has no sale yet, the latest last. Nobody practises with it. */
+  /** All that has no sale yet, the latest last. */
   function open(): InHand[] {
-    if (!client.envelope || isTrainingState(client.state)) return []
-    return store.all().filter((entry): entry is InHand => {
-      const { attempt, sheet } = entry
-      if (!sheet || isOver(entry) || isAllocated(attempt)) return false
-      return !isBooked(entry as InHand) && !isBack(attempt.id)
-    })
+    if (!client.envelope) return []
+    return store()
+      .all()
+      .filter((entry): entry is InHand => {
+        const { attempt, sheet } = entry
+        if (!sheet || isOver(entry) || isAllocated(attempt)) return false
+        return !isBooked(entry as InHand) && !isBack(attempt.id)
+      })
   }
 
   const ofOrder = (basket: readonly BasketLine[]) => open().filter(({ sheet }) => isSameOrder(sheet.basket, basket))
@@ -64,22 +79,21 @@ export function createMoneyInHand(client: MoneyClient, store: AttemptStore) {
   /** A cashier saw it arrive, or read it off the slip. Said again, it is the same money with what is known of it now. */
   function seen(row: PayRow, session: PaySession): void {
     row.attempt ??= { id: client.uid(), amount: row.amount, seen: true }
-    if (isTrainingState(client.state)) return
     const { methodId, attempt } = row
     const { id, amount } = attempt
     const { activeStore: storeId, currentTicket: ticketId } = client.page
     const shift = client.currentShift()
     const subject = { saleId: session.saleId, ...(ticketId && { ticketId }), ...(shift && { shiftId: shift.id }) }
-    store.put(id, {
+    store().put(id, {
       body: { id, methodId, amount, storeId, ...subject },
       attempt: { id, methodId, amount, state: 'succeeded', local: true, seen: true },
-      sheet: savedSheet(session, row),
+      sheet: { ...savedSheet(session, row), onTop: onTopOf(session, row) },
     })
   }
 
   /** It was another guest's, or has gone back. */
   function wentBack(row: PayRow): void {
-    if (row.attempt) store.forget(row.attempt.id)
+    if (row.attempt) store().forget(row.attempt.id)
     row.attempt = null
   }
 
@@ -109,17 +123,20 @@ export function createMoneyInHand(client: MoneyClient, store: AttemptStore) {
   const isRefused = (entry: InHand) =>
     client.envelope?.rejected?.some(({ command }) => isAbout(entry, command.data)) ?? false
 
+  /** An order that was put aside. */
+  const tableOf = ({ sheet }: InHand) => client.state.tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
+
   /** What a cashier saw come for a table: colleagues at other tills have yet to hear of it. */
   function atTables(): CounterMoney[] {
     return open().flatMap((entry) => {
-      const { ticketId, ...body } = entry.body
+      const { ticketId = tableOf(entry)?.id, ...body } = entry.body
       if (!ticketId || !isSeen(entry) || isRefused(entry)) return []
       return { ...body, ticketId, saleId: entry.sheet.saleId, hasCome: true }
     })
   }
 
   async function shareOf({ id, storeId = client.page.activeStore }: Ticket, { attempt, sheet }: InHand): Promise<void> {
-    const row = sheet.rows.find((each) => each.id === sheet.rowId)
+    const row = rowsOf(sheet).find((each) => each.attempt?.id === attempt.id)
     const method = findById(client.state.paymentMethods, attempt.methodId)
     if (!row || !method) return
     const place = { ticketId: id, storeId, shiftId: client.currentShift()?.id ?? null }
@@ -137,14 +154,15 @@ export function createMoneyInHand(client: MoneyClient, store: AttemptStore) {
   let isBooking = false
   /** An order that is put aside takes its money along, as a share of it: every till then knows what is left. */
   async function toTables(): Promise<void> {
-    if (isBooking || !store.all().length) return
+    if (isBooking || !store().all().length) return
     isBooking = true
     try {
       for (const entry of open()) {
         const { sheet } = entry
         const isAtHand = isSameOrder(sheet.basket, client.page.basket)
-        const table = client.state.tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
-        if (table && hasCome(entry) && !isAtHand && !isRefused(entry)) await shareOf(table, entry)
+        const table = hasCome(entry) && !isAtHand && !isRefused(entry) && tableOf(entry)
+        // A tip goes with the payment that closes the bill.
+        if (table && !sheet.onTop) await shareOf(table, entry)
       }
     } catch {
       // More than the table owes by now stays with its order, and the next payment says what goes back.
@@ -155,13 +173,13 @@ export function createMoneyInHand(client: MoneyClient, store: AttemptStore) {
 
   /** What stands in the shop's books is nobody's question any more, nor is a refusal that somebody settled. */
   function synced(): void {
-    for (const entry of store.all()) {
+    for (const entry of store().all()) {
       // What became of a provider's, the shop's server tells.
       if (!isSeen(entry)) continue
       const known = entry as InHand
       const waits = client.envelope?.outbox.some(({ data }) => isAbout(known, data))
-      if (isRefused(known)) store.put(entry.attempt.id, { refused: true })
-      else if (!waits && (entry.refused || isBooked(known))) store.forget(entry.attempt.id)
+      if (isRefused(known)) store().put(entry.attempt.id, { refused: true })
+      else if (!waits && (entry.refused || isBooked(known))) store().forget(entry.attempt.id)
     }
     void toTables()
   }

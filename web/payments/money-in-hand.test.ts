@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest'
+import type { ClientCommand } from '../../shared/state/command.ts'
+import { command, item, run, shop } from '../../shared/testing/shop.ts'
+import type { Client } from '../app/client.ts'
+import { createPageMemory } from '../app/page-memory.ts'
+import { addRow, type PaySession } from '../checkout/pay-session.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { createAttemptStore } from '../device/store/attempt-store.ts'
+import { createMoneyInHand } from './money-in-hand.ts'
+
+const methods = [
+  { id: 'qris', name: 'QRIS', type: 'qris' as const },
+  { id: 'terminal', name: 'Terminal', type: 'card' as const, provider: 'acme' },
+]
+const LINES = [{ id: 'l1', itemId: 'coffee', quantity: 2, modifierIds: [] }]
+const SAVED = command('ticket.save', { id: 't1', name: 'Table 1', lines: LINES })
+
+/** A till at which one of two guests has paid 25,000 for their coffee. */
+function till() {
+  let state = shop({ paymentMethods: methods, items: [item('coffee', 25_000)] })
+  const rows = new Map<string, string>()
+  const store = createAttemptStore({
+    getItem: (key) => rows.get(key) ?? null,
+    setItem: (key, text) => rows.set(key, text),
+  })
+  const page = Object.assign(createPageMemory(), { basket: LINES })
+  const envelope = { outbox: [], rejected: [] } as unknown as Envelope & { outbox: ClientCommand[] }
+  let ids = 0
+  const client = {
+    get state() {
+      return state
+    },
+    envelope,
+    page,
+    uid: () => `money-${++ids}`,
+    currentShift: () => undefined,
+    async command(type: string, data: object) {
+      const sent = command(type, data as ClientCommand['data'])
+      state = run(state, sent)
+      envelope.outbox.push(sent)
+      return sent
+    },
+  } as unknown as Client
+  const money = createMoneyInHand(client, store)
+  const session = { saleId: 'sale-1', basket: LINES, rows: [], extras: [], total: 50_000, held: 0, methods } as unknown
+  const open = session as PaySession
+  return {
+    money,
+    store,
+    page,
+    envelope,
+    open,
+    pays: (methodId: string) => addRow(open, methodId, 25_000),
+    does: (...commands: ClientCommand[]) => {
+      state = run(state, ...commands)
+    },
+    shares: () => state.ticketPayments?.map((row) => [row.id, row.methodId, row.amount]) ?? [],
+  }
+}
+
+test('an order that is put aside takes along what was paid of it, once, whoever said that it came', async () => {
+  const { money, store, page, open, pays, does, shares } = till()
+  money.seen(pays('qris'), open)
+  // Its provider has answered, but the till never went on with it.
+  const { id: rowId } = pays('terminal')
+  const asked = { id: 'attempt-1', methodId: 'terminal', amount: 25_000 }
+  const attempt = { ...asked, state: 'succeeded' as const, local: true as const }
+  store.put('attempt-1', { body: asked, attempt, sheet: { ...open, rowId } })
+  does(SAVED)
+  await money.toTables()
+  expect(shares()).toEqual([])
+  page.basket = []
+  for (const _again of [1, 2]) await money.toTables()
+  expect(shares()).toEqual([
+    ['money-1', 'qris', 25_000],
+    ['attempt-1', 'terminal', 25_000],
+  ])
+  expect(money.open()).toEqual([])
+})
+
+test('a payment page shows what is in hand, whatever it looked like when that came', () => {
+  const { money, open, pays } = till()
+  const [first, second] = [pays('qris'), pays('qris')]
+  money.seen(first, open)
+  const early = structuredClone(open.rows)
+  money.seen(second, open)
+  const paid = (rows = early) => money.rowsOf({ saleId: 'sale-1', rows }).map(({ id, attempt }) => [id, attempt?.id])
+  expect(paid()).toEqual([
+    [1, 'money-1'],
+    [2, 'money-2'],
+  ])
+  money.wentBack(first)
+  expect(paid()).toEqual([[2, 'money-2']])
+  expect(paid([])).toEqual([[2, 'money-2']])
+})
+
+test('money of a refused sale waits for somebody to settle it, and is forgotten then', () => {
+  const { money, store, open, pays, does, page, envelope, shares } = till()
+  money.seen(pays('qris'), open)
+  does(SAVED)
+  page.basket = []
+  const refused = { command: command('sale.complete', { id: 'sale-1' }) }
+  Object.assign(envelope, { rejected: [refused] })
+  money.synced()
+  expect([store.all().length, shares()]).toEqual([1, []])
+  Object.assign(envelope, { rejected: [] })
+  money.synced()
+  expect(store.all()).toEqual([])
+})
