@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
 import { openProxy } from './https-proxy.ts'
 import { useShop } from './shop.ts'
-import { confirm, enrol, goTo, payCash, tapItem, unlock } from './till.ts'
+import { confirm, enrol, goTo, payCash, says, tapItem, unlock } from './till.ts'
 
 /** The shop under its own address, as phones and tablets open it. */
 
@@ -86,4 +86,25 @@ test('while the shop server is down and its proxy answers for it, a till opens, 
   }
   proxy.leadTo(shop.url)
   await expect.poll(shop.receiptNumbers, { timeout: 60_000 }).toEqual(numbers)
+})
+
+test('a phone joins for a waiter, who takes no money on it, and becomes a till once their order is saved', async () => {
+  const { code } = await shop.ask('POST', 'api/devices/enroll-code', { storeId: 'main', profile: 'waiter' })
+  const { page: phone } = await open(PHONE)
+  await phone.goto(`${proxy.url}enroll#${code}`)
+  await confirm(phone, 'Set up the till')
+  await unlock(phone, 'Dewi')
+  await goTo(phone, 'Till')
+  await tapItem(phone, 'Es teh')
+  expect(await phone.getByRole('button', { name: /^Charge/ }).count()).toBe(0)
+
+  const { devices } = await shop.ask('GET', 'api/fleet')
+  const { id: deviceId } = (devices as Array<{ id: string }>).at(-1) ?? {}
+  await shop.ask('POST', 'api/devices/profile', { deviceId, profile: 'till' })
+  await phone.getByRole('button', { name: /^Save/ }).click()
+  await phone.getByLabel('Ticket name').fill('Table 4')
+  await confirm(phone, 'Save')
+  await says(phone, 'This device is now: Till')
+  await tapItem(phone, 'Es teh')
+  await payCash(phone)
 })

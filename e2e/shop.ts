@@ -54,7 +54,7 @@ function createOffice({ url, ownerKey }: ServedShop) {
     return documents.filter((row) => row.type === 'purchase_order' && row.supplierId === supplierId)
   }
 
-  return { order, upsert, hire, setupCode, state, receiptNumbers, ordersOf }
+  return { ask, order, upsert, hire, setupCode, state, receiptNumbers, ordersOf }
 }
 
 export type Shop = ServedShop & ReturnType<typeof createOffice>

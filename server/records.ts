@@ -10,6 +10,8 @@ export interface Device {
   name: string
   storeId: string
   profile: DeviceProfile
+  /** What it was for until it had taken up the last change. */
+  before?: { profile: DeviceProfile; until?: number } | undefined
   active: boolean
   /** When it was shut out: what it had signed before that counts. */
   endedAt?: string

@@ -11,6 +11,7 @@ import { programVersion } from '../versions.ts'
 import { createPinMarks, ofShops, readShops, withBooksOf } from '../views.ts'
 import { firstDays, type HeldWindow, windowStart } from '../window.ts'
 import { heldFrom } from '../worked-days.ts'
+import { selfOf } from './device-profiles.ts'
 import { prefixOf } from './devices.ts'
 import { createNumbersView } from './history.ts'
 import type { Makers } from './makers.ts'
@@ -43,7 +44,7 @@ function viewFor(shop: Shop, principal: Principal, days: number, views: ReturnTy
   if (kind !== 'device' || !deviceId) return recent
   const ofTill = withAccounts(shop.state, recent, storeId ?? MAIN_STORE)
   const view = runHooks('projection.device', ofTill, ofTill, { storeId: storeId ?? null })
-  return profileProjection(view, shop.devices.get(deviceId)?.profile)
+  return profileProjection(view, principal.profile)
 }
 
 const TAG_LENGTH = 8
@@ -74,9 +75,10 @@ export function bootstrapRoutes(shop: Shop, held: HeldWindow, makers: Makers): R
   const given = new Map<string, number>()
 
   function bootstrap(call: Call): unknown {
-    const { principal, query } = call
+    const { query } = call
+    const principal = selfOf(shop, call.principal)
     const receiptPrefix = principal.kind === 'device' && principal.deviceId && prefixOf(shop, principal.deviceId)
-    const party = [principal.kind, principal.deviceId, principal.staffId].filter(Boolean).join('.')
+    const party = [principal.kind, principal.deviceId, principal.staffId, principal.profile].filter(Boolean).join('.')
     const days = call.forms.includes('recent') ? Math.min(shop.historyDays, firstDays(shop)) : shop.historyDays
     const view = [windowStart(heldFrom(shop), days), days, party].join('.')
     const etag = [shop.id, program, shop.version, view].join('.')

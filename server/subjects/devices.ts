@@ -1,3 +1,4 @@
+import { DEFAULT_DEVICE_PROFILE, type DeviceProfile } from '../../shared/access/device-profile.ts'
 import { firstNaming } from '../../shared/core/row-index.ts'
 import { assertId, findById } from '../../shared/core/validate.ts'
 import { sentFrom } from '../../shared/reports/written.ts'
@@ -12,6 +13,7 @@ import type { Device } from '../records.ts'
 import { endKeys, hasKey, issue, open, typedCode } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 import { isOwner } from './accounts/sessions.ts'
+import { changeProfile, profileIn, profilesNow, shopsLookedAfter, takeUpProfile } from './device-profiles.ts'
 import type { Incidents } from './incidents.ts'
 
 const CODE_LENGTH = 10
@@ -61,20 +63,35 @@ export function isTaken(shop: Pick<Shop, 'devices' | 'state'>, deviceId: string,
   return first !== undefined && first.actor !== staffId
 }
 
-/** Makes a device a till of one shop, and gives the key it comes back with: the only one, once it was used. */
-export function enrolDevice(shop: Shop, { id, name, storeId }: Pick<Device, 'id' | 'name' | 'storeId'>) {
-  // What a device may do is never its own choice: here each new one becomes a till.
-  const known = shop.devices.get(id)
-  const called = name.slice(0, 120) || known?.name || id
-  const device: Device = { id, name: called, storeId, profile: known?.profile ?? 'till', active: true }
+/** Where a device works, and what it is for. */
+type Place = Pick<Device, 'storeId'> & Partial<Pick<Device, 'profile'>>
+
+/**
+ * Makes a device one of a shop's, and gives the key it comes back with: the only one, once it was used. Nobody says what it
+ * is for where it comes back.
+ */
+export function enrolDevice(shop: Shop, { id, name, ...place }: Pick<Device, 'id' | 'name'> & Place) {
+  const { endedAt: _, ...known } = shop.devices.get(id) ?? { name: id, profile: 'till' as const }
+  const called = name.slice(0, 120) || known.name
+  // What a device may do is never its own choice.
+  const device: Device = {
+    ...known,
+    id,
+    name: called,
+    ...(place.profile && { before: undefined }),
+    ...place,
+    active: true,
+  }
   shop.keep({ kind: 'device', device })
   prefixOf(shop, id)
+  const { storeId } = place
   const token = issue(shop, { kind: 'device', principal: { kind: 'device', deviceId: id, storeId } })
   return { token, deviceId: id, storeId }
 }
 
 interface SetupCode {
   storeId: string
+  profile: DeviceProfile
   expiresAt: number
   usedBy?: string
 }
@@ -86,15 +103,18 @@ export function deviceRoutes(shop: Shop, incidents: Incidents): Routes {
     return findById(shop.state.stores, value)?.id ?? refuse(400, 'INVALID_STORE', 'Unknown store')
   }
 
+  /** Whoever makes a code says what the device is for, also once they see it. */
   function makeCode({ body, home }: Call) {
-    const code = typedCode(CODE_LENGTH)
-    const expiresAt = shop.now() + CODE_MS
-    codes.set(code, { storeId: storeId(body.storeId), expiresAt })
+    const known = codes.get(textOf(body.code))
+    const code = known && !known.usedBy && known.expiresAt > shop.now() ? textOf(body.code) : typedCode(CODE_LENGTH)
+    const expiresAt = codes.get(code)?.expiresAt ?? shop.now() + CODE_MS
+    const profile = profileIn(body.profile ?? DEFAULT_DEVICE_PROFILE)
+    codes.set(code, { storeId: storeId(body.storeId), profile, expiresAt })
     return { code, expiresAt: new Date(expiresAt).toISOString(), server: home }
   }
 
   /** `own` is the shop of a till that lost its sign-in: what waits on it belongs there. */
-  function storeOfCode(typed: string, deviceId: string, own: string): string {
+  function placeOfCode(typed: string, deviceId: string, own: string): Place {
     const code = codes.get(enrollCode(typed))
     if (!code) return refuse(404, 'ENROLL_CODE_INVALID', 'Unknown setup code')
     const device = shop.devices.get(deviceId)
@@ -107,7 +127,8 @@ export function deviceRoutes(shop: Shop, incidents: Incidents): Routes {
     if (isActive && !again && own !== device.storeId && hasKey(shop, deviceId))
       refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
     code.usedBy = deviceId
-    return code.storeId
+    // A till that lost its sign-in comes back as what it was.
+    return { storeId: code.storeId, ...(!own && { profile: code.profile }) }
   }
 
   /**
@@ -119,12 +140,17 @@ export function deviceRoutes(shop: Shop, incidents: Incidents): Routes {
     const [code, key] = [textOf(body.code), textOf(body.token)]
     if (key && !open(shop, key, ['owner'])) refuse(403, 'ACCESS_KEY_INVALID', 'Wrong access key.')
     if (!code && !key && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
-    const place = code ? storeOfCode(code, id, textOf(body.storeId)) : storeId(body.storeId)
-    return enrolDevice(shop, { id, name: textOf(body.name), storeId: place })
+    const place = code
+      ? placeOfCode(code, id, textOf(body.storeId))
+      : { storeId: storeId(body.storeId), ...(!key && { profile: DEFAULT_DEVICE_PROFILE }) }
+    return enrolDevice(shop, { id, name: textOf(body.name), ...place })
   }
 
-  function fleet() {
-    const devices = [...shop.devices.values()].map(({ id, name, active }) => {
+  function fleet(call: Call) {
+    const shops = shopsLookedAfter(shop, call)
+    const seen = [...shop.devices.values()].filter((device) => shops?.includes(device.storeId) ?? true)
+    const devices = seen.map((device) => {
+      const { id, name, active } = device
       const last = incidents.last(id)
       const printToCheck = incidents.doubtful(id).length
       const quarantined = [...shop.refusals.values()].filter(
@@ -134,6 +160,7 @@ export function deviceRoutes(shop: Shop, incidents: Incidents): Routes {
         id,
         name,
         active,
+        ...profilesNow(shop, device),
         lastSeenAt: last ? new Date(last.at).toISOString() : null,
         report: last?.report ?? null,
         stale: last !== undefined && shop.now() - last.at > STALE_MS,
@@ -142,7 +169,8 @@ export function deviceRoutes(shop: Shop, incidents: Incidents): Routes {
       }
     })
     const rejected = devices.reduce((count, device) => count + device.pending.quarantined, 0)
-    const { print, payment } = incidents.open()
+    const found = (shops ?? [null]).map((storeId) => incidents.open(storeId))
+    const [print, payment] = [found.flatMap((one) => one.print), found.flatMap((one) => one.payment)]
     const counters = { print: print.length, payment: payment.length, rejected }
     return { devices, incidents: { counters, rows: [...print, ...payment] }, totals: { devices: devices.length } }
   }
@@ -156,7 +184,9 @@ export function deviceRoutes(shop: Shop, incidents: Incidents): Routes {
     'POST /api/devices/enroll-code': [['owner'], makeCode],
     'POST /api/devices/enroll': [['anyone'], enroll],
     'POST /api/fleet/report': [['device'], report],
-    'GET /api/fleet': [['owner'], fleet],
+    'POST /api/devices/profile': [['owner', 'staff'], (call) => changeProfile(shop, call)],
+    'POST /api/devices/profile/ready': [['device'], (call) => takeUpProfile(shop, call)],
+    'GET /api/fleet': [['owner', 'staff'], fleet],
     'GET /api/notices': [['owner', 'device', 'staff'], () => ({ client: {} })],
     'GET /api/app/latest': [['owner', 'device', 'staff'], () => ({ bundle: RELEASE, releases: [] })],
   }

@@ -1,7 +1,6 @@
 import { approvalVerdict } from '../../shared/access/approvals.ts'
 import { decide, storeView } from '../../shared/access/decision.ts'
 import { DENIALS } from '../../shared/access/denials.ts'
-import { profileDecision } from '../../shared/access/device-profile.ts'
 import { OWNER_KEY, staffActor } from '../../shared/access/owner-key.ts'
 import { dashboardShops, rightsVersion, roleCan, staffRole } from '../../shared/access/roles.ts'
 import { staffInStore, staffStoresAllow, writeStores } from '../../shared/access/write-stores.ts'
@@ -17,6 +16,7 @@ import { Refused, refuse } from '../call.ts'
 import type { Secret } from '../records.ts'
 import { grantOf, open, openProof } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
+import { deviceDecision } from './device-profiles.ts'
 
 /** Whether a command may be applied for whoever sent it. It refuses by throwing, with the code that the till shows. */
 
@@ -146,7 +146,7 @@ function assertAllowedIn(
   const access = { role, type, entity, data, state, actorId: actor }
   const decision = decide({ ...access, side: 'server', boundStoreId: bound, deviceId })
   if (!decision.ok) refuse(decision.status, decision.code, decision.message)
-  const fits = profileDecision(shop.devices.get(deviceId)?.profile, access)
+  const fits = deviceDecision(shop.devices.get(deviceId), command.at, access)
   if (!fits.ok) refuse(fits.status, fits.code, fits.message)
 
   const catalogue = shop.catalogueOf(command)

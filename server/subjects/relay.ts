@@ -63,6 +63,8 @@ export function relayRoutes(shop: Shop, refusals: Pick<Refusals, 'has'>): Routes
   const keys = roomKeys(shop)
   const hubs = roomHubs(shop)
   const isActive = (id: string) => shop.devices.get(id)?.active === true
+  /** What is no till holds too little of the shop to judge the others' work. */
+  const mayLead = (id: string) => isActive(id) && shop.devices.get(id)?.profile === 'till'
 
   function register({ principal, body }: Call) {
     const publicKey = textOf(body.publicKey)
@@ -90,7 +92,7 @@ export function relayRoutes(shop: Shop, refusals: Pick<Refusals, 'has'>): Routes
     return {
       storeId,
       key: { id, value },
-      hubDeviceId: hub && isActive(hub) ? hub : null,
+      hubDeviceId: hub && mayLead(hub) ? hub : null,
       ...(since && { hubSince: since }),
       devices: devices.flatMap((device) => {
         const row = publicKeys(shop).get(device.id)
@@ -118,7 +120,7 @@ export function relayRoutes(shop: Shop, refusals: Pick<Refusals, 'has'>): Routes
     const device = shop.devices.get(hubDeviceId)
     const storeId = principal.storeId ?? device?.storeId ?? (textOf(body.storeId) || MAIN_STORE)
     assertMay(call, storeId)
-    if (hubDeviceId && (!device?.active || device.storeId !== storeId)) {
+    if (hubDeviceId && (!device || !mayLead(hubDeviceId) || device.storeId !== storeId)) {
       refuse(409, 'RELAY_DEVICE_INVALID', 'This device is no active till of the shop')
     }
     const since = new Date(shop.now()).toISOString()

@@ -59,6 +59,10 @@ export function profilePageAllowed(profile: unknown, page: string): boolean {
   return PROFILE_PAGES[deviceProfileOf(profile)]?.includes(page) ?? true
 }
 
+export function profilePermits(profile: DeviceProfile, permission: PermissionId): boolean {
+  return profile === 'till' || PROFILE_PERMISSIONS[profile].includes(permission)
+}
+
 export interface ProfileRequest {
   type: string
   entity?: unknown
@@ -70,7 +74,7 @@ export function profileDecision(profile: unknown, { type, entity, data, state = 
   const kind = deviceProfileOf(profile)
   if (kind === 'till') return { ok: true as const }
   const needed = commandPermissions(type, entity, isPlainObject(data) ? data : {}, state)
-  const allowed = needed.length ? needed.every((id) => PROFILE_PERMISSIONS[kind].includes(id)) : sendsFreely(kind, type)
+  const allowed = needed.length ? needed.every((id) => profilePermits(kind, id)) : sendsFreely(kind, type)
   return allowed ? { ok: true as const } : { ok: false as const, reason: 'deviceProfile' as const, ...PROFILE_DENIAL }
 }
 

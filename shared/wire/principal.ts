@@ -1,8 +1,14 @@
+import type { DeviceProfile } from '../access/device-profile.ts'
+
 /** Who this device is signed in as, as the shop server named it. */
 export interface Principal {
   kind: 'owner' | 'device' | 'staff'
   deviceId?: string
   storeId?: string
   staffId?: string
+  /** What a device is for, where it is no till. */
+  profile?: DeviceProfile
+  /** What it is to become, once nothing is under way on it. */
+  nextProfile?: DeviceProfile
   [member: string]: unknown
 }

@@ -1,8 +1,10 @@
+import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { clearRefusal } from '../shell/form-check.ts'
 import { type Content, html } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
+import { drawDisplayDevice } from './display-device.ts'
 import type { Enrolment } from './enrolment.ts'
 import { isOwnersDevice } from './lent-device.ts'
 import { drawLock, LOCK_FORM } from './lock-screen.ts'
@@ -24,6 +26,10 @@ export function createDeviceLock(client: Pick<Client, 'envelope' | 'state' | 'pa
     if (!root || page.getElementById(LOCK_FORM)?.dataset.busy) return
     const { state, page: memory } = client
     const { activeStore: storeId, signedOut } = memory
+    if (client.envelope?.principal?.profile === 'display') {
+      drawDisplayDevice(root, findById(state.stores, storeId)?.name ?? '')
+      return
+    }
     const connection = isOwnersDevice(client.envelope)
       ? ghost(t('lock.owner'), 'owner-key')
       : signedOut

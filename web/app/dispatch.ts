@@ -1,5 +1,6 @@
 import { approvalVerdict } from '../../shared/access/approvals.ts'
 import { decide, storeView } from '../../shared/access/decision.ts'
+import { profileDecision } from '../../shared/access/device-profile.ts'
 import { staffActor } from '../../shared/access/owner-key.ts'
 import { staffRole } from '../../shared/access/roles.ts'
 import { freezesPrices } from '../../shared/catalogue/snapshot.ts'
@@ -67,6 +68,8 @@ export function createDispatcher(deps: DispatchDeps) {
     const input = { role, type, entity, data, actorId: as?.staffId ?? identity.actor() }
     const decision = decide({ ...input, side: 'client', boundStoreId: identity.boundStore(), state })
     if (!decision.ok) throw new Refusal(decision.key)
+    const fits = profileDecision(identity.profile(), { type, entity, data, state })
+    if (!fits.ok) throw new Refusal('error.DEVICE_PROFILE_FORBIDDEN', fits.code)
     const priced = freezesPrices(type) ? page.basketCatalog : null
     const verdict = approvalVerdict({
       ...input,

@@ -1,3 +1,10 @@
+import {
+  type DeviceProfile,
+  deviceProfileOf,
+  PROFILE_PAGES,
+  profilePageAllowed,
+  profilePermits,
+} from '../../shared/access/device-profile.ts'
 import { OWNER_KEY } from '../../shared/access/owner-key.ts'
 import type { PermissionId } from '../../shared/access/permissions.ts'
 import { roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
@@ -51,21 +58,34 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
     return (state && staffRole(state, member, page.activeStore)) ?? OWNER_ROLE
   }
 
+  /** What the device is for narrows what its people do on it. */
+  const profile = (): DeviceProfile => deviceProfileOf(principal()?.profile)
+
   const role = (): string => roleBase(envelope()?.state ?? {}, roleId()) ?? roleId()
-  const can = (permission: PermissionId): boolean => roleCan(envelope()?.state ?? {}, roleId(), permission)
+  const can = (permission: PermissionId): boolean =>
+    profilePermits(profile(), permission) && roleCan(envelope()?.state ?? {}, roleId(), permission)
+
+  /** Whether a page is theirs at all, here or on the other side of till and office. */
+  const opens = (key: string): boolean =>
+    shows(key) && profilePageAllowed(profile(), key) && canOpen(envelope()?.state ?? null, roleId(), key)
 
   function canView(key: string): boolean {
-    if (!shows(key) || !canOpen(envelope()?.state ?? null, roleId(), key)) return false
+    if (!opens(key)) return false
     return surfaceAllows(pageEntry(key), host) || everywhere()
   }
 
+  /** What a phone for orders or a kitchen's screen is there for. */
+  const profileView = (): string | undefined => PROFILE_PAGES[profile()]?.find(canView)
+
   function fallbackView(): string {
+    const first = profileView()
+    if (first) return first
     const usual = role() === 'stock' ? 'staff-activity' : 'pos'
     return canView(usual) ? usual : (navigationKeys().find(canView) ?? 'timeclock')
   }
 
   function homeView(): string {
-    const home = homeOf(role()) ?? 'pos'
+    const home = profileView() ?? homeOf(role()) ?? 'pos'
     return canView(home) ? home : fallbackView()
   }
 
@@ -126,8 +146,8 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
   /** Several people work here, each with their PIN: an enrolled till, or a device that its owner lent to others. */
   const asksPin = (): boolean => enrolled() || (principal() !== undefined && real()?.shared === true)
 
-  /** Nobody has typed their PIN yet. */
-  const locked = (): boolean => asksPin() && !page.currentGrant
+  /** Nobody has typed their PIN yet, or nobody ever does: customers look at a display. */
+  const locked = (): boolean => asksPin() && (!page.currentGrant || profile() === 'display')
 
   /** Whoever works on the owner's own device can't take the shop off it. */
   const mayDisconnect = (): boolean => principal()?.kind !== 'owner' || role() === 'owner'
@@ -137,6 +157,8 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
     roleId,
     role,
     can,
+    profile,
+    opens,
     canView,
     fallbackView,
     homeView,

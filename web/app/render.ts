@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
-import { canOpen, navigationKeys, pageEntry, pluginGone, surfaceAllows } from '../shell/pages.ts'
+import { navigationKeys, pageEntry, pluginGone, surfaceAllows } from '../shell/pages.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listRow, primary, statusLine } from '../ui/kit.ts'
@@ -15,7 +15,7 @@ import type { Screens } from './screens.ts'
 /** The one call that draws the whole page again from what is in memory. */
 
 export interface RenderParts {
-  screens: Pick<Screens, 'draw' | 'shows'>
+  screens: Pick<Screens, 'draw'>
   /** Draws the frame around a page, and gives what puts one in it; the link leads to the other side, office or till. */
   chrome(link: Piece): (page: Markup) => LiveMarkup
   applyLanguage(): unknown
@@ -51,9 +51,6 @@ export function createRender(core: Core, parts: RenderParts) {
   let frame: { state: State; key: string; around: (page: Markup) => LiveMarkup } | undefined
   /** What a tap changed is drawn, and the rest of the page is still to follow. */
   let unfinished = false
-
-  const opens = (key: string) =>
-    parts.screens.shows(key) && !client.hidden('page', key) && canOpen(client.state, identity.roleId(), key)
 
   /** The office's address for a browser, and why it can't be opened now. */
   function dashboard(): { address: string; reason: string } {
@@ -117,7 +114,7 @@ export function createRender(core: Core, parts: RenderParts) {
 
   /** From the till to the office and back, where this role has pages on the other side. */
   function crossLink(): Markup | false {
-    const beyond = navigationKeys().filter((key) => opens(key) && !identity.canView(key))
+    const beyond = navigationKeys().filter((key) => identity.opens(key) && !identity.canView(key))
     if (!beyond.length) return false
     if (bridge.native()) return dashboardLink()
     if (host === 'console') {
@@ -197,7 +194,7 @@ export function createRender(core: Core, parts: RenderParts) {
       parts.deviceLock()
       return
     }
-    const mayStay = bridge.native() ? opens(client.page.view) : identity.canView(client.page.view)
+    const mayStay = bridge.native() ? identity.opens(client.page.view) : identity.canView(client.page.view)
     if (!mayStay) leavePage()
     if (!hurried) mark()
     const restore = parts.keepScroll()

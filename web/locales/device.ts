@@ -628,6 +628,56 @@ export const device = {
   },
 
   // Every till of the business, as the owner sees them
+  // What a device is for
+  'device.purpose': { en: 'What this device is for', id: 'Perangkat ini untuk', fr: 'Usage de cet appareil' },
+  'device.profile.till': { en: 'Till', id: 'Kasir', fr: 'Caisse' },
+  'device.profile.till.help': {
+    en: 'Sells and takes payments.',
+    id: 'Berjualan dan menerima pembayaran.',
+    fr: 'Vend et encaisse.',
+  },
+  'device.profile.waiter': { en: 'Waiter’s phone', id: 'HP pelayan', fr: 'Téléphone de service' },
+  'device.profile.waiter.help': {
+    en: 'Takes orders at the table. Guests pay at a till.',
+    id: 'Mencatat pesanan di meja. Tamu membayar di kasir.',
+    fr: 'Prend les commandes à table. Les clients paient à une caisse.',
+  },
+  'device.profile.kitchen': { en: 'Kitchen screen', id: 'Layar dapur', fr: 'Écran de cuisine' },
+  'device.profile.kitchen.help': {
+    en: 'Shows the cooks what to make.',
+    id: 'Menampilkan pesanan yang harus dibuat.',
+    fr: 'Montre aux cuisiniers ce qu’il faut préparer.',
+  },
+  'device.profile.display': { en: 'Customer display', id: 'Layar pelanggan', fr: 'Écran client' },
+  'device.profile.display.help': {
+    en: 'Shows customers what they buy and what it costs.',
+    id: 'Menunjukkan belanjaan dan totalnya kepada pelanggan.',
+    fr: 'Montre aux clients leurs achats et le total.',
+  },
+  'device.profile.saved': {
+    en: '{device}: {name}. It changes as soon as nothing is under way there.',
+    id: '{device}: {name}. Berubah begitu tidak ada pekerjaan yang berjalan di sana.',
+    fr: '{device} : {name}. Le changement se fait dès que plus rien n’y est en cours.',
+  },
+  'device.profile.becomes': { en: 'becomes: {name}', id: 'akan menjadi: {name}', fr: 'devient : {name}' },
+  'device.profile.soon': {
+    en: 'This device becomes: {name}. Finish or save this order first.',
+    id: 'Perangkat ini akan menjadi: {name}. Selesaikan atau simpan dulu pesanan ini.',
+    fr: 'Cet appareil devient : {name}. Terminez ou enregistrez d’abord cette commande.',
+  },
+  'device.profile.now': {
+    en: 'This device is now: {name}',
+    id: 'Perangkat ini sekarang: {name}',
+    fr: 'Cet appareil est maintenant : {name}',
+  },
+  'device.display.pair': { en: 'Pair it with a till', id: 'Pasangkan dengan kasir', fr: 'L’associer à une caisse' },
+  'device.display.how': {
+    en: 'At the till, open This device › Customer display › Pair a display. Then type its code here.',
+    id: 'Di kasir, buka Perangkat ini › Layar pelanggan › Pasang layar. Lalu ketik kodenya di sini.',
+    fr: 'Sur la caisse, ouvrez Cet appareil › Écran client › Associer un écran. Saisissez ensuite son code ici.',
+  },
+  'device.display.open': { en: 'Open the display', id: 'Buka layar pelanggan', fr: 'Ouvrir l’écran client' },
+
   'fleet.title': {
     en: 'Device fleet and incidents',
     id: 'Semua perangkat dan masalahnya',

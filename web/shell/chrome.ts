@@ -1,3 +1,4 @@
+import { PROFILE_PAGES } from '../../shared/access/device-profile.ts'
 import { staffActor } from '../../shared/access/owner-key.ts'
 import type { RoleBase } from '../../shared/access/permissions.ts'
 import { ticketsAtHand } from '../../shared/access/visibility.ts'
@@ -221,10 +222,17 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     return count > 0 && html`<b class="badge-count" data-review-count="${count}" aria-label="${label}">${count}</b>`
   }
 
+  /** On a phone for orders everybody does a waiter's work, and in the kitchen a cook's. */
+  function ownTabs(): readonly string[] | undefined {
+    const profile = identity.profile()
+    if (profile === 'waiter') return TABS.waiter
+    return profile === 'till' ? TABS[identity.role() as RoleBase] : PROFILE_PAGES[profile]
+  }
+
   function tabBar(): Markup | false {
     const { view, navOpen } = client.page
     if (deps.tillShown()) return false
-    const own = TABS[identity.role() as RoleBase]
+    const own = ownTabs()
     const bar = own?.length ? own : TABS.cashier
     // A page without a tab of its own lights that of its family: the floor plan is among the saved orders.
     const opened = bar.map((key) => pageEntry(key)?.opens ?? key)

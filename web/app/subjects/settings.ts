@@ -130,6 +130,7 @@ export function createSettingsScreen({ client, identity, platform, slots, adds }
       orderTypes,
       restocking,
       enrolling,
+      { actions: fleet.actions },
     ],
   } satisfies Screen
 }

@@ -1,11 +1,14 @@
-import type { Client } from '../../app/client.ts'
+import type { DeviceProfile } from '../../../shared/access/device-profile.ts'
+import type { ActionTable, Client } from '../../app/client.ts'
 import { formatDate, t, tIf } from '../../i18n.ts'
 import { fieldGroup } from '../../ui/fields.ts'
+import { formText } from '../../ui/forms.ts'
 import { type Content, html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow, statusLine, type Tone } from '../../ui/kit.ts'
 import { notice, skeleton } from '../../ui/states.ts'
 import { compareVersions } from '../version.ts'
+import { explainPurpose, purposeField, purposeName } from './device-purpose.ts'
 
 /** Every till of the business, as its owner sees them. A revoked one stays while something is still on it. */
 
@@ -13,6 +16,8 @@ export interface FleetDevice {
   id: string
   name?: string
   active?: boolean
+  profile?: DeviceProfile
+  nextProfile?: DeviceProfile
   lastSeenAt?: string | null
   report?: { apkVersion?: string | null; model?: string | null; capabilities?: { transports?: object } } | null
   stale?: boolean
@@ -52,7 +57,10 @@ const SIGNS = new Map<unknown, string>([
   [false, '✗'],
 ])
 
-type PanelClient = Pick<Client, 'envelope' | 'page' | 'request' | 'render' | 'errorText' | 'role'>
+type PanelClient = Pick<
+  Client,
+  'envelope' | 'page' | 'request' | 'render' | 'errorText' | 'role' | 'showModal' | 'closeModal' | 'toast'
+>
 
 export interface FleetPanelDeps {
   online(): boolean
@@ -100,17 +108,19 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
   }
 
   function deviceRow(device: FleetDevice): Markup {
-    const { id, name, active, report, lastSeenAt } = device
+    const { id, name, active, report, lastSeenAt, profile = 'till', nextProfile } = device
     const { apkVersion, model } = report ?? {}
     const app = apkVersion ? t('fleet.version', { version: apkVersion }) : t('fleet.versionUnknown')
     const about = report ? `${app} · ${model || t('fleet.modelUnknown')}` : t('fleet.noReport')
     const seen = lastSeenAt ? t('fleet.seen', { time: formatDate(lastSeenAt) }) : t('fleet.neverSeen')
     const stated = new Map(Object.entries(report?.capabilities?.transports ?? {}))
     const can = CAPABILITIES.map((key) => `${t(`fleet.cap.${key}`)} ${SIGNS.get(stated.get(key)) ?? '?'}`)
+    const becomes = nextProfile && statusLine(t('device.profile.becomes', { name: purposeName(nextProfile) }), 'warn')
     return listRow({
+      ...(active && { action: 'device-purpose', id }),
       leading: uiIcon('device'),
       title: name || report?.model || t('settings.audit.device'),
-      subtitle: html`${about} · ${seen}${report && html`<br>${t('fleet.capsTitle')}: ${can.join(' · ')}`}${flags(device)}`,
+      subtitle: html`<b>${purposeName(profile)}</b> · ${about} · ${seen}${report && html`<br>${t('fleet.capsTitle')}: ${can.join(' · ')}`}${becomes}${flags(device)}`,
       trailing: active && statusLine(t('fleet.active')),
       className: 'fleet-device',
       attrs: { 'data-device': id },
@@ -154,9 +164,29 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
   }
 
   /** By the shop's key or by an account; a PIN at a till opens no office. */
-  function owns(): boolean {
+  function owns(roles = ['owner']): boolean {
     const { demo, principal } = client.envelope ?? {}
-    return !demo && client.role() === 'owner' && principal !== undefined && principal.kind !== 'device'
+    return !demo && roles.includes(client.role()) && principal !== undefined && principal.kind !== 'device'
+  }
+
+  async function savePurpose(form: HTMLFormElement, { id, name = id }: FleetDevice): Promise<void> {
+    const profile = formText(form, 'profile') as DeviceProfile
+    await client.request('POST', '/api/devices/profile', { deviceId: id, profile })
+    entry = null
+    client.closeModal()
+    client.render()
+    client.toast(t('device.profile.saved', { device: name, name: purposeName(profile) }))
+  }
+
+  function editPurpose(id: string | undefined): void {
+    const device = entry?.data?.devices?.find((row) => row.id === id)
+    if (!device) return
+    const chosen = device.nextProfile ?? device.profile ?? 'till'
+    client.showModal(device.name || t('device.purpose'), purposeField(chosen), (form) => savePurpose(form, device), {
+      kind: 'sheet',
+      name: 'device-purpose',
+      change: [{ on: '[name="profile"]', run: explainPurpose }],
+    })
   }
 
   const enrollRow = (): Markup | false =>
@@ -169,7 +199,7 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     })
 
   function panel(): Markup | false {
-    if (!owns() || !deps.online()) return false
+    if (!owns(['owner', 'manager']) || !deps.online()) return false
     const inside = body(load())
     return fieldGroup(t('fleet.title'), [listGroup(enrollRow()), inside], { help: t('fleet.help'), className: 'fleet' })
   }
@@ -180,5 +210,6 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     return load().data?.devices?.find((device) => device.id === id)?.name
   }
 
-  return { panel, enrollRow, deviceName }
+  const actions: ActionTable = { 'device-purpose': ({ dataset }) => editPurpose(dataset.id) }
+  return { panel, enrollRow, deviceName, actions }
 }

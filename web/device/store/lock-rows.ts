@@ -26,10 +26,11 @@ export async function readLockRows(): Promise<LockRows | null> {
       read('shared'),
       ...['stores', 'staff', 'roles'].map(list),
     ])
-    const { kind, storeId } = (principal ?? {}) as Partial<Principal>
+    const { kind, storeId, profile } = (principal ?? {}) as Partial<Principal>
     const state = { stores, staff, roles } as LockRows['state']
     const place = kind === 'device' ? storeId : shared === true ? state.stores[0]?.id : ''
-    return place ? { storeId: place, state } : null
+    // Nobody signs in on a display.
+    return place && profile !== 'display' ? { storeId: place, state } : null
   } finally {
     database.close()
   }
