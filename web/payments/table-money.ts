@@ -105,8 +105,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     }, PAUSE)
   }
 
-  /** A page that has no shop yet holds no money. */
-  const isTold = () => !client.envelope || JSON.stringify([...deps.seen(), ...taking()]) === told
+  const isTold = () => JSON.stringify([...deps.seen(), ...taking()]) === told
   const atTable = () => (page.currentTicket ? deps.session() : null)
 
   /** A payment was opened, changed or closed. */
