@@ -90,7 +90,7 @@ function ofReceipt(state: State, row: ReceiptRow, accountId: string): LineAbout 
   }
 }
 
-const paidWith = (payments: readonly PaymentRow[]) =>
+const paidWith = (payments: ReadonlyArray<Pick<PaymentRow, 'name' | 'reference'>>) =>
   [...new Set(payments.map(({ name, reference }) => joined(name, reference)))].join(', ')
 
 /** What the record of that id says of this account; null where this copy doesn't hold it. */
@@ -109,6 +109,7 @@ function readAbout(state: State, accountId: string, id: string): LineAbout | nul
     const { routedFrom, label, note, reference } = piece
     return { from: accountTitle(state, routedFrom), what: label || note || reference }
   }
+  if (piece?.type === 'SETTLEMENT_REFUND') return { what: joined(piece.reason, paidWith(piece.payments)) }
   if (piece?.type !== 'SETTLEMENT') return null
   const payer = 'groupAccountId' in piece && piece.groupAccountId !== accountId ? piece.groupAccountId : null
   return { from: accountTitle(state, payer), what: paidWith(piece.payments ?? []) }

@@ -1,16 +1,25 @@
-import { withoutCarryOver, withoutTerms } from '../access/command-rules.ts'
+import { fromOwnDrawer, withoutCarryOver, withoutTerms } from '../access/command-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
-import { anyShop, ofData } from '../state/shops.ts'
+import { anyShop, ofData, ofSale } from '../state/shops.ts'
 import { closeAccount, reopenAccount, transferBalance, writeOffBalance } from './moves.ts'
 import { openAccount, updateAccount } from './open.ts'
 import { postAccountCharge } from './post.ts'
 import { accountCommand } from './settle.ts'
+import { leftOfSettlement } from './taken-back.ts'
+import { unsettle } from './unsettle.ts'
 
 /** For owners and managers, whatever their role holds. */
 const office = { needs: null, only: 'managers', shops: anyShop } as const
 
 export const ACCOUNT_COMMANDS = {
   'account.settle': { run: accountCommand, needs: 'account.settle', cashier: 'money', shops: ofData },
+  'account.unsettle': {
+    run: unsettle,
+    needs: 'sale.refund',
+    cashier: fromOwnDrawer,
+    shops: ofSale,
+    givesBack: (state, { saleId, amount }) => (typeof amount === 'number' ? amount : leftOfSettlement(state, saleId)),
+  },
   'account.open': { run: openAccount, needs: 'account.settle', cashier: withoutTerms, shops: anyShop },
   'account.update': { run: updateAccount, ...office },
   'account.transfer': { run: transferBalance, ...office },

@@ -93,22 +93,27 @@ function settle(
   rows: readonly DueRow[],
   byKey: ReadonlyMap<string, DueRow>,
   credits: readonly ReceivableMove[],
+  undone: ReadonlyMap<string, number>,
   settledBy?: SettledBy,
 ): number {
   let unused = 0
   let oldest = 0
   for (const credit of credits) {
     const { allocations } = credit
-    let rest = -credit.amount
+    let rest = -credit.amount - (undone.get(credit.id) ?? 0)
     const pay = (row: DueRow, most: number) => {
       const share = Math.min(most, rest, left(row))
       row.settled += share
       rest -= share
       if (share > 0) settledBy?.(row, credit, share)
     }
-    for (const allocation of allocations ?? []) {
-      const row = byKey.get(allocation.saleId)
-      if (row) pay(row, allocation.amount)
+    // What was taken back is missing from the last that it named, also where a copy lacks the others.
+    let named = rest
+    for (const { saleId, amount } of allocations ?? []) {
+      const row = byKey.get(saleId)
+      const most = Math.min(amount, named)
+      named -= most
+      if (row) pay(row, most)
     }
     for (; rest > 0 && oldest < rows.length; oldest++) {
       const row = rows[oldest] as DueRow
@@ -120,13 +125,24 @@ function settle(
   return unused
 }
 
+/** How much of each credit was taken back since. Where this copy lacks the credit, that is a charge like any other. */
+function undoneOf(moves: readonly ReceivableMove[], credits: readonly ReceivableMove[]): Map<string, number> {
+  const undone = new Map<string, number>()
+  for (const { undoes, amount } of moves) {
+    if (undoes === undefined || !credits.some(({ id }) => id === undoes)) continue
+    undone.set(undoes, (undone.get(undoes) ?? 0) + amount)
+  }
+  return undone
+}
+
 /** The dues that follow from the moves of one account. Days are counted where an instant is given. */
 export function duesOf(moves: readonly ReceivableMove[], at: string | null = null, settledBy?: SettledBy): Dues {
-  const byKey = chargesOf(moves)
+  const credits = moves.filter((move) => move.amount < 0 && move.kind !== 'refund' && move.kind !== 'charge')
+  const undone = undoneOf(moves, credits)
+  const byKey = chargesOf(moves.filter(({ undoes }) => undoes === undefined || !undone.has(undoes)))
   // What is left out is paid already: whatever names no receipt went there first.
   const rows = [...byKey.values()].sort((one, other) => leftOutFirst(one, other) || byTime(one, other))
-  const credits = moves.filter((move) => move.amount < 0 && move.kind !== 'refund' && move.kind !== 'charge')
-  const credit = settle(rows, byKey, credits.sort(byTime), settledBy)
+  const credit = settle(rows, byKey, credits.sort(byTime), undone, settledBy)
   const now = at === null ? 0 : Date.parse(at)
   for (const row of rows) {
     row.remaining = row.charged - row.refunded - row.settled

@@ -8,7 +8,15 @@ import type { State } from '../state/model.ts'
 import type { ValueReceipt } from '../value/rows.ts'
 import { charged, chargedAccounts, chargedAfterwards } from './charged.ts'
 import { accountCustomerId, customerAccountId } from './model.ts'
-import type { AccountEntry, AccountPost, AccountSettlement, Allocation, CustomerSettlement, LineAbout } from './rows.ts'
+import type {
+  AccountEntry,
+  AccountPost,
+  AccountSettlement,
+  Allocation,
+  CustomerSettlement,
+  LineAbout,
+  SettlementRefund,
+} from './rows.ts'
 
 /**
  * What each account owes, read from records that never change: no balance is ever written down. Whoever asks what somebody
@@ -29,6 +37,8 @@ export interface ReceivableMove {
   dueAt?: string | null
   /** What it pays before anything else. */
   allocations?: readonly Allocation[] | null
+  /** The earlier move that it undoes, all or a part of it: what that one had paid is owed again. */
+  undoes?: string
   /** It stands for receipts that this copy leaves out, and that are paid. */
   leftOut?: true
   /** Of a receipt that this copy leaves out. */
@@ -61,7 +71,8 @@ export function saleAccountParts(sale: { customerId: string | null; payments?: P
 const NONE: readonly string[] = []
 
 type Settled = Pick<AccountSettlement, 'customerId'> & { accountId?: string | null }
-const settledAccount = ({ accountId, customerId }: Settled) =>
+/** Whose debt a payment pays. */
+export const settledAccount = ({ accountId, customerId }: Settled) =>
   accountId || (customerId ? customerAccountId(customerId) : null)
 
 /** Rows that a customer's settlement is written in name the customer only. */
@@ -70,8 +81,8 @@ function settledAccounts(row: Settled): readonly string[] {
   return account ? [account] : NONE
 }
 
-const isBooked = (row: ValueReceipt): row is AccountSettlement | AccountPost =>
-  row.type === 'SETTLEMENT' || row.type === 'ACCOUNT_POST'
+const isBooked = (row: ValueReceipt): row is AccountSettlement | SettlementRefund | AccountPost =>
+  row.type === 'SETTLEMENT' || row.type === 'SETTLEMENT_REFUND' || row.type === 'ACCOUNT_POST'
 const bookedAccounts = (row: ValueReceipt) => (isBooked(row) ? settledAccounts(row) : NONE)
 
 const entryAccounts = (row: AccountEntry) => (row.bucket === 'receivable' ? [row.accountId] : NONE)
@@ -90,6 +101,10 @@ export function settlementPieces(state: Pick<State, 'accountPayments' | 'valueRe
   return rows.filter((row) => !isCopied(state, row))
 }
 
+/** What was taken back of any settlement. */
+export const settlementRefunds = ({ valueReceipts }: Pick<State, 'valueReceipts'>): SettlementRefund[] =>
+  rowsWith(valueReceipts, 'type', 'SETTLEMENT_REFUND') as SettlementRefund[]
+
 /** Money that a customer paid on their account, or a company on its own. */
 export function settlementById(
   state: Pick<State, 'accountPayments' | 'valueReceipts'>,
@@ -106,6 +121,10 @@ export const settledInShift = (state: State, shiftId: string): Settlement[] => [
     (row): row is AccountSettlement => row.type === 'SETTLEMENT' && !isCopied(state, row),
   ),
 ]
+
+/** What was taken back of such money in a shift. */
+export const unsettledInShift = (state: State, shiftId: string): SettlementRefund[] =>
+  rowsWith(state.valueReceipts, 'shiftId', shiftId).filter((row) => row.type === 'SETTLEMENT_REFUND')
 
 const anything = () => true
 
@@ -178,6 +197,10 @@ function settlementMove(row: Settlement): ReceivableMove {
   return { accountId, id, kind: 'settlement', amount: -amount, saleId: null, storeId, at, allocations }
 }
 
+const refundMove = ({ accountId, id, amount, storeId, at, settlementId }: SettlementRefund): ReceivableMove => {
+  return { accountId, id, kind: 'settlement', amount, saleId: null, storeId, at, undoes: settlementId }
+}
+
 function postMove({ accountId, id, amount, storeId, at, dueAt }: AccountPost): ReceivableMove {
   return { accountId, id, kind: 'post', amount, saleId: null, number: null, storeId, at, dueAt }
 }
@@ -188,6 +211,7 @@ function bookMoves(state: State, only: string | null): ReceivableMove[] {
   return [
     ...rowsOf(state.accountPayments, settledAccounts, only).map(settlementMove),
     ...settled.map(settlementMove),
+    ...booked.filter((row) => row.type === 'SETTLEMENT_REFUND').map(refundMove),
     ...booked.filter((row) => row.type === 'ACCOUNT_POST').map(postMove),
   ]
 }

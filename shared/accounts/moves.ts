@@ -166,6 +166,11 @@ export function closeAccount(state: State, command: Command<AccountClosing>): vo
   storeAccount(state, account, { ...closing, ...(carriedTo && { carriedTo }) }, command)
 }
 
+export function openAgain(state: State, account: Account, reopenReason: string, command: Command): void {
+  const again = { reopenedAt: command.at, reopenedBy: command.actor, reopenReason }
+  storeAccount(state, account, { status: 'open', closedAt: null, closedBy: null, ...again }, command)
+}
+
 export interface AccountReopening extends Reason {
   id: string
 }
@@ -175,9 +180,7 @@ export function reopenAccount(state: State, command: Command<AccountReopening>):
   const data = allowKeys(command.data, ['id', 'reason', 'reasonId'], 'data')
   const account = accountNamed(state, data.id, 'data.id')
   if (account.status !== 'closed') fail('INVALID_FIELD', `account "${account.label}" is open`)
-  const { reason: reopenReason } = reasonGiven(data)
-  const again = { reopenedAt: command.at, reopenedBy: command.actor, reopenReason }
-  storeAccount(state, account, { status: 'open', closedAt: null, closedBy: null, ...again }, command)
+  openAgain(state, account, reasonGiven(data).reason, command)
 }
 
 export interface BalanceWriteOff extends Reason {

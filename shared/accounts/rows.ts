@@ -204,6 +204,31 @@ export interface MigratedSettlement extends CustomerSettlement {
   migrated: true
 }
 
+/** A payment that is taken back, all or a part of it: what it had paid is owed again. */
+export interface SettlementRefund {
+  id: string
+  type: 'SETTLEMENT_REFUND'
+  settlementId: string
+  accountId: string
+  accountName: string
+  customerId: string | null
+  customerName: string
+  storeId: string
+  storeName: string
+  amount: number
+  payments: Array<Pick<PaymentRow, 'methodId' | 'name' | 'type' | 'amount' | 'reference' | 'surcharge'>>
+  balanceBefore: number
+  balanceAfter: number
+  reason: string
+  reasonId?: string
+  /** Null where it leaves no open drawer. */
+  shiftId: string | null
+  staffId: string
+  actor: string
+  deviceId: string
+  at: string
+}
+
 /** A charge from outside the till: no revenue of the shop, and no money in a drawer. */
 export interface AccountPost {
   id: string

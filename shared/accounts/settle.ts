@@ -13,6 +13,7 @@ import { receivableBalance, settlementPieces } from './ledger.ts'
 import { type Account, accountChildren, customerAccountId, findAccount } from './model.ts'
 import { accountNamed } from './named.ts'
 import type { AccountSettlement, Allocation, CustomerSettlement } from './rows.ts'
+import { leftOfRow } from './taken-back.ts'
 
 /** Money received against what a customer, an account or a whole group owes. */
 
@@ -137,9 +138,13 @@ export function settledReference(state: State, data: PlainObject, amount: number
   if (data.reference == null || !state.valueReceipts) return null
   const reference = assertString(data.reference, 'data.reference', { min: 1, max: 120 })
   const earlier = settlementPieces(state).filter(
-    (row) => row.reference === reference && (row.groupAccountId ?? row.accountId) === data.accountId,
+    (row) =>
+      row.reference === reference &&
+      (row.groupAccountId ?? row.accountId) === data.accountId &&
+      // What was taken back is recorded anew, as it should have been.
+      leftOfRow(state, row) > 0,
   )
-  const total = sum(earlier, (row) => row.amount)
+  const total = sum(earlier, (row) => leftOfRow(state, row))
   if (!earlier.length || total === amount) return earlier[0] ?? null
   return fail('SETTLEMENT_EXISTS', `a settlement of reference "${reference}" already exists for ${total}`)
 }
@@ -304,7 +309,7 @@ export function settleAccount(
   }
   const before = assertOwed(state, account, amount)
   const reference = referenceOf(data)
-  const settled = settlementPieces(state).filter((row) => row.accountId === account.id)
+  const settled = settlementPieces(state).filter((row) => row.accountId === account.id && leftOfRow(state, row) > 0)
   if (reference.reference && settled.some((row) => row.reference === reference.reference)) {
     fail('SETTLEMENT_EXISTS', `a settlement of reference "${reference.reference}" already exists`)
   }

@@ -75,7 +75,7 @@ export function lastLines(model: StatementDocument, count: number): StatementDoc
 const NAMED = ['charge', 'refund', 'settlement', 'transfer', 'carry', 'writeoff'] as const
 type NamedLine = (typeof NAMED)[number]
 
-type LineKey = `accounts.line.${NamedLine | 'earlier' | 'from' | 'to' | 'partOf'}`
+type LineKey = `accounts.line.${NamedLine | 'earlier' | 'takenBack' | 'from' | 'to' | 'partOf'}`
 type LineT = (key: LineKey, params?: Record<string, string>) => string
 
 type StatementKey =
@@ -87,11 +87,12 @@ export interface StatementWords {
   date(at: string | null | undefined): string
 }
 
-type TitledLine = Pick<StatementLine, 'kind' | 'about'> & { number?: string | null }
+type TitledLine = Pick<StatementLine, 'kind' | 'about'> & { number?: string | null; amount?: number }
 
 /** What happened, and on which receipt. An excursion that was put on the bill is a charge like any other. */
-export function lineTitle({ kind, number, about }: TitledLine, t: LineT): string {
-  const named = about?.earlier ? 'earlier' : (NAMED.find((one) => one === kind) ?? 'charge')
+export function lineTitle({ kind, number, about, amount = 0 }: TitledLine, t: LineT): string {
+  const isTakenBack = kind === 'settlement' && amount > 0 && 'takenBack'
+  const named = about?.earlier ? 'earlier' : isTakenBack || (NAMED.find((one) => one === kind) ?? 'charge')
   return [t(`accounts.line.${named}`), number || about?.number].filter(Boolean).join(' ')
 }
 

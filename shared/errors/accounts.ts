@@ -67,6 +67,11 @@ export const accounts = {
     id: 'Pelunasan melebihi utang pelanggan ini.',
     fr: 'Le règlement dépasse le solde dû par ce client.',
   },
+  'error.SETTLEMENT_TAKEN_BACK': {
+    en: 'Not so much is left of this payment: a part of it was taken back already.',
+    id: 'Sisa pembayaran ini tidak sebanyak itu: sebagian sudah dibatalkan.',
+    fr: 'Il ne reste pas autant de ce paiement : une partie en a déjà été annulée.',
+  },
   'error.ALLOCATION_EXCEEDS_DUE': {
     en: 'This allocation exceeds what the receipt still owes or the amount settled.',
     id: 'Alokasi ini melebihi sisa tagihan struk atau nominal yang dilunasi.',

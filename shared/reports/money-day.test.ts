@@ -100,7 +100,7 @@ function checkBalance(state: State): void {
     sum(rows, ({ type = '', amount }) => (MONEY.includes(type) ? amount : 0))
   const beside = sum(state.valueReceipts ?? [], (row) => {
     if (row.type === 'DEPOSIT') return inMoney(row.payments)
-    return row.type === 'DEPOSIT_REFUND' ? -inMoney(row.payments) : 0
+    return row.type === 'DEPOSIT_REFUND' || row.type === 'SETTLEMENT_REFUND' ? -inMoney(row.payments) : 0
   })
   const settled = sum(state.accountPayments ?? [], (row) => row.amount)
   const paid = signed(state.sales, (row) => inMoney(effectivePayments(state, row)))
@@ -137,5 +137,5 @@ test('days with every kind of money add up', () => {
     checkCustomers(state)
     for (const type of passed) seen.add(type)
   }
-  expect(seen.size).toBe(19)
+  expect(seen.size).toBe(20)
 })

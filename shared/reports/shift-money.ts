@@ -1,5 +1,6 @@
-import { rowAccount, settledInShift } from '../accounts/ledger.ts'
+import { rowAccount, settledInShift, unsettledInShift } from '../accounts/ledger.ts'
 import { findAccount } from '../accounts/model.ts'
+import { sum } from '../core/money.ts'
 import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
@@ -164,29 +165,35 @@ export function createImputations(state: State) {
   return { add, result }
 }
 
-/** Money received against what accounts owe. */
+/** Money received against what accounts owe, less what was taken back of it. */
 export function shiftSettlements(state: State, shiftId: string) {
   const methods = new Map<string, SettlementMethodRow>()
-  const rows = settledInShift(state, shiftId)
-  let cashSettlements = 0
-  for (const { methodId, name, type, ...row } of rows.flatMap((settled) => settled.payments ?? [])) {
-    const make = () => ({
-      methodId,
-      name: nameToday(state.paymentMethods, methodId, name),
-      type: type || 'other',
-      amount: 0,
-      surcharge: 0,
-    })
-    const method = rowOf(methods, methodId, make)
-    const amount = amountOf(row.amount, 'payment.amount')
-    method.amount = plus(method.amount, amount)
-    method.surcharge = plus(method.surcharge, amountOf(row.surcharge, 'payment.surcharge'))
-    if (type === 'cash') cashSettlements = plus(cashSettlements, amount)
+  const [rows, back] = [settledInShift(state, shiftId), unsettledInShift(state, shiftId)]
+  let [settlementsTotal, cashSettlements] = [0, 0]
+  const add = (settled: { amount: number; payments?: ReadonlyArray<Partial<PaymentRow>> }, sign: 1 | -1) => {
+    settlementsTotal = plus(settlementsTotal, sign * amountOf(settled.amount, 'settlement.amount'))
+    for (const { methodId = '', name, type, ...row } of settled.payments ?? []) {
+      const make = () => ({
+        methodId,
+        name: nameToday(state.paymentMethods, methodId, name),
+        type: type || 'other',
+        amount: 0,
+        surcharge: 0,
+      })
+      const method = rowOf(methods, methodId, make)
+      const amount = sign * amountOf(row.amount, 'payment.amount')
+      method.amount = plus(method.amount, amount)
+      method.surcharge = plus(method.surcharge, sign * amountOf(row.surcharge, 'payment.surcharge'))
+      if (type === 'cash') cashSettlements = plus(cashSettlements, amount)
+    }
   }
+  for (const row of rows) add(row, 1)
+  for (const row of back) add(row, -1)
   return {
     settlementCount: rows.length,
-    settlementsTotal: rows.reduce((total, row) => plus(total, amountOf(row.amount, 'settlement.amount')), 0),
+    settlementsTotal,
     cashSettlements,
     settlements: [...methods.values()].sort((one, other) => other.amount - one.amount),
+    ...(back.length && { settlementsBack: { count: back.length, amount: sum(back, ({ amount }) => amount) } }),
   }
 }

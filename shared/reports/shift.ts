@@ -82,6 +82,8 @@ export interface ShiftReport extends ShiftTotals {
   settlementsTotal: number
   cashSettlements: number
   settlements: SettlementMethodRow[]
+  /** What of them was taken back: the sums are less by it. */
+  settlementsBack?: { count: number; amount: number }
   payments: ShiftMethodRow[]
   cashMovements: ShiftCashMovement[]
   expectedCash: number

@@ -60,7 +60,8 @@ export function moneyBooks() {
     for (const row of added(after.accountPayments, before.accountPayments)) book(row.id, row.shiftId, taken(given, row))
     for (const row of added(after.valueReceipts, before.valueReceipts)) {
       if (row.type === 'DEPOSIT') book(row.id, row.shiftId, taken(given, row))
-      if (row.type === 'DEPOSIT_REFUND') book(row.id, row.shiftId, inMethods(row.payments, -1))
+      if (row.type === 'DEPOSIT_REFUND' || row.type === 'SETTLEMENT_REFUND')
+        book(row.id, row.shiftId, inMethods(row.payments, -1))
     }
     for (const { id, shiftId, type, amount } of added(after.cashMovements, before.cashMovements)) {
       book(id, shiftId, [{ methodId: CASH, amount: type === 'in' ? amount : -amount }])

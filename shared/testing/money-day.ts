@@ -1,4 +1,5 @@
 import { customerAccountId } from '../accounts/model.ts'
+import { leftOfSettlement } from '../accounts/taken-back.ts'
 import { shiftExpected } from '../cash/expected.ts'
 import { EngineError } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
@@ -153,6 +154,16 @@ const returnDeposit: Deed = (state, draw) => {
 const settle: Deed = (_state, draw) => {
   const amount = 1 + draw.below(60_000)
   return ['account.settle', { customerId: draw.pick(CUSTOMERS), amount, payments: inMoney(amount, draw, false) }]
+}
+
+/** Typed too high, which leaves the drawer that was said to have it, or handed out again. */
+const unsettle: Deed = (state, draw) => {
+  const paid = (state.accountPayments ?? []).filter(({ id }) => leftOfSettlement(state, id) > 0)
+  if (!paid.length) return null
+  const { id } = draw.pick(paid)
+  const amount = draw.chance(0.3) ? leftOfSettlement(state, id) : 1 + draw.below(leftOfSettlement(state, id))
+  const payments = draw.chance(0.5) && { payments: [{ methodId: draw.pick(['cash', 'bank']), amount }] }
+  return ['account.unsettle', { saleId: id, amount, reason: 'Typed wrong', ...payments }]
 }
 
 const order: Deed = (_state, draw, at) => {
@@ -313,7 +324,19 @@ const moveCash: Deed = (state, { below, pick }) => {
 
 /** Each as often as it stands here. */
 export const DEEDS: readonly Deed[] = [
-  ...[mixedSale, mixedSale, mixedSale, mixedSale, mixedSale, takeDeposit, takeDeposit, returnDeposit, settle, settle],
+  ...[
+    mixedSale,
+    mixedSale,
+    mixedSale,
+    mixedSale,
+    mixedSale,
+    takeDeposit,
+    takeDeposit,
+    returnDeposit,
+    settle,
+    settle,
+    unsettle,
+  ],
   ...[order, order, pickUp, pickUp, cancelOrder, openTable, openTable, openTable, payPart, payPart, returnPart],
   ...[
     splitTable,

@@ -1,4 +1,4 @@
-import { settledInShift } from '../accounts/ledger.ts'
+import { settledInShift, unsettledInShift } from '../accounts/ledger.ts'
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -13,6 +13,7 @@ export const PIECE_TYPES = {
   PREPAID_ISSUE: 1,
   GUARANTEE_IN: 1,
   DEPOSIT_REFUND: -1,
+  SETTLEMENT_REFUND: -1,
   GUARANTEE_OUT: -1,
   PAYOUT: -1,
   CASH_OUT_VALUE: -1,
@@ -30,14 +31,17 @@ interface DrawerPiece {
 
 const countsInDrawer = (row: ValueReceipt): row is ValueReceipt & DrawerPiece => Object.hasOwn(PIECE_TYPES, row.type)
 
+const SETTLED: ReadonlyArray<ValueReceipt['type']> = ['SETTLEMENT', 'SETTLEMENT_REFUND']
+
 const beside = (state: State, shiftId: string): DrawerPiece[] =>
   rowsWith(state.valueReceipts, 'shiftId', shiftId).filter(
-    (row): row is ValueReceipt & DrawerPiece => row.type !== 'SETTLEMENT' && countsInDrawer(row),
+    (row): row is ValueReceipt & DrawerPiece => !SETTLED.includes(row.type) && countsInDrawer(row),
   )
 
 /** The pieces of a shift; a settlement that was copied counts once. */
 const piecesOf = (state: State, shiftId: string): DrawerPiece[] => [
   ...settledInShift(state, shiftId).map((row) => ({ ...row, type: 'SETTLEMENT' as const })),
+  ...unsettledInShift(state, shiftId),
   ...beside(state, shiftId),
 ]
 

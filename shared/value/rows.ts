@@ -1,4 +1,4 @@
-import type { AccountPost, AccountSettlement, MigratedSettlement } from '../accounts/rows.ts'
+import type { AccountPost, AccountSettlement, MigratedSettlement, SettlementRefund } from '../accounts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { ValueItemType, ValueTargets } from '../schemas/items.ts'
 
@@ -175,6 +175,7 @@ export type ValueReceipt =
   | CardCredit
   | AccountSettlement
   | MigratedSettlement
+  | SettlementRefund
   | AccountPost
   | OtherHolding
 

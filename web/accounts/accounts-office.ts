@@ -36,6 +36,7 @@ import {
 } from './receivables-page.ts'
 import { createServedAccounts } from './served-accounts.ts'
 import { statementFile } from './statement-file.ts'
+import { unsettleRow } from './unsettle-button.ts'
 
 /** The accounts of the shop: who has one, what they owe, and everything that the office does about it. */
 
@@ -170,8 +171,12 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const { id } = account
     const row = (icon: IconName, title: string, action: string, subtitle?: string, danger?: boolean) =>
       listRow({ title, subtitle, leading: uiIcon(icon), action, id, className: danger ? 'danger' : '' })
-    if (account.status === 'closed') return listGroup(row('sync', t('accounts.reopen'), 'folio-reopen'))
+    const correct = unsettleRow(client, id)
+    if (account.status === 'closed') {
+      return listGroup([row('sync', t('accounts.reopen'), 'folio-reopen'), ...(correct ? [correct] : [])])
+    }
     const rows = [
+      correct,
       row('transfer', t('accounts.transfer'), 'folio-transfer', t('accounts.transferHelp')),
       row('sync', t('accounts.carry'), 'folio-carry', t('accounts.carryHelp')),
       account.kind !== 'customer' && row('lock', t('accounts.close'), 'folio-close', t('accounts.closeHelp')),

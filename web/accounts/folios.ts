@@ -21,6 +21,8 @@ import { createServedAccounts, type ServedClient } from './served-accounts.ts'
 import { createSettleSheet } from './settle-sheet.ts'
 import { createSignatureScreen, createSignatures } from './signature.ts'
 import { createStatements, type StatementDeps, textPaper } from './statements.ts'
+import { unsettleButton, unsettleRow } from './unsettle-button.ts'
+import { createUnsettleSheet } from './unsettle-sheet.ts'
 
 /** What the till does with an account: read it, settle it, and check its guest out. */
 
@@ -60,6 +62,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
   const latest = createLatest(client, served, document)
   const statements = createStatements(client, { ...deps, ...served })
   const settling = createSettleSheet(client, document)
+  const unsettling = createUnsettleSheet(client, deps)
   const signatures = createSignatures(deps.store)
   const credit = createCredit(client, { payOut: deps.payOut, goOn: (id) => checkOut.departureSheet(id) })
   const checkOut = createCheckOut(client, {
@@ -114,7 +117,8 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     const closed = account.status === 'closed'
     const remind = late > 0 && tile('whatsapp', t('folios.remind'), 'tf-remind', id)
     const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${remind}</div>`
-    const side = html`${figure}${closed ? html`<p class="muted">${t('accounts.status.closed')}</p>` : tiles}`
+    const correct = unsettleRow(client, id)
+    const side = html`${figure}${closed ? html`<p class="muted">${t('accounts.status.closed')}</p>` : tiles}${correct && listGroup(correct)}`
     const next = closed ? '' : nextSteps(account, account.kind, closing)
     client.showModal(account.label || id, deal({ side, next, main: moves(lines) }), null, {
       wide: true,
@@ -159,7 +163,11 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     const signed = image && html`<img src="${image}" alt="${t('folios.sign.title')}">`
     client.showModal(
       t('folios.settleReceipt'),
-      deal({ side: figure, next: ways, main: html`${textPaper(text)}${signed}` }),
+      deal({
+        side: html`${figure}${unsettleButton(client, { id })}`,
+        next: ways,
+        main: html`${textPaper(text)}${signed}`,
+      }),
       null,
       { wide: true, footer: false, name: 'folio-settlement' },
     )
@@ -179,5 +187,5 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
       if (receipt) statements.message(receipt.accountId, receipt.text, client.closeModal)
     },
   }
-  return { actions, parts: [page, statements, settling, checkOut, credit, signing] } satisfies Screen
+  return { actions, parts: [page, statements, settling, unsettling, checkOut, credit, signing] } satisfies Screen
 }

@@ -178,15 +178,18 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       ]
     : []
 
-  const settlements = report.settlementCount
-    ? [
-        row(tr('zreport.settlements', { count: report.settlementCount }), money(report.settlementsTotal), strong),
-        ...report.settlements.flatMap((method) => [
-          row(methodName(method), money(method.amount)),
-          ...fee(methodName(method), method.surcharge),
-        ]),
-      ]
-    : []
+  const { settlementCount, settlementsBack: back } = report
+  const settlements =
+    settlementCount || back
+      ? [
+          row(tr('zreport.settlements', { count: settlementCount }), money(report.settlementsTotal), strong),
+          ...(back ? [row(tr('zreport.settlementsBack', back), signed(-back.amount))] : []),
+          ...report.settlements.flatMap((method) => [
+            row(methodName(method), money(method.amount)),
+            ...fee(methodName(method), method.surcharge),
+          ]),
+        ]
+      : []
 
   function parts(): ZRow[] {
     const { count, amount, openCount, open, refundCount, refunds } = ticketParts

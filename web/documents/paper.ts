@@ -1,5 +1,6 @@
 import { settlementById, settlementPieces } from '../../shared/accounts/ledger.ts'
 import { joinPayments } from '../../shared/accounts/settle.ts'
+import { leftOfSettlement } from '../../shared/accounts/taken-back.ts'
 import { promotionLabel } from '../../shared/catalogue/promotions.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -65,7 +66,9 @@ function settlementRecord(state: State, id: string): ReceiptRecord | null {
   }
   const who = 'accountName' in row && !row.customerId ? row.accountName : ''
   const { t, money } = receiptWords(state.settings)
-  const left = !groupId && `${t('account.balanceAfter')}: ${money(balanceAfter)}`
+  const back = amount - leftOfSettlement(state, id)
+  const left = !groupId && `${t('account.balanceAfter')}: ${money(balanceAfter + back)}`
+  const takenBack = back > 0 && t('unsettle.onReceipt', { amount: money(back) })
   return {
     ...paid,
     type: 'SETTLEMENT',
@@ -74,7 +77,7 @@ function settlementRecord(state: State, id: string): ReceiptRecord | null {
     discount: 0,
     tax: 0,
     total: amount,
-    note: [note, left].filter(Boolean).join(' · '),
+    note: [note, takenBack, left].filter(Boolean).join(' · '),
   }
 }
 

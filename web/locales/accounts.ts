@@ -92,6 +92,7 @@ export const accounts = {
   'accounts.line.charge': { en: 'Charge', id: 'Tagihan', fr: 'Achat' },
   'accounts.line.refund': { en: 'Refund', id: 'Refund', fr: 'Remboursement' },
   'accounts.line.settlement': { en: 'Settlement', id: 'Pelunasan', fr: 'Règlement' },
+  'accounts.line.takenBack': { en: 'Settlement taken back', id: 'Pelunasan dibatalkan', fr: 'Règlement annulé' },
   'accounts.line.transfer': { en: 'Transfer', id: 'Pemindahan', fr: 'Transfert' },
   'accounts.line.carry': { en: 'Carry-forward', id: 'Saldo pindahan', fr: 'Report' },
   'accounts.line.writeoff': { en: 'Write-off', id: 'Penghapusan piutang', fr: 'Passage en perte' },
@@ -191,6 +192,46 @@ export const accounts = {
     id: 'Tempo antara 0 dan 365 hari.',
     fr: 'Délai entre 0 et 365 jours.',
   },
+
+  // A payment that is taken back
+  'unsettle.title': { en: 'Correct a settlement', id: 'Koreksi pelunasan', fr: 'Corriger un règlement' },
+  'unsettle.help': {
+    en: 'Takes back all or a part of a payment',
+    id: 'Membatalkan seluruh atau sebagian pembayaran',
+    fr: 'Annule tout ou partie d’un paiement',
+  },
+  'unsettle.which': { en: 'Payment', id: 'Pembayaran', fr: 'Paiement' },
+  'unsettle.whole': { en: 'All of it', id: 'Seluruhnya', fr: 'En totalité' },
+  'unsettle.amount': { en: 'Amount to take back', id: 'Nominal yang dibatalkan', fr: 'Montant à annuler' },
+  'unsettle.money': { en: 'The money', id: 'Uangnya', fr: 'L’argent' },
+  'unsettle.neverCame': {
+    en: 'Never came: typed wrong',
+    id: 'Tidak pernah diterima (salah ketik)',
+    fr: 'Jamais reçu : erreur de saisie',
+  },
+  'unsettle.handOut': {
+    en: 'Give back now: {name}',
+    id: 'Kembalikan sekarang: {name}',
+    fr: 'Rendre maintenant : {name}',
+  },
+  'unsettle.owes': { en: '{name} then owes', id: 'Tagihan {name} menjadi', fr: '{name} devra alors' },
+  'unsettle.drawer': {
+    en: 'The shift of {name} counts that much less.',
+    id: 'Hitungan shift {name} berkurang sebesar itu.',
+    fr: 'Le service de {name} compte ce montant en moins.',
+  },
+  'unsettle.counted': {
+    en: 'Its shift has been counted: today’s drawer stays as it is.',
+    id: 'Shift-nya sudah dihitung: laci hari ini tidak berubah.',
+    fr: 'Son service a été compté : le tiroir d’aujourd’hui reste tel quel.',
+  },
+  'unsettle.submit': { en: 'Take it back', id: 'Batalkan pelunasan', fr: 'Annuler ce montant' },
+  'unsettle.done': {
+    en: '{name} owes {amount} again',
+    id: '{amount} kembali ke tagihan {name}',
+    fr: '{name} doit de nouveau {amount}',
+  },
+  'unsettle.onReceipt': { en: 'Taken back: {amount}', id: 'Dibatalkan: {amount}', fr: 'Annulé : {amount}' },
 
   // Folios at the till
   'folios.settings': { en: 'Folio settings', id: 'Pengaturan folio', fr: 'Réglages des folios' },
@@ -525,6 +566,11 @@ export const accounts = {
     fr: 'Cet appareil n’a plus de place pour la signature. Elle n’a pas été gardée.',
   },
   'syncStatus.type.account.settle': { en: 'Settlement', id: 'Pelunasan', fr: 'Règlement' },
+  'syncStatus.type.account.unsettle': {
+    en: 'Settlement taken back',
+    id: 'Pembatalan pelunasan',
+    fr: 'Règlement annulé',
+  },
   'syncStatus.type.account.open': { en: 'New account', id: 'Akun baru', fr: 'Nouveau compte' },
   'syncStatus.type.account.update': { en: 'Account', id: 'Akun', fr: 'Compte' },
   'syncStatus.type.account.transfer': {

@@ -758,6 +758,11 @@ export const reports = {
     id: 'Uang muka dikembalikan ({count})',
     fr: { one: 'Acompte rendu ({count})', other: 'Acomptes rendus ({count})' },
   },
+  'zreport.settlementsBack': {
+    en: { one: 'Settlement taken back ({count})', other: 'Settlements taken back ({count})' },
+    id: 'Pelunasan dibatalkan ({count})',
+    fr: { one: 'Règlement annulé ({count})', other: 'Règlements annulés ({count})' },
+  },
   'zreport.depositsKept': {
     en: { one: 'Deposit kept, part of the sales ({count})', other: 'Deposits kept, part of the sales ({count})' },
     id: 'Uang muka hangus, masuk penjualan ({count})',

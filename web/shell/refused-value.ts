@@ -25,7 +25,7 @@ export function valueAdvice(
     const owes = account ? Math.max(0, receivableBalance(state, account.id)) : 0
     return account && t('syncStatus.settledTwice', { name: account.label, amount: money(owes) })
   }
-  if (code === 'DEPOSIT_INSUFFICIENT') return t('syncStatus.givenTwice')
+  if (code === 'DEPOSIT_INSUFFICIENT' || code === 'SETTLEMENT_TAKEN_BACK') return t('syncStatus.givenTwice')
   const paysOrder = data.engagementId && ['sale.complete', 'deposit.take'].includes(type)
   if (paysOrder && code === 'ENGAGEMENT_CLOSED') return t('syncStatus.orderClosed')
   if (paysOrder && code === 'ENGAGEMENT_LINES_LOCKED') return t('syncStatus.orderChanged')

@@ -1,4 +1,4 @@
-import { receivableBalances, settlementPieces } from '../../accounts/ledger.ts'
+import { receivableBalances, settlementPieces, settlementRefunds } from '../../accounts/ledger.ts'
 import { customerAccountId } from '../../accounts/model.ts'
 import type { OpenedAccount } from '../../accounts/rows.ts'
 import { isDay, shiftDay } from '../../core/business-day.ts'
@@ -102,7 +102,7 @@ type Sale = EffectiveSale | RefundRow
 type Dated = { storeId?: string | null; at?: string; createdAt?: string }
 
 const MOST_DAYS = 62
-const signOf = ({ type }: { type: string }) => (type === 'REFUND' ? -1 : 1)
+const signOf = ({ type }: { type: string }) => (type === 'REFUND' || type === 'SETTLEMENT_REFUND' ? -1 : 1)
 
 /** Money that came in; what was put on an account or taken off a card is none. */
 const RECEIVED: Readonly<Record<string, keyof TradeSummary['received']>> = {
@@ -237,7 +237,11 @@ export function tradeSummary(state: State, options: TradeOptions = {}): TradeSum
   const balances = receivableBalances(state)
   const sales = salesIn(state, options, holds)
   // What a customer pays on their account stands in one list or in the other.
-  const settlements = [...(state.accountPayments ?? []), ...settlementPieces(state)].filter(holds)
+  const settlements = [
+    ...(state.accountPayments ?? []),
+    ...settlementPieces(state),
+    ...settlementRefunds(state),
+  ].filter(holds)
   const byDay = daysOf(from, to).map((date): TradeDay => ({ date, sales: 0, collected: 0, notas: 0 }))
   const days = new Map(byDay.map((day) => [day.date, day]))
   const received = { cash: 0, transfer: 0, other: 0 }

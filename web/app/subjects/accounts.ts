@@ -4,6 +4,7 @@ import { createCharging } from '../../accounts/charging.ts'
 import { createLimitGate } from '../../accounts/limit-gate.ts'
 import { createMovedCredit } from '../../accounts/moved-credit.ts'
 import { accountSettingsRow } from '../../accounts/settings-row.ts'
+import { unsettleButton } from '../../accounts/unsettle-button.ts'
 import type { Core } from '../core.ts'
 import { whenOpened } from '../screen.ts'
 import type { Subject } from './subject.ts'
@@ -32,6 +33,7 @@ export const accounts: Subject = {
     adds.add('settingsRow', () => accountSettingsRow(client))
     const credit = createMovedCredit(client, (id) => act('tf-checkout', { id }))
     adds.add('receipt', credit.receiptNote)
+    adds.add('receiptAction', (sale) => unsettleButton(client, sale))
     return [picker, gate, charge, credit, createCharging(client)]
   },
   whenAsked: (core, till) => [

@@ -30,8 +30,9 @@ const STEPS = 420
 /** Money whose command says which drawer it went into. */
 const NAMES_SHIFT = [
   ...['sale.complete', 'sale.refund', 'sale.tip', 'ticket.pay', 'ticket.refundPayment'],
-  ...['account.settle', 'deposit.take', 'deposit.refund', 'engagement.cancel'],
+  ...['account.settle', 'account.unsettle', 'deposit.take', 'deposit.refund', 'engagement.cancel'],
 ]
+const GIVES_BACK = ['sale.refund', 'account.unsettle']
 const MINUTE = 60_000
 /** Weeks begin before what a till holds. */
 const DAYS_HELD = 4
@@ -84,7 +85,7 @@ test.each([2, 4, 5])(
       try {
         const [type = '', data = {}] = draw.pick(DEEDS)(state, draw, iso()) ?? []
         // Drawers stay open, a sale was paid as it was told, and who gives money back says how much.
-        const isTold = type !== 'sale.refund' || 'payments' in data
+        const isTold = !GIVES_BACK.includes(type) || 'payments' in data
         if (!type || type.startsWith('shift.') || type === 'sale.repay' || !isTold) continue
         const isSale = type === 'sale.complete'
         const more = { ...(NAMES_SHIFT.includes(type) && { shiftId: id }), ...(isSale && { number: 'A-1' }) }

@@ -25,6 +25,7 @@ import { tellChanged } from '../../ui/list-changed.ts'
 import { methodChoice } from '../../ui/method-choice.ts'
 import { searchBox } from '../../ui/states.ts'
 import { namesTaken } from '../../ui/taken-money.ts'
+import { typeWhole, wholeAmount } from '../../ui/whole-amount.ts'
 import '../../ui/styles/trade.css'
 
 /** Somebody comes by on a Friday and pays what stands on their notas, all or a part of it. */
@@ -182,21 +183,25 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
     const taken = namesTaken(() => methods, money)
 
     /** The amount is that of the ticked notas, unless somebody typed another. */
-    let offered = due
+    let offered = 0
     function follow({ form }: HTMLInputElement): void {
       const field = form?.querySelector<HTMLInputElement>('[name="amount"]')
-      if (!form || !field || Number(formText(form, 'amount')) !== offered) return
+      if (!form || !field || ![offered, due].includes(Number(formText(form, 'amount')))) return
       const ticked = checkedValues(form, 'notas')
       const chosen = notas.filter(({ saleId }) => ticked.includes(saleId))
-      offered = Math.min(due, sum(chosen, ({ remaining }) => remaining) || due)
-      field.value = String(offered)
+      offered = Math.min(
+        due,
+        sum(chosen, ({ remaining }) => remaining),
+      )
+      field.value = String(offered || '')
       field.dispatchEvent(new Event('input', { bubbles: true }))
     }
 
     const body = html`<div class="collect">
       <p class="collect-due"><span>${t('account.balanceDue')}</span><b class="amount">${money(due)}</b></p>
       ${owed.length > 1 && listGroup(owed.map(({ label, balance }) => listRow({ title: label, trailing: money(balance) })))}
-      ${field('amount', t('plugin.trade.amount'), due, 'number', { required: true, min: 1, max: due, step: 1 })}
+      ${wholeAmount('trade-whole', t('plugin.trade.whole'), due, money)}
+      ${field('amount', t('plugin.trade.amount'), '', 'number', { required: true, min: 1, max: due, step: 1 })}
       ${methodChoice('methodId', methods)}
       <div class="collect-proof" ${attributes({ id: 'collect-proof' })}>${proofPart()}</div>
       ${notasPart(accountId, notas)}
@@ -222,6 +227,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
   const actions: ActionTable = {
     'trade-collect': pick,
     'trade-collect-customer': ({ dataset }) => collect(dataset.account || customerAccountId(dataset.id ?? '')),
+    'trade-whole': typeWhole,
     'trade-photo': async () => {
       const chosen = await takePhoto()
       if (chosen) setPhoto(chosen)

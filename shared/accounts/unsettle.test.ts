@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest'
+import { approvalVerdict } from '../access/approvals.ts'
+import { shiftExpected, shiftMethodExpected } from '../cash/expected.ts'
+import { findById } from '../core/validate.ts'
+import type { State } from '../state/model.ts'
+import { command, NOON, openShift, refusal, run, shop } from '../testing/shop.ts'
+import { accountDuesOf } from './dues.ts'
+import { receivableBalance, settlementRefunds } from './ledger.ts'
+import { findAccount } from './model.ts'
+
+const post = (accountId: string, amount: number, dueAt: string) =>
+  command('account.post', { accountId, amount, reference: `${accountId} ${amount}`, dueAt })
+const back = (data: object) => command('account.unsettle', { saleId: 'paid', reason: 'Typed too high', ...data })
+
+/** A villa that owed for two things, and paid both with one payment. */
+function settled(methodId: string, ...records: unknown[]): State {
+  const start = shop({ shifts: [openShift('day')] })
+  const card = { id: 'card', name: 'Card', type: 'card' as const, active: true, surchargePercent: 3 }
+  const payments = [{ methodId, amount: 100_001 }]
+  return run(
+    { ...start, paymentMethods: [...start.paymentMethods.filter(({ id }) => id !== 'card'), card] } as State,
+    command('account.open', { id: 'villa', kind: 'folio', label: 'Villa' }),
+    post('villa', 40_000, '2026-01-31T04:00:00.000Z'),
+    post('villa', 60_001, '2026-02-28T04:00:00.000Z'),
+    command('account.settle', { id: 'paid', accountId: 'villa', amount: 100_001, payments, shiftId: 'day' }),
+    ...records,
+  )
+}
+
+const drawer = (state: State, methodId: string) => {
+  const shift = findById(state.shifts, 'day') as State['shifts'][number]
+  return methodId === 'cash' ? shiftExpected(state, shift) : shiftMethodExpected(state, shift, methodId)
+}
+
+test('what a payment had paid is owed again since its own day, and the drawer holds that much less', () => {
+  const state = settled('cash')
+  const less = run(state, back({ amount: 70_001 }))
+  const open = accountDuesOf(less, 'villa', NOON).rows.filter(({ remaining }) => remaining > 0)
+  expect(open.map(({ remaining, dueAt }) => [remaining, dueAt.slice(0, 10)])).toEqual([
+    [10_000, '2026-01-31'],
+    [60_001, '2026-02-28'],
+  ])
+  expect(drawer(less, 'cash')).toBe(drawer(state, 'cash') - 70_001)
+  // Another till, which hadn't heard of it.
+  expect(refusal(() => run(less, back({ amount: 70_001 })))).toContain('exceeds the 30000 left')
+  expect(receivableBalance(run(less, back({})), 'villa')).toBe(100_001)
+})
+
+test('a fee comes back with its payment, to the last rupiah', () => {
+  const state = settled('card', back({ amount: 33_333 }), back({ amount: 33_333 }), back({}))
+  expect(drawer(state, 'card')).toBe(0)
+  expect(settlementRefunds(state).map(({ payments }) => payments[0]?.surcharge)).toEqual([1_000, 1_000, 1_000])
+})
+
+test('a drawer that was counted stays as it is, unless the money is handed out now; who had left has an account again', () => {
+  const count = command('shift.close', { id: 'day', actualCash: 0 })
+  const later = settled('cash', command('account.close', { id: 'villa' }), count, command('shift.open', { id: 'next' }))
+  const shifts = (data: object) => settlementRefunds(run(later, back(data))).map(({ shiftId }) => shiftId)
+  expect(shifts({})).toEqual([null])
+  expect(shifts({ payments: [{ methodId: 'cash', amount: 100_001 }] })).toEqual(['next'])
+  expect(findAccount(run(later, back({})), 'villa')?.status).toBe('open')
+})
+
+test('of what a company paid for its group, each account owes its own again', () => {
+  const open = (id: string, data = {}) => command('account.open', { id, kind: 'company', label: id, ...data })
+  const payments = [{ methodId: 'cash', amount: 150 }]
+  const state = run(
+    shop(),
+    ...[open('firm'), open('shop', { parentId: 'firm' }), post('firm', 100, NOON), post('shop', 50, NOON)],
+    command('account.settle', { id: 'paid', accountId: 'firm', amount: 150, payments }),
+    back({ amount: 120 }),
+  )
+  expect(['firm', 'shop'].map((id) => receivableBalance(state, id))).toEqual([100, 20])
+})
+
+test('a cashier needs a manager for it', () => {
+  const state = { ...settled('cash'), staff: [{ id: 'ana', name: 'Ana', role: 'cashier', active: true }] } as State
+  const asked = { role: 'cashier', type: 'account.unsettle', data: back({}).data, at: NOON, state, actorId: 'ana' }
+  expect(approvalVerdict(asked)).toMatchObject({ ok: false, reason: 'approvalRequired', needs: [{ action: 'refund' }] })
+})

@@ -1,0 +1,139 @@
+import { receivableBalance, type Settlement, settledAccount, settlementById } from '../../shared/accounts/ledger.ts'
+import { leftOfSettlement, openSettlements } from '../../shared/accounts/taken-back.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { paysOut } from '../../shared/sale/way-back.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { formatDate, t } from '../i18n.ts'
+import { FieldRefused } from '../shell/form-check.ts'
+import { owed } from '../ui/deal.ts'
+import { field } from '../ui/fields.ts'
+import { formText } from '../ui/forms.ts'
+import { fill, html, type Markup } from '../ui/html.ts'
+import { summaryRow } from '../ui/kit.ts'
+import { methodName } from '../ui/method-name.ts'
+import { nameAmount } from '../ui/submit-amount.ts'
+import { typeWhole, wholeAmount } from '../ui/whole-amount.ts'
+
+/** A payment of somebody's debt was typed too high, or put down to the wrong name: all or a part of it is owed again. */
+
+type UnsettleClient = HearingClient &
+  Pick<Client, 'state' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'currentShift'>
+
+/** No money is handed out: it had never come. */
+const NEVER_CAME = ''
+const MAX_REASON = 300
+
+export function createUnsettleSheet(
+  client: UnsettleClient,
+  { document, showReceipt }: { document: Document; showReceipt(id: string): unknown },
+) {
+  const { money } = client
+  const leftOf = ({ id }: Settlement) => leftOfSettlement(client.state, id)
+
+  const paymentName = (row: Settlement): string => {
+    const ways = [...new Set(row.payments.map((payment) => methodName(client.state, payment)))]
+    return [money(leftOf(row)), formatDate(row.at), ways.join(' + ')].join(' · ')
+  }
+
+  /** Whose count changes with it. */
+  function drawerText({ shiftId }: Settlement, methodId: string): string {
+    const [own, now] = [findById(client.state.shifts, shiftId), client.currentShift()]
+    const shift = methodId === NEVER_CAME ? own : now
+    if (!shift) return ''
+    if (shift.status !== 'open') return t('unsettle.counted')
+    return t('unsettle.drawer', { name: findById(client.state.staff, shift.staffId)?.name ?? shift.staffId })
+  }
+
+  function open(payments: readonly Settlement[]): void {
+    const [first] = payments
+    if (!first) throw new Error(t('error.SETTLEMENT_TAKEN_BACK'))
+    const id = client.uid()
+    const accountId = settledAccount(first) ?? ''
+    const who = ('accountName' in first && first.accountName) || first.customerName
+    const chosen = (form: HTMLFormElement) => findById(payments, formText(form, 'saleId')) ?? first
+    const typed = (form: HTMLFormElement) => Number(formText(form, 'amount')) || 0
+    const ways = [
+      { id: NEVER_CAME, name: t('unsettle.neverCame') },
+      ...client.state.paymentMethods
+        .filter((method) => method.active !== false && paysOut(method))
+        .map((method) => ({ id: method.id, name: t('unsettle.handOut', { name: method.name }) })),
+    ]
+
+    const whole = (row: Settlement): Markup => wholeAmount('unsettle-whole', t('unsettle.whole'), leftOf(row), money)
+
+    function follow(form: HTMLFormElement | null): void {
+      if (!form) return
+      const [row, amount] = [chosen(form), typed(form)]
+      const sums = form.querySelector('[data-unsettle="sums"]')
+      const all = form.querySelector('[data-unsettle="whole"]')
+      const owes = money(receivableBalance(client.state, accountId) + amount)
+      if (all) fill(all, whole(row))
+      if (sums) {
+        const drawer = drawerText(row, formText(form, 'methodId'))
+        fill(
+          sums,
+          html`${summaryRow(t('unsettle.owes', { name: who }), owes, 'total')}${drawer && html`<p class="muted">${drawer}</p>`}`,
+        )
+      }
+      nameAmount(form, amount > 0 ? money(amount) : '')
+    }
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const [row, amount, methodId] = [chosen(form), typed(form), formText(form, 'methodId')]
+      // Taken back at another till meanwhile, it would be handed out twice.
+      await hearOthers(client)
+      if (!Number.isInteger(amount) || amount < 1 || amount > leftOf(row)) {
+        throw new FieldRefused('amount', t('account.amountInvalid', { due: money(leftOf(row)) }))
+      }
+      const reason = formText(form, 'reason')
+      if (!reason) throw new FieldRefused('reason', t('accounts.reasonRequired'))
+      const shift = client.currentShift()
+      const handedOut = methodId !== NEVER_CAME && {
+        payments: [{ methodId, amount }],
+        ...(shift && { shiftId: shift.id }),
+      }
+      await client.command('account.unsettle', { id, saleId: row.id, amount, reason, ...handedOut })
+      client.closeModal()
+      client.render()
+      client.toast(t('unsettle.done', { amount: money(amount), name: who }))
+      await showReceipt(row.id)
+    }
+
+    const options = payments.map((row) => ({ id: row.id, name: paymentName(row) }))
+    const body = html`${
+      payments.length > 1
+        ? field('saleId', t('unsettle.which'), first.id, 'select', { full: true, options })
+        : owed({ label: `${who} · ${formatDate(first.at)}`, amount: money(leftOf(first)) })
+    }<div data-unsettle="whole">${whole(first)}</div>${field('amount', t('unsettle.amount'), '', 'number', {
+      money: true,
+      min: 1,
+      required: true,
+      full: true,
+    })}${field('methodId', t('unsettle.money'), NEVER_CAME, 'select', { full: true, options: ways })}${field(
+      'reason',
+      t('accounts.reason'),
+      '',
+      'text',
+      { required: true, full: true, autocomplete: 'off', attrs: { maxlength: MAX_REASON } },
+    )}<div class="unsettle-sums" data-unsettle="sums" role="status"></div>`
+    client.showModal(t('unsettle.title'), body, submit, {
+      cta: true,
+      danger: true,
+      submit: t('unsettle.submit'),
+      name: 'unsettle',
+      input: [{ on: '[name]', run: ({ form }) => follow(form) }],
+    })
+    follow(document.querySelector('#modal-form'))
+  }
+
+  const actions: ActionTable = {
+    unsettle({ dataset }) {
+      const row = settlementById(client.state, dataset.id)
+      open(row && leftOf(row) > 0 ? [row] : [])
+    },
+    'unsettle-account': ({ dataset }) => open(openSettlements(client.state, dataset.id ?? '')),
+    'unsettle-whole': typeWhole,
+  }
+  return { actions }
+}
