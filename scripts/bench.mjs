@@ -1,6 +1,9 @@
 import { ensureInstalled } from './tools.mjs'
 
-/** Prints how fast the engine and the till are, beside what they promise. */
+/**
+ * Prints how fast the engine and the till are, beside what they promise. With `--beside COMMIT`, how many times as long as in
+ * that version everything takes, or what is named after it.
+ */
 ensureInstalled()
 const { runnerImport } = await import('vite')
 // Each shop that is served puts its files in order at the end.
@@ -14,6 +17,11 @@ if (measure === 'start') {
 if (measure === 'reports') {
   const reports = await runnerImport('./dev/bench/reports.ts')
   reports.module.timeReports()
+  process.exit()
+}
+if (measure === '--beside') {
+  const { module } = await runnerImport('./dev/bench/beside.ts')
+  await module.benchBeside(path, process.argv.slice(4))
   process.exit()
 }
 const figures = await runnerImport('./dev/bench/figures.ts')

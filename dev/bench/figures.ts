@@ -1,9 +1,38 @@
+export type Figures = Record<string, number>
+
+let recorded: Figures | null = null
+
 /** A figure beside what is promised. */
-export const figure = (name: string, value: string, limit: string) =>
-  console.log(`${name.padEnd(58)} ${value.padStart(10)}   ${limit}`)
+export function figure(name: string, value: string, limit: string): void {
+  if (!recorded) {
+    console.log(`${name.padEnd(58)} ${value.padStart(10)}   ${limit}`)
+    return
+  }
+  const numbers = value.match(/[\d.]+/g) ?? []
+  for (const [at, number] of numbers.entries()) {
+    recorded[numbers.length > 1 ? `${name} (${at + 1})` : name] = Number(number)
+  }
+}
+
+/** What would be printed, as numbers. */
+export async function figuresOf(bench: () => unknown): Promise<Figures> {
+  const found: Figures = {}
+  recorded = found
+  try {
+    await bench()
+  } finally {
+    recorded = null
+  }
+  return found
+}
 
 export const median = (values: readonly number[]): number =>
   values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? Number.NaN
+
+export function medians(all: readonly Figures[]): Figures {
+  const names = Object.keys(all[0] ?? {})
+  return Object.fromEntries(names.map((name) => [name, median(all.map((figures) => figures[name] ?? Number.NaN))]))
+}
 
 const ROUNDS = 15
 /** The fixed work on the machine where the limits were set, in milliseconds. */

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { hashPin } from '../../web/device/pin-crypto.ts'
@@ -65,6 +65,5 @@ async function morningTime(disk: string, url: string): Promise<number> {
 export async function lockTimes(disk: string, url: string): Promise<Record<'lock' | 'slowestLock', number>> {
   const times: number[] = []
   while (times.length < MORNINGS) times.push(await morningTime(disk, url))
-  rmSync(disk, { recursive: true })
   return { lock: median(times), slowestLock: Math.max(...times) }
 }

@@ -2,29 +2,26 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Browser, CDPSession, Page } from 'playwright-core'
+import type { Browser, Page } from 'playwright-core'
 import { launchChromium } from '../chromium.ts'
 import { buildClient, type ServedShop, serveShop } from '../served-client.ts'
-import { figure, median } from './figures.ts'
+import { openDay, pageTime } from './day-at-till.ts'
+import { type Figures, figure, median, medians } from './figures.ts'
 import { lockTimes, MORNINGS, tillAtNight } from './morning.ts'
-import { createOffice, sale, setTables } from './office.ts'
+import { createOffice } from './office.ts'
 import { ITEMS } from './past.ts'
 import { pastShop } from './past-shop.ts'
 import { clickToSight, connect, PHONE, pause, SLOWER, SYNCED, slowDown, TABLET } from './tablet.ts'
 
 /** How long the cashier waits on a slow tablet, in a shop that sold 200 receipts a day for a week, and for a year. */
 
-const WEEK = 7
-const YEAR = 365
+export const WEEK = 7
+export const YEAR = 365
 const MANY_ITEMS = 5_000
 const MANY_CUSTOMERS = 20_000
-const LINES = 20
-const TAPS = 30
 const TURNS = 7
 
 declare const waits: number[]
-
-type Figures = Record<string, number>
 
 async function several(measure: () => Promise<number>): Promise<number> {
   const times: number[] = []
@@ -32,95 +29,8 @@ async function several(measure: () => Promise<number>): Promise<number> {
   return median(times)
 }
 
-/** A finger rests on the glass for a moment; the wait starts when it lifts. */
-async function tapWait(page: Page, session: CDPSession): Promise<number> {
-  // The tool that clicked so far goes on listening to every touch of the page that it clicked on, which no tablet has.
-  await page.reload()
-  await page.locator('.item-card').first().waitFor()
-  await page.locator(SYNCED).waitFor()
-  const names = await page.locator('.item-card').evaluateAll((cards) => cards.map((card) => card.dataset.id ?? ''))
-  for (const name of names.slice(0, LINES)) {
-    await page.locator(`.item-card[data-id="${name}"]`).evaluate((card: HTMLElement) => {
-      card.scrollIntoView({ block: 'nearest' })
-      card.click()
-    })
-    await pause(50)
-  }
-  await pause(1_000)
-  await page.evaluate(() => waits.splice(0))
-  // The last ones are still on the screen.
-  const shown = names.slice(LINES - 8, LINES)
-  for (let count = 0; count < TAPS; count++) {
-    const box = await page.locator(`.item-card[data-id="${shown[count % shown.length]}"]`).boundingBox()
-    const touchPoints = [{ x: (box?.x ?? 0) + 20, y: (box?.y ?? 0) + 20 }]
-    await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
-    await pause(80)
-    await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
-    await pause(300)
-  }
-  const wait = median(await page.evaluate(() => waits))
-  await page.locator('[data-action="clear-basket"]').click()
-  await page.locator('#modal-form [type="submit"]').click()
-  return wait
-}
-
-/** To the payment, and from Confirm to the receipt. */
-async function sell(page: Page): Promise<[payment: number, receipt: number]> {
-  await page.locator('.item-card').first().click()
-  const payment = await clickToSight(page, '[data-action="checkout"]', '#modal-form [type="submit"]')
-  await pause(300)
-  const receipt = await clickToSight(page, '#modal-form [type="submit"]', '[data-action="new-sale"]')
-  await page.locator('[data-action="new-sale"]').click()
-  await page.locator(SYNCED).waitFor()
-  return [payment, receipt]
-}
-
-async function pageTime(page: Page, view: string): Promise<number> {
-  const go = (key: string) =>
-    page.evaluate((id) => {
-      const button = document.getElementById('bench-go') ?? document.body.appendChild(document.createElement('button'))
-      Object.assign(button, { id: 'bench-go' })
-      Object.assign(button.dataset, { action: 'navigate', id })
-    }, key)
-  await go(view)
-  const time = await clickToSight(page, '#bench-go', `[data-view="${view}"]`)
-  await pause(200)
-  await go('pos')
-  await clickToSight(page, '#bench-go', '[data-view="pos"]')
-  await pause(200)
-  return time
-}
-
-/** The longest that a key waits while the news of another till's sales arrive, and what they weigh. */
-async function newsWait(
-  page: Page,
-  { order }: ReturnType<typeof createOffice>,
-): Promise<[wait: number, bytes: number]> {
-  await page.locator('#search').focus()
-  for (let count = 0; count < 3; count++) await order('sale.complete', sale())
-  const answers: Array<Promise<number>> = []
-  page.on('requestfinished', (request) => {
-    const isPull = request.url().includes('/api/bootstrap')
-    if (isPull) answers.push(request.sizes().then((size) => size.responseBodySize))
-  })
-  await page.evaluate(() => {
-    waits.splice(0)
-    dispatchEvent(new Event('online'))
-  })
-  for (let count = 0; count < 20; count++) {
-    await page.keyboard.press(count % 2 ? 'Backspace' : '1')
-    await pause(90)
-  }
-  await page.locator(SYNCED).waitFor()
-  const bytes = (await Promise.all(answers)).reduce((sum, size) => sum + size, 0)
-  page.removeAllListeners('requestfinished')
-  const wait = Math.max(...(await page.evaluate(() => waits)))
-  await page.locator('#search').fill('')
-  return [wait, bytes]
-}
-
 /** In a process of its own: what was measured before leaves another's memory to clear. */
-function startTime(days: number): number {
+export function startTime(days: number): number {
   const folder = mkdtempSync(join(tmpdir(), 'start-'))
   const path = pastShop(days, folder)
   const time = execFileSync(process.execPath, ['scripts/bench.mjs', 'start', path], { encoding: 'utf8' })
@@ -128,28 +38,17 @@ function startTime(days: number): number {
   return SLOWER * Number(time)
 }
 
+/** Each piece of the day so many times; a tap is the median of many already. */
 async function dayTimes(browser: Browser, shop: ServedShop): Promise<Figures> {
-  const office = createOffice(shop)
-  await setTables(office)
-  const context = await browser.newContext(TABLET)
-  const page = await connect(context, shop)
-  const session = await slowDown(page)
-  const tap = await tapWait(page, session)
-  const sales: Array<[number, number]> = []
-  while (sales.length < TURNS) sales.push(await sell(page))
-  const pages: Figures = {}
-  for (const view of ['sales', 'tickets', 'floor', 'kitchen']) pages[view] = await several(() => pageTime(page, view))
-  const news: Array<[number, number]> = []
-  while (news.length < TURNS) news.push(await newsWait(page, office))
-  await context.close()
-  return {
-    tap,
-    ...pages,
-    payment: median(sales.map(([time]) => time)),
-    receipt: median(sales.map(([, time]) => time)),
-    key: median(news.map(([wait]) => wait)),
-    news: median(news.map(([, bytes]) => bytes)) / 1_000,
+  const day = await openDay(browser, shop)
+  const found: Figures = {}
+  for (const [name, step] of Object.entries(day.steps)) {
+    const times: Figures[] = []
+    while (times.length < (name === 'tap' ? 1 : TURNS)) times.push(await step())
+    Object.assign(found, medians(times))
   }
+  await day.close()
+  return found
 }
 
 async function measured(browser: Browser, client: string, days: number): Promise<Figures> {
@@ -163,7 +62,9 @@ async function measured(browser: Browser, client: string, days: number): Promise
     await shop.close()
   }
   // Its server has stopped: whatever it does for itself would take time from a till that can't reach it.
-  return { start, ...day, ...(await lockTimes(disk, shop.url)) }
+  const lock = await lockTimes(disk, shop.url)
+  rmSync(disk, { recursive: true })
+  return { start, ...day, ...lock }
 }
 
 /** Each letter of some names and a number, as fast as people type, until the page shows who it leaves. */
@@ -263,7 +164,7 @@ async function firstLoad(browser: Browser, client: string): Promise<[time: numbe
   }
 }
 
-const LIMITS: ReadonlyArray<readonly [key: string, name: string, unit: string, limit: number]> = [
+export const LIMITS: ReadonlyArray<readonly [key: string, name: string, unit: string, limit: number]> = [
   ['key', 'a key waits while another till’s sales arrive', 'ms', 100],
   ['news', 'what the till downloads for them, zipped', 'kB', 500],
   ['start', 'the shop server starts and takes a sale', 'ms', 3_000],
@@ -278,27 +179,33 @@ const LIMITS: ReadonlyArray<readonly [key: string, name: string, unit: string, l
   ['slowestLock', `the slowest of ${MORNINGS} mornings`, 'ms', 500],
 ]
 
+async function benchLoad(browser: Browser, client: string): Promise<void> {
+  const loads: Array<[number, number]> = []
+  while (loads.length < 3) loads.push(await firstLoad(browser, client))
+  const time = median(loads.map(([time]) => time)).toFixed(0)
+  figure('the first load, 1.5 Mbit/s and 300 ms away', `${time} ms`, 'at most 3000 ms')
+  figure('what it downloads', `${median(loads.map(([, bytes]) => bytes)).toFixed(0)} kB`, '')
+}
+
+async function benchSaving(browser: Browser, client: string): Promise<void> {
+  const time = (await savingTime(browser, client)).toFixed(0)
+  figure(`an item is saved, with ${MANY_ITEMS}`, `${time} ms`, 'at most 300 ms')
+}
+
+async function benchSearch(browser: Browser, client: string): Promise<void> {
+  for (const [at, time] of (await customerTimes(browser, client)).entries()) {
+    const place = at ? 'at the till' : 'on their page'
+    figure(`a letter among ${MANY_CUSTOMERS} customers, ${place}`, `${time.toFixed(0)} ms`, 'at most 50 ms')
+  }
+}
+
+export const TILL_BENCHES = { load: benchLoad, saving: benchSaving, search: benchSearch }
+
 export async function benchTill(): Promise<void> {
   const client = await buildClient()
   const browser = await launchChromium()
   try {
-    const loads: Array<[number, number]> = []
-    while (loads.length < 3) loads.push(await firstLoad(browser, client))
-    figure(
-      'the first load, 1.5 Mbit/s and 300 ms away',
-      `${median(loads.map(([time]) => time)).toFixed(0)} ms`,
-      'at most 3000 ms',
-    )
-    figure('what it downloads', `${median(loads.map(([, bytes]) => bytes)).toFixed(0)} kB`, '')
-    figure(
-      `an item is saved, with ${MANY_ITEMS}`,
-      `${(await savingTime(browser, client)).toFixed(0)} ms`,
-      'at most 300 ms',
-    )
-    for (const [at, time] of (await customerTimes(browser, client)).entries()) {
-      const place = at ? 'at the till' : 'on their page'
-      figure(`a letter among ${MANY_CUSTOMERS} customers, ${place}`, `${time.toFixed(0)} ms`, 'at most 50 ms')
-    }
+    for (const bench of Object.values(TILL_BENCHES)) await bench(browser, client)
     const [week, year] = [await measured(browser, client, WEEK), await measured(browser, client, YEAR)]
     for (const [key, name, unit, limit] of LIMITS) {
       const shown = [week, year].map((figures) => (figures[key] ?? Number.NaN).toFixed(0))
