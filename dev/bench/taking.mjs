@@ -1,8 +1,9 @@
+import { fileURLToPath } from 'node:url'
 import { runnerImport } from 'vite'
 
 /** Measures one version of the program, in its folder, whenever the other end asks: `beside.ts` lets two take turns. */
 process.setMaxListeners(0)
-const { module } = await runnerImport(process.argv[2])
+const { module } = await runnerImport(fileURLToPath(new URL('measures.ts', import.meta.url)))
 const { measures, close } = module.createMeasures()
 
 process.on('message', async (name) => {
