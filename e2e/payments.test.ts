@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { installed, KEEPS_PROGRAM, kill, nextWrite, useBrowser } from './browser.ts'
+import { providerOf } from './provider.ts'
 import { useShop } from './shop.ts'
 import { confirm, connect, goTo, receiptText, says, tapItem } from './till.ts'
 
@@ -9,27 +10,13 @@ import { confirm, connect, goTo, receiptText, says, tapItem } from './till.ts'
 const shop = useShop()
 const open = useBrowser()
 
-async function ask(method: 'GET' | 'POST', path: string, body?: object) {
-  const headers = { authorization: `Bearer ${shop.ownerKey}` }
-  const response = await fetch(new URL(path, shop.url), {
-    method,
-    headers,
-    ...(body && { body: JSON.stringify(body) }),
-  })
-  return response.json()
-}
-
-/** The customer who was asked last pays, or refuses. Without a notice the shop has to find out by itself. */
-async function customer(deed: 'pay' | 'refuse', silent = false): Promise<void> {
-  const { transactions } = await ask('GET', 'api/provider/transactions')
-  await ask('POST', `api/provider/transactions/${transactions[0].id}`, { deed, silent })
-}
+const { connect: connectProvider, customer, exceptions } = providerOf(shop)
 
 const salesBy = async (methodId: string) =>
   (await shop.state()).sales.filter(({ payments }) => payments.some((row) => row.methodId === methodId)).length
 
 async function openTill(): Promise<Page> {
-  await ask('POST', 'api/provider/connect', {})
+  await connectProvider()
   await shop.order('settings.update', { requireShift: false })
   await shop.upsert('items', { id: 'tea', name: 'Es teh', price: 10_000, active: true, trackStock: false })
   const { page } = await open(KEEPS_PROGRAM)
@@ -86,7 +73,7 @@ test('the network drops just after the money came, the till is killed, and its s
   await context.setOffline(false)
   await again.getByText('Payment complete').waitFor()
   await expect.poll(() => salesBy('qris-live')).toBe(before + 1)
-  expect((await ask('GET', 'api/payments/exceptions')).exceptions).toEqual([])
+  expect(await exceptions()).toEqual([])
 })
 
 test('one of two guests has paid: whoever leaves the payment is told, and finds that money there again', async () => {

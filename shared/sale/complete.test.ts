@@ -94,6 +94,8 @@ describe('completing a sale', () => {
     expect(lastSale(after).sharesBack).toBe(-moved.reduce((all, amount) => all + amount))
     const inCash = { ticketId: 't1', payments: cash(25_000), expectedPaid: 0 }
     expect(refusal(() => run(start, sell(inCash)))).toContain('TICKET_REVISION_CONFLICT')
+    // A till without its network could not know, and its guests are gone.
+    expect(lastSale(run(start, sell({ ...inCash, offlineAt: NOON }))).sharesBack).toBe(10_000)
   })
 
   it('needs no payment when nothing is due', () => {

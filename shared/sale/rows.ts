@@ -72,6 +72,8 @@ export interface SalePayload {
     orders?: Array<{ id: string; lines: Array<Pick<BasketLine, 'id' | 'quantity'>> }>
     /** What guests who pay apart had of it: their split may not have come before this either. */
     apart?: Array<Pick<BasketLine, 'id' | 'quantity'>>
+    /** Somebody deleted it meanwhile, with all that these guests have paid. */
+    deleted?: string
   }
   number?: string
   voidReason?: ReasonSpec

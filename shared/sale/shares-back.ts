@@ -41,7 +41,7 @@ type Trail = Pick<TicketPart, 'shiftId' | 'staffId' | 'actor' | 'deviceId' | 'at
 /** A share goes back whole, and leaves as another one what of it still pays for the table. */
 export function sharesBack(
   state: State,
-  { expectedPaid, payments = [] }: SalePayload,
+  { expectedPaid, offlineAt, payments = [] }: SalePayload,
   parts: readonly TicketPart[],
   due: number,
   saleId: string,
@@ -52,7 +52,9 @@ export function sharesBack(
   const there = sum(assertArray(payments, 'data.payments').filter(isPlainObject).filter(isThere), ({ amount }) =>
     assertMoney(amount, 'data.payments.amount'),
   )
-  const unheard = there > 0 && expectedPaid != null ? held - expectedPaid : 0
+  // Guests who paid a till without its network are gone, with whatever change they had.
+  const isTaken = there > 0 || offlineAt !== undefined
+  const unheard = isTaken && expectedPaid != null ? held - expectedPaid : 0
   const amount = Math.max(unheard, there > 0 ? sharesOver(held, due, there) : 0)
   const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
   const kept = [...parts]

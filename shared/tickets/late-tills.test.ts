@@ -7,6 +7,7 @@ import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { toldOf } from './changes-since.ts'
 import { orderAsItFits } from './late-order.ts'
 import { dishesApart, ordersUnderWay } from './orders-under-way.ts'
+import { takenOffBefore } from './paid-anyway.ts'
 import type { Ticket } from './rows.ts'
 
 /** Two tills serve the same tables, each from the copy that it last saw. */
@@ -72,6 +73,10 @@ test('a table is never deleted with dishes that its till did not know', () => {
   const remove = command('ticket.delete', { id: 't', voidReason: { reason: 'Left' }, ...marks })
   expect(run(seen, remove).tickets).toEqual([])
   expect(refusal(() => run(seen, add(line('cake')), remove))).toContain('TICKET_REVISION_CONFLICT')
+
+  // Its guests had paid at a till without its network: that one says what they may want back.
+  const late = pay(seen, 20_000, { id: 'sale', ticketId: null, changedFrom: { lines: [], deleted: 't' } })
+  expect(takenOffBefore(run(seen, remove, late), 'sale')?.amount).toBe(20_000)
 })
 
 test('a sale from an older copy pays what it knew, and leaves open what came since', () => {

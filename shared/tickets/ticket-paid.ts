@@ -10,6 +10,7 @@ import { discountKind } from '../schemas/discount-kinds.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { forgetPaid } from './hand-over.ts'
+import { wasDeletedWith } from './late-order.ts'
 import { neverHeard, noteGone } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
 import { assertCoversParts, assertNoParts, isVersion } from './ticket-guards.ts'
@@ -269,6 +270,9 @@ function ticketsOfSale(state: State, sale: SalePayload): Ticket[] {
 export function payOpenTicket(state: State, sale: SaleRow, command: Command): void {
   const { ticketId, lines, voidReason, expectedVersion, changedFrom } = command.data as unknown as SalePayload
   if (!ticketId) {
+    if (changedFrom?.deleted && wasDeletedWith(state, changedFrom.deleted, lines)) {
+      noteTakenOff(state, sale, command, lines)
+    }
     // Its table never came to be: the order that was to open it may still come.
     const never = neverHeard(state, changedFrom)
     const known = (changedFrom?.lines ?? []).map(({ id = '', quantity }) => {

@@ -5,6 +5,7 @@ import { createSaleNews } from './sale-news.ts'
 
 test('a till says what is left of a table that it closed, and what it took for nothing', () => {
   const lines = [{ itemId: 'tea', quantity: 2 }]
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
   let state = shop()
   const rejected: RejectedRow[] = []
   const told: string[] = []
@@ -29,6 +30,7 @@ test('a till says what is left of a table that it closed, and what it took for n
   news.follow({ id: 's2', number: 'A1-2' }, { id: 't2', name: 'Table 3' })
   expect(told).toEqual([])
 
+  state = run(state, command('sale.complete', { id: 's1', lines: [{ itemId: 'coffee', quantity: 1 }], payments }))
   // A colleague had added a dish.
   state = run(state, command('ticket.save', { id: 't1', name: 'Table 2', lines }))
   rejected.push({ command: command('sale.complete', { id: 's2' }) } as unknown as RejectedRow)

@@ -18,7 +18,7 @@ export interface NewsDeps {
   /** What of it somebody had taken off; empty when nothing. */
   takenOff(saleId: string): string
   /** What to do with the money of a refusal; empty where none was taken. */
-  refusedText(row: RejectedRow): string
+  refusedText(row: RejectedRow, table: string): string
   /** The way to the list of what was refused. */
   showRefused(): NoticeOptions
 }
@@ -48,10 +48,12 @@ export function createSaleNews(
 
   function refusal({ saleId, name }: Followed): string {
     const row = client.envelope?.rejected?.find(({ command: { data } }) => data.id === saleId)
-    return row ? refusedText(row) || t('ticketPay.notCounted', { name }) : ''
+    return row ? refusedText(row, name) || t('ticketPay.notCounted', { name }) : ''
   }
 
-  function left({ ticketId, name }: Followed): string {
+  /** Until its sale counts, nobody can say what its guests still owe. */
+  function left({ saleId, ticketId, name }: Followed): string {
+    if (!rowById(client.state.sales, saleId)) return ''
     const ticket = findById(client.state.tickets, ticketId)
     const due = ticket ? ticketTotal(ticket) - ticketPaid(client.state, ticket.id) : 0
     return due > 0 ? t('ticketPay.left', { name: ticket?.name || name, amount: client.money(due) }) : ''

@@ -180,14 +180,14 @@ export const payments = {
     fr: 'Cette table est en train de payer sur une autre caisse : {payments}.',
   },
   'tableMoney.again': {
-    en: '{amount} has come for this table at another till. Confirm again only if its guests pay once more.',
-    id: '{amount} sudah masuk untuk meja ini di kasir lain. Konfirmasi lagi hanya jika tamunya membayar sekali lagi.',
-    fr: '{amount} sont arrivés pour cette table sur une autre caisse. Ne confirmez à nouveau que si ses clients paient encore.',
+    en: 'Paid elsewhere. Confirm again only if its guests pay once more.',
+    id: 'Sudah dibayar di kasir lain. Konfirmasi lagi hanya jika tamu membayar sekali lagi.',
+    fr: 'Déjà payé ailleurs. Ne confirmez à nouveau que si ses clients paient encore.',
   },
   'tableMoney.againComing': {
-    en: 'This table is paying {amount} at another till. Confirm again only if that payment was given up.',
-    id: 'Meja ini sedang membayar {amount} di kasir lain. Konfirmasi lagi hanya jika pembayaran itu dibatalkan.',
-    fr: 'Cette table est en train de payer {amount} sur une autre caisse. Ne confirmez à nouveau que si ce paiement est abandonné.',
+    en: 'Being paid elsewhere. Confirm again only if that was given up.',
+    id: 'Sedang dibayar di kasir lain. Konfirmasi lagi hanya jika itu dibatalkan.',
+    fr: 'Paiement en cours ailleurs. Ne confirmez à nouveau que s’il est abandonné.',
   },
 
   // What to do with money that no receipt counts

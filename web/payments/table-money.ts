@@ -1,4 +1,3 @@
-import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { CounterMoney, TableMoney } from '../../shared/payments/rows.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
@@ -46,7 +45,8 @@ const PAUSE = 300
 export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   const { page } = client
   let tables: readonly TableMoney[] = []
-  let told = '[]'
+  /** A page that was loaded anew doesn't know what it said before. */
+  let told: string | undefined
 
   /** Money of guests who are about to pay: somebody has said by which way, or has counted the cash of one of them. */
   function isTaking(session: PaySession, row: PayRow): boolean {
@@ -99,9 +99,10 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   function soon(): void {
     clearTimeout(waiting)
     waiting = setTimeout(async () => {
+      if (isAlone()) return
       const before = JSON.stringify(elsewhere())
       await exchange()
-      if (deps.session() && JSON.stringify(elsewhere()) !== before) deps.paint()
+      if (atTable() && JSON.stringify(elsewhere()) !== before) deps.paint()
     }, PAUSE)
   }
 
@@ -110,6 +111,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
 
   /** A payment was opened, changed or closed. */
   function update(): void {
+    if (isAlone()) return
     const session = atTable()
     const isNew = session !== null && session !== shown
     shown = session
@@ -118,7 +120,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
 
   /** Others may have gone on while its guests look for their money. */
   function follow(): void {
-    if (atTable() || !isTold()) soon()
+    if (!isAlone() && (atTable() || !isTold())) soon()
   }
 
   const tell = ({ methodId, amount, by }: TableMoney): string => {
@@ -148,8 +150,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
       if (!news.length) return
       for (const row of news) read.add(mark(row))
       deps.paint()
-      const amount = client.money(sum(news, (row) => row.amount))
-      throw new Error(t(news.some((row) => row.hasCome) ? 'tableMoney.again' : 'tableMoney.againComing', { amount }))
+      throw new Error(t(news.some((row) => row.hasCome) ? 'tableMoney.again' : 'tableMoney.againComing'))
     },
   }
 

@@ -22,19 +22,19 @@ export function createRefusedNews(
   const told = new Set<string>()
   let inSight: string[] = []
 
-  /** What to do with the money of one refusal; empty where none was taken. */
-  function textOf(row: RejectedRow): string {
+  /** What to do with the money of one refusal; empty where none was taken. Its till may have closed the table by then. */
+  function textOf(row: RejectedRow, closed?: string): string {
     const taken = moneyTaken(row)
     if (!taken) return ''
     const { state, money } = client
     const { command } = row
-    const table = tableNamed(state, command.data) ?? row.table ?? holderIn(state, command.data)
+    const table = tableNamed(state, command.data) ?? row.table ?? holderIn(state, command.data) ?? closed
     const amount = money(Math.abs(taken.amount))
     // A share has no dishes that a receipt could name: its table is closed.
     const isClosed = row.part && !ticketsWith(state, command.data.ticketId).length
-    if (table && taken.amount > 0 && (isClosed || paidElsewhere(state, command))) {
+    if (taken.amount > 0 && ((table && isClosed) || paidElsewhere(state, command))) {
       const method = methodsOf(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
-      return t('money.paidTwice', { table, amount, method })
+      return t('money.paidTwice', { table: table ?? t('common.openTicket'), amount, method })
     }
     return t('money.refused', { what: [commandLabel(command.type), table].filter(Boolean).join(' · '), amount })
   }

@@ -127,9 +127,18 @@ function saleAsItFits(envelope: Envelope, command: ClientCommand, code: string):
     // Both halves of a divided bill have the same version: who paid the one has not seen, nor paid, all of the other.
     const version = findById(envelope.state.tickets, paid)?.version
     const isHalf = version !== undefined && version === data.expectedVersion
+    const deleted = paid === undefined &&
+      wasDeletedWith(envelope.state, ticketId, paidOf(data)) && {
+        changedFrom: { lines: [], ...(data.changedFrom as Data | undefined), deleted: ticketId },
+      }
     return {
       ...command,
-      data: { ...data, ...(paid != null && { ticketId: paid }), ...(isHalf && { expectedVersion: NO_VERSION }) },
+      data: {
+        ...data,
+        ...deleted,
+        ...(paid != null && { ticketId: paid }),
+        ...(isHalf && { expectedVersion: NO_VERSION }),
+      },
     }
   }
   const closed = code === 'TICKET_REVISION_CONFLICT' && closesTable(envelope, command)

@@ -1,0 +1,81 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { useBrowser } from './browser.ts'
+import { providerOf } from './provider.ts'
+import { useShop } from './shop.ts'
+import { confirm, enrol, goTo, openShift, says, unlock } from './till.ts'
+
+/** Guests of one table pay at two tills, and one of these has no battery left. */
+
+const shop = useShop()
+const open = useBrowser(shop)
+const provider = providerOf(shop)
+
+beforeAll(async () => {
+  await provider.connect()
+  await shop.upsert('items', { id: 'soto', name: 'Soto', price: 50_000, active: true, trackStock: false })
+  await shop.hire('Ana')
+  await shop.hire('Mila', { role: 'manager' })
+})
+
+async function till(name: string): Promise<Page> {
+  const { page } = await open()
+  await enrol(page, shop)
+  await unlock(page, name)
+  await openShift(page, 100_000)
+  return page
+}
+
+async function charge(page: Page, table: string): Promise<void> {
+  await goTo(page, 'Tickets & tables')
+  await page.getByRole('article').filter({ hasText: table }).getByRole('button', { name: 'Resume' }).click()
+  await page.getByRole('button', { name: /^Charge/ }).click()
+}
+
+test('who charges a table reads what it has paid elsewhere, and what came twice goes back from one list', async () => {
+  const tables = ['Terrace 1', 'Terrace 2']
+  for (const [id, name] of tables.entries()) {
+    const lines = [{ id: 'soto', itemId: 'soto', quantity: 1 }]
+    await shop.order('ticket.save', { id: `t${id}`, name, storeId: 'main', lines })
+  }
+  const [ana, mila] = await Promise.all([till('Ana'), till('Mila')])
+
+  /** Mila takes cash all the same. */
+  async function chargesAgain(table: string, told: RegExp): Promise<void> {
+    await charge(mila, table)
+    await mila.getByText(told).waitFor()
+    await confirm(mila, 'Confirm payment')
+    await mila.getByText('Confirm again only if its guests pay once more').waitFor()
+    await confirm(mila, 'Confirm payment')
+    await says(mila, new RegExp(`${table}\\. The bill was paid another way`))
+    await confirm(mila, 'New sale')
+    await mila.getByRole('button', { name: '1 payment to reconcile' }).click()
+  }
+  const allSettled = () => mila.getByText('No payment to reconcile').waitFor()
+
+  // The slip of the bank's own terminal, which no provider tells of.
+  await charge(ana, 'Terrace 1')
+  await ana.locator('.method', { hasText: 'EDC BCA' }).click()
+  const told = ana.waitForResponse((answer) => answer.request().postData()?.includes('"hasCome":true') === true)
+  await ana.locator('[data-edc]').fill('4711')
+  await told
+  await chargesAgain('Terrace 1', /^This table has just paid at another till: Rp\s50.000 · EDC BCA · Ana/)
+  await mila.getByRole('button', { name: /^Give Rp\s50.000 back in cash/ }).click()
+  await confirm(mila, 'Cash out')
+  await says(mila, 'Cash movement')
+  expect(await provider.exceptions()).toEqual([])
+  await ana.reload()
+  await unlock(ana, 'Ana')
+  await ana.locator('[data-action="leave-ticket"]').click()
+
+  await charge(ana, 'Terrace 2')
+  await ana.locator('.method[data-id="terminal"]').click()
+  await confirm(ana, 'Confirm payment')
+  await ana.getByText('Waiting for the customer').waitFor()
+  await ana.close()
+  await provider.customer('pay')
+  await chargesAgain('Terrace 2', /^This table has just paid at another till: Rp\s50.000 · Card terminal · Ana/)
+  await mila.getByRole('button', { name: /^Send Rp\s50.000 back to the guest/ }).click()
+  await allSettled()
+  expect((await provider.transactions())[0]).toMatchObject({ kind: 'refund', amount: 50_000, state: 'succeeded' })
+})
