@@ -186,7 +186,7 @@ async function open(): Promise<void> {
       host: office ? 'console' : 'app',
       bridge: { native: () => false, offers: () => false, bridgeCall: () => null, config: () => ({}) },
       storage: createMemoryStorage(),
-      transport: { request: offline, setReportGrant: () => undefined, clockError: () => 0 },
+      transport: { request: offline, setReportGrant: () => undefined, unknownAddress: () => '', clockError: () => 0 },
       apiUrl: () => '',
       online: () => true,
       preferences: undefined,

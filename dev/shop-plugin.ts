@@ -2,10 +2,10 @@ import type { EventEmitter } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { resolve } from 'node:path'
 import type { Plugin } from 'vite'
-import { publicAddress } from '../server/address.ts'
 import { clientFiles } from '../server/client-files.ts'
 import { FILE } from '../server/file/shop-file.ts'
 import { answerCalls } from '../server/http.ts'
+import { knownAddress } from '../server/known-address.ts'
 import { openServer } from '../server/running.ts'
 import { OUTSIDE } from './outside/outside.ts'
 
@@ -41,8 +41,10 @@ function onceListening(http: EventEmitter | null, open: () => Answering): Answer
 
 /** A shop server of its own for `vite`, and for `vite preview` what `npm start` serves. */
 export function shopServer(): Plugin {
-  const open = (http: EventEmitter | null) =>
-    answerCalls(openServer(FILE, http, OUTSIDE), publicAddress(process.env.SHOP_URL))
+  const open = (http: EventEmitter | null) => {
+    const server = openServer(FILE, http, OUTSIDE)
+    return answerCalls(server, knownAddress(server.shop, process.env.SHOP_URL))
+  }
   return {
     name: 'shop-server',
     configureServer({ middlewares, httpServer }) {

@@ -1,4 +1,5 @@
 import { FILE } from '../server/file/shop-file.ts'
+import { NO_ADDRESS } from '../server/known-address.ts'
 import { serve } from '../server/serve.ts'
 import { OUTSIDE } from './outside/outside.ts'
 
@@ -8,7 +9,10 @@ export { backUp } from '../server/file/backup.ts'
 export { revoke } from '../server/file/revoke.ts'
 
 export async function openShop(client: string, port: number): Promise<string> {
-  const { here, url } = await serve({ file: FILE, client, port, address: process.env.SHOP_URL, outside: OUTSIDE })
+  const address = process.env.SHOP_URL
+  const { here, url } = await serve({ file: FILE, client, port, address, outside: OUTSIDE })
   const others = url === here ? '' : `, and on every device at ${url}`
-  return `The till is open at ${here}${others}\nCustomers' phones and card terminals are played at ${url}api/provider`
+  const known = `  That address is known from an earlier start. SHOP_URL=https://… npm start changes it, and SHOP_URL=${NO_ADDRESS} npm start
+  keeps the shop on this computer.\n`
+  return `The till is open at ${here}${others}\n${others && !address ? known : ''}Customers' phones and card terminals are played at ${url}api/provider`
 }

@@ -16,7 +16,9 @@ export function publicAddress(text = ''): URL | null {
   const address = urlOf(text.replace(/\/*$/, '/'))
   // Browsers keep PINs, and open without a network, at such addresses only.
   if (address?.protocol !== 'https:' || address.search || address.hash) {
-    throw new OwnerError(`SHOP_URL is “${text}”. It must be an address like https://kasir.example.id`)
+    throw new OwnerError(
+      `SHOP_URL is “${text}”. It must be an address like https://kasir.example.id, or “none” for a shop on this computer alone`,
+    )
   }
   return address
 }

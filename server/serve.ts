@@ -1,10 +1,10 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { publicAddress } from './address.ts'
 import { clientFiles } from './client-files.ts'
 import { OwnerError } from './file/file-fault.ts'
 import { lockOf } from './file/file-place.ts'
 import { answerCalls } from './http.ts'
+import { knownAddress, toldAddress } from './known-address.ts'
 import { openServer } from './running.ts'
 import type { Outside } from './shop.ts'
 
@@ -27,13 +27,13 @@ interface Place {
   client: string
   /** Any free one, unless somebody has to know it. */
   port?: number
-  /** Where other devices find it. */
+  /** Where other devices find it; nothing where it was told before. */
   address?: string | undefined
   outside: Outside
 }
 
 export async function serve({ file, client, port = 0, address, outside }: Place) {
-  const open = publicAddress(address)
+  toldAddress(address)
   // Whoever started it twice hears that, and not of the port.
   lockOf(file).close()
   const give = clientFiles(client)
@@ -49,8 +49,11 @@ export async function serve({ file, client, port = 0, address, outside }: Place)
     http.closeAllConnections()
     await new Promise((resolve) => http.close(resolve))
   }
+  let open: URL | null
   try {
-    const answer = answerCalls(openServer(file, http, outside), open)
+    const server = openServer(file, http, outside)
+    open = knownAddress(server.shop, address)
+    const answer = answerCalls(server, open)
     http.on('request', (request, response) => answer(request, response, () => give(request, response)))
   } catch (error) {
     await close()

@@ -80,6 +80,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
       return ((await client.request('POST', '/api/staff/grant', { staffId, pin, deviceId })) ?? {}) as GrantAnswer
     } catch (error) {
       if (codeOf(error) === 'INVALID_PIN') throw failure('pin.wrong', { code: 'INVALID_PIN' })
+      if (codeOf(error) === 'ORIGIN_DENIED') throw Object.assign(error as Failure, { network: true })
       if ((error as ServerError).status === undefined) throw failure('pin.unreachable', { network: true })
       throw error
     }

@@ -8,6 +8,7 @@ import { createSession, type Session } from '../access/session.ts'
 import { createStaffGrants } from '../access/staff-grants.ts'
 import { createStaffLogin } from '../access/staff-login.ts'
 import { createTillSetup } from '../access/till-setup.ts'
+import { addressBanner } from '../device/address-banner.ts'
 import { clockBanner } from '../device/clock.ts'
 import type { Core } from './core.ts'
 import type { Screen } from './screen.ts'
@@ -30,6 +31,9 @@ export function createAccess(core: Core) {
   const now = () => Date.parse(client.now())
   const lockout = createPinLockout({ now, storage: preferences, bridge, locks })
   adds.add('banner', () => clockBanner(platform.transport.clockError(), now()))
+  const unknownAddress = () => addressBanner(platform.transport.unknownAddress())
+  adds.add('banner', unknownAddress)
+  adds.add('lock', unknownAddress)
   const grants = createStaffGrants(client, {
     watchers,
     lockout,

@@ -46,7 +46,7 @@ async function twoWindows({ otherAsks = offline, deaf = false }: { otherAsks?: A
       storage,
       channel,
       bridge: {},
-      transport: { request, setReportGrant: () => undefined, clockError: () => 0 },
+      transport: { request, setReportGrant: () => undefined, clockError: () => 0, unknownAddress: () => '' },
       apiUrl: () => '',
       online: () => true,
     }

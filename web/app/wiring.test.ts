@@ -24,7 +24,7 @@ async function openDemo(host: Host = 'app') {
     host,
     storage: createMemoryStorage(),
     bridge: { native: () => false, offers: () => false },
-    transport: { setReportGrant: () => undefined, clockError: () => 0 },
+    transport: { setReportGrant: () => undefined, clockError: () => 0, unknownAddress: () => '' },
     apiUrl: () => '',
     online: () => true,
   }

@@ -9,11 +9,16 @@ const NO_CONTENT = 204
 /** Longer than any answer takes that somebody waits for. */
 const PATIENCE_MS = 60_000
 
+/** The server was started for another address. It speaks with nobody at this one, and has judged nothing. */
+export const isAddressUnknown = (content: unknown): boolean =>
+  isPlainObject(content) && content.code === 'ORIGIN_DENIED'
+
 /**
  * Whether the shop's own server answered. Else only somebody on the way there did: the proxy of a server that is down, a
  * tunnel that leads nowhere, a hotel whose guests sign in first. That is no answer, and the device goes on without a network.
  */
 export function isOwnAnswer(status: number, content: unknown, path: string): boolean {
+  if (isAddressUnknown(content)) return false
   if (isPlainObject(content)) return status < 500 || ['code', 'error', 'rejected'].some((name) => name in content)
   if (status === NO_CONTENT) return true
   if (EVERYWHERE.test(path)) return false

@@ -83,6 +83,15 @@ test('what a hotel, a proxy or a tunnel says in the shop’s place, and an answe
   expect(await failure(full.request('POST', '/api/commands', {}))).toMatchObject({ status: 500, code: 'DISK_FULL' })
 })
 
+test('a server that doesn’t know this device’s address has refused nothing, and the till says what its owner does', async () => {
+  const answer = () => Response.json({ error: 'Elsewhere only', code: 'ORIGIN_DENIED' }, { status: 403 })
+  const { request, unknownAddress } = createTransport({ fetch: async () => answer() })
+  const error = await failure(request('POST', '/api/staff/grant', {}, 'https://kasir.example.id'))
+  expect(error?.status).toBeUndefined()
+  expect(error?.message).toContain('SHOP_URL=https://kasir.example.id')
+  expect(unknownAddress()).toBe('https://kasir.example.id')
+})
+
 test('the app keeps the workspace, and a refused read or write is an error', async () => {
   const app = createAndroid({ events: new EventTarget() })
   const storage = createStorage({ bridge: createBridge(app) })

@@ -1,7 +1,8 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import { t } from '../i18n.ts'
+import { codeOf, failure } from './failure.ts'
 import { type Bridge, createBridge } from './hardware/bridge.ts'
-import { isOwnAnswer } from './own-answer.ts'
+import { isAddressUnknown, isOwnAnswer } from './own-answer.ts'
 import { parsed } from './parsed.ts'
 import { randomId } from './random-id.ts'
 import { inSteps } from './steps.ts'
@@ -40,10 +41,6 @@ interface BridgeAnswer {
   status?: number
   body?: unknown
   error?: string
-}
-
-function assertOwnAnswer(status: number, content: unknown, path: string): void {
-  if (!isOwnAnswer(status, content, path)) throw new Error(t('storage.timeout'))
 }
 
 function refusal(status: number, body: unknown, fallback = ''): ServerError {
@@ -95,6 +92,13 @@ export function createTransport(deps: TransportDeps = {}) {
   const { bridge = createBridge(), events = globalThis as unknown as EventTarget } = deps
   let reportGrant: () => unknown = () => undefined
   let clockError = 0
+  let unknownAddress = ''
+
+  function assertOwnAnswer(status: number, content: unknown, path: string, address: string): void {
+    unknownAddress = isAddressUnknown(content) ? address : ''
+    if (unknownAddress) throw failure('storage.unknownAddress', { code: 'ORIGIN_DENIED' }, { address })
+    if (!isOwnAnswer(status, content, path)) throw new Error(t('storage.timeout'))
+  }
 
   function setReportGrant(provider: unknown): void {
     reportGrant = typeof provider === 'function' ? () => provider() : () => undefined
@@ -135,12 +139,14 @@ export function createTransport(deps: TransportDeps = {}) {
   }
 
   interface Asked {
+    /** Where this device finds the server. */
+    address: string
     tag: string
     grant: string
     forms: readonly AnswerForm[]
   }
 
-  async function requestInApp(method: string, path: string, body: unknown, { tag, grant, forms }: Asked) {
+  async function requestInApp(method: string, path: string, body: unknown, { address, tag, grant, forms }: Asked) {
     let target = tag ? withQuery(path, 'since', tag) : path
     const form = forms.find((name) => name !== 'pieces')
     if (form) target = withQuery(target, 'forms', form)
@@ -153,12 +159,12 @@ export function createTransport(deps: TransportDeps = {}) {
     // Without a status the server never answered, whatever the app says of it.
     if (!status) throw new Error(error || t('storage.timeout'))
     const content = parsed(answer?.body)
-    assertOwnAnswer(status, content, path)
+    assertOwnAnswer(status, content, path, address)
     if (status >= 200 && status < 300) return content
     throw refusal(status, typeof content === 'string' ? {} : content, error)
   }
 
-  async function requestInBrowser(url: string, method: string, body: unknown, { tag, grant, forms }: Asked) {
+  async function requestInBrowser(url: string, method: string, body: unknown, { address, tag, grant, forms }: Asked) {
     const timeout = new AbortController()
     const timer = setTimeout(() => timeout.abort(), REQUEST_TIMEOUT_MS)
     try {
@@ -180,12 +186,13 @@ export function createTransport(deps: TransportDeps = {}) {
       // An answer that breaks off is none.
       const answer = await response.text()
       const text = forms.includes('pieces') && response.ok ? await readPieces(answer) : parsed(answer)
-      assertOwnAnswer(response.status, text, url)
+      assertOwnAnswer(response.status, text, url, address)
       const content = typeof text === 'string' ? {} : text
       if (response.ok) return content
       throw refusal(response.status, content)
     } catch (error) {
       if ((error as ServerError).status !== undefined) throw error
+      if (codeOf(error) === 'ORIGIN_DENIED') throw error
       // A browser's own words for a lost network say nothing to a cashier.
       const silence = new Error(t('storage.timeout'), { cause: error })
       throw Object.assign(silence, timeout.signal.aborted && { code: 'NETWORK_TIMEOUT' })
@@ -201,7 +208,8 @@ export function createTransport(deps: TransportDeps = {}) {
     apiUrl = '',
     { ifNoneMatch, forms = [] }: ServerRequestOptions = {},
   ): Promise<unknown> {
-    const asked: Asked = { tag: ifNoneMatch ?? '', grant: grantFor(method, path), forms }
+    const address = /^https?:/.test(apiUrl) ? apiUrl : `${globalThis.location?.origin ?? ''}${apiUrl}`
+    const asked: Asked = { address, tag: ifNoneMatch ?? '', grant: grantFor(method, path), forms }
     if (bridge.native()) return requestInApp(method, path, body, asked)
     return requestInBrowser(`${apiUrl}${path}`, method, body, asked)
   }
@@ -211,6 +219,8 @@ export function createTransport(deps: TransportDeps = {}) {
     setReportGrant,
     /** By how much this device's clock is ahead of the server's, in milliseconds; 0 where the server doesn't tell. */
     clockError: () => clockError,
+    /** This device's address for the shop server, where that answers at another one only. */
+    unknownAddress: () => unknownAddress,
   }
 }
 

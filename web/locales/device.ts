@@ -8,6 +8,11 @@ export const device = {
     id: 'Server tidak merespons. Data Anda tetap tersimpan di perangkat ini.',
     fr: 'Le serveur ne répond pas. Vos opérations restent enregistrées sur cet appareil.',
   },
+  'storage.unknownAddress': {
+    en: 'The shop’s server doesn’t know this address. Its owner starts it again with SHOP_URL={address}',
+    id: 'Server toko belum mengenal alamat ini. Pemilik perlu menjalankannya ulang dengan SHOP_URL={address}',
+    fr: 'Le serveur de la boutique ne connaît pas cette adresse. Son propriétaire le relance avec SHOP_URL={address}',
+  },
   'storage.saveFailed': {
     en: 'Saving on this device failed',
     id: 'Gagal menyimpan di perangkat ini',
