@@ -1,3 +1,4 @@
+import { portOf } from '../server/address.ts'
 import { FILE } from '../server/file/shop-file.ts'
 import { NO_ADDRESS } from '../server/known-address.ts'
 import { serve } from '../server/serve.ts'
@@ -8,9 +9,9 @@ import { OUTSIDE } from './outside/outside.ts'
 export { backUp } from '../server/file/backup.ts'
 export { revoke } from '../server/file/revoke.ts'
 
-export async function openShop(client: string, port: number): Promise<string> {
+export async function openShop(client: string, port?: string): Promise<string> {
   const address = process.env.SHOP_URL
-  const { here, url } = await serve({ file: FILE, client, port, address, outside: OUTSIDE })
+  const { here, url } = await serve({ file: FILE, client, port: portOf(port), address, outside: OUTSIDE })
   const others = url === here ? '' : `, and on every device at ${url}`
   const known = `  That address is known from an earlier start. SHOP_URL=https://… npm start changes it, and SHOP_URL=${NO_ADDRESS} npm start
   keeps the shop on this computer.\n`

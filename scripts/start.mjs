@@ -1,3 +1,5 @@
+// Also where somebody starts it without npm.
+import './node-version.cjs'
 import { parseArgs } from 'node:util'
 import { CLIENT, ensureBuilt, isBuilt, loadServer } from './built.mjs'
 import { ensureInstalled } from './tools.mjs'
@@ -25,7 +27,7 @@ async function start() {
   if (asked['leave-out-damaged']) process.env.LEAVE_OUT_DAMAGED = '1'
   // The shop puts its file in order when this program ends by itself: also when its window is closed, or the computer shut down.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit())
-  return openShop(CLIENT, Number(process.env.PORT) || 4173)
+  return openShop(CLIENT, process.env.PORT)
 }
 
 /** What people can put right themselves is told in a sentence, without the places of the program that found it. */

@@ -7,9 +7,17 @@ import { allListed } from './unlisted.mjs'
 const LOCK = 'package-lock.json'
 const INSTALLED = 'node_modules/.package-lock.json'
 
-/** Installs the packages on a fresh machine, and again when the lock file has changed. */
+/** What builds the client is another program on each kind of machine, and npm leaves it out under a Node.js that can't run it. */
+function hasBuilder() {
+  const own = `node_modules/@rolldown/binding-${process.platform}-${process.arch}`
+  const isOwn = ([path]) => path.startsWith(own)
+  const known = Object.entries(JSON.parse(readFileSync(LOCK, 'utf8')).packages).filter(isOwn)
+  return !known.length || known.some(([path]) => existsSync(path))
+}
+
+/** Installs the packages on a fresh machine, and again when the lock file or the machine has changed. */
 export function ensureInstalled() {
-  if (existsSync(INSTALLED) && statSync(INSTALLED).mtimeMs >= statSync(LOCK).mtimeMs) return
+  if (existsSync(INSTALLED) && statSync(INSTALLED).mtimeMs >= statSync(LOCK).mtimeMs && hasBuilder()) return
   console.log('Installing packages…')
   const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund'], { stdio: 'inherit' })
   if (status !== 0) process.exit(status ?? 1)

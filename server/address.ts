@@ -23,6 +23,16 @@ export function publicAddress(text = ''): URL | null {
   return address
 }
 
+const USUAL_PORT = 4173
+const LAST_PORT = 65_535
+
+export function portOf(text = ''): number {
+  if (!text) return USUAL_PORT
+  const port = Number(text)
+  if (Number.isInteger(port) && port > 0 && port <= LAST_PORT) return port
+  throw new OwnerError(`PORT is “${text}”. It must be a number up to ${LAST_PORT}, as in PORT=4180 npm start`)
+}
+
 export interface Asked {
   /** What leads back to this shop, in a mail or a code. */
   home: string

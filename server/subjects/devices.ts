@@ -15,6 +15,7 @@ import type { Shop } from '../shop.ts'
 import { isOwner } from './accounts/sessions.ts'
 import { changeProfile, profileIn, profilesNow, shopsLookedAfter, takeUpProfile } from './device-profiles.ts'
 import type { Incidents } from './incidents.ts'
+import { freeName, tillLine, tillsCalled } from './till-names.ts'
 
 const CODE_LENGTH = 10
 const CODE_MS = 10 * 60_000
@@ -40,12 +41,12 @@ export function claimPrefix(shop: Pick<Shop, 'keep' | 'prefixes'>, prefix: strin
 /** Shuts out the till of this name or id. What it sold stays, and so do its receipt numbers. */
 export function revokeTill(shop: Shop, name: string): Device {
   const tills = [...shop.devices.values()].filter(({ active }) => active)
-  const named = tills.filter((till) => till.name.toLowerCase() === name.trim().toLowerCase())
+  const named = tillsCalled(tills, name)
   const found = tills.find(({ id }) => id === name) ?? (named.length === 1 ? named[0] : undefined)
   if (!found) {
-    const rows = (named.length ? named : tills).map((till) => `  ${till.name} (${till.id})`)
+    const rows = (named.length ? named : tills).map((till) => tillLine(shop, till))
     const problem = named.length
-      ? `Several tills are called “${name}”: name one by its id.`
+      ? `Several tills are called “${name}”. Name the one that is gone by what stands in its brackets.`
       : `No till is called “${name}”.`
     throw new OwnerError([problem, ...rows].join('\n'))
   }
@@ -72,7 +73,7 @@ type Place = Pick<Device, 'storeId'> & Partial<Pick<Device, 'profile'>>
  */
 export function enrolDevice(shop: Shop, { id, name, ...place }: Pick<Device, 'id' | 'name'> & Place) {
   const { endedAt: _, ...known } = shop.devices.get(id) ?? { name: id, profile: 'till' as const }
-  const called = name.slice(0, 120) || known.name
+  const called = freeName(shop, id, name.slice(0, 120) || known.name)
   // What a device may do is never its own choice.
   const device: Device = {
     ...known,
