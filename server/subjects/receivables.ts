@@ -7,6 +7,7 @@ import { deviceAccounts } from '../../shared/accounts/pockets.ts'
 import type { CarriedDue } from '../../shared/accounts/rows.ts'
 import { entriesCsv, receivablesAnswer } from '../../shared/accounts/statement.ts'
 import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import { prepaidWindow } from '../../shared/prepaid/window.ts'
 import type { HistoryWindow, State } from '../../shared/state/model.ts'
 import type { Shop } from '../shop.ts'
@@ -30,6 +31,12 @@ function historyOf(state: State, shops: readonly string[]): State {
 export function createDuesView(shop: Pick<Shop, 'state'>) {
   const read = new Map<string, { of: string; dues: CarriedDue[] }>()
 
+  /** Who leaves on another day pays on another day. */
+  const leavesOf = (id: string) => {
+    const row = rowById(shop.state.accounts, id)
+    return row && 'to' in row ? row.to : ''
+  }
+
   return function withDues(view: State): State {
     const { history: { from, days, accountCarry = {}, valueCarry = {} } = {}, ...books } = view
     const carried = [
@@ -41,7 +48,7 @@ export function createDuesView(shop: Pick<Shop, 'state'>) {
     const carryDues: NonNullable<HistoryWindow['carryDues']> = {}
     for (const [id, amount] of carried) {
       if (!amount || (balances.get(id) ?? 0) <= 0) continue
-      const [name, of] = [`${days} ${id}`, `${from} ${amount} ${undone}`]
+      const [name, of] = [`${days} ${id}`, `${from} ${amount} ${undone} ${leavesOf(id)}`]
       const known = read.get(name)
       const dues = known?.of === of ? known.dues : carriedDues(shop.state, books, id)
       read.set(name, { of, dues })

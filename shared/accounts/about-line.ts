@@ -8,6 +8,7 @@ import type { State } from '../state/model.ts'
 import { type ReceivableMove, rowAccount, saleAccountParts } from './ledger.ts'
 import { customerAccountId, findAccount } from './model.ts'
 import type { LineAbout } from './rows.ts'
+import { stayAmongTwins } from './stays.ts'
 
 /**
  * What a line of an account is for and whom it concerns, read from the record behind it: papers, screens and files all say
@@ -16,13 +17,14 @@ import type { LineAbout } from './rows.ts'
 
 const NAMED_GOODS = 3
 
-/** The name of an account with the guest who holds it: a room has another one each week. */
+/** The name of an account with the guest who holds it, and their days where they came before: a room has another one each week. */
 export function accountTitle(state: State, id: string | null | undefined): string {
   if (!id) return ''
   const account = findAccount(state, id)
   if (!account) return valueById(state.history?.accountNames, id) ?? ''
   const holder = rowById(state.customers, account.customerId)?.name ?? ''
-  return holder && !account.label.includes(holder) ? `${account.label} (${holder})` : account.label
+  const guest = [!account.label.includes(holder) && holder, stayAmongTwins(state, account)].filter(Boolean).join(', ')
+  return guest ? `${account.label} (${guest})` : account.label
 }
 
 /** The room or company that a payment charges. Whoever bought stands on the receipt already. */

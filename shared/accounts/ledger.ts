@@ -17,6 +17,7 @@ import type {
   LineAbout,
   SettlementRefund,
 } from './rows.ts'
+import { dueAfterStay } from './stays.ts'
 
 /**
  * What each account owes, read from records that never change: no balance is ever written down. Whoever asks what somebody
@@ -186,7 +187,7 @@ function saleMoves(state: State, only: string | null): ReceivableMove[] {
   const found: ReceivableMove[] = []
   for (const row of chargedReceipts(state, only)) {
     const moves = putRight.has(row.id) ? movesOf(effectiveSale(state, row)) : writtenMoves(row)
-    for (const move of moves) if (only === null || move.accountId === only) found.push(move)
+    for (const move of moves) if (only === null || move.accountId === only) found.push(dueAfterStay(state, move))
   }
   return found
 }

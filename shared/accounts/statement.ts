@@ -3,7 +3,7 @@ import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { assertISODate } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import { aboutMove } from './about-line.ts'
+import { aboutMove, accountTitle } from './about-line.ts'
 import { AGE_BUCKETS, type AgedBalance, agedDues, byTime, type DueRow, duesOf } from './dues.ts'
 import { type ReceivableMove, receivableMoves } from './ledger.ts'
 import { type Account, findAccount, termsOf } from './model.ts'
@@ -219,7 +219,7 @@ export function receivablesReport(state: State, filters: ReportFilters = {}): Re
     rows.push({
       accountId,
       kind,
-      label: account?.label || accountId,
+      label: accountTitle(state, accountId) || accountId,
       customerId: account?.customerId ?? null,
       status: account?.status ?? 'open',
       balance,
@@ -262,12 +262,12 @@ export function receivablesCsv({ rows }: Pick<ReceivablesReport, 'rows'>): strin
 /** Every change of what an account owes, or of what all of them do. */
 export function entriesCsv(state: State, accountId: string | null = null): string {
   return table([
-    ['at', 'account', 'bucket', 'amount', 'kind', 'source', 'dueAt'],
+    ['at', 'account', 'bucket', 'amount', 'kind', 'source', 'dueAt', 'label'],
     ...receivableMoves(state, accountId)
       .sort(byTime)
       .map((move) => {
         const { at, accountId: account, amount, kind, saleId, id, dueAt } = move
-        return [at, account, 'receivable', amount, kind, saleId ?? id, dueAt]
+        return [at, account, 'receivable', amount, kind, saleId ?? id, dueAt, accountTitle(state, account)]
       }),
   ])
 }

@@ -1,3 +1,4 @@
+import { accountTitle } from '../accounts/about-line.ts'
 import {
   type AccountStatement,
   accountStatement,
@@ -39,7 +40,15 @@ export function statementModel(
     renderVersion: RENDER_VERSION,
     language: settings.receiptLanguage ?? '',
     params: paramsBlock(settings),
-    refs: { accountId, kind, label: label || accountId, customerId, from: part.from, to, at: at ?? to },
+    refs: {
+      accountId,
+      kind,
+      label: accountTitle(state, accountId) || label || accountId,
+      customerId,
+      from: part.from,
+      to,
+      at: at ?? to,
+    },
     header: headerBlock(settings),
     opening,
     closing,

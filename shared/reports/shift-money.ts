@@ -1,3 +1,4 @@
+import { accountTitle } from '../accounts/about-line.ts'
 import { rowAccount, settledInShift, unsettledInShift } from '../accounts/ledger.ts'
 import { findAccount } from '../accounts/model.ts'
 import { sum } from '../core/money.ts'
@@ -155,7 +156,7 @@ export function createImputations(state: State) {
       count: 0,
       amount: 0,
       kind: account?.kind ?? 'customer',
-      label: account?.label || accountId || '',
+      label: accountTitle(state, accountId) || accountId || '',
     }))
     if (sale.type === 'SALE') imputation.count += 1
     imputation.amount = plus(imputation.amount, (sale.type === 'SALE' ? 1 : -1) * row.amount)

@@ -1,3 +1,4 @@
+import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { isFolioKind } from '../../shared/accounts/folios.ts'
 import { receivableBalances } from '../../shared/accounts/ledger.ts'
 import { findAccount } from '../../shared/accounts/model.ts'
@@ -149,7 +150,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     const options = [...ids].flatMap((other) => {
       const account = other === id ? null : findAccount(state, other)
       if (!account || account.status === 'closed') return []
-      return [{ id: other, name: `${account.label || other} · ${kindName(account.kind)}` }]
+      return [{ id: other, name: `${accountTitle(state, other) || other} · ${kindName(account.kind)}` }]
     })
     return field('toAccountId', t('accounts.transferTo'), options[0]?.id, 'select', {
       required: true,

@@ -1,3 +1,4 @@
+import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { knowsName, matchesAccount, openRows } from '../../shared/accounts/folios.ts'
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { type Account, customerAccountId, findAccount } from '../../shared/accounts/model.ts'
@@ -102,7 +103,7 @@ export function createAccountPicker(client: PickerClient, document: Document) {
     const typed = place<HTMLInputElement>('[name="verifyName"]')?.value ?? ''
     const check =
       verifyName() && field('verifyName', t('folios.pick.verify'), typed, 'text', { full: true, autocomplete: 'off' })
-    return html`${said}${check}${primary(t('folios.pick.confirm', { label: account.label }), 'pick-confirm')}`
+    return html`${said}${check}${primary(t('folios.pick.confirm', { label: accountTitle(client.state, account.id) }), 'pick-confirm')}`
   }
 
   function paintFoot(wrong = false): void {

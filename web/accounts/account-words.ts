@@ -2,6 +2,7 @@ import { type FolioKind, holderOf, isFolioKind } from '../../shared/accounts/fol
 import type { Account } from '../../shared/accounts/model.ts'
 import { limitPolicyOf } from '../../shared/accounts/model.ts'
 import type { AccountKind, OpenedAccount } from '../../shared/accounts/rows.ts'
+import { stayAmongTwins } from '../../shared/accounts/stays.ts'
 import { lineDetail as detailOf, lineTitle as titleOf } from '../../shared/documents/statement.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
@@ -29,7 +30,8 @@ export function aboutAccount(state: State, account: Account & Partial<Pick<Opene
   const { kind, label, to } = account
   const holder = kind === 'customer' ? null : holderOf(state, account)
   const named = holder && !label.includes(holder.name) && holder.name
-  const about = [kind !== 'folio' && kindName(kind), named].filter(Boolean).join(' · ')
+  const days = !to && stayAmongTwins(state, account)
+  const about = [kind !== 'folio' && kindName(kind), named, days].filter(Boolean).join(' · ')
   const until = to && t('folios.departs', { date: formatDate(to, DAY) })
   // Who should have left already is found without reading the dates.
   const late = Boolean(to) && formatDate(to, {}) !== formatDate(now, {}) && String(to) < now

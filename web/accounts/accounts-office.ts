@@ -1,3 +1,4 @@
+import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { AGE_BUCKETS } from '../../shared/accounts/dues.ts'
 import { limitPolicyOf, termsOf } from '../../shared/accounts/model.ts'
 import { BUCKETS } from '../../shared/accounts/pockets.ts'
@@ -36,6 +37,7 @@ import {
 } from './receivables-page.ts'
 import { createServedAccounts } from './served-accounts.ts'
 import { statementFile } from './statement-file.ts'
+import { stayTile } from './stay-sheet.ts'
 import { unsettleRow } from './unsettle-button.ts'
 
 /** The accounts of the shop: who has one, what they owe, and everything that the office does about it. */
@@ -78,7 +80,8 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     )
 
   function rowOf({ account, balance, overdue }: AccountSummary): Markup {
-    const { id, label } = account
+    const { id } = account
+    const label = accountTitle(client.state, id)
     const closed = account.status === 'closed' && ` · ${t('accounts.status.closed')}`
     return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${id}">${label || id}</button><small>${kindName(account.kind)}${closed}</small></td><td class="amount" data-cell="meta">${overdue > 0 && html`<span class="is-late">${t('accounts.overdue', { amount: money(overdue) })}</span>`}</td><td class="${classes('amount', balance === 0 && 'nil', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td></tr>`
   }
@@ -196,7 +199,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const late = overdueOf(aged, closing)
     const notes = [open ? kindName(account.kind) : `${kindName(account.kind)} · ${t('accounts.status.closed')}`]
     const figure = balanceFigure(money, { label: t('accounts.balance'), amount: closing, late, notes })
-    const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${open && tile('edit', t('accounts.edit'), 'folio-edit', id)}${tile('download', t('accounts.csv'), 'folio-csv', id)}</div>`
+    const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${open && tile('edit', t('accounts.edit'), 'folio-edit', id)}${stayTile(client, account)}${tile('download', t('accounts.csv'), 'folio-csv', id)}</div>`
     const settle = open && closing > 0 && ghost(t('folios.settle'), 'tf-settle', { id })
     const remind = open && late > 0 && primary(t('folios.remind'), 'tf-remind', id, { icon: 'whatsapp' })
     const latest = lines.slice(-MAX_LINES).reverse()
@@ -205,7 +208,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
       next: (settle || remind) && html`${settle}${remind}`,
       main: statement(latest),
     })
-    client.showModal(account.label || id, body, null, { wide: true, footer: false, name: 'account' })
+    client.showModal(accountTitle(client.state, id) || id, body, null, { wide: true, footer: false, name: 'account' })
   }
 
   const actions: ActionTable = {

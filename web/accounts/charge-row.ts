@@ -1,3 +1,4 @@
+import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { type Account, customerAccountId, findAccount, termsOf } from '../../shared/accounts/model.ts'
 import type { OpenedAccount } from '../../shared/accounts/rows.ts'
@@ -85,7 +86,7 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
       const name = t(account ? 'folios.pick.change' : 'folios.pick.choose')
       const owed = account ? receivableBalance(client.state, account.id) : 0
       const about = account && [
-        t('folios.pick.chosen', { label: account.label }),
+        t('folios.pick.chosen', { label: accountTitle(client.state, account.id) }),
         owed > 0 && t('folios.pick.due', { amount: client.money(owed) }),
       ]
       return html`<div class="pay-account">${about && html`<span>${about.filter(Boolean).join(' · ')}</span>`}${ghost(name, 'pay-account', { id: row.id, small: true })}</div>`

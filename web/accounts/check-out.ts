@@ -1,3 +1,4 @@
+import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { holderOf } from '../../shared/accounts/folios.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
 import { type AccountStatement, overdueOf } from '../../shared/accounts/statement.ts'
@@ -16,10 +17,10 @@ import { notice } from '../ui/states.ts'
 import { withAmount } from '../ui/submit-amount.ts'
 import { balanceFigure, kindName, tile } from './account-words.ts'
 import type { createCredit } from './credit.ts'
-import { noonOf } from './folios-page.ts'
 import type { Latest } from './latest.ts'
 import type { SettleSheet } from './settle-sheet.ts'
 import { type Statements, textPaper } from './statements.ts'
+import { noonOf } from './stay-fields.ts'
 
 /** A guest leaves: the statement for them to read, the amount for the reception, and one green button after the other. */
 
@@ -76,11 +77,16 @@ export function createCheckOut(
     const figure = balanceFigure(money, { amount: closing, late: overdueOf(aged, closing), notes })
     const side = html`${figure}${credit}${tiles}${rows.length > 0 && listGroup(rows)}`
     const main = textPaper(statements.textOf(statements.modelFrom(id, read)))
-    client.showModal(t('folios.departure.title', { label: account.label }), deal({ side, next, main }), null, {
-      wide: true,
-      footer: false,
-      name: 'folio-departure',
-    })
+    client.showModal(
+      t('folios.departure.title', { label: accountTitle(state, id) }),
+      deal({ side, next, main }),
+      null,
+      {
+        wide: true,
+        footer: false,
+        name: 'folio-departure',
+      },
+    )
   }
 
   /** Whoever may take over what the guest leaves unpaid: their own account first. */
@@ -101,9 +107,9 @@ export function createCheckOut(
     if (!folio) return
     if (!first) throw new Error(t('folios.carry.noTarget'))
     const own = targets.find((account) => account.id === (folio.customerId && customerAccountId(folio.customerId)))
-    const options = targets.map(({ id: target, label, kind }) => ({
+    const options = targets.map(({ id: target, kind }) => ({
       id: target,
-      name: `${label || target} · ${kindName(kind)}`,
+      name: `${accountTitle(client.state, target) || target} · ${kindName(kind)}`,
     }))
     const body = html`${field('toAccountId', t('folios.carry.to'), (own ?? first).id, 'select', { full: true, options })}${field(
       'dueAt',
@@ -132,7 +138,7 @@ export function createCheckOut(
   }
 
   async function close(id: string, more: object = {}): Promise<void> {
-    const label = findAccount(client.state, id)?.label ?? id
+    const label = accountTitle(client.state, id) || id
     // What another till has charged since keeps it open: the server would refuse it once the guest has left.
     await hearOthers(client)
     await client.command('account.close', { id, ...more, storeId: client.page.activeStore })

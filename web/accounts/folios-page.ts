@@ -1,24 +1,21 @@
 import { FOLIO_KINDS, type OpenFolio, openRows } from '../../shared/accounts/folios.ts'
 import { OPEN_KINDS } from '../../shared/accounts/open.ts'
-import { addDays } from '../../shared/core/time.ts'
-import { searchCustomers } from '../../shared/customers/search.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { formatDate, t } from '../i18n.ts'
+import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
-import { attributes, classes, fill, html, type Markup } from '../ui/html.ts'
+import { classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
-import { empty, searchBox } from '../ui/states.ts'
+import { empty } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { aboutAccount } from './account-words.ts'
 import { chargingNotice } from './charging.ts'
 import { folioId } from './folio-id.ts'
+import { createStayFields, noonOf, tick } from './stay-fields.ts'
 
 /** The open folios of the shop, and a new one. Who leaves today is one tap away from the check-out. */
 
-const NIGHTS = [1, 2, 3, 4]
-const MAX_HOLDERS = 5
 const MAX_LABEL = 120
 
 type FoliosClient = Pick<
@@ -40,21 +37,8 @@ type FoliosClient = Pick<
 const heading = (title: string, count: number): Markup =>
   html`<h2>${title}<span class="option-count">${count}</span></h2>`
 
-const tick = (name: string, value: string, label: string, checked: boolean): Markup =>
-  html`<label class="chip"><input type="radio" ${attributes({ name, value, checked })}>${label}</label>`
-
-/** The day as a date field holds it. */
-function dayOf(instant: string): string {
-  const date = new Date(instant)
-  return [date.getFullYear(), date.getMonth() + 1, date.getDate()]
-    .map((part) => String(part).padStart(2, '0'))
-    .join('-')
-}
-
-/** Guests leave around noon. */
-export const noonOf = (day: string): string => new Date(`${day}T12:00`).toISOString()
-
 export function createFoliosPage(client: FoliosClient, openSheet: (id: string) => void, document: Document) {
+  const { stayFields, listeners } = createStayFields(client, document)
   const about = ({ account }: OpenFolio) => aboutAccount(client.state, account, client.now())
 
   const leaving = (folio: OpenFolio): Markup => {
@@ -88,25 +72,8 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
 
   // ---------- a new one: the name is enough ----------
 
-  /** Found as at the till, among all customers. */
-  function holders(query: string, chosen: string): Markup {
-    const { rows } = searchCustomers(client.state.customers, query, { limit: MAX_HOLDERS })
-    const kept = client.state.customers.filter(({ id }) => id === chosen && !rows.some((row) => row.id === id))
-    const none = tick('customerId', '', t('folios.noHolder'), !chosen)
-    const found = query.trim() || chosen ? [...kept, ...rows] : []
-    return html`${none}${found.map(({ id, name }) => tick('customerId', id, name, id === chosen))}`
-  }
-
-  const checked = (name: string) =>
-    document.querySelector<HTMLInputElement>(`#modal-form [name="${name}"]:checked`)?.value ?? ''
-
   function createSheet(): void {
-    const now = client.now()
     const kinds = FOLIO_KINDS.map((kind) => tick('kind', kind, t(`folios.kind.${kind}`), kind === 'folio'))
-    const nights = NIGHTS.map((night) => {
-      const day = addDays(now, night)
-      return tick('toDay', dayOf(day), formatDate(day, { weekday: 'short', day: 'numeric' }), false)
-    })
     const name = field('label', t('folios.label'), '', 'text', {
       required: true,
       full: true,
@@ -119,41 +86,13 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
       client.role() !== 'cashier' && field('creditLimit', t('folios.limit'), '', 'number', { money: true, min: 0 })
     const body = html`${name}
       <div class="chips tick-chips" role="radiogroup" aria-label="${t('folios.kind')}">${kinds}</div>
-      ${searchBox('', t('folios.holder'), 'holder-search')}
-      <div class="chips tick-chips" role="radiogroup" aria-label="${t('folios.holder')}" data-holders>${holders('', '')}</div>
-      <div class="chips tick-chips" role="radiogroup" aria-label="${t('folios.departure')}">${nights}</div>
-      ${field('to', t('folios.departure'), '', 'date')}${terms}`
+      ${stayFields()}${terms}`
     client.showModal(t('folios.new'), body, create, {
       cta: true,
       submit: t('folios.create'),
       name: 'folio-create',
       autofocus: '[name="label"]',
-      input: [
-        {
-          on: '#holder-search',
-          run({ value }) {
-            const place = document.querySelector('#modal-form [data-holders]')
-            if (place) fill(place, holders(value, checked('customerId')))
-          },
-        },
-      ],
-      change: [
-        {
-          on: '[name="toDay"]',
-          run({ value }) {
-            const day = document.querySelector<HTMLInputElement>('#modal-form [name="to"]')
-            if (day) day.value = value
-          },
-        },
-        {
-          on: '[name="to"]',
-          run({ value }) {
-            for (const chip of document.querySelectorAll<HTMLInputElement>('#modal-form [name="toDay"]')) {
-              chip.checked = chip.value === value
-            }
-          },
-        },
-      ],
+      ...listeners,
     })
   }
 

@@ -21,6 +21,7 @@ import { createServedAccounts, type ServedClient } from './served-accounts.ts'
 import { createSettleSheet } from './settle-sheet.ts'
 import { createSignatureScreen, createSignatures } from './signature.ts'
 import { createStatements, type StatementDeps, textPaper } from './statements.ts'
+import { createStaySheet, stayTile } from './stay-sheet.ts'
 import { unsettleButton, unsettleRow } from './unsettle-button.ts'
 import { createUnsettleSheet } from './unsettle-sheet.ts'
 
@@ -73,6 +74,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
   })
   const signing = createSignatureScreen(client, { document, statements, signatures })
   const page = createFoliosPage(client, openSheet, document)
+  const stay = createStaySheet(client, document, (id) => client.page.view === 'folios' && openSheet(id))
 
   // ---------- the folio ----------
 
@@ -116,7 +118,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     const figure = balanceFigure(money, { amount: closing, late, notes })
     const closed = account.status === 'closed'
     const remind = late > 0 && tile('whatsapp', t('folios.remind'), 'tf-remind', id)
-    const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${remind}</div>`
+    const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${stayTile(client, account)}${remind}</div>`
     const correct = unsettleRow(client, id)
     const side = html`${figure}${closed ? html`<p class="muted">${t('accounts.status.closed')}</p>` : tiles}${correct && listGroup(correct)}`
     const next = closed ? '' : nextSteps(account, account.kind, closing)
@@ -187,5 +189,5 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
       if (receipt) statements.message(receipt.accountId, receipt.text, client.closeModal)
     },
   }
-  return { actions, parts: [page, statements, settling, unsettling, checkOut, credit, signing] } satisfies Screen
+  return { actions, parts: [page, stay, statements, settling, unsettling, checkOut, credit, signing] } satisfies Screen
 }

@@ -1,3 +1,4 @@
+import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { type Account, limitPolicyOf } from '../../shared/accounts/model.ts'
 import type { Approval } from '../../shared/state/command.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -37,7 +38,7 @@ export function createLimitGate(
     const [after, room] = [balance + amount, Math.max(0, limit - balance)]
     const title = t('folios.limit.title')
     const body = t('folios.limit.body', {
-      label: account.label,
+      label: accountTitle(client.state, account.id),
       balance: money(balance),
       after: money(after),
       limit: money(limit),

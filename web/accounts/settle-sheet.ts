@@ -1,3 +1,4 @@
+import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -250,7 +251,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     const account = findAccount(state, accountId)
     if (!account) throw new Error(t('error.UNKNOWN_ACCOUNT'))
     settleSheet({
-      title: t('folios.settleTitle', { label: account.label }),
+      title: t('folios.settleTitle', { label: accountTitle(client.state, account.id) }),
       who: account.label,
       accountId,
       submit: t('folios.settle'),

@@ -253,6 +253,12 @@ export const accounts = {
   'folios.holder': { en: 'Holder', id: 'Atas nama', fr: 'Titulaire' },
   'folios.noHolder': { en: 'No customer', id: 'Tanpa pelanggan', fr: 'Aucun client' },
   'folios.departure': { en: 'Planned departure', id: 'Rencana check-out', fr: 'Départ prévu' },
+  'folios.stay': { en: 'Guest & departure', id: 'Tamu & check-out', fr: 'Client et départ' },
+  'folios.stayHelp': {
+    en: 'What is charged here falls due on the day of departure.',
+    id: 'Tagihan di sini jatuh tempo pada hari check-out.',
+    fr: 'Ce qui est facturé ici est dû le jour du départ.',
+  },
   'folios.departs': { en: 'Departs {date}', id: 'Check-out {date}', fr: 'Départ le {date}' },
   'folios.departToday': { en: 'Leaving today', id: 'Check-out hari ini', fr: 'Part aujourd’hui' },
   'folios.limit': { en: 'Limit (optional)', id: 'Batas (opsional)', fr: 'Plafond (facultatif)' },

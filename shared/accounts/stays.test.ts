@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { command, item, run, shop } from '../testing/shop.ts'
+import { accountTitle } from './about-line.ts'
+import { accountDuesOf } from './dues.ts'
+
+const noon = (day: number) => `2026-03-${String(day).padStart(2, '0')}T04:00:00.000Z`
+const room = (id: string, from: number, to: number, more = {}) =>
+  command('account.open', { id, kind: 'folio', label: 'Villa 1', from: noon(from), to: noon(to), ...more })
+
+test('guests of one room are told apart by name, and by their days where they come again', () => {
+  const customers = ['Anna', 'Bo'].map((name) => ({ id: name, name }))
+  const state = run(
+    shop({ customers } as never),
+    room('first', 2, 5, { customerId: 'Anna' }),
+    room('second', 5, 9, { customerId: 'Bo' }),
+    room('third', 30, 33, { customerId: 'Anna', to: '2026-04-02T04:00:00.000Z' }),
+    command('account.open', { id: 'walk-in', kind: 'folio', label: 'Villa 1' }, { at: noon(20) }),
+    command('account.open', { id: 'other', kind: 'folio', label: 'Villa 1' }, { at: noon(21) }),
+  )
+  expect(['first', 'second', 'third', 'walk-in'].map((id) => accountTitle(state, id))).toEqual([
+    'Villa 1 (Anna, 2–5/3/26)',
+    'Villa 1 (Bo)',
+    'Villa 1 (Anna, 30/3/26–2/4/26)',
+    'Villa 1 (20/3/26–)',
+  ])
+})
+
+test('what a guest had falls due on the day they leave, also when that changes', () => {
+  const methods = [{ id: 'room', name: 'Room', type: 'account', active: true }]
+  const payments = [{ methodId: 'room', amount: 25_000, accountId: 'villa', dueAt: noon(5) }]
+  const sale = { lines: [{ itemId: 'coffee', quantity: 1 }], payments }
+  const stays = run(
+    shop({ items: [item('coffee', 25_000)], paymentMethods: methods, settings: { requireShift: false } } as never),
+    room('villa', 2, 5),
+    command('sale.complete', sale, { at: noon(3) }),
+  )
+  const dueAt = (to?: number) => {
+    const state = to ? run(stays, command('account.update', { id: 'villa', to: noon(to) })) : stays
+    return accountDuesOf(state, 'villa', noon(7)).rows.map((row) => [row.dueAt, row.overdueDays])
+  }
+  expect([dueAt(), dueAt(8), dueAt(3)]).toEqual([[[noon(5), 2]], [[noon(8), 0]], [[noon(3), 4]]])
+})

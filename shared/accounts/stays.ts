@@ -1,0 +1,53 @@
+import { rowById } from '../core/row-index.ts'
+import { zonedDay } from '../core/time.ts'
+import type { State } from '../state/model.ts'
+import { shopTimeZone } from '../state/time-zone.ts'
+import { type Account, accountCustomerId, findAccount, termsOf } from './model.ts'
+import type { OpenedAccount } from './rows.ts'
+
+/** A room has another guest each week: which stay an account is of, and when the guest pays for it. */
+
+const isOpened = (row: object | undefined): row is OpenedAccount => row !== undefined && 'label' in row
+
+/** The days of a stay as one writes them on a door: "24–28/12/26", or "30/12/26–2/1/27". */
+function daysOf(state: State, { from, to, createdAt, closedAt }: OpenedAccount): string {
+  const zone = shopTimeZone(state)
+  const parts = (instant: string) => zonedDay(instant, zone).slice(2).split('-').map(Number).reverse()
+  const first = parts(from ?? createdAt)
+  const end = to ?? closedAt
+  const last = end ? parts(end) : null
+  const whole = (last ?? first).join('/')
+  if (!last) return `${whole}–`
+  if (first.join() === last.join()) return whole
+  const sameMonth = first.slice(1).join() === last.slice(1).join()
+  return `${sameMonth ? first[0] : first.join('/')}–${whole}`
+}
+
+/** When an account's guest stays, where another one bears the same name. */
+export function stayAmongTwins(state: State, account: Pick<Account, 'id' | 'label' | 'customerId'>): string {
+  const row = rowById(state.accounts, account.id)
+  if (!isOpened(row)) return ''
+  const isTwin = (other: object) =>
+    other !== row && isOpened(other) && other.label === row.label && other.customerId === row.customerId
+  return state.accounts?.some(isTwin) ? daysOf(state, row) : ''
+}
+
+interface Charge {
+  kind: string
+  accountId: string
+  storeId: string | null
+  at: string
+  dueAt?: string | null
+}
+
+/**
+ * Guests pay when they leave: until then nothing of a stay is late. Who leaves on another day than they said when they were
+ * charged pays then.
+ */
+export function dueAfterStay<Move extends Charge>(state: State, move: Move): Move {
+  if (move.kind !== 'charge' || accountCustomerId(move.accountId) !== null) return move
+  const account = findAccount(state, move.accountId) as (Account & Partial<Pick<OpenedAccount, 'to'>>) | null
+  if (!account?.to || termsOf(state, account, move.storeId) > 0) return move
+  const dueAt = account.to > move.at ? account.to : null
+  return dueAt === move.dueAt ? move : { ...move, dueAt }
+}

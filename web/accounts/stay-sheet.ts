@@ -1,0 +1,43 @@
+import { isFolioKind } from '../../shared/accounts/folios.ts'
+import type { Account } from '../../shared/accounts/model.ts'
+import type { OpenedAccount } from '../../shared/accounts/rows.ts'
+import { rowById } from '../../shared/core/row-index.ts'
+import type { ActionTable, Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import { formText } from '../ui/forms.ts'
+import { html } from '../ui/html.ts'
+import { notice } from '../ui/states.ts'
+import { tile } from './account-words.ts'
+import { createStayFields, noonOf } from './stay-fields.ts'
+
+/** A guest stays longer, leaves earlier, or gets a name: the open account follows. */
+
+type StayClient = Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'role'>
+
+export const stayTile = (client: Pick<Client, 'role'>, { id, kind, status }: Account) =>
+  isFolioKind(kind) &&
+  status !== 'closed' &&
+  ['owner', 'manager'].includes(client.role()) &&
+  tile('clock', t('folios.stay'), 'tf-stay', id)
+
+export function createStaySheet(client: StayClient, document: Document, saved: (id: string) => unknown) {
+  const { stayFields, listeners } = createStayFields(client, document)
+
+  function open(id: string): void {
+    const account = rowById(client.state.accounts, id) as OpenedAccount | undefined
+    if (!account) throw new Error(t('error.UNKNOWN_ACCOUNT'))
+    const [customerId, to] = [account.customerId ?? '', account.to ?? '']
+    const body = html`${notice(t('folios.stayHelp'))}${stayFields({ customerId, to })}`
+    async function save(form: HTMLFormElement): Promise<void> {
+      const [guest, day] = [formText(form, 'customerId'), formText(form, 'to')]
+      await client.command('account.update', { id, customerId: guest || null, to: day ? noonOf(day) : null })
+      client.closeModal()
+      client.render()
+      client.toast(t('accounts.saved'))
+      saved(id)
+    }
+    client.showModal(`${t('folios.stay')} · ${account.label}`, body, save, { name: 'folio-stay', ...listeners })
+  }
+
+  return { actions: { 'tf-stay': ({ dataset }) => open(dataset.id ?? '') } satisfies ActionTable }
+}
