@@ -54,6 +54,7 @@ export const SALE_KEYS = [
   'expectedVersion',
   'changedFrom',
   'expectedPaid',
+  'givesBack',
   'number',
   'voidReason',
   'limitOverride',

@@ -136,6 +136,9 @@ describe('completing a sale', () => {
       'TICKET_TOTAL_BELOW_PAID: the 25000 of this receipt is below the 25001 already paid on its ticket',
     )
     expect(pay({ orderTypeId: 'takeaway' })).toContain('ORDER_TYPE_PAID')
+    // The cashier has read it, and hands out the difference.
+    const after = lastSale(run(start, sell({ ticketId: 't1', payments: [], givesBack: true })))
+    expect(after).toMatchObject({ sharesBack: 1, payments: [{ amount: 25_000 }] })
   })
 
   it('asks for the photo a method demands, unless the till was offline', () => {

@@ -41,7 +41,7 @@ type Trail = Pick<TicketPart, 'shiftId' | 'staffId' | 'actor' | 'deviceId' | 'at
 /** A share goes back whole, and leaves as another one what of it still pays for the table. */
 export function sharesBack(
   state: State,
-  { expectedPaid, offlineAt, payments = [] }: SalePayload,
+  { expectedPaid, offlineAt, payments = [], givesBack }: SalePayload,
   parts: readonly TicketPart[],
   due: number,
   saleId: string,
@@ -55,7 +55,7 @@ export function sharesBack(
   // Guests who paid a till without its network are gone, with whatever change they had.
   const isTaken = there > 0 || offlineAt !== undefined
   const unheard = isTaken && expectedPaid != null ? held - expectedPaid : 0
-  const amount = Math.max(unheard, there > 0 ? sharesOver(held, due, there) : 0)
+  const amount = Math.max(unheard, there > 0 || givesBack === true ? sharesOver(held, due, there) : 0)
   const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
   const kept = [...parts]
   if (amount <= 0 || !cash) return { amount: 0, kept, rows: [] }

@@ -604,6 +604,22 @@ describe('a sale', () => {
   })
 })
 
+test('a guest who had paid for a dish that nobody wants any more gets its money back with the bill', async () => {
+  const lines = ['l1', 'l2'].map((id) => ({ id, itemId: 'coffee', quantity: 1 }))
+  const paid = { id: 'p1', ticketId: 't1', methodId: 'edc', amount: 40_000 }
+  const { tap, page, confirm, sale, see } = till(
+    run(state, command('ticket.save', { id: 't1', name: 'Table 1', lines }), command('ticket.pay', paid)),
+    { basket: lines.slice(1) },
+  )
+  page.currentTicket = 't1'
+  tap('checkout')
+  await expect(confirm()).rejects.toThrow('Guests have paid 15000 more than the bill. Tap “Exact amount”')
+  tap('pay-exact')
+  expect(see('#pay-due')).toBe('Change due0')
+  await confirm()
+  expect(sale()).toMatchObject({ total: 25_000, sharesBack: 15_000 })
+})
+
 test('a guest who transfers more than their share has paid that much of the table', async () => {
   const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
   const { tap, type, page, sent } = till(run(state, command('ticket.save', ticket)), { basket: ticket.lines })

@@ -13,7 +13,7 @@ import { notice } from '../ui/states.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
 import { isPricedNow, keptClock, openAgain, openSession, priceAnew } from './open-session.ts'
-import { changeMethod, payDue, proposedFor, rowDue, sayAmount } from './pay-amounts.ts'
+import { changeMethod, payDue, proposedFor, rowDue, sayAmount, sharesTooMuch } from './pay-amounts.ts'
 import { payFields } from './pay-fields.ts'
 import { createPayRows } from './pay-rows.ts'
 import {
@@ -230,6 +230,11 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const open = session
     const row = open && activeRow(open)
     if (!row) return
+    if (trigger === 'exact' && sharesTooMuch(open) > 0) {
+      open.givesBack = true
+      showSheet(open)
+      return
+    }
     if (isSeen(row) && trigger === 'exact') {
       // What went back in cash is noted apart: the sale takes what it needs of what came.
       row.amount = Math.min(row.amount, rowDue(open, row))

@@ -13,8 +13,9 @@ import type { BasketController } from '../till/basket-contract.ts'
 import { onceSeen } from '../ui/after-drawing.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import { moneyShift } from './drawer.ts'
-import { givenBack, ownChange, payDue, setHeld } from './pay-amounts.ts'
+import { givenBack, isCash, ownChange, payDue, setHeld, sharesTooMuch } from './pay-amounts.ts'
 import {
+  activeRow,
   addRow,
   firstGap,
   isManualQris,
@@ -130,6 +131,10 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   /** The money that is there is more than the bill, as where a dish was taken off since: who gives it back, and how. */
   function overText(open: PaySession): string {
+    const shares = sharesTooMuch(open)
+    const row = activeRow(open)
+    const exact = t(row && isCash(open, row) ? 'checkout.exact' : 'checkout.whole')
+    if (shares > 0) return t('checkout.overShares', { amount: client.money(shares), exact })
     const { over } = payFigures(open)
     const taken = open.rows.some(rowAttempt)
     return over > 0 ? t(taken ? 'checkout.overTaken' : 'checkout.over', { amount: client.money(over) }) : ''

@@ -17,6 +17,10 @@ export const givenBack = ({ total, held, rows }: PaySession): number =>
     sum(rows.filter(isSettled), (row) => row.amount),
   )
 
+/** The shares on a ticket are more than it comes to by now, and nobody has said yet that the difference goes back. */
+export const sharesTooMuch = (session: PaySession): number =>
+  session.givesBack || session.rows.some(isSettled) ? 0 : givenBack(session)
+
 export const payDue = (session: PaySession): number => Math.max(0, session.total - session.held + givenBack(session))
 
 export const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'

@@ -78,6 +78,8 @@ export interface PaySession {
   methods: readonly PayMethod[]
   rows: PayRow[]
   activeId: number
+  /** The cashier hands out what guests of the ticket have paid too much. */
+  givesBack?: true
   externalRef: string
   printReceipt: boolean
   /** What its payments may ask beside their amounts. */

@@ -41,6 +41,7 @@ export function saleData(session: PaySession, context: SaleContext): SalePayload
     pricedAt,
     id: saleId,
     ...(payload.ticketId && { expectedPaid: session.held }),
+    ...(session.givesBack && { givesBack: true }),
     payments,
     ...(context.networkDown() && { offlineAt: pricedAt }),
     number,

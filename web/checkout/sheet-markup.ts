@@ -9,7 +9,7 @@ import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, iconButton, summaryRow, textButton } from '../ui/kit.ts'
 import { currencySymbol, moneyKeyboard } from '../ui/money-field.ts'
-import { onTopOf, ownChange, payDue, proposedFor } from './pay-amounts.ts'
+import { onTopOf, ownChange, payDue, proposedFor, sharesTooMuch } from './pay-amounts.ts'
 import {
   activeRow,
   isManualQris,
@@ -154,7 +154,7 @@ const shareTaken = (session: PaySession): number =>
 function submitParts(session: PaySession, figures: PayFigures, { t, money }: Texts): Record<string, Markup> {
   const asked = (figures.collect ?? payDue(session)) - paidAhead(session, figures)
   const isPaid = asked <= 0
-  const paid = figures.over > 0 ? 'checkout.backFirst' : 'checkout.finish'
+  const paid = figures.over > 0 || sharesTooMuch(session) > 0 ? 'checkout.backFirst' : 'checkout.finish'
   return {
     '[type="submit"] > span:first-child': html`${t(isPaid ? paid : 'checkout.submit')}`,
     '.submit-amount': html`${!isPaid && money(asked)}`,

@@ -79,6 +79,11 @@ export const checkout = {
     id: 'Lebih {amount} dari tagihan. Kembalikan {amount} tunai, catat sebagai kas keluar, lalu ketuk “Nominal pas”.',
     fr: '{amount} de trop. Rendez {amount} en espèces, notez une sortie de caisse, puis touchez « Montant exact ».',
   },
+  'checkout.overShares': {
+    en: 'Guests have paid {amount} more than the bill. Tap “{exact}” to give {amount} back in cash.',
+    id: 'Tamu sudah membayar {amount} lebih dari tagihan. Ketuk “{exact}” untuk mengembalikan {amount} tunai.',
+    fr: 'Les clients ont payé {amount} de plus que l’addition. Touchez « {exact} » pour rendre {amount} en espèces.',
+  },
   'checkout.overTaken': {
     en: '{amount} more than the bill. Send the payment below back to the guest, then take what is due.',
     id: 'Lebih {amount} dari tagihan. Kembalikan pembayaran di bawah ke tamu, lalu tagih jumlah yang benar.',

@@ -124,9 +124,9 @@ export const payments = {
   },
   'payStatus.exception': { en: 'To reconcile: {code}', id: 'Perlu dicocokkan: {code}', fr: 'À rapprocher : {code}' },
   'payBack.share': {
-    en: 'A guest paid {amount} of this at another till meanwhile. It goes back in cash once you confirm.',
-    id: 'Seorang tamu sudah membayar {amount} dari tagihan ini di kasir lain. Nominal itu dikembalikan tunai setelah Anda konfirmasi.',
-    fr: 'Un client a payé {amount} de cette addition sur une autre caisse entre-temps. Ce montant est à rendre en espèces après confirmation.',
+    en: 'Guests have paid {amount} more than is due. It goes back in cash once you confirm.',
+    id: 'Tamu sudah membayar {amount} lebih dari yang harus dibayar. Kelebihannya dikembalikan tunai setelah Anda konfirmasi.',
+    fr: 'Les clients ont payé {amount} de trop. Ce montant est rendu en espèces dès que vous validez.',
   },
   'payBack.sendIt': {
     en: '{amount} came by {method}, but this ticket is already paid. Give it back to the guest.',

@@ -164,9 +164,9 @@ export const tickets = {
     fr: '{name} a été payé ou fermé sur une autre caisse. N’encaissez rien ici.',
   },
   'ticketPay.giveBack': {
-    en: '{name}: a guest had paid {amount} at another till. Give {amount} back in cash.',
-    id: '{name}: seorang tamu sudah membayar {amount} di kasir lain. Kembalikan {amount} tunai.',
-    fr: '{name} : un client avait payé {amount} sur une autre caisse. Rendez {amount} en espèces.',
+    en: '{name}: its guests have paid {amount} too much. Give {amount} back in cash.',
+    id: '{name}: tamunya sudah membayar {amount} terlalu banyak. Kembalikan {amount} tunai.',
+    fr: '{name} : les clients ont payé {amount} de trop. Rendez {amount} en espèces.',
   },
   'ticketPay.left': {
     en: '{name}: {amount} still to pay',

@@ -9,7 +9,7 @@ import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import type { Screen } from '../app/screen.ts'
-import { givenBack, rowDue } from '../checkout/pay-amounts.ts'
+import { givenBack, rowDue, sharesTooMuch } from '../checkout/pay-amounts.ts'
 import {
   isSettled,
   type OpenSheet,
@@ -225,7 +225,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     },
     missing: (row) => (isGoingBack(row) ? t('payBack.unsure') : null),
     headline(session) {
-      const amount = givenBack(session)
+      const amount = givenBack(session) - sharesTooMuch(session)
       return html`${amount > 0 && notice(t('payBack.share', { amount: client.money(amount) }), 'warn')}`
     },
     actions: {
