@@ -18,7 +18,7 @@ export function roomFacts(state: State, commands: readonly ClientCommand[]): (co
   return (command) => {
     if (!accessSpec(command.type)?.relayed?.carried) return false
     // A slip is there because a station was told.
-    if (command.type === 'kitchen.status') return true
+    if (['kitchen.status', 'kitchen.answer'].includes(command.type)) return true
     return ticketsIn(command).some((id) => told.has(id) || concerning(state, id).length > 0)
   }
 }

@@ -4,6 +4,7 @@ import { findById } from '../core/validate.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import { anyShop, ofData, ofDataAnd, ofRow } from '../state/shops.ts'
+import { answerStation } from './answer-station.ts'
 import { clearSlips } from './earlier-slips.ts'
 import { changeKitchenStatus, sendToKitchen } from './kitchen.ts'
 import { mergeTickets } from './merge.ts'
@@ -105,6 +106,15 @@ export const TICKET_COMMANDS = {
   },
   'kitchen.status': {
     run: changeKitchenStatus,
+    needs: 'kitchen.send',
+    cashier: 'self',
+    waiter: 'self',
+    shops: anyShop,
+    practised: true,
+    relayed: { carried: true },
+  },
+  'kitchen.answer': {
+    run: answerStation,
     needs: 'kitchen.send',
     cashier: 'self',
     waiter: 'self',

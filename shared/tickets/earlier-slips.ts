@@ -10,13 +10,17 @@ import { changeSlips } from './ticket-slips.ts'
 /** Slips that nobody ticked off: the next day begins without them. */
 
 const DAY_MS = 86_400_000
-/** Who ordered just before the day ended is still waiting. */
 const WAITING_MS = 4 * 3_600_000
+
+/** Since when orders are of this day: who ordered just before it began is still waiting. */
+export function dayBegan(state: State, storeId: string, at: string): number {
+  const began = Date.parse(endOfBusinessDay(state, storeId, at) ?? '') - DAY_MS
+  return Math.min(began, Date.parse(at) - WAITING_MS)
+}
 
 /** Tells at an instant which open slips of a store are of an earlier business day. */
 export function fromEarlierDay(state: State, storeId: string, at: string): (slip: KitchenOrder) => boolean {
-  const began = Date.parse(endOfBusinessDay(state, storeId, at) ?? '') - DAY_MS
-  const before = Math.min(began, Date.parse(at) - WAITING_MS)
+  const before = dayBegan(state, storeId, at)
   return (slip) =>
     slip.storeId === storeId &&
     slip.status !== 'served' &&

@@ -6,7 +6,8 @@ import { activeStationIds } from '../schemas/stations.ts'
 import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { settleArrivals, stepSlip } from './hand-over.ts'
+import { closeSlip, settleArrivals, stepSlip } from './hand-over.ts'
+import { isKnownThere } from './not-made.ts'
 import { servedAt } from './places.ts'
 import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
 import {
@@ -79,7 +80,7 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
   }
   state.kitchenOrders ??= []
   settleArrivals(state, ticket.id, [stationId])
-  state.kitchenOrders.push(slip)
+  state.kitchenOrders.push(isKnownThere(state, slip) ? closeSlip(slip, command) : slip)
   return slip
 }
 

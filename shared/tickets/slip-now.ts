@@ -73,6 +73,23 @@ function waitingFor(state: State, slip: KitchenOrder, home: Guests | undefined):
   })
 }
 
+/** The lines of a slip by who waits for them: the guests of an open order, or of a sale that is paid. */
+export function waitingParties(
+  state: State,
+  slip: KitchenOrder,
+): Array<{ line: SlipLine; ticketId?: string | undefined; saleId?: string | undefined }> {
+  const home = guestsOf(state, slip)
+  const party = (guests: Guests | undefined) =>
+    guests?.ticket ? { ticketId: guests.ticket.id } : { saleId: guests?.paid?.saleId ?? slip.saleId }
+  return waitingFor(state, slip, home).flatMap(({ line, quantity, guests }) => {
+    const stays = roundQuantity(line.quantity - quantity)
+    return [
+      ...(stays > 0 ? [{ line: { ...line, quantity: stays }, ...party(home) }] : []),
+      ...(quantity > 0 ? [{ line: { ...line, quantity }, ...party(guests) }] : []),
+    ]
+  })
+}
+
 /** Two parties on one slip: whatever either of them can't eat. */
 function together(allergies: ReadonlyArray<Allergy | null>): Allergy | null {
   const told = allergies.filter((allergy) => allergy !== null)

@@ -88,6 +88,12 @@ export function elsewhereText({ quantity, elsewhere }: SlipLine): string {
   return elsewhere.quantity < quantity ? `${formatNumber(elsewhere.quantity)} × ${place}` : place
 }
 
+/** "2 × Satay, 1 × Iced tea · Large". */
+export const dishNames = (lines: readonly SlipLine[]): string =>
+  lines
+    .map((line) => `${lineQuantity(line)} × ${line.name}${line.variantName ? ` · ${line.variantName}` : ''}`)
+    .join(', ')
+
 export const lineOptions = ({ modifiers }: SlipLine): string[] => optionLabels(modifiers ?? [])
 
 export const lineQuantity = ({ quantity }: SlipLine): string => formatNumber(Math.abs(quantity))

@@ -346,7 +346,7 @@ export const shell = {
     fr: 'La commande sera marquée annulée. Le ticket de la caisse reste ouvert.',
   },
   'action.kitchenCancelSubmit': { en: 'Cancel order', id: 'Batalkan pesanan', fr: 'Annuler la commande' },
-  'action.kitchenCancelKeep': { en: 'Keep cooking', id: 'Tetap dimasak', fr: 'Continuer à préparer' },
+  'action.kitchenCancelKeep': { en: 'Keep making it', id: 'Tetap dibuat', fr: 'Continuer' },
   'action.kitchenSendFirst': {
     en: 'Send this ticket to the kitchen first.',
     id: 'Kirim dulu pesanan ini ke dapur.',
@@ -670,6 +670,11 @@ export const shell = {
     en: 'Earlier kitchen orders served',
     id: 'Pesanan dapur lama selesai',
     fr: 'Anciennes commandes de cuisine servies',
+  },
+  'syncStatus.type.kitchen.answer': {
+    en: 'Answer to the kitchen',
+    id: 'Jawaban untuk dapur',
+    fr: 'Réponse à la cuisine',
   },
   'syncStatus.type.kitchen.status': { en: 'Kitchen progress', id: 'Status dapur', fr: 'Suivi en cuisine' },
   'syncStatus.type.entity.upsert': {

@@ -53,6 +53,9 @@ function pages(more: Partial<State>, { actor = 'owner' } = {}) {
       unbillButton: () => '',
       billChip: () => '',
       unprintedMark: () => null,
+      cancelled: () => undefined,
+      aboutCancelled: () => null,
+      unsent: () => undefined,
       history: {
         partial: () => false,
         canFetch: () => false,

@@ -9,6 +9,7 @@ import { tableOf } from '../../shared/tickets/seats.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
+import type { KitchenNews } from '../kitchen/kitchen-news.ts'
 import { ticketPaidLine } from '../tickets/ticket-words.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, iconButton, primary } from '../ui/kit.ts'
@@ -24,7 +25,7 @@ export type TicketsClient = Pick<
   'state' | 'page' | 'render' | 'toast' | 'money' | 'actor' | 'role' | 'roleId' | 'can' | 'now'
 >
 
-export interface TicketsDeps {
+export interface TicketsDeps extends KitchenNews {
   /** The buttons for the bill of one ticket: print it, send it, release it. */
   billActions(ticket: Ticket): Content
   /** Only where a bill binds the ticket. */
@@ -97,9 +98,10 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
       claim &&
       claim.by !== client.actor() &&
       tag(t('tickets.claimedBy', { name: staffName(client.state, claim.by) }), 'orange')
+    const unsent = deps.unsent(ticket)
     const opener =
       ticket.createdBy && ` · ${t('tickets.openedBy', { name: staffName(client.state, ticket.createdBy) })}`
-    return html`<p class="ticket-facts">${customer} · ${t('common.lines', { count: ticket.lines.length })}${opener}${[taken, deps.billChip(ticket)].map((mark) => mark && html` ${mark}`)}</p>`
+    return html`<p class="ticket-facts">${customer} · ${t('common.lines', { count: ticket.lines.length })}${opener}${[taken, unsent && tag(unsent.mark, 'orange'), deps.billChip(ticket)].map((mark) => mark && html` ${mark}`)}</p>`
   }
 
   /** Guests who ordered before they sat down. */
@@ -131,6 +133,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
       ${facts(ticket)}
       <div class="ticket-total"><b class="amount">${client.money(total)}</b>${deps.unbillButton(ticket)}</div>
       ${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, { t, money: client.money })}
+      ${deps.aboutCancelled(ticket)}
       <p class="muted">${ticket.note || time}</p>
       ${buttons(ticket)}</article>`
   }

@@ -52,6 +52,6 @@ export const lineExtFields = {
 
 type OwnLine = { id?: string; ext?: unknown }
 
-export const lineHeld = (line: OwnLine): boolean => productionData(line).held === true
+export const lineHeld = (line: Pick<OwnLine, 'ext'>): boolean => productionData(line).held === true
 
 export const lineIdOf = (line: OwnLine, index: number): string => line.id || String(index + 1)

@@ -27,6 +27,7 @@ import { lineHeld } from './line-data.ts'
 import { applyZone, grouped, linesParts, prepStations, type RoutedPart, routeOf, ticketZone } from './routing.ts'
 import { saleDishes } from './sale-dishes.ts'
 import { productionSetting } from './settings.ts'
+import { dishesOf, madeForSale, unsentParts } from './unsent.ts'
 
 /** Works out what each station is due for a ticket. It writes nothing, and comes out the same on every device. */
 
@@ -274,11 +275,21 @@ export interface SaleSlip {
   lines: SlipLine[]
 }
 
-/** What a sale at the counter asks of each station: an order that was ready when it was picked up is not made again. */
-export function planSale(state: State, sale: SaleRow): SaleSlip[] {
+/**
+ * What a sale asks of each station: an order that was ready when it was picked up is not made again, nor what its table had
+ * before it paid.
+ */
+function partsOfSale(state: State, sale: SaleRow): RoutedPart[] {
   const toMake = wasToMake(findEngagement(state, sale.engagementId))
-  const lines = sale.lines.filter(({ engagementLineId }) => toMake || engagementLineId === undefined)
-  const parts = linesParts(state, saleDishes({ ...sale, lines }), null)
+  const lines = sale.lines.filter((line) => (toMake || line.engagementLineId === undefined) && !lineHeld(line))
+  return unsentParts(state, saleDishes({ ...sale, lines }), ticketZone(state, sale), madeForSale(state, sale.id))
+}
+
+/** What of a sale no station was told of. */
+export const unsentOfSale = (state: State, sale: SaleRow): SlipLine[] => dishesOf(partsOfSale(state, sale))
+
+export function planSale(state: State, sale: SaleRow): SaleSlip[] {
+  const parts = partsOfSale(state, sale)
   return prepStations(state).flatMap((station) => {
     const lines = grouped(rows(parts.filter((row) => row.stations.includes(station.id))))
     assertPrepared(state, lines)

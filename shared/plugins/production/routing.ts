@@ -48,7 +48,7 @@ export function routeOf(state: State, itemId: string): StationRoute {
 }
 
 /** The part of the floor in which a ticket's guests sit. */
-export function ticketZone(state: State, ticket: Ticket | null | undefined): string | null {
+export function ticketZone(state: State, ticket: Pick<Ticket, 'ext' | 'storeId'> | null | undefined): string | null {
   if (!ticket || !pluginActive(state, 'restaurant', ticketStore(ticket))) return null
   const seat = isPlainObject(ticket.ext) ? ticket.ext.restaurant : undefined
   const tableId = isPlainObject(seat) ? seat.tableId : undefined

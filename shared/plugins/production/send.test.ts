@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { State } from '../../state/model.ts'
 import { command, item, refusal, run, shop } from '../../testing/shop.ts'
+import { unsentDishes } from './unsent.ts'
 
 const kitchen = (config: object = {}, more: Partial<State> = {}): State =>
   shop({
@@ -277,4 +278,17 @@ test('a sale at the counter goes out once; words, reprints and failed prints are
     prints: [{ error: 'Paper' }, { ok: true }, { ok: false }],
     reprints: [{ copy: 2 }, { copy: 3 }],
   })
+})
+
+test('what no station was told of is known, and goes out with the sale of its table, without what was made', () => {
+  const sent = run(kitchen(), save(['soup', 1], ['tea', 1], ['bread', 1]), send())
+  const added = run(sent, save(['soup', 3], ['tea', 1], ['bread', 2]))
+  const unsent = (state: State) => state.tickets.map((ticket) => unsentDishes(state, ticket).map(({ name }) => name))
+  expect([unsent(sent), unsent(added), unsent(run(added, again()))]).toEqual([[[]], [['soup']], [[]]])
+  const payments = [{ methodId: 'cash', amount: 115_000 }]
+  const sale = { id: 's1', ticketId: 't1', lines: added.tickets[0]?.lines ?? [], payments }
+  const paid = run(added, command('sale.complete', sale), command('production.send', { saleId: 's1' }))
+  expect(told(paid, 3)).toEqual(['kitchen items 2 soup', 'pass expo 2 soup'])
+  const nothing = run(sent, command('sale.complete', { ...sale, lines: sent.tickets[0]?.lines ?? [] }))
+  expect(refusal(() => run(nothing, command('production.send', { saleId: 's1' })))).toContain('KITCHEN_NOTHING_TO_SEND')
 })

@@ -8,6 +8,8 @@ import type { Command, Received } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { closeSlip, leaveWaiting, settleArrivals } from '../../tickets/hand-over.ts'
+import { isKnownThere } from '../../tickets/not-made.ts'
+import { servedAt } from '../../tickets/places.ts'
 import type { KitchenOrder, Ticket } from '../../tickets/rows.ts'
 import { assertChosen, soldOut } from '../../tickets/slips.ts'
 import { concerning, slipsOf } from '../../tickets/ticket-slips.ts'
@@ -114,7 +116,8 @@ function tellStations(state: State, command: Command, data: PlainObject): SendPl
     const content = { ...head, note, diningOption, previous, lines, snapshot, allergy, kind: kindOf(slip) }
     const written = stationSlip(state, command, station, content, about(state, ticketId, slip, mode))
     // Where nobody is at work any more, it is on record, and waits for nobody.
-    return slip.off && !isAtWork(state, ticketId, station.id) ? closeSlip(written, command) : written
+    const isOver = (slip.off && !isAtWork(state, ticketId, station.id)) || isKnownThere(state, written)
+    return isOver ? closeSlip(written, command) : written
   })
   const passes = mode === 'all' ? passSlips(state, command, slips) : []
   if (source.ticket && productionSetting(state, 'sentCounters')) {
@@ -193,7 +196,7 @@ export function sendSale(state: State, command: Command): void {
   if (!planned.length) fail('KITCHEN_NOTHING_TO_SEND', 'no line of this sale goes to a station')
   const head = {
     ticketId: null,
-    ticketName: String(sale.number ?? ''),
+    ticketName: servedAt(state, { name: sale.number ?? '', ...(sale.ext && { ext: sale.ext }) }),
     storeId,
     note: (sale.note ?? '').slice(0, MAX_SALE_NOTE),
     diningOption: (sale.diningOption || 'takeaway').slice(0, MAX_DINING),

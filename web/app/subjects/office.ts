@@ -59,9 +59,9 @@ export async function itemPanel({ client, platform }: Core) {
   return createItemPanel(client, createStockElsewhere(client, platform.page))
 }
 
-async function floor({ client }: Core, { tickets, billedGuard, ticketTotal }: Till) {
+async function floor({ client }: Core, { tickets, billedGuard, ticketTotal, kitchenNews }: Till) {
   const { createFloorUI } = await import('../../plugins/restaurant/floor.ts')
-  return createFloorUI(client, { ...tickets, billedGuard, ticketTotal })
+  return createFloorUI(client, { ...tickets, ...kitchenNews, billedGuard, ticketTotal })
 }
 
 async function replenish({ client, platform }: Core, { hardware: queue }: Till) {

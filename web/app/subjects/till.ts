@@ -31,9 +31,13 @@ import { createIssued } from '../../documents/issued.ts'
 import { createReceiptsUI } from '../../documents/receipts.ts'
 import { createShareText } from '../../documents/share-text.ts'
 import { createChatSheet, createOpenExternal, createWhatsApp } from '../../documents/whatsapp.ts'
+import { t } from '../../i18n.ts'
 import { createKitchen } from '../../kitchen/kitchen.ts'
+import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
+import { createNotMade } from '../../kitchen/not-made.ts'
 import { createMoneyInHand, hasCome } from '../../payments/money-in-hand.ts'
 import { createProductionUI } from '../../plugins/production/production.ts'
+import { createUnsent } from '../../plugins/production/unsent.ts'
 import { createOlderReceipts } from '../../sales/older-receipts.ts'
 import { createSalesUI } from '../../sales/sales.ts'
 import { isCovered } from '../../shell/covered.ts'
@@ -52,6 +56,7 @@ import { createTicketOps } from '../../till/line-editor.ts'
 import { createMenuSuggestUI } from '../../till/menu-suggest.ts'
 import { createOrderTypeUI } from '../../till/order-type.ts'
 import { createTillPreferences } from '../../till/preferences.ts'
+import { createRanOut } from '../../till/ran-out.ts'
 import { createReasons } from '../../till/reasons.ts'
 import { createScan } from '../../till/scan.ts'
 import { createPosUI } from '../../till/till-screen.ts'
@@ -164,6 +169,7 @@ export function createTill(core: Core, hands: TillHands) {
     dispatch,
     viewport: page.defaultView ?? undefined,
   })
+  core.adds.add('basketLine', createRanOut(client, basket.limitsBeside))
   const cashOuts = createCashOutList(client, reasons)
   const aboutShift = (shift: Shift) => core.adds.to('shift').map((draw) => draw(shift))
   const zSheet = createZSheet(client, {
@@ -304,6 +310,33 @@ export function createTill(core: Core, hands: TillHands) {
     checkout: checkout.checkout,
   })
   core.adds.add('payment', needs)
+  const payment = {
+    isOpen: () => core.sheets.modalName() === 'checkout',
+    redraw: checkout.sheet.redraw,
+    checkout: checkout.checkout,
+  }
+  const unmade = createNotMade(client, {
+    locked: core.identity.locked,
+    covered: core.sheets.modalOpen,
+    loadTicket: tickets.loadTicket,
+    deleteTicket: tickets.deleteTicket,
+    showReceipt: receipts.showReceipt,
+    sendSheet: kitchen.sendKitchen,
+    sent(command) {
+      const isRouted = client.state.kitchenOrders.some(({ sendId }) => sendId === command.id)
+      if (isRouted) production.sent(command, 'plugin.production.send.done')
+      else client.toast(t('kitchenSend.done'))
+    },
+    payment,
+  })
+  core.adds.add('banner', unmade.banner)
+  core.adds.add('basketLine', unmade.onLine)
+  core.adds.add('payment', unmade.payment)
+  core.adds.add('session', unmade.session)
+  const unsent = createUnsent(client, { ...production, payment })
+  core.adds.add('banner', unsent.banner, 'production')
+  core.adds.add('payment', unsent.payment, 'production')
+  core.adds.add('paymentWatcher', unsent.watcher, 'production')
   const refunds = createRefundUI(client, {
     document: page,
     ...reasons,
@@ -312,10 +345,16 @@ export function createTill(core: Core, hands: TillHands) {
     autoDrawer: checkout.autoDrawer,
     showReceipt: (id) => receipts.showReceipt(id),
   })
+  const kitchenNews: KitchenNews = {
+    cancelled: ({ id }) => unmade.mark(id),
+    aboutCancelled: ({ id }) => unmade.about(id),
+    unsent: unsent.about,
+  }
   const sales = createSalesUI(client, {
     ...bills,
     ticketTotal,
     unprintedMark: production.unprintedMark,
+    ...kitchenNews,
     history: older,
     showReceipt: (id) => receipts.showReceipt(id),
   })
@@ -348,6 +387,8 @@ export function createTill(core: Core, hands: TillHands) {
     production,
     checkout,
     held,
+    unmade,
+    unsent,
     needs,
     split,
     refunds,
@@ -394,6 +435,7 @@ export function createTill(core: Core, hands: TillHands) {
     tickets,
     billedGuard: bills.billedGuard,
     ticketTotal,
+    kitchenNews,
     scan,
   }
 }

@@ -3,9 +3,11 @@ import { findById } from '../../../shared/core/validate.ts'
 import type { CommandData } from '../../../shared/engine/commands.ts'
 import { planSend } from '../../../shared/plugins/production/plan.ts'
 import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
+import { unsentDishes } from '../../../shared/plugins/production/unsent.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { MAIN_STORE } from '../../../shared/state/shops.ts'
+import { MAIN_STORE, ticketStore } from '../../../shared/state/shops.ts'
+import { ranOut } from '../../../shared/tickets/ran-out.ts'
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import { concerns } from '../../../shared/tickets/station-picture.ts'
 import type { Client } from '../../app/client.ts'
@@ -37,10 +39,10 @@ interface Round {
   /** The shop as this till knew it before the round was saved. */
   before: State
 }
-type Job = Round | { saleId: string } | { changesOf: string }
+type Job = Round | { ticketId: string } | { saleId: string } | { changesOf: string }
 
 export function createAutoSend(
-  client: HearingClient & Pick<Client, 'state' | 'command' | 'showError'>,
+  client: HearingClient & Pick<Client, 'state' | 'command' | 'showError' | 'now'>,
   deps: AutoSendDeps,
 ) {
   let saveAndSend: State | null = null
@@ -97,11 +99,19 @@ export function createAutoSend(
     return planSend(before, ticketId).slips.some(({ lines }) => lines.some(({ quantity }) => quantity > 0))
   }
 
+  /** Who ordered it hears so before the cook does. */
+  function hasRunOut(ticketId: string): boolean {
+    const { state } = client
+    const ticket = findById(state.tickets, ticketId)
+    return !!ticket && ranOut(state, ticketStore(ticket), unsentDishes(state, ticket), client.now()).length > 0
+  }
+
   async function run(job: Job): Promise<void> {
-    let wanted: ReturnType<typeof due>
+    let wanted: ReturnType<typeof due> = null
     try {
-      wanted = due(job)
-      if (wanted && 'before' in job && maySendAgain(job)) {
+      const asks = 'ticketId' in job && (hasRunOut(job.ticketId) || ('before' in job && maySendAgain(job)))
+      wanted = asks ? null : due(job)
+      if (asks) {
         while (deps.isSaving()) await pause()
         deps.send(job.ticketId)
         return
@@ -140,9 +150,17 @@ export function createAutoSend(
     if (sends.length || changes.length) setTimeout(drain)
   }
 
+  function send(job: { ticketId: string } | { saleId: string }): void {
+    sends.push(job)
+    setTimeout(drain)
+  }
+
   return {
     after,
     drain,
+    /** All that waits for its cook, without asking. */
+    sendTicket: (ticketId: string) => send({ ticketId }),
+    sendSale: (saleId: string) => send({ saleId }),
     /** The next save is followed by a send. */
     setSaveAndSend(on: boolean): void {
       saveAndSend = on ? client.state : null

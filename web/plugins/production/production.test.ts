@@ -73,6 +73,7 @@ function till(state = restaurant()) {
       world.state = world.news ?? world.state
     },
     networkDown: () => world.offline,
+    now: () => NOON,
     showModal: (_title: string, _body: unknown, submit: typeof world.submit) => {
       world.submit = submit
     },

@@ -31,7 +31,10 @@ export interface ProductionDeps {
 }
 
 type ProductionClient = HearingClient &
-  Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'showError' | 'errorText'>
+  Pick<
+    Client,
+    'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'showError' | 'errorText' | 'now'
+  >
 
 export function createProductionUI(client: ProductionClient, deps: ProductionDeps) {
   const { isBusy, isSaving } = deps
@@ -43,7 +46,12 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
 
   /** Says which stations got what a command wrote, and prints it there. */
   function sent({ id }: Pick<ClientCommand, 'id'>, text: TextKey): void {
-    const slips = client.state.kitchenOrders.filter((slip) => slip.sendId === id)
+    // What a station knows already is only on record.
+    const slips = client.state.kitchenOrders.filter((slip) => slip.sendId === id && !slip.closedAt)
+    if (!slips.length) {
+      client.render()
+      return
+    }
     // A cook who only has a screen would never start, while the waiter believes they do.
     const unheard = client.networkDown() && !deps.inRoom() ? slips.filter((slip) => !comesOut(slip)) : []
     const heard = slips.filter((slip) => !unheard.includes(slip))
@@ -57,7 +65,7 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
   }
 
   const { send, release } = createSendSheet(client, { sent, failedSlips })
-  const { after, drain, setSaveAndSend } = createAutoSend(client, { isBusy, isSaving, sent, send })
+  const { setSaveAndSend, ...sending } = createAutoSend(client, { isBusy, isSaving, sent, send })
   const openMessage = createMessageSheet(client, sent)
 
   /** Stands beside "Save": a round is saved and on its way with one tap. */
@@ -99,8 +107,8 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
     actions,
     send,
     release,
-    after,
-    drain,
+    sent,
+    ...sending,
     printSlips,
     failedSlips,
     slipsHere,

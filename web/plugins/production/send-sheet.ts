@@ -1,23 +1,25 @@
 import { type Allergy, ticketAllergy } from '../../../shared/catalogue/allergens.ts'
+import { asOrdered } from '../../../shared/catalogue/as-ordered.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { lineHeld, lineIdOf } from '../../../shared/plugins/production/line-data.ts'
 import { planSend, type SendPlan } from '../../../shared/plugins/production/plan.ts'
 import { grouped } from '../../../shared/plugins/production/routing.ts'
 import { ALLERGENS, MAX_ALLERGY_NOTE } from '../../../shared/schemas/allergens.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import type { KitchenOrder, Ticket } from '../../../shared/tickets/rows.ts'
+import { ranOut } from '../../../shared/tickets/ran-out.ts'
+import type { KitchenOrder, SlipLine, Ticket } from '../../../shared/tickets/rows.ts'
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import type { Client } from '../../app/client.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { formatNumber, type TextKey, t } from '../../i18n.ts'
 import { sentByOthers } from '../../kitchen/sent-by-others.ts'
-import { allergenName, stationName, ticketTitle } from '../../kitchen/slip-words.ts'
+import { allergenName, dishNames, stationName, ticketTitle } from '../../kitchen/slip-words.ts'
 import { field, fieldGroup, switchRow, tickChips } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
-import { dishes, slipSummary } from './send-words.ts'
+import { slipSummary } from './send-words.ts'
 import { unprinted } from './unprinted.ts'
 
 /** What each station is about to get of a ticket: what may wait, and what the guests can't eat. */
@@ -27,7 +29,7 @@ export interface SendSheetDeps {
   failedSlips(ticketId: string): KitchenOrder[]
 }
 
-type SheetClient = HearingClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal'>
+type SheetClient = HearingClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'now'>
 
 function heldLines({ source, parts }: SendPlan, id: string): Markup | false {
   const held = parts.filter(
@@ -35,7 +37,7 @@ function heldLines({ source, parts }: SendPlan, id: string): Markup | false {
   )
   if (!held.length) return false
   return notice(
-    t('plugin.production.send.held', { items: dishes(grouped(held.map(({ part }) => [part, part.quantity]))) }),
+    t('plugin.production.send.held', { items: dishNames(grouped(held.map(({ part }) => [part, part.quantity]))) }),
     'info',
     {
       icon: 'pause',
@@ -60,16 +62,19 @@ const same = (one: Allergy | null, other: Allergy | null) => JSON.stringify(one)
 
 export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
   /** Only what is new can wait: the rest is being made, or on the tables already. */
-  function holdFields({ source, parts, slips }: SendPlan): Markup | false {
+  function holdFields({ source, parts, slips }: SendPlan, gone: readonly SlipLine[]): Markup | false {
     const { state } = client
     const due = new Set(slips.flatMap(({ lines }) => lines.flatMap(({ key, quantity }) => (quantity > 0 ? key : []))))
+    // The others go out meanwhile, if there are any.
+    const waits = new Set(gone.length < due.size ? gone.map(({ key }) => key) : [])
+    const isOut = (at: number) => parts.some(({ lineIndex, part }) => lineIndex === at && waits.has(part.key))
     const isNew = (at: number) => parts.some(({ lineIndex, part }) => lineIndex === at && due.has(part.key))
     const switches = source.lines.flatMap((line, index) => {
       if (lineHeld(line) || !isNew(index)) return []
       const item = `${formatNumber(line.quantity)} × ${findById(state.items, line.itemId)?.name ?? line.itemId}`
       const id = lineIdOf(line, index)
       const label = t('plugin.production.send.hold', { item })
-      return switchRow({ label, name: 'hold', id: `hold-${index}`, attrs: { value: id } })
+      return switchRow({ label, name: 'hold', id: `hold-${index}`, checked: isOut(index), attrs: { value: id } })
     })
     return switches.length > 0 && fieldGroup(t('plugin.production.send.holdTitle'), switches, { className: 'holds' })
   }
@@ -83,7 +88,12 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
 
   function send(ticketId: string): void {
     const { state } = client
-    const plan = planSend(state, ticketId)
+    // What was switched off since is named here, and not refused with all the others.
+    const plan = planSend(asOrdered(state), ticketId)
+    const due = plan.slips.flatMap(({ lines }) => lines)
+    const gone = [
+      ...new Map(ranOut(state, plan.source.storeId, due, client.now()).map((line) => [line.key, line])).values(),
+    ]
     const ticket = plan.source.ticket as Ticket
     const stored = ticketAllergy(ticket)
     const direct = plan.lines.filter((line) => !plan.routes.get(line.key)?.length)
@@ -91,11 +101,11 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     const held = heldLines(plan, ticketId)
 
     const out = html`<div class="send-out"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
-      ${(isDue || held) && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${stations(plan)}
-      ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishes(direct) })}</p>`}${held}</div>`
+      ${(isDue || held) && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${gone.length > 0 && notice(t('plugin.production.send.ranOut', { items: dishNames(gone) }), 'warn')}${stations(plan)}
+      ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishNames(direct) })}</p>`}${held}</div>`
     const options =
       isDue &&
-      html`<div class="send-options">${holdFields(plan)}${allergyFields(stored ?? lastAllergy(state, ticketId))}</div>`
+      html`<div class="send-options">${holdFields(plan, gone)}${allergyFields(stored ?? lastAllergy(state, ticketId))}</div>`
     const message = ghost(t('plugin.production.message.open'), 'production-message', {
       id: ticketId,
       icon: 'chat',

@@ -1,17 +1,12 @@
 import type { PlannedSlip, SendSource } from '../../../shared/plugins/production/plan.ts'
 import { formerName } from '../../../shared/plugins/production/send.ts'
 import type { State } from '../../../shared/state/model.ts'
-import type { KitchenOrder, SlipLine } from '../../../shared/tickets/rows.ts'
+import type { KitchenOrder } from '../../../shared/tickets/rows.ts'
 import { t } from '../../i18n.ts'
-import { lineQuantity, stationLabel, ticketTitle } from '../../kitchen/slip-words.ts'
+import { dishNames, stationLabel, ticketTitle } from '../../kitchen/slip-words.ts'
 import { html, type Markup } from '../../ui/html.ts'
 
 /** What a send means for each station, in words. */
-
-export const dishes = (lines: readonly SlipLine[]): string =>
-  lines
-    .map((line) => `${lineQuantity(line)} × ${line.name}${line.variantName ? ` · ${line.variantName}` : ''}`)
-    .join(', ')
 
 export const stationNames = (slips: readonly KitchenOrder[]): string => [...new Set(slips.map(stationLabel))].join(', ')
 
@@ -22,7 +17,7 @@ export function slipSummary(state: State, slip: PlannedSlip, source: SendSource)
     if (from === undefined) return html`${t('plugin.production.send.update')}`
     return html`${t('plugin.production.send.move', { from: ticketTitle(from), to: ticketTitle(source.name) })}`
   }
-  const added = dishes(lines.filter((line) => line.quantity > 0))
-  const gone = dishes(lines.filter((line) => line.quantity < 0))
+  const added = dishNames(lines.filter((line) => line.quantity > 0))
+  const gone = dishNames(lines.filter((line) => line.quantity < 0))
   return html`${added}${added && gone && ' · '}${gone && html`<span class="cancelled">${t('plugin.production.send.cancel', { items: gone })}</span>`}`
 }

@@ -1,6 +1,7 @@
 import { type FloorTable, type FloorZone, floorPlan } from '../../../shared/plugins/restaurant/floor.ts'
 import type { Client } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
+import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { type IconName, uiIcon } from '../../ui/icons.ts'
 import { chips, dataAttr, ghost, primary } from '../../ui/kit.ts'
@@ -25,18 +26,26 @@ function seats({ table: { capacity }, covers, occupied }: FloorTable): string {
   return capacity ? t('plugin.restaurant.coversOf', { covers, capacity }) : t('plugin.restaurant.covers', { covers })
 }
 
-export function createFloorPage(client: FloorPageClient, { see, servedBy, claimText }: Tables) {
+export function createFloorPage(
+  client: FloorPageClient,
+  { see, servedBy, claimText }: Tables,
+  news: Pick<KitchenNews, 'cancelled' | 'unsent'>,
+) {
   /** Empty for the whole floor. */
   let chosenZone = ''
 
-  const note = (icon: IconName, text: string) => html`<span class="table-note">${uiIcon(icon)}${text}</span>`
+  const note = (icon: IconName, text: string, kind = '') =>
+    html`<span class="table-note${kind}">${uiIcon(icon)}${text}</span>`
 
-  function notes({ state, tickets, claim, billed, paid }: SeenTable): Markup {
+  function notes({ state, tickets, visible, claim, billed, paid }: SeenTable): Markup {
     if (state === 'locked') return note('lock', t('plugin.restaurant.openedBy', { name: servedBy(tickets[0]) }))
     const count = tickets.length > 1 && note('tickets', t('tickets.groupCount', { count: tickets.length }))
     if (paid) return html`${count}${note('check', t('plugin.restaurant.allPaid'))}`
     const bill = billed && note('receipt', t('plugin.restaurant.billGiven'))
-    return html`${count}${claim && note('lock', claimText(claim))}${bill}`
+    const cancelled = visible.map(news.cancelled).find(Boolean)
+    const unsent = visible.map((ticket) => news.unsent(ticket)?.mark).find(Boolean)
+    const marks = html`${cancelled && note('alert', cancelled, ' is-error')}${unsent && note('kitchen', unsent)}`
+    return html`${marks}${count}${claim && note('lock', claimText(claim))}${bill}`
   }
 
   /** The facts come in the order of reading; the style sheet gives each its corner. */

@@ -63,6 +63,9 @@ function floor(state: State = room(), { actor = 'owner', role = 'owner' } = {}) 
     },
   })
   const ui = createFloorUI(client as Client, {
+    cancelled: () => undefined,
+    aboutCancelled: () => null,
+    unsent: () => undefined,
     ticketTotal: (ticket: Ticket) => ticket.lines.length * 25_000,
     assertFree: () => {
       if (page.basket.length || page.currentTicket) throw new Error('Save or clear')

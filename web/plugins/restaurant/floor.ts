@@ -1,6 +1,7 @@
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import type { Screen } from '../../app/screen.ts'
 import { t } from '../../i18n.ts'
+import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
 import { type CoversClient, type CoversDeps, createCovers } from './covers.ts'
 import { createTableEditor, type EditorClient } from './editor.ts'
 import { createFloorPage, type FloorPageClient } from './floor-page.ts'
@@ -12,7 +13,10 @@ import { createTicketSheet, type SheetClient } from './ticket-sheet.ts'
 
 export type FloorClient = TablesClient & FloorPageClient & CoversClient & SheetClient & MoveClient & EditorClient
 
-export interface FloorDeps extends Pick<CoversDeps, 'assertFree' | 'startTable'>, Pick<MoveDeps, 'billedGuard'> {
+export interface FloorDeps
+  extends Pick<CoversDeps, 'assertFree' | 'startTable'>,
+    Pick<MoveDeps, 'billedGuard'>,
+    KitchenNews {
   ticketTotal(ticket: Ticket): number
   loadTicket(id: string): void
 }
@@ -24,7 +28,7 @@ export function createFloorUI(client: FloorClient, deps: FloorDeps) {
     if (currentTicket && ids.includes(currentTicket)) throw new Error(t('ticket.busy'))
   }
   const tables = createTables(client, deps.ticketTotal)
-  const floor = createFloorPage(client, tables)
+  const floor = createFloorPage(client, tables, deps)
   const covers = createCovers(client, { ...deps, assertNotAtTill })
   const sheet = createTicketSheet(client, tables, { ...deps, openTable: covers.openTable })
   const moves = createTableMoves(client, tables, { ...deps, assertNotAtTill })

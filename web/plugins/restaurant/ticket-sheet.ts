@@ -9,6 +9,7 @@ import type { Ticket } from '../../../shared/tickets/rows.ts'
 import { coversOf, tableOf } from '../../../shared/tickets/seats.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { formatDate, t } from '../../i18n.ts'
+import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
 import { dishWords, ticketById, ticketPaidLine } from '../../tickets/ticket-words.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
@@ -22,7 +23,7 @@ export type SheetClient = Pick<
   'state' | 'page' | 'command' | 'can' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast'
 >
 
-export interface SheetDeps {
+export interface SheetDeps extends Pick<KitchenNews, 'aboutCancelled' | 'unsent'> {
   ticketTotal(ticket: Ticket): number
   openTable(table: Table): void
   assertFree(): void
@@ -73,9 +74,16 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
       className: 'next-step',
       attrs: { disabled: Boolean(claim) },
     })
+    const unsent = deps.unsent(ticket)
     const send =
       client.can('kitchen.send') &&
-      listRow({ title: t('tickets.sendKitchen'), leading: uiIcon('kitchen'), action: 'kitchen-send', id })
+      listRow({
+        title: t('tickets.sendKitchen'),
+        subtitle: unsent && `${unsent.mark}: ${unsent.dishes}`,
+        leading: uiIcon('kitchen'),
+        action: 'kitchen-send',
+        id,
+      })
     const covers = listRow({
       title: t('plugin.restaurant.coversEdit'),
       subtitle: t('plugin.restaurant.covers', { covers: coversOf(ticket) }),
@@ -98,7 +106,7 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
     ]
     return {
       title: [place, client.money(total)].filter(Boolean).join(' · '),
-      body: html`<p class="muted">${about.join(' · ')}</p>${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, { t, money: client.money })}${listGroup([open, send, covers, move])}`,
+      body: html`<p class="muted">${about.join(' · ')}</p>${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, { t, money: client.money })}${deps.aboutCancelled(ticket)}${listGroup([open, send, covers, move])}`,
     }
   }
 

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import type { State } from '../state/model.ts'
+import { command, NOON, run, shop } from '../testing/shop.ts'
+import { notMade } from './not-made.ts'
+
+const voidReason = { reason: 'Sold out' }
+const coffee = (quantity: number, id = 'a') => ({ id, itemId: 'coffee', quantity, modifierIds: [] })
+const save = (lines: object[], id = 't1') => command('ticket.save', { id, name: id, lines, voidReason })
+const send = (ticketId = 't1') => command('kitchen.send', { ticketId })
+const status = (state: State, at: number, to = 'cancelled', more = {}) =>
+  command('kitchen.status', { id: state.kitchenOrders[at]?.id, status: to }, more)
+const answer = (state: State, more = {}) => command('kitchen.answer', { id: state.kitchenOrders[0]?.id, ...more })
+const pay = (lines: object[]) =>
+  command('sale.complete', { id: 's1', ticketId: 't1', lines, payments: [{ methodId: 'cash', amount: 50_000 }] })
+
+/** What whoever serves the tables reads. */
+const read = (state: State, at = NOON) =>
+  notMade(state, 'main', at).map(({ lines, ticketId, saleId }) => {
+    return `${ticketId ?? saleId}: ${lines.map(({ quantity, name }) => `${quantity} ${name}`)}`
+  })
+
+const ordered = run(shop(), save([coffee(2)]), send())
+const cancelled = run(ordered, status(ordered, 0))
+const paidFirst = run(ordered, pay([coffee(2)]))
+const halved = run(
+  ordered,
+  command('ticket.split', { id: 't1', newId: 't2', name: 't2', lines: [{ lineId: 'a', quantity: 1 }] }),
+)
+const LATER = '2026-03-02T06:00:00.000Z'
+
+test.each<[string, State, string[]]>([
+  ['is said as long as it stands on the order', cancelled, ['t1: 2 coffee']],
+  ['is over once somebody dealt with it', run(cancelled, answer(cancelled)), []],
+  ['asks for no more than the order still holds', run(cancelled, save([coffee(1)])), ['t1: 1 coffee']],
+  ['stays so once its station heard of that', run(cancelled, save([coffee(1)]), send()), ['t1: 1 coffee']],
+  ['is over with its order', run(cancelled, command('ticket.delete', { id: 't1', voidReason })), []],
+  ['is said of guests who have paid for it', run(paidFirst, status(paidFirst, 0)), ['s1: 2 coffee']],
+  ['is said at each table that waits for it', run(halved, status(halved, 0)), ['t1: 1 coffee', 't2: 1 coffee']],
+  ['was eaten where its card is cleared away later', run(ordered, status(ordered, 0, 'cancelled', { at: LATER })), []],
+])('what a station cancels %s', (_name, state, expected) => expect(read(state)).toEqual(expected))
+
+test('the guests still want it: their station gets it once more, and holds no more than before', () => {
+  const again = answer(cancelled, { again: true })
+  const state = run(cancelled, again, answer(cancelled, { again: true }))
+  expect(state.kitchenOrders.map(({ status, lines }) => `${status} ${lines[0]?.quantity}`)).toEqual([
+    'cancelled 2',
+    'new 2',
+  ])
+  expect(read(state)).toEqual([])
+  const fewer = run(state, save([coffee(1)]), send())
+  expect(fewer.kitchenOrders.at(-1)).toMatchObject({ status: 'new', lines: [{ quantity: -1 }] })
+})
+
+test('a station hears nothing of a dish that is taken off because it cancelled it', () => {
+  const state = run(cancelled, save([coffee(1)]), send())
+  expect(state.kitchenOrders.at(-1)).toMatchObject({ status: 'cancelled', lines: [{ quantity: -1 }] })
+})

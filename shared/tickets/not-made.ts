@@ -1,0 +1,92 @@
+import { rowsWith } from '../core/row-index.ts'
+import { findById, roundQuantity } from '../core/validate.ts'
+import type { State } from '../state/model.ts'
+import { dayBegan } from './earlier-slips.ts'
+import type { KitchenOrder, SlipLine } from './rows.ts'
+import { waitingParties } from './slip-now.ts'
+import { dishOfKey, slipDishes } from './slips.ts'
+import { stationPicture, ticketSlips } from './station-picture.ts'
+import { takenOff } from './taken-off.ts'
+
+/** Dishes that a station cancelled while their guests wait for them, until somebody deals with it. */
+
+export interface NotMade {
+  slip: KitchenOrder
+  lines: SlipLine[]
+  /** The open order on which they stand, */
+  ticketId?: string
+  /** or the sale with which their guests have paid. */
+  saleId?: string
+}
+
+/** Who cancels an order later than this clears the board: its guests have eaten. */
+const HUNGRY_MS = 90 * 60_000
+
+/** What a pass doesn't hand out, others still make. */
+const isRefused = ({ status, answered, kind, lines, createdAt, closedAt = createdAt }: KitchenOrder): boolean =>
+  status === 'cancelled' &&
+  !answered &&
+  kind !== 'expo' &&
+  lines.some(({ quantity }) => quantity > 0) &&
+  Date.parse(closedAt) - Date.parse(createdAt) < HUNGRY_MS
+
+/** A station needn't hear that somebody took off what it had cancelled itself. */
+export function isKnownThere(state: State, slip: KitchenOrder): boolean {
+  if (!slip.ticketId || !slip.lines.length) return false
+  const off = takenOff([...ticketSlips(state, slip.ticketId), slip])
+  return slip.lines.every((line) => {
+    const on = off.struckOn(line)
+    return on.length > 0 && on.every(({ status }) => status === 'cancelled')
+  })
+}
+
+/** How much of a dish somebody took off an order, of which its station has yet to hear. */
+function untold(state: State, ticketId: string, stationId: string, key: string): number {
+  const lines = findById(state.tickets, ticketId)?.lines ?? []
+  const ordered = slipDishes(state, lines).find((dish) => dish.key === dishOfKey(key))?.quantity ?? 0
+  const held = stationPicture(state, ticketId, stationId).lines.find((line) => line.key === key)?.quantity ?? 0
+  return Math.max(0, roundQuantity(held - ordered))
+}
+
+/** Those of a shop. */
+export const notMade = (state: State, storeId: string, at: string): NotMade[] =>
+  notMadeAmong(
+    state,
+    state.kitchenOrders.filter((slip) => slip.storeId === storeId),
+    at,
+  )
+
+/** Of slips in the order in which they were written, with all that were cancelled since. */
+export function notMadeAmong(state: State, slips: readonly KitchenOrder[], at: string): NotMade[] {
+  const refused = slips.filter(isRefused)
+  if (!refused.length) return []
+  const off = takenOff(slips)
+  const takenOffSince = new Map<string, number>()
+  /** Takes it from what a slip still stands for, once. */
+  function stillOrdered(ticketId: string, stationId: string, { key, quantity }: SlipLine): number {
+    const dish = `${ticketId} ${stationId} ${key}`
+    const gone = takenOffSince.get(dish) ?? untold(state, ticketId, stationId, key)
+    takenOffSince.set(dish, Math.max(0, roundQuantity(gone - quantity)))
+    return Math.max(0, roundQuantity(quantity - gone))
+  }
+  const isGivenBack = (saleId: string) => rowsWith(state.sales, 'originalSaleId', saleId).length > 0
+
+  return refused.flatMap((slip) => {
+    const left = slip.lines.flatMap((line) => {
+      const quantity = roundQuantity(line.quantity - off.of(slip, line.key))
+      return quantity > 0 ? { ...line, quantity } : []
+    })
+    const rows = new Map<string, NotMade>()
+    for (const { line, ticketId, saleId } of waitingParties(state, { ...slip, lines: left })) {
+      const quantity = ticketId ? stillOrdered(ticketId, slip.stationId, line) : line.quantity
+      const isOver =
+        saleId !== undefined && (Date.parse(slip.createdAt) < dayBegan(state, slip.storeId, at) || isGivenBack(saleId))
+      const guests = ticketId ?? saleId
+      if (!guests || isOver || quantity <= 0) continue
+      const row: NotMade = rows.get(guests) ?? { slip, lines: [], ...(ticketId ? { ticketId } : { saleId: guests }) }
+      row.lines.push({ ...line, quantity })
+      rows.set(guests, row)
+    }
+    return [...rows.values()]
+  })
+}

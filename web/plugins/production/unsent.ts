@@ -1,0 +1,138 @@
+import { findById } from '../../../shared/core/validate.ts'
+import { unsentOfSale } from '../../../shared/plugins/production/plan.ts'
+import { productionSetting } from '../../../shared/plugins/production/settings.ts'
+import { unsentDishes } from '../../../shared/plugins/production/unsent.ts'
+import type { SaleRow } from '../../../shared/sale/receipt-rows.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { ticketStore } from '../../../shared/state/shops.ts'
+import { ranOut } from '../../../shared/tickets/ran-out.ts'
+import type { SlipLine, Ticket } from '../../../shared/tickets/rows.ts'
+import type { Client } from '../../app/client.ts'
+import type { HearingClient } from '../../app/hear-others.ts'
+import type { Screen } from '../../app/screen.ts'
+import type { PaidSale, PaymentWatcher } from '../../checkout/complete-sale.ts'
+import type { PayExtra } from '../../checkout/pay-session.ts'
+import { t } from '../../i18n.ts'
+import type { OpenPayment } from '../../kitchen/not-made.ts'
+import { sentByOthers } from '../../kitchen/sent-by-others.ts'
+import { dishNames, ticketTitle } from '../../kitchen/slip-words.ts'
+import { html, type Markup } from '../../ui/html.ts'
+import { uiIcon } from '../../ui/icons.ts'
+import { ghost } from '../../ui/kit.ts'
+import { notice } from '../../ui/states.ts'
+
+/** Dishes of which no cook was told: a table that pays says whether they are still to come. */
+
+export interface UnsentDeps {
+  /** Both say to whom it went, and print it there. */
+  sendTicket(ticketId: string): unknown
+  sendSale(saleId: string): unknown
+  payment: Pick<OpenPayment, 'redraw'>
+}
+
+type UnsentClient = HearingClient & Pick<Client, 'state' | 'page' | 'render' | 'now'>
+
+type Answer = 'send' | 'served'
+
+/** What decides where a dish is made, and whether it is. */
+const factsOf = ({ kitchenOrders, items, categories, stations, settings }: State): readonly unknown[] => [
+  kitchenOrders,
+  items,
+  categories,
+  stations,
+  settings,
+]
+
+export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
+  const { page } = client
+  const known = new WeakMap<Ticket, { facts: readonly unknown[]; dishes: SlipLine[] }>()
+  /** What was said of a table here, also where it pays in shares. */
+  const answers = new Map<string, Answer>()
+  /** Tables that paid, and nobody said. */
+  let open: Array<{ sale: SaleRow; place: string }> = []
+
+  function dishes(state: State, ticket: Ticket, lines = ticket.lines): SlipLine[] {
+    try {
+      return unsentDishes(state, ticket, lines)
+    } catch {
+      // It holds a dish that is gone: whoever sends it reads that.
+      return []
+    }
+  }
+
+  /** Of an open order as it was saved; worked out again only where something changed. */
+  function ofTicket(ticket: Ticket): readonly SlipLine[] {
+    const facts = factsOf(client.state)
+    const before = known.get(ticket)
+    if (before?.facts.every((fact, at) => fact === facts[at])) return before.dishes
+    const found = dishes(client.state, ticket)
+    known.set(ticket, { facts, dishes: found })
+    return found
+  }
+
+  /** For a word on its table, and what it is about. */
+  function about(ticket: Ticket): { mark: string; dishes: string } | undefined {
+    const found = ofTicket(ticket)
+    return found.length ? { mark: t('plugin.production.unsent.mark'), dishes: dishNames(found) } : undefined
+  }
+
+  const question = (id: string): Markup =>
+    html`${ghost(t('plugin.production.unsent.send'), 'unsent-send', { id, small: true })}${ghost(t('plugin.production.unsent.served'), 'unsent-served', { id, small: true })}`
+
+  /** Where all that is paid goes to the kitchen, nobody has to ask. */
+  const goesByItself = () => productionSetting(client.state, 'sendOnPayment')
+
+  function headline(): Markup | false {
+    const ticket = findById(client.state.tickets, page.currentTicket)
+    if (!ticket || answers.has(ticket.id) || goesByItself()) return false
+    const found = dishes(client.state, ticket, page.basket)
+    if (!found.length) return false
+    const gone = ranOut(client.state, ticketStore(ticket), found, client.now())
+    const out = gone.length > 0 && html`<p>${t('plugin.production.send.ranOut', { items: dishNames(gone) })}</p>`
+    const text = html`${dishNames(found)}${out}${sentByOthers(client, ticket)}`
+    return notice(text, 'warn', { title: t('plugin.production.unsent.title'), actions: question(ticket.id) })
+  }
+
+  function paid({ sale, table }: PaidSale): void {
+    if (!table.id) return
+    const answer = goesByItself() ? 'send' : answers.get(table.id)
+    answers.delete(table.id)
+    if (answer === 'served' || !unsentOfSale(client.state, sale).length) return
+    if (answer === 'send') deps.sendSale(sale.id)
+    else open = [...open, { sale, place: ticketTitle(table.name) }]
+  }
+
+  function banner(): Markup | false {
+    const [first] = open
+    if (!first) return false
+    const dishes = dishNames(unsentOfSale(client.state, first.sale))
+    const text = t('plugin.production.unsent.paid', { place: first.place, dishes })
+    return html`<div class="banner" role="status">${uiIcon('kitchen')}<span>${text}</span><div class="banner-actions">${question(first.sale.id)}</div></div>`
+  }
+
+  function say(id: string, answer: Answer): unknown {
+    const after = open.some(({ sale }) => sale.id === id)
+    if (after) {
+      open = open.filter(({ sale }) => sale.id !== id)
+      client.render()
+      return answer === 'send' && deps.sendSale(id)
+    }
+    answers.set(id, answer)
+    deps.payment.redraw()
+    return answer === 'send' && deps.sendTicket(id)
+  }
+
+  const payment: PayExtra = { name: 'unsent', headline }
+  const watcher: PaymentWatcher = { update() {}, paid }
+  return {
+    plugin: 'production',
+    about,
+    payment,
+    watcher,
+    banner,
+    actions: {
+      'unsent-send': ({ dataset }) => say(dataset.id ?? '', 'send'),
+      'unsent-served': ({ dataset }) => say(dataset.id ?? '', 'served'),
+    },
+  } satisfies Screen & Record<string, unknown>
+}
