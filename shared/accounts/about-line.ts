@@ -27,14 +27,21 @@ export function accountTitle(state: State, id: string | null | undefined): strin
   return guest ? `${account.label} (${guest})` : account.label
 }
 
-/** The room or company that a payment charges. Whoever bought stands on the receipt already. */
-export function chargedName(
-  state: State,
-  { customerId }: Pick<ReceiptRow, 'customerId'>,
-  { accountId, accountName = '' }: Pick<PaymentRow, 'accountId' | 'accountName'>,
-): string {
-  const own = !accountId || (customerId && accountId === customerAccountId(customerId))
-  return own ? '' : accountTitle(state, accountId) || accountName
+/**
+ * Names the room or company that a payment charges. Whoever bought stands on the receipt already. Each account is read once, for
+ * lists of many receipts.
+ */
+export function chargedNames(state: State) {
+  const titles = new Map<string, string>()
+  return function nameOf(
+    { customerId }: Pick<ReceiptRow, 'customerId'>,
+    { accountId, accountName = '' }: Pick<PaymentRow, 'accountId' | 'accountName'>,
+  ): string {
+    if (!accountId || (customerId && accountId === customerAccountId(customerId))) return ''
+    const title = titles.get(accountId) ?? accountTitle(state, accountId)
+    titles.set(accountId, title)
+    return title || accountName
+  }
 }
 
 const joined = (...texts: ReadonlyArray<string | null | undefined>) => texts.filter(Boolean).join(' · ')

@@ -1,4 +1,4 @@
-import { chargedName } from '../accounts/about-line.ts'
+import { chargedNames } from '../accounts/about-line.ts'
 import { menuPartShares } from '../catalogue/menu-parts.ts'
 import { dayWindow, isDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
@@ -189,11 +189,10 @@ export function salesExportRows(sales: readonly ReceiptRow[], options: SalesExpo
   const typeNames = orderTypeNames(allSales)
   const paidOf = (row: ReceiptRow) =>
     row.type === 'REFUND' ? row : correctedSale({ paymentCorrections: corrections }, row)
+  const accountOf = state ? chargedNames(state) : undefined
   /** The rooms and companies that a receipt charges. */
   const accountsOf = (row: ReceiptRow) => {
-    const names = paidOf(row).payments.map((payment) =>
-      state ? chargedName(state, row, payment) : payment.accountName,
-    )
+    const names = paidOf(row).payments.map((payment) => accountOf?.(row, payment) ?? '')
     return [...new Set(names.filter(Boolean))]
   }
   const typeCells = (row: ReceiptRow): CellRow => {

@@ -1,5 +1,5 @@
 import { saleVisible } from '../access/visibility.ts'
-import { chargedName } from '../accounts/about-line.ts'
+import { chargedNames } from '../accounts/about-line.ts'
 import { paymentProofsOf } from '../payments/proof-history.ts'
 import { customersOf } from '../payments/sale-customer.ts'
 import type { State } from '../state/model.ts'
@@ -44,10 +44,11 @@ function textOf(state: State): (sale: ReceiptRow) => string {
       .map(({ label, tags }) => [label ?? '', ...tags].join(' '))
       .join(' ')
   }
+  const accountOf = chargedNames(state)
   const accountText = (sale: ReceiptRow) => {
     const payments = effectivePayments(state, sale)
     if (!payments.some((payment) => payment.accountId)) return ''
-    return payments.map((payment) => chargedName(state, sale, payment)).join(' ')
+    return payments.map((payment) => accountOf(sale, payment)).join(' ')
   }
   return (sale: ReceiptRow & { number?: string; receiptNumber?: string }) => {
     const customerId = customerOf(sale)

@@ -1,4 +1,4 @@
-import { chargedName } from '../../shared/accounts/about-line.ts'
+import { chargedNames } from '../../shared/accounts/about-line.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { receiptName } from '../../shared/documents/source.ts'
 import { saleCustomerOf } from '../../shared/payments/sale-customer.ts'
@@ -93,8 +93,9 @@ export function createSaleTable(client: SaleTableClient) {
     {
       label: t('sales.payment'),
       cell(sale) {
+        const accountOf = chargedNames(client.state)
         const names = effectivePayments(client.state, sale).map((row) =>
-          [methodName(client.state, row) || '—', chargedName(client.state, sale, row)].filter(Boolean).join(' · '),
+          [methodName(client.state, row) || '—', accountOf(sale, row)].filter(Boolean).join(' · '),
         )
         return [...new Set(names)].join(' + ')
       },
@@ -125,7 +126,8 @@ export function createSaleTable(client: SaleTableClient) {
     const payments = effectivePayments(state, sale)
     const customer = customerOf(sale)
     const { total, voided } = refunds().get(sale.id) ?? NONE
-    const accounts = payments.map((payment) => chargedName(state, sale, payment)).join()
+    const accountOf = chargedNames(state)
+    const accounts = payments.map((payment) => accountOf(sale, payment)).join()
     const key = `${look}${customer}|${total}|${voided}|${accounts}`
     const known = drawn.get(sale)
     if (known?.key === key && known.payments === payments) return known.markup
