@@ -5,7 +5,7 @@ import { ticketParts } from '../../shared/sale/held-parts.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate } from '../i18n.ts'
 import { ticketPaidLine } from '../tickets/ticket-words.ts'
-import { html, type Markup } from '../ui/html.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
@@ -19,17 +19,23 @@ type PartsClient = Pick<Client, 'state' | 'envelope' | 'page' | 't' | 'money' | 
 /** What this till can do beside taking money: the rest is not drawn. */
 export type Offers = Pick<SheetParts, 'keepsOpen' | 'fastPay' | 'more'>
 
-function loyalty({ state, page, t, money }: PartsClient): Markup | false {
+const changePoints = (about: string, button: Content) =>
+  html`<p class="pay-loyalty">${about}${button && textButton(button, 'redeem-points')}</p>`
+
+/** Why less is due than the order comes to. */
+function usedPoints({ state, page, t, money }: PartsClient): Markup | false {
+  const { redeemedPoints: count } = page
+  const amount = money(count * state.settings.pointsValue)
+  return count > 0 && changePoints(t('points.used', { count, amount }), t('common.edit'))
+}
+
+function loyalty({ state, page, t }: PartsClient): Markup | false {
   const points = findById(state.customers, page.customerId)?.points ?? 0
-  const { pointsValue } = state.settings
-  const usable = pointsValue > 0
-  if (page.redeemedPoints > 0) {
-    const used = { count: page.redeemedPoints, amount: money(page.redeemedPoints * pointsValue) }
-    return html`<p class="pay-loyalty">${t('points.used', used)}${textButton(t('common.edit'), 'redeem-points')}</p>`
-  }
+  const usable = state.settings.pointsValue > 0
   return (
     points > 0 &&
-    html`<p class="pay-loyalty">${t('checkout.loyalty', { count: points })}${usable && textButton(t('points.use'), 'redeem-points')}</p>`
+    !page.redeemedPoints &&
+    changePoints(t('checkout.loyalty', { count: points }), usable && t('points.use'))
   )
 }
 
@@ -51,7 +57,7 @@ export function sheetParts(client: PartsClient, session: PaySession, offers: Off
     quantity: sum(page.basket, (line) => line.quantity),
     customer: findById(state.customers, page.customerId)?.name ?? t('common.walkIn'),
     booked: bookedElsewhere(client),
-    held: ticketPaidLine({ paid: session.total - payDue(session), due: payDue(session) }, client),
+    held: [usedPoints(client), ticketPaidLine({ paid: session.total - payDue(session), due: payDue(session) }, client)],
     parts: ticketPartsHTML(ticketParts(state, page.currentTicket), {
       t,
       money,

@@ -260,7 +260,7 @@ export const reports = {
   'reports.col.mode': { en: 'Mode', id: 'Mode', fr: 'Mode' },
   'reports.col.net': { en: 'Net incl. tax', id: 'Bersih termasuk pajak', fr: 'Net TTC' },
   'reports.col.note': { en: 'Note', id: 'Catatan', fr: 'Note' },
-  'reports.col.operation': { en: 'Operation', id: 'Tindakan', fr: 'Opération' },
+  'reports.col.operation': { en: 'Operation', id: 'Kegiatan', fr: 'Opération' },
   'reports.col.option': { en: 'Option', id: 'Opsi', fr: 'Option' },
   'reports.col.optionAmount': { en: 'Options amount', id: 'Nilai opsi', fr: 'Montant des options' },
   'reports.col.orderType': { en: 'Order type', id: 'Jenis pesanan', fr: 'Type de commande' },

@@ -11,7 +11,7 @@ import type { ServiceRow } from '../../shared/reports/services.ts'
 import type { StockReport } from '../../shared/reports/stock-report.ts'
 import type { WindowTips } from '../../shared/reports/tips.ts'
 import type { ValuedSlot } from '../../shared/stock/valuation.ts'
-import { formatDate, formatMoney, formatNumber, type TextKey, t, tIf } from '../i18n.ts'
+import { formatDate, formatMoney, formatNumber, signedMoney, type TextKey, t, tIf } from '../i18n.ts'
 import { paperName } from '../stock/stock-words.ts'
 import type { Column } from '../ui/column-table.ts'
 import { dayText } from './periods.ts'
@@ -118,6 +118,8 @@ const two = (hour: number) => String(hour % 24).padStart(2, '0')
 const storeColumn = <Row extends { storeId: string | null }>({ allStores, store }: Labels): Column<Row>[] =>
   allStores ? [text('reports.col.store', (row) => store(row.storeId))] : []
 const dated = <Row extends { at: string }>(): Column<Row> => text('reports.col.date', (row) => formatDate(row.at))
+/** What is missing has a sign that stays with its sum. */
+const sumText = (amount: number) => (amount < 0 ? signedMoney(amount, formatMoney) : formatMoney(amount))
 const orDash = (words: string) => words || '—'
 /** A day as a date: noon, where the business is. */
 const noon = (day: string) => `${day}T12:00:00+08:00`
@@ -373,9 +375,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       text('reports.col.requester', (row) => labels.staff(row.requesterId, row.requesterName), { named: true }),
       text('reports.col.approver', (row) => labels.staff(row.approverId, row.approverName), { named: true }),
       text('reports.col.operation', (row) => operation(row.type)),
-      text('reports.col.action', (row) =>
-        row.actions.map((need) => approvalActionText(t, formatMoney, need)).join(' + '),
-      ),
+      text('reports.col.action', (row) => row.actions.map((need) => approvalActionText(t, sumText, need)).join(' + ')),
       text('reports.col.reason', (row) => row.reason),
       text('reports.col.shift', (row) => labels.shift(row.shiftId), { named: true }),
       text('reports.col.mode', (row) => t(row.offline ? 'approvals.mode.offline' : 'approvals.mode.online')),
