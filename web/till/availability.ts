@@ -112,7 +112,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
 
   function ribbonOf({ until, out }: TileView): Markup | undefined {
     const text = until ? pauseText(until) : out && t('avail.ribbonOut')
-    return text ? html`<span class="ribbon">${text}</span>` : undefined
+    return text ? html`<span class="${classes('ribbon', until && 'timed')}">${text}</span>` : undefined
   }
 
   function factsOf(item: Item, shown: TileView | null, drawn: readonly string[]): TileFacts | null {

@@ -70,8 +70,8 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     return live(
       'li',
       { class: 'basket-line is-value', 'data-line': index },
-      html`<span class="line-picture" style="${tileTint(item, style.category)}">${item.emoji || initialsTile(item, style)}</span>`,
       html`<span class="line-content">${item.name}</span>`,
+      html`<span class="line-picture" style="${tileTint(item, style.category)}">${item.emoji || initialsTile(item, style)}</span>`,
       html`<span class="line-total amount">${money(line.price ?? item.price)}</span>`,
       html`<span class="line-detail">${t(`prepaid.type.${item.value?.type ?? 'stored'}`)}</span>`,
       iconButton('trash', t('till.removeLine'), 'remove-line', { id: index }),
@@ -89,8 +89,8 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     return live(
       'li',
       { class: 'basket-line', 'data-line': index },
-      html`<button type="button" class="line-picture" style="${tileTint(known, style.category)}" ${edit}><span class="visually-hidden">${name}</span><span aria-hidden="true">${item?.emoji || initialsTile(known, style)}</span></button>`,
       html`<button type="button" class="line-content" ${edit}>${name}${line.quantity !== 1 && html`<span class="line-quantity"> × ${quantity}</span>`}</button>`,
+      html`<button type="button" class="line-picture" style="${tileTint(known, style.category)}" ${edit}><span class="visually-hidden">${name}</span><span aria-hidden="true">${item?.emoji || initialsTile(known, style)}</span></button>`,
       html`<span class="line-total amount">${money(priced ? lineGoods(priced) : 0)}</span>`,
       html`<span class="line-detail">${lineDetail(line, priced)}</span>`,
       stepper({
