@@ -102,11 +102,11 @@ export function slipCard(card: SlipCard, now: string): Markup {
   const waiting = minutes ?? 0
   const state = isFinished(slip) ? 'is-done' : waiting >= LATE ? 'late' : waiting >= SOON && 'soon'
   const count = new Set(slip.lines.map(({ key }) => key)).size
-  const meta = [stationLabel(slip), orderLabel(slip), t('kitchen.lineCount', { count })]
+  const meta = [stationLabel(slip), orderLabel(slip), count > 0 && t('kitchen.lineCount', { count })]
   const wait =
     minutes !== null &&
     html`<span class="slip-wait" ${attributes({ title: formatDate(slip.createdAt) })}>${t('kitchen.elapsed', { minutes })}</span>`
-  const head = html`<header class="slip-head"><h2>${ticketTitle(slip.ticketName)}</h2><span class="slip-status">${statusName(slip)}</span>${wait}<span class="slip-meta">${meta.join(' · ')}</span></header>`
+  const head = html`<header class="slip-head"><h2>${ticketTitle(slip.ticketName)}</h2><span class="slip-status">${statusName(slip)}</span>${wait}<span class="slip-meta">${meta.filter(Boolean).join(' · ')}</span></header>`
   const isLong = !isFinished(slip) && slip.lines.length > LONG
   return html`<article class="${classes('slip', state)}" data-status="${slip.status}">${isLong ? html`<div class="slip-top">${head}${actions(card)}</div>` : head}
     ${notices(card)}<ul class="slip-lines">${slip.lines.map(slipLine)}</ul>${slip.note && html`<p class="slip-text">${slip.note}</p>`}${!isLong && actions(card)}</article>`
