@@ -70,7 +70,9 @@ export function createPaidByProvider(shop: Shop) {
   function refused(command: ClientCommand): void {
     for (const { attemptId } of paidWith(command)) {
       const attempt = journal.get(String(attemptId))
-      if (attempt && journal.isUnclaimed(attempt)) createLeftMoney(shop).raise('COMMAND_REFUSED_AFTER_PAYMENT', attempt)
+      if (!attempt || !journal.isUnclaimed(attempt)) continue
+      const code = attempt.kind === 'refund' ? 'REFUND_WITHOUT_RECEIPT' : 'COMMAND_REFUSED_AFTER_PAYMENT'
+      createLeftMoney(shop).raise(code, attempt)
     }
   }
 

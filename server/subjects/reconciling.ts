@@ -23,7 +23,7 @@ export function createReconciling(shop: Shop) {
   function shiftClosed(shiftId: unknown): void {
     const isOfShift = (row: { shiftId?: string }) => row.shiftId === shiftId
     const asked = journal.all().filter((row) => row.kind === 'payment' && isOfShift(row) && journal.isUnclaimed(row))
-    for (const row of [...asked, ...counter.come().filter(isOfShift)]) left.raise('SHIFT_CLOSED_BEFORE_SALE', row)
+    for (const row of [...asked, ...counter.come().filter(isOfShift)]) left.raise('WITHOUT_SALE', row)
   }
 
   /** A table was closed: nobody pays it once more, and who had paid already is told of while they are still here. */
@@ -80,7 +80,10 @@ export function createReconciling(shop: Shop) {
     const { state, kind, endedAt = 0 } = journal.ask(attempt)
     const isUnused = state === 'succeeded' && !journal.allocatedTo(attempt) && !journal.isUndone(attempt)
     if (!isUnused || shop.now() - endedAt <= UNUSED_MS) return
-    left.raise(kind === 'refund' ? 'REFUND_WITHOUT_RECEIPT' : 'SETTLED_OTHERWISE', attempt)
+    // Its guests may still sit there, and their till goes on with this money.
+    const isAtTable = attempt.ticketId !== undefined && !journal.isTableClosed(attempt)
+    const reason = isAtTable ? 'WITHOUT_SALE' : 'SETTLED_OTHERWISE'
+    left.raise(kind === 'refund' ? 'REFUND_WITHOUT_RECEIPT' : reason, attempt)
   }
 
   /** It found its receipt after all, or went back. */

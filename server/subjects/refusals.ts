@@ -1,8 +1,9 @@
 import { pricingState } from '../../shared/catalogue/snapshot.ts'
+import { sum } from '../../shared/core/money.ts'
 import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
-import { cashShare, outsideFacts, partFacts, refundFacts } from '../../shared/wire/money-facts.ts'
+import { cashShare, listedElsewhere, outsideFacts, partFacts, refundFacts } from '../../shared/wire/money-facts.ts'
 import { leavesNoTrace } from '../../shared/wire/passing.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, textOf } from '../call.ts'
@@ -28,7 +29,9 @@ function moneyOf(shop: Shop, command: ClientCommand): { amount: number | null; c
   if (type !== 'sale.complete') return { amount: null, cash: null }
   const known = () => pricingState(shop.state, shop.catalogueOf(command)?.snapshot)
   return {
-    amount: orNull(() => computeBasket(known(), data, { at }).total),
+    amount: orNull(
+      () => computeBasket(known(), data, { at }).total - sum(listedElsewhere(command), (row) => row.amount),
+    ),
     cash: orNull(() => cashShare(calculateSale(known(), data, { at }))),
   }
 }

@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { assertId, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { PaymentRow } from '../sale/rows.ts'
-import type { AttemptStart, AttemptState, PaymentAttempt } from './rows.ts'
+import type { AttemptStart, AttemptState, KnownAttempt, PaymentAttempt } from './rows.ts'
 
 /**
  * One request to a provider to take or return money. Only the provider's word ends it: a request to cancel is no
@@ -58,6 +58,9 @@ export interface Transition {
 
 export const isTerminal = (state: unknown): boolean => TERMINAL_STATES.some((known) => known === state)
 export const isOpen = (state: unknown): boolean => OPEN_STATES.some((known) => known === state)
+
+/** Its money pays for something, or went back. */
+export const isAllocated = (attempt: KnownAttempt): boolean => 'allocatedTo' in attempt && Boolean(attempt.allocatedTo)
 
 /** A late answer never moves an attempt back. */
 const RANKS: Readonly<Record<string, number>> = { created: 0, awaiting_customer: 1, processing: 2, cancel_requested: 3 }

@@ -155,6 +155,11 @@ export const device = {
     id: '{what}: ditolak toko. {amount} belum diselesaikan.',
     fr: '{what} : refusé par la boutique. {amount} restent à régler.',
   },
+  'money.listed': {
+    en: '{amount} · {method}: settled in the list of payments',
+    id: '{amount} · {method}: diselesaikan di daftar pembayaran',
+    fr: '{amount} · {method} : à régler dans la liste des paiements',
+  },
   'money.paidTwice': {
     en: '{table} was already paid at another till. Give {amount} back · {method}',
     id: '{table} sudah dibayar di kasir lain. Kembalikan {amount} · {method}',

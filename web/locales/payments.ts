@@ -74,6 +74,11 @@ export const payments = {
     id: 'Uang dikonfirmasi penyedia. Penjualan selesai dengan pembayaran ini.',
     fr: 'Argent confirmé par le prestataire. La vente se termine avec ce paiement.',
   },
+  'payStatus.used': {
+    en: 'Somebody has settled this payment already: it pays for nothing here.',
+    id: 'Pembayaran ini sudah diselesaikan: di sini tidak membayar apa pun.',
+    fr: 'Ce paiement a déjà été traité : il ne règle rien ici.',
+  },
   'payStatus.help.failed': {
     en: 'The provider declined: no money was taken. You may try a new payment.',
     id: 'Penyedia menolak: tidak ada uang yang diambil. Anda dapat mencoba pembayaran baru.',
@@ -206,10 +211,10 @@ export const payments = {
     id: 'Tagihannya sudah dibayar dengan cara lain. Kembalikan uang ini ke tamu.',
     fr: 'L’addition a été réglée autrement. Renvoyez cet argent au client.',
   },
-  'payStatus.todo.SHIFT_CLOSED_BEFORE_SALE': {
-    en: 'Its shift was closed before its sale. Charge that order again: this money is there.',
-    id: 'Shiftnya ditutup sebelum penjualannya. Buka lagi pembayaran pesanan itu: uang ini sudah ada.',
-    fr: 'Son service a été clôturé avant la vente. Encaissez de nouveau cette commande : l’argent est là.',
+  'payStatus.todo.WITHOUT_SALE': {
+    en: 'No sale counts it yet. Charge that order again at the same till: this money is there.',
+    id: 'Belum masuk penjualan. Buka lagi pembayaran pesanan itu di kasir yang sama: uang ini sudah ada.',
+    fr: 'Aucune vente ne le compte encore. Encaissez de nouveau cette commande à la même caisse : l’argent est là.',
   },
   'payStatus.todo.COMMAND_REFUSED_AFTER_PAYMENT': {
     en: 'Its sale was refused. Send that sale again, or send the money back.',
@@ -287,10 +292,10 @@ export const payments = {
     id: 'dikembalikan ke pelanggan tanpa refund di sini',
     fr: 'rendu au client sans remboursement ici',
   },
-  'payStatus.code.SHIFT_CLOSED_BEFORE_SALE': {
-    en: 'shift closed before its sale',
-    id: 'shift ditutup sebelum penjualannya',
-    fr: 'service clôturé avant la vente',
+  'payStatus.code.WITHOUT_SALE': {
+    en: 'no sale counts it yet',
+    id: 'belum masuk penjualan',
+    fr: 'aucune vente ne le compte encore',
   },
   'payStatus.code.DUPLICATE_ALLOCATION': {
     en: 'payment used twice',

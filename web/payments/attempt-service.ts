@@ -1,4 +1,5 @@
-import type { AttemptStart, KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
+import { isAllocated } from '../../shared/payments/attempts.ts'
+import type { AttemptStart, PaymentException } from '../../shared/payments/rows.ts'
 import { createAttemptRequests, type RequestDeps } from '../device/attempt-requests.ts'
 import { t } from '../i18n.ts'
 
@@ -15,8 +16,6 @@ type Returned = Pick<AttemptStart, 'id' | 'methodId' | 'amount' | 'storeId'>
 
 /** The provider took nothing. */
 const ENDED: readonly string[] = ['failed', 'cancelled', 'expired']
-
-export const isAllocated = (attempt: KnownAttempt): boolean => 'allocatedTo' in attempt && Boolean(attempt.allocatedTo)
 
 export function createPaymentStatus(deps: PaymentStatusDeps) {
   const { request, store, auth, onChange, onNews } = deps

@@ -42,6 +42,7 @@ const factsOf = ({ table, at, by }: PaymentException): string =>
 /** Money that its guest gets back the way it came. What else a provider may have taken beside it is on its own list. */
 const SENT_BACK: readonly string[] = [
   'SETTLED_OTHERWISE',
+  'WITHOUT_SALE',
   'COMMAND_REFUSED_AFTER_PAYMENT',
   'LATE_SUCCESS',
   'SUCCEEDED_AFTER_CANCEL_REQUEST',
@@ -92,6 +93,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   const mayReturn = () => client.can('sale.refund')
 
   function toDo(exception: PaymentException): string {
+    if (exception.code === 'WITHOUT_SALE') return t('payStatus.todo.WITHOUT_SALE')
     if (exception.atCounter) return t('payStatus.todo.atCounter')
     if (isSentBack(exception) && !mayReturn()) return t('payStatus.todo.manager')
     return tIf(`payStatus.todo.${exception.code}`) ?? codeText(exception.code)

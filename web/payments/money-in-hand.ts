@@ -1,6 +1,6 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { isTerminal } from '../../shared/payments/attempts.ts'
+import { isAllocated, isTerminal } from '../../shared/payments/attempts.ts'
 import type { CounterMoney } from '../../shared/payments/rows.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
@@ -16,7 +16,6 @@ import {
   savedSheet,
 } from '../checkout/pay-session.ts'
 import { type AttemptStore, createAttemptStore, type StoredAttempt } from '../device/store/attempt-store.ts'
-import { isAllocated } from './attempt-service.ts'
 
 /**
  * Money that came before its sale is booked: a cashier saw it arrive, a card's slip names it, or a provider confirmed it. It

@@ -1,3 +1,5 @@
+import { sum } from '../../shared/core/money.ts'
+import { listedElsewhere } from '../../shared/wire/money-facts.ts'
 import type { MoneyResolution, RejectedRow } from '../device/envelope.ts'
 import { isDrawerOnly, moneyTaken } from '../device/refused/refused-money.ts'
 import { signedMoney, type TextKey, t } from '../i18n.ts'
@@ -36,6 +38,18 @@ function drawerBox({ id, resolution }: RejectedRow, time: MoneyBoxTools['time'],
   </div>`
 }
 
+/** What a provider took is settled in its own list, by whoever comes first. */
+function listedBox({ command }: RejectedRow, { money, methodName }: MoneyBoxTools): Markup {
+  const listed = listedElsewhere(command)
+  if (!listed.length) return html``
+  const method = [...new Set(listed.map(({ methodId }) => methodName(methodId)))].join(' + ')
+  const amount = money(sum(listed, (row) => row.amount))
+  return html`<div class="money-box">
+    ${statusLine(t('money.listed', { amount, method }), 'off')}
+    <div class="money-ways">${ghost(t('payStatus.exceptions'), 'pay-exceptions')}</div>
+  </div>`
+}
+
 type DrawerWords = Record<'help' | 'done' | 'resolved' | 'again', TextKey>
 const GIVEN = {
   help: 'money.givenHelp',
@@ -62,7 +76,7 @@ export function askBeforeSending(row: RejectedRow): string | null {
 export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
   const { money, time } = tools
   const taken = moneyTaken(row)
-  if (!taken) return html``
+  if (!taken) return listedBox(row, tools)
   if (isDrawerOnly(row)) {
     return drawerBox(row, time, t('money.moved', { cash: signedMoney(taken.cash, money) }), MOVED)
   }
@@ -83,5 +97,5 @@ export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
     ${proof && html`<p class="money-proof">${proof}</p>`}
     <p>${t('money.toResolve')}</p>
     <div class="money-ways">${choice('returned')}${choice('repaid')}</div>
-  </div>`
+  </div>${listedBox(row, tools)}`
 }

@@ -1,3 +1,4 @@
+import { isAllocated } from '../../shared/payments/attempts.ts'
 import type { AttemptStart, KnownAttempt, PaymentIntent } from '../../shared/payments/rows.ts'
 import type { PayAnswer } from '../device/attempt-requests.ts'
 import { newAttemptId, placeholder } from '../device/store/attempt-store.ts'
@@ -70,7 +71,11 @@ export function createPaySheet(page: Document, way: PayWay) {
   function paint(payment: Open): void {
     const view = way.view(payment)
     if (view.code) payment.shown = true
-    payment.screen.paint(payment.silent ? { ...view, help: t('payStatus.silent') } : view)
+    // What somebody settled elsewhere, or sent back, pays for nothing here.
+    const help =
+      (payment.silent && t('payStatus.silent')) ||
+      (payment.attempt && isAllocated(payment.attempt) && t('payStatus.used'))
+    payment.screen.paint(help ? { ...view, help } : view)
     way.changed?.()
   }
 
@@ -86,8 +91,7 @@ export function createPaySheet(page: Document, way: PayWay) {
     if (!answer || !isIts(payment, id)) return
     const { attempt, intent, silent = false } = answer
     Object.assign(payment, { attempt, intent: { ...payment.intent, ...intent }, silent })
-    const isUsed = 'allocatedTo' in attempt && attempt.allocatedTo
-    payment.paid = attempt.state === 'succeeded' && !isUsed
+    payment.paid = attempt.state === 'succeeded' && !isAllocated(attempt)
     paint(payment)
     if (!payment.paid) return
     clearTimeout(timer)

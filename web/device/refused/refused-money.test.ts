@@ -51,6 +51,21 @@ test('a refused sale has no share in the cash that its ticket took before', () =
   expect(saleFacts(shop(), rest)?.sale).toMatchObject({ cash: 15_000, taken: 15_000 })
 })
 
+test('what a provider took is settled in its own list, and only the rest is refused money', () => {
+  const lines = [{ itemId: 'coffee', quantity: 2 }]
+  const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true } as const
+  const state = shop({ paymentMethods: [...shop().paymentMethods, TERMINAL] })
+  const card = { methodId: 'terminal', attemptId: 'attempt-1' }
+  const of = (...payments: object[]) => {
+    const record = command('sale.complete', { lines, payments, shiftId: 'mine' })
+    return { ...row('a', record.type, record.data), ...saleFacts(state, record) }
+  }
+  const mixed = of({ ...card, amount: 20_000 }, { methodId: 'cash', amount: 30_000 })
+  expect(pendingRefusals([mixed])).toEqual({ count: 1, amount: 30_000, cash: 30_000 })
+  const whole = of({ ...card, amount: 50_000 })
+  expect([moneyTaken(whole), pendingRefusals([whole])]).toEqual([null, { count: 0, amount: 0, cash: 0 }])
+})
+
 test('a share that was given back while its table was paid elsewhere is missed in the drawer that gave it', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
   const share = { id: 'p1', ticketId: 't1', methodId: 'edc-bca', amount: 20_000 }

@@ -1,6 +1,6 @@
 import { sum } from '../../../shared/core/money.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import { DRAWER_ONLY, firstText } from '../../../shared/wire/money-facts.ts'
+import { DRAWER_ONLY, firstText, listedElsewhere } from '../../../shared/wire/money-facts.ts'
 import type { MoneyResolution, RejectedRow } from '../envelope.ts'
 
 /**
@@ -62,7 +62,7 @@ interface Price {
 
 function moneyOf({ sale, part, command }: RejectedRow, price?: (command: ClientCommand) => Price | null): Price {
   if (part) return { total: part.amount, cash: part.cash }
-  if (sale) return sale
+  if (sale) return { total: sale.taken ?? sale.total, cash: sale.cash }
   try {
     return (command.type === 'sale.complete' && price?.(command)) || { total: 0, cash: 0 }
   } catch {
@@ -93,7 +93,9 @@ function pending(
     if (shiftId) return firstText(facts?.shiftId, data.shiftId) === shiftId
     return !storeId || (firstText(facts?.storeId, data.storeId) ?? 'main') === storeId
   }
-  const open = rows.filter((row) => !row.resolution && isMeant(row) && wanted(row))
+  /** A provider took all of it. */
+  const isListed = (row: RejectedRow) => listedElsewhere(row.command).length > 0 && !moneyTaken(row)
+  const open = rows.filter((row) => !row.resolution && isMeant(row) && wanted(row) && !isListed(row))
   const money = open.map((row) => moneyOf(row, price))
   return { count: open.length, amount: sum(money, (row) => row.total), cash: sum(money, (row) => row.cash) }
 }
