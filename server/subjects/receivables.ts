@@ -1,6 +1,6 @@
 import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { carriedDues } from '../../shared/accounts/carried.ts'
-import { receivableBalances, settlementRefunds } from '../../shared/accounts/ledger.ts'
+import { receivableBalances, undoneMoves } from '../../shared/accounts/ledger.ts'
 import { accountCustomerId, customerAccountId } from '../../shared/accounts/model.ts'
 import { withLedgerOf } from '../../shared/accounts/own-shops.ts'
 import { deviceAccounts } from '../../shared/accounts/pockets.ts'
@@ -26,7 +26,7 @@ function historyOf(state: State, shops: readonly string[]): State {
 
 /**
  * What a device gets beside the balances that it carries: which of the receipts it lacks are still to pay, and when. They are
- * read anew for an account only where its balance of old receipts is another one, or where somebody took a payment back.
+ * read anew for an account only where its balance of old receipts is another one, or where something that had paid them was undone.
  */
 export function createDuesView(shop: Pick<Shop, 'state'>) {
   const read = new Map<string, { of: string; dues: CarriedDue[] }>()
@@ -44,7 +44,7 @@ export function createDuesView(shop: Pick<Shop, 'state'>) {
       ...Object.entries(valueCarry).map(([id, { receivable = 0 }]) => [id, receivable] as const),
     ]
     const balances = receivableBalances(view)
-    const undone = settlementRefunds(view).length
+    const undone = undoneMoves(view)
     const carryDues: NonNullable<HistoryWindow['carryDues']> = {}
     for (const [id, amount] of carried) {
       if (!amount || (balances.get(id) ?? 0) <= 0) continue

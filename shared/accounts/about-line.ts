@@ -111,7 +111,7 @@ function readAbout(state: State, accountId: string, id: string): LineAbout | nul
   if (entry) {
     const other = accountTitle(state, rowById(state.valueEntries, entry.linkedId)?.accountId)
     const number = receiptNumberOf(state, entry.saleId ?? entry.fromSaleId)
-    return { number, [entry.amount < 0 ? 'to' : 'from']: other, what: entry.reason }
+    return { number, [entry.amount < 0 && !entry.undoes ? 'to' : 'from']: other, what: entry.reason }
   }
   const piece = rowById(state.accountPayments, id) ?? rowById(state.valueReceipts, id)
   if (piece?.type === 'ACCOUNT_POST') {

@@ -106,6 +106,11 @@ export function settlementPieces(state: Pick<State, 'accountPayments' | 'valueRe
 export const settlementRefunds = ({ valueReceipts }: Pick<State, 'valueReceipts'>): SettlementRefund[] =>
   rowsWith(valueReceipts, 'type', 'SETTLEMENT_REFUND') as SettlementRefund[]
 
+/** How often something that had paid a charge was undone: what was paid may be open again. */
+export const undoneMoves = (state: Pick<State, 'valueReceipts' | 'valueEntries'>): number =>
+  settlementRefunds(state).length +
+  (state.valueEntries ?? []).filter((row) => row.kind !== 'writeoff' && row.undoes !== undefined).length
+
 /** Money that a customer paid on their account, or a company on its own. */
 export function settlementById(
   state: Pick<State, 'accountPayments' | 'valueReceipts'>,
@@ -220,9 +225,11 @@ function bookMoves(state: State, only: string | null): ReceivableMove[] {
 function entryMoves(state: State, only: string | null): ReceivableMove[] {
   return rowsOf(state.valueEntries, entryAccounts, only).map((row) => {
     const { accountId, id, kind, amount, storeId, at } = row
-    const { saleId = null, dueAt = null } = row.kind === 'writeoff' ? {} : row
+    const { saleId = null, dueAt = null, undoes } = row.kind === 'writeoff' ? {} : row
+    // Whoever had taken the bill over gets something back of it.
+    if (undoes && amount < 0) return { accountId, id, kind: 'refund', amount, saleId: undoes, storeId, at }
     const allocations = saleId !== null && amount < 0 ? [{ saleId, amount: -amount }] : null
-    return { accountId, id, kind, amount, saleId, storeId, at, dueAt, allocations }
+    return { accountId, id, kind, amount, saleId, storeId, at, dueAt, allocations, ...(undoes && { undoes }) }
   })
 }
 

@@ -99,6 +99,10 @@ function months(seed: number): { server: State; books: Map<string, number> } {
       const after = accepts(server, queued.command)
       // Another till may have been first: its money is refused here, and told to whoever took it.
       if (!after) continue
+      // A refund comes off the bill of whoever took the charge over.
+      for (const row of after.valueEntries?.slice(server.valueEntries?.length ?? 0) ?? []) {
+        if ('undoes' in row) books.set(row.accountId, (books.get(row.accountId) ?? 0) + row.amount)
+      }
       server = after
       queued.counts(books)
     }

@@ -80,6 +80,8 @@ export interface AccountMove {
   linkedId: string
   /** The receipt that it came from. */
   fromSaleId?: string
+  /** The side of an earlier move that it takes back, after a refund. */
+  undoes?: string
   storeId: string
   actor: string
   deviceId: string

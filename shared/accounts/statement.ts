@@ -23,6 +23,8 @@ export interface StatementLine {
   storeId: string | null
   at: string
   dueAt: string | null
+  /** The earlier line that it takes back. */
+  undoes?: string
   about?: LineAbout
 }
 
@@ -70,10 +72,11 @@ export function accountStatement(
   const lines = moves
     .filter((move) => !isBefore(move) && (to === null || move.at <= to))
     .map((move): StatementLine => {
-      const { id, kind, amount, saleId, number = null, storeId = null, at: when, dueAt = null } = move
+      const { id, kind, amount, saleId, number = null, storeId = null, at: when, dueAt = null, undoes } = move
       balance += amount
       const about = aboutMove(state, move)
-      return { id, kind, amount, balance, saleId, number, storeId, at: when, dueAt, ...(about && { about }) }
+      const more = { ...(undoes && { undoes }), ...(about && { about }) }
+      return { id, kind, amount, balance, saleId, number, storeId, at: when, dueAt, ...more }
     })
   const instant = at ?? to ?? new Date().toISOString()
   const dues = duesOf(moves, instant)
@@ -100,11 +103,19 @@ function cut(read: AccountStatement, first: number, end: number): AccountStateme
   return { ...read, lines, opening: balanceAfter(first), closing: balanceAfter(Math.max(first, end)) }
 }
 
-/** Its lines since nothing was owed; what was paid last still stands there. */
+/**
+ * Its lines since nothing was owed; what was paid last still stands there. A payment that was taken back had settled nothing:
+ * what it was for is told as well.
+ */
 export function sinceSettled(read: AccountStatement): AccountStatement {
   const { lines } = read
   let first = Math.max(0, lines.length - 1)
-  while (first > 0 && (lines[first - 1]?.balance ?? 0) > 0) first--
+  for (let next = first; next >= 0; ) {
+    first = next
+    while (first > 0 && (lines[first - 1]?.balance ?? 0) > 0) first--
+    const undone = new Set(lines.slice(first).flatMap(({ undoes }) => undoes ?? []))
+    next = undone.size ? lines.slice(0, first).findIndex(({ id }) => undone.has(id)) : -1
+  }
   return first ? { ...cut(read, first, lines.length), from: lines[first]?.at ?? null } : read
 }
 

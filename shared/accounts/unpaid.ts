@@ -37,7 +37,8 @@ export function createUnpaid(state: State) {
     const out = rowById(state.valueEntries, id)
     const into = out && 'linkedId' in out ? rowById(state.valueEntries, out.linkedId) : undefined
     const charge = into && chargesOf(into.accountId).get(into.id)
-    return charge && charge.row.charged > 0 ? Math.min(1, unpaidOf(charge) / charge.row.charged) : 0
+    const charged = charge ? charge.row.charged - charge.row.refunded : 0
+    return charge && charged > 0 ? Math.min(1, unpaidOf(charge) / charged) : 0
   }
 
   function unpaidOf({ row, without }: Charge): number {

@@ -7,9 +7,14 @@ import { command, NOON, openShift, refusal, run, shop } from '../testing/shop.ts
 import { accountDuesOf } from './dues.ts'
 import { receivableBalance, settlementRefunds } from './ledger.ts'
 import { findAccount } from './model.ts'
+import { accountStatement, sinceSettled } from './statement.ts'
 
 const post = (accountId: string, amount: number, dueAt: string) =>
-  command('account.post', { accountId, amount, reference: `${accountId} ${amount}`, dueAt })
+  command(
+    'account.post',
+    { accountId, amount, reference: `${accountId} ${amount}`, dueAt },
+    { at: '2026-01-30T04:00:00.000Z' },
+  )
 const back = (data: object) => command('account.unsettle', { saleId: 'paid', reason: 'Typed too high', ...data })
 
 /** A villa that owed for two things, and paid both with one payment. */
@@ -46,6 +51,13 @@ test('what a payment had paid is owed again since its own day, and the drawer ho
   expect(receivableBalance(run(less, back({})), 'villa')).toBe(100_001)
 })
 
+test('a statement tells what for again, though nothing was owed for a while', () => {
+  const later = settled('cash', back({ amount: 5 }), back({ amount: 60_001 }))
+  expect(sinceSettled(accountStatement(later, 'villa')).lines.map(({ amount }) => amount)).toEqual([
+    40_000, 60_001, -100_001, 5, 60_001,
+  ])
+})
+
 test('a fee comes back with its payment, to the last rupiah', () => {
   const state = settled('card', back({ amount: 33_333 }), back({ amount: 33_333 }), back({}))
   expect(drawer(state, 'card')).toBe(0)
@@ -74,7 +86,7 @@ test('of what a company paid for its group, each account owes its own again', ()
 })
 
 test('a cashier needs a manager for it', () => {
-  const state = { ...settled('cash'), staff: [{ id: 'ana', name: 'Ana', role: 'cashier', active: true }] } as State
+  const state = settled('cash')
   const asked = { role: 'cashier', type: 'account.unsettle', data: back({}).data, at: NOON, state, actorId: 'ana' }
   expect(approvalVerdict(asked)).toMatchObject({ ok: false, reason: 'approvalRequired', needs: [{ action: 'refund' }] })
 })

@@ -1,3 +1,4 @@
+import { takeOffBills } from '../accounts/taken-over.ts'
 import { creditVoidAvailability } from '../catalogue/availability.ts'
 import { EngineError, fail } from '../core/errors.ts'
 import { prorate, sum } from '../core/money.ts'
@@ -369,6 +370,7 @@ export function refundSale(state: State, command: Command<Refunding>): RefundRow
   }
   issueCards(state, refund)
   if (voided) creditVoidAvailability(state, sale, command)
+  takeOffBills(state, refund)
   state.sales.push(refund)
   runHooks('refund.afterApply', state, refund, { storeId, command })
   return refund

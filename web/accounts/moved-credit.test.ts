@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { findAccount } from '../../shared/accounts/model.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -8,52 +7,41 @@ import type { Client } from '../app/client.ts'
 import { html } from '../ui/html.ts'
 import { createMovedCredit } from './moved-credit.ts'
 
-test('a refund after the check-out comes off the bill of who took over the room', async () => {
+test('what nobody owes any more of a refund after the check-out opens the room once more', async () => {
   const tab = { id: 'tab', name: 'Tab', type: 'account', active: true }
   const payments = [{ methodId: 'tab', amount: 50_000, accountId: 'room' }]
-  const start = { ...shop(), paymentMethods: [tab] } as unknown as State
+  const start = shop()
+  const refund = { saleId: 's', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' }
+  const money = [{ methodId: 'cash', amount: 25_000 }]
   let state = run(
-    start,
+    { ...start, paymentMethods: [...start.paymentMethods, tab] } as unknown as State,
     command('account.open', { id: 'room', kind: 'folio', label: 'Room 7' }),
     command('account.open', { id: 'agency', kind: 'agent', label: 'PT Wisata' }),
     command('sale.complete', { id: 's', lines: [{ itemId: 'coffee', quantity: 2 }], payments }),
     command('account.close', { id: 'room', carryTo: { accountId: 'agency' }, reason: 'On their bill' }),
-    command('sale.refund', { saleId: 's', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' }),
+    command('sale.refund', refund),
   )
-  const owed = () => ['room', 'agency'].map((id) => receivableBalance(state, id))
-  expect(owed()).toEqual([-25_000, 50_000])
-
   const client = {
     get state() {
       return state
     },
-    page: { activeStore: 'main' },
     role: () => 'manager',
     money: String,
+    render() {},
     command: async (type: string, data: object) => {
       state = run(state, command(type, data as State['settings']))
     },
-    ...Object.fromEntries(['render', 'closeModal', 'toast'].map((name) => [name, () => undefined])),
   } as unknown as Client
   const checkOuts: string[] = []
   const { receiptNote, actions } = createMovedCredit(client, (id) => checkOuts.push(id))
   const sale = state.sales[0] as unknown as ReceiptRecord
-  expect(html`${receiptNote(sale)}`.text).toContain('data-action="folio-credit" data-id="room"')
-  await actions['folio-credit']({ dataset: { id: 'room' } } as unknown as HTMLElement)
-  expect([owed(), findAccount(state, 'room')?.status]).toEqual([[0, 25_000], 'closed'])
   expect(html`${receiptNote(sale)}`.text).toBe('')
 
-  // The agency pays, and then the other coffee comes back.
-  const money = [{ methodId: 'cash', amount: 25_000 }]
+  // The agency pays at another till, and then the other coffee comes back.
   state = run(
-    { ...state, paymentMethods: [...state.paymentMethods, ...shop().paymentMethods] },
+    state,
     command('account.settle', { accountId: 'agency', amount: 25_000, payments: money }),
-    command('sale.refund', {
-      saleId: 's',
-      lines: [{ lineId: 1, quantity: 1 }],
-      payments: [{ ...payments[0], amount: 25_000 }],
-      reason: 'Cold',
-    }),
+    command('sale.refund', { ...refund, payments: [{ ...payments[0], amount: 25_000 }] }),
   )
   expect(html`${receiptNote(sale)}`.text).toContain('data-action="folio-credit-reopen" data-id="room"')
   await actions['folio-credit-reopen']({ dataset: { id: 'room' } } as unknown as HTMLElement)

@@ -39,6 +39,7 @@ import { nameAmount } from '../ui/submit-amount.ts'
 import { namesTaken } from '../ui/taken-money.ts'
 import { moneyShift } from './drawer.ts'
 import { payMethods } from './open-session.ts'
+import { othersBills } from './others-bills.ts'
 import {
   type RefundEntry,
   refundEntries,
@@ -151,8 +152,8 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     )
   }
 
-  const backRows = (sale: EffectiveSale, { rows }: WayBack, voided: boolean) =>
-    moneyBackRows(client, rows, givingShift(sale, voided))
+  const backRows = (sale: EffectiveSale, back: WayBack, voided: boolean) =>
+    html`${moneyBackRows(client, back.rows, givingShift(sale, voided))}${othersBills(client, sale, back)}`
 
   /** What no customer could spend is put on a new card. */
   function paymentsOf(sale: EffectiveSale, { payments }: WayBack, by: string): RefundPaymentInput[] | undefined {

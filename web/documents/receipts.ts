@@ -1,3 +1,4 @@
+import { takenOff } from '../../shared/accounts/taken-over.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { chargeLine, chargeNotes } from '../../shared/documents/charge-notes.ts'
@@ -16,7 +17,7 @@ import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { payIcon, uiIcon } from '../ui/icons.ts'
 import { ghost, primary, textButton } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
-import { moneyBackRows } from '../ui/money-back.ts'
+import { moneyBackRows, offBills } from '../ui/money-back.ts'
 import { showsCardCode } from './card-codes.ts'
 import { createDispatch, type DispatchDeps } from './dispatch.ts'
 import type { Issued } from './issued.ts'
@@ -172,7 +173,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
           client,
           refund.payments,
           findById(client.state.shifts, refund.shiftId),
-        )}</section>`,
+        )}${offBills(client, takenOff(client.state, refund.id))}</section>`,
     )
   }
 

@@ -540,31 +540,20 @@ export const accounts = {
     id: 'Saldo ini baru saja dipakai di kasir lain. Jangan serahkan uang, lalu buka lagi check-out.',
     fr: 'Une autre caisse a utilisé cet avoir entre-temps. Ne rendez rien et rouvrez le départ.',
   },
-  'folios.credit.moved': {
-    en: 'This refund is on an account that was closed. {label} took over its bill and still owes these {amount}.',
-    id: 'Refund ini masuk ke akun yang sudah ditutup. Tagihannya diambil alih {label}, yang masih menanggung {amount} ini.',
-    fr: 'Ce remboursement est sur un compte clôturé. {label} a repris sa note et doit encore ces {amount}.',
-  },
-  'folios.credit.move': { en: 'Take it off their bill', id: 'Kurangi tagihannya', fr: 'Le déduire de sa note' },
   'folios.credit.left': {
-    en: 'This refund is on an account that was closed and paid. {amount} is still to be given back.',
-    id: 'Refund ini masuk ke akun yang sudah ditutup dan lunas. {amount} masih harus dikembalikan.',
-    fr: 'Ce remboursement est sur un compte clôturé et payé. Il reste {amount} à rendre.',
+    en: '{amount} of a refund stands on an account that was closed.',
+    id: 'Refund {amount} masuk ke akun yang sudah ditutup.',
+    fr: '{amount} d’un remboursement se trouvent sur un compte clôturé.',
   },
   'folios.credit.reopen': {
-    en: 'Open the account and give it back',
-    id: 'Buka akun dan kembalikan',
-    fr: 'Rouvrir le compte et le rendre',
+    en: 'Open the account: pay it out or strike it off',
+    id: 'Buka akun untuk membayarkan atau menghapusnya',
+    fr: 'Rouvrir le compte : le verser ou l’annuler',
   },
   'folios.credit.reason': {
     en: 'Refund after the check-out',
     id: 'Refund setelah check-out',
     fr: 'Remboursement après le départ',
-  },
-  'folios.credit.done': {
-    en: '{amount} taken off the bill of {label}',
-    id: 'Tagihan {label} dikurangi {amount}',
-    fr: '{amount} déduits de la note de {label}',
   },
   'folios.sign.failed': {
     en: 'This device has no room for the signature. It was not kept.',

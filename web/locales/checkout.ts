@@ -387,6 +387,16 @@ export const checkout = {
     id: 'Uang tunai diambil dari laci {name}.',
     fr: 'Les espèces sortent du tiroir de {name}.',
   },
+  'refund.offBill': {
+    en: 'It comes off the bill of {name}: {amount}.',
+    id: 'Tagihan {name} berkurang {amount}.',
+    fr: 'La note de {name} baisse de {amount}.',
+  },
+  'refund.paidBy': {
+    en: '{name} had paid this bill: the money is theirs.',
+    id: 'Tagihan ini sudah dibayar {name}: uangnya milik mereka.',
+    fr: '{name} avait payé cette note : l’argent leur revient.',
+  },
   'refund.all': { en: 'Everything', id: 'Semua barang', fr: 'Tout' },
   'refund.total': { en: 'Refund total', id: 'Total refund', fr: 'Total remboursé' },
 

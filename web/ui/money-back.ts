@@ -1,3 +1,4 @@
+import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { findAccount } from '../../shared/accounts/model.ts'
 import { sum } from '../../shared/core/money.ts'
 import { isCredit } from '../../shared/sale/refund-payments.ts'
@@ -53,3 +54,13 @@ export function moneyBackRows(
     ways.length === 0 && html`<p>${t('refund.nothing')}</p>`
   }${name && html`<p class="refund-drawer">${t('refund.drawer', { name })}</p>`}`
 }
+
+/** Whose bills are lower for it: what a guest had may be an agency's to pay by now. */
+export const offBills = (
+  { state, money }: BackClient,
+  bills: ReadonlyArray<{ accountId: string; amount: number }>,
+): Markup[] =>
+  bills.map(
+    ({ accountId, amount }) =>
+      html`<p class="refund-drawer">${t('refund.offBill', { name: accountTitle(state, accountId), amount: money(Math.abs(amount)) })}</p>`,
+  )
