@@ -19,7 +19,7 @@ export const access = {
   },
   'error.DEVICE_PROFILE_FORBIDDEN': {
     en: "This device's profile does not allow this operation: do it at a till.",
-    id: 'Profil perangkat ini tidak mengizinkan tindakan ini: lakukan di kasir.',
+    id: 'Ini tidak bisa dilakukan di perangkat ini. Lakukan di kasir.',
     fr: 'Le profil de cet appareil ne permet pas cette opération : faites-la sur une caisse.',
   },
   'error.DEVICE_STORE_MISMATCH': {

@@ -61,7 +61,12 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
 
   const access = createAccess(core)
   const language = createLanguage(client, { page, locked: identity.locked })
-  const shell = createShellActions(client, { page, motion, leaveModal: sheets.leaveModal })
+  const shell = createShellActions(client, {
+    page,
+    motion,
+    leaveModal: sheets.leaveModal,
+    isTill: () => identity.profile() === 'till',
+  })
   const backup = createBackup(client, { page, storage: platform.storage, resetBasket })
   const screens = createScreens(client, core.slots)
   screens.add({ parts: [language, shell, access, backup] })

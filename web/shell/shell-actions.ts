@@ -17,15 +17,17 @@ const SHARED_PAGES: readonly string[] = ['tickets', 'floor']
 export interface ShellDeps {
   page: Document
   leaveModal(): void
+  /** A phone for orders or a kitchen's screen opens few pages, whoever works on it. */
+  isTill(): boolean
   motion: Pick<Motion, 'pageIn' | 'pushIn' | 'tabIn' | 'navIn' | 'navOut'>
 }
 
-export function createShellActions(client: ShellClient, { page, motion, leaveModal }: ShellDeps) {
+export function createShellActions(client: ShellClient, { page, motion, leaveModal, isTill }: ShellDeps) {
   const memory = client.page
   const guardSettings = createUnsavedGuard(client, page)
 
   function navigate(view: string, tab = ''): void {
-    if (!client.canView(view)) throw new Error(t('action.roleDenied'))
+    if (!client.canView(view)) throw new Error(t(isTill() ? 'action.roleDenied' : 'error.DEVICE_PROFILE_FORBIDDEN'))
     const before = { ...memory }
     Object.assign(memory, { view, tab, search: '', listLimit: PAGE_SIZE, navOpen: false })
     client.render()
