@@ -279,7 +279,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     await completion.hear(open)
     if (session !== open) return
     await completion.rehearse(open)
-    if (session === open) qris.show()
+    if (session === open) qris.show(open, row)
   }
 
   const qris: ReturnType<typeof createQris> = createQris(client, view, {
@@ -369,7 +369,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'remove-payment': ({ dataset }) => rows.removePayment(Number(dataset.id)),
     'qris-show': ({ dataset }) => {
       const ticked = rowNamed(dataset.id)
-      if (ticked && isSeen(ticked)) return qris.show(undefined, ticked)
+      if (ticked && isSeen(ticked)) return session && qris.show(session, ticked)
       setPayRow(Number(dataset.id))
       return showQris()
     },

@@ -16,7 +16,6 @@ import { moneyShift } from './drawer.ts'
 import { givenBack, isCash, ownChange, payDue, setHeld, sharesTooMuch } from './pay-amounts.ts'
 import {
   activeRow,
-  addRow,
   firstGap,
   isManualQris,
   isSettled,
@@ -98,8 +97,8 @@ export interface CompletedSheet {
   setPayRow(id: number): void
   /** Nobody is asked for more than is due. */
   keepToDue(row: PayRow): void
-  /** Shows the code of the payment at hand, and goes on once its money was seen. */
-  showQris(then: () => unknown): void
+  /** Shows the code of a payment, and goes on once its money was seen. */
+  showQris(open: PaySession, row: PayRow, then: () => unknown): void
   nextNumber(): string
   openDrawer(saleId: string): Promise<void>
 }
@@ -111,22 +110,24 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   /** What a manager approved before anybody was asked for money: for a sale, or for the table whose guests pay their shares. */
   const approved = new Map<string, { approval: Approval; at: number; voids: unknown }>()
 
-  const isUnseen = (open: PaySession, row: PayRow) =>
-    row.amount > 0 && !isSettled(row) && isManualQris(rowMethod(open, row))
-
-  /** Shows the code of a payment that nobody saw arrive yet; true when there is one. */
-  function awaitsQris(open: PaySession, rows: readonly PayRow[], then: () => unknown): boolean {
-    const unseen = rows.find((row) => isUnseen(open, row))
-    if (!unseen) return false
-    sheet.setPayRow(unseen.id)
-    sheet.showQris(then)
-    return true
+  /** Asks for the money of a payment that isn't there yet: from its provider, or by the shop's own code. */
+  function asking(open: PaySession, row: PayRow): ((then?: () => Promise<unknown>) => unknown) | undefined {
+    const method = row.amount > 0 && !isSettled(row) && rowMethod(open, row)
+    const provider = method && providerOf(open.extras, method)
+    if (provider) return (then) => provider.collect(row, open, then)
+    if (!method || !isManualQris(method)) return undefined
+    return (then) => {
+      sheet.setPayRow(row.id)
+      sheet.showQris(open, row, then ?? view.submit)
+    }
   }
 
-  /** The provider that a payment still waits for. */
-  function awaited(open: PaySession, row: PayRow) {
-    const method = row.amount > 0 && !isSettled(row) && rowMethod(open, row)
-    return method ? providerOf(open.extras, method) : undefined
+  /** Whose money is asked for next. What a provider refuses, a cashier may still take another way. */
+  function nextAsked(open: PaySession, rows: readonly PayRow[]): PayRow | undefined {
+    const [first, ...others] = rows.filter((row) => asking(open, row))
+    const next = [first, ...others].find((row) => row && !isManualQris(rowMethod(open, row))) ?? first
+    if (next) sheet.keepToDue(next)
+    return next
   }
 
   /** The money that is there is more than the bill, as where a dish was taken off since: who gives it back, and how. */
@@ -220,13 +221,10 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
       throw new Error(t('checkout.positive'))
     }
-    const asked = open.rows.find((row) => awaited(open, row)) ?? open.rows.find((row) => isUnseen(open, row))
-    if (asked) sheet.keepToDue(asked)
+    const asked = nextAsked(open, open.rows)
     // What only follows the money, such as a photo of the slip, is asked for once it is there.
-    const gap = firstGap(
-      open,
-      open.rows.filter((row) => !awaited(open, row) && !isUnseen(open, row)),
-    )
+    const there = open.rows.filter((row) => !asking(open, row))
+    const gap = firstGap(open, there)
     if (gap) {
       sheet.setPayRow(gap.row.id)
       throw new Error(gap.why)
@@ -243,9 +241,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     if (asked) {
       await rehearse(open, options)
       if (sheet.session() !== open) return
-      const provider = awaited(open, asked)
-      if (provider) provider.collect(asked, open)
-      else awaitsQris(open, open.rows, view.submit)
+      asking(open, asked)?.()
       return
     }
     await client.command('sale.complete', dataOf(open), approvedFor(open, options))
@@ -277,8 +273,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     } catch (error) {
       const elsewhere = (error as { code?: unknown }).code === 'UNKNOWN_TICKET' && paidElsewhere()
       if (elsewhere) throw new Error(elsewhere)
-      // Money that a provider took belongs to this sheet.
-      if (open.rows.some(rowAttempt) || !deps.settleConflict(error)) throw error
+      // Money that is there belongs to this sheet.
+      if (open.rows.some(isSettled) || !deps.settleConflict(error)) throw error
     } finally {
       completing = false
     }
@@ -319,11 +315,9 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
         view.focusAmount(open.activeId)
         throw new Error(t('ticketPay.howMuch'))
       }
-      if (awaitsQris(open, shares, payPart)) return
-      const asked = shares.find((row) => awaited(open, row))
+      const asked = nextAsked(open, shares)
       if (asked) {
-        sheet.keepToDue(asked)
-        awaited(open, asked)?.collect(asked, open, payPart)
+        asking(open, asked)?.(payPart)
         return
       }
       // The sheet that showed it closes.
@@ -349,7 +343,6 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     completing = true
     try {
       await deps.takeShares(open, [row])
-      if (!open.rows.length) addRow(open, open.methods[0]?.id ?? row.methodId, payDue(open))
       sheet.show(open)
     } catch {
       // What this till has yet to save, or nobody may divide, stays with the sheet.

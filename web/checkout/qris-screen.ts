@@ -8,7 +8,7 @@ import { appBar, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { moneyShift } from './drawer.ts'
 import { onTopOf, payDue } from './pay-amounts.ts'
-import { activeRow, isSeen, isSettled, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import { isSeen, isSettled, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { payFigures } from './rehearsal.ts'
 
@@ -39,12 +39,12 @@ function qrisScreen(payment: QrisPayment, { t, money }: Pick<Client, 't' | 'mone
       ${tip > 0 && html`<p class="muted">${t('tip.withTip', { total: money(total), tip: money(tip) })}</p>`}
       ${fee > 0 && html`<p class="muted">${t('checkout.feeIncluded', { fee: money(fee) })}</p>`}
       ${image ? html`<img class="qris-code" src="${image}" alt="${t('qris.alt')}">` : notice(t('qris.noImage'), 'warn')}
-      <p class="muted">${t('qris.hint')}</p>
+      <p class="muted">${t(verified ? 'qris.untick' : 'qris.hint')}</p>
       <div class="qris-check">
         ${switchRow({ label: t('qris.verifiedLabel'), name: 'qrisVerified', checked: verified })}
         ${field('qrisReference', t('qris.reference'), reference, 'text', { autocomplete: 'off', attrs: { maxlength: 120 } })}
         <p id="qris-error" class="modal-error" role="alert" hidden></p>
-        ${primary(html`${t('qris.confirm')} <span class="amount">${asked}</span>`, 'qris-confirm')}
+        ${primary(verified ? t('common.save') : html`${t('qris.confirm')} <span class="amount">${asked}</span>`, 'qris-confirm')}
       </div>
     </div></section>`
 }
@@ -62,21 +62,16 @@ interface ShownFor {
 
 export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
   const { t } = client
-  /** What waited for this money; nothing where the code was only chosen. */
-  let goOn: (() => unknown) | undefined
-  let shown: PayRow | undefined
+  let shown: { session: PaySession; row: PayRow; then?: (() => unknown) | undefined } | undefined
 
-  function show(then?: () => unknown, ticked?: PayRow): void {
-    goOn = then
-    const session = sheet.session()
-    if (!session) return
+  /** `then` waits for this money; nothing does where its code was only chosen, or its tick is looked at again. */
+  function show(session: PaySession, row: PayRow, then?: () => unknown): void {
     // Closed elsewhere by now, it would have the sale refused after the customer paid.
     moneyShift(client)
-    const row = ticked ?? activeRow(session)
-    const method = row && rowMethod(session, row)
-    if (!method || (isSettled(row) && !ticked)) return
-    shown = row
-    if (!ticked) sheet.keepToDue(row)
+    const method = rowMethod(session, row)
+    if (!method) return
+    shown = { session, row, then }
+    if (!isSettled(row)) sheet.keepToDue(row)
     const { settings, stores } = client.state
     const payment = {
       methodName: method.name,
@@ -92,10 +87,9 @@ export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
   }
 
   function confirm(): unknown {
-    const session = sheet.session()
-    const row = session?.rows.find((each) => each === shown)
     const answer = view.qrisAnswer()
-    if (!session || !row || !answer) return undefined
+    if (!shown || shown.session !== sheet.session() || !answer) return undefined
+    const { session, row, then } = shown
     if (!answer.verified && isSeen(row)) {
       sheet.money.wentBack(row)
       view.closeQris()
@@ -112,7 +106,7 @@ export function createQris(client: QrisClient, view: PayView, sheet: ShownFor) {
     session.activeId = session.rows.find((other) => !isSettled(other))?.id ?? row.id
     view.closeQris()
     sheet.paint()
-    if (goOn) return goOn()
+    if (then) return then()
     // What the next guest pays by is still theirs to say.
     const isSaid = session.rows.every((each) => each.picked || isSettled(each) || !each.amount)
     if (!isSaid || sum(session.rows, (each) => each.amount) < payDue(session)) return sheet.othersPay(row)

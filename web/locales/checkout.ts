@@ -115,6 +115,11 @@ export const checkout = {
   // The shop's printed QRIS code
   'qris.show': { en: 'Show QR', id: 'Tampilkan QR', fr: 'Afficher le QR' },
   'qris.alt': { en: "Store's QRIS code", id: 'Kode QRIS toko', fr: 'Code QRIS de la boutique' },
+  'qris.untick': {
+    en: 'Switch it off if this money has gone back to the guest, or never came.',
+    id: 'Matikan jika uang ini sudah dikembalikan ke tamu atau ternyata belum masuk.',
+    fr: 'Décochez si cet argent a été rendu au client ou n’est jamais arrivé.',
+  },
   'qris.hint': {
     en: 'The customer scans the QR and pays the exact amount. Check the payment notification (bank app or the customer’s success screen) before confirming.',
     id: 'Pelanggan memindai QR dan membayar nominal yang tepat. Sebelum konfirmasi, periksa notifikasi pembayaran (di aplikasi bank Anda, atau tanda berhasil di HP pelanggan).',
