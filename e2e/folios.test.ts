@@ -118,6 +118,15 @@ test('on Friday the owner sees who is late, reminds them, and collects a part', 
   await confirm(page, /^Settle/)
   await says(page, /400\.000/)
   await expect.poll(() => owed('warung')).toBe(500_000)
+
+  // Its bookkeeper asks for the month.
+  await sheet(page).getByRole('button', { name: 'Close' }).click()
+  await page.getByRole('button', { name: 'Warung Made' }).click()
+  await sheet(page).getByRole('button', { name: 'Statement' }).click()
+  await sheet(page).getByLabel('Period').selectOption({ index: 1 })
+  await sheet(page)
+    .getByText(/Period: 1 \w+ \d{4} → \d\d \w+ \d{4}[\s\S]*400\.000/)
+    .waitFor()
 })
 
 test('a regular pays their tab at the till, found by the last digits of their phone', async () => {
