@@ -228,7 +228,11 @@ export const device = {
     id: '{count} cetakan perlu dicek',
     fr: { one: '{count} impression à vérifier', other: '{count} impressions à vérifier' },
   },
-  'hw.chipShort': { en: '⚠ {count} prints', id: '⚠ {count} cetakan', fr: '⚠ {count} impr.' },
+  'hw.chipShort': {
+    en: { one: '⚠ {count} print', other: '⚠ {count} prints' },
+    id: '⚠ {count} cetakan',
+    fr: '⚠ {count} impr.',
+  },
   'hw.browser': {
     en: 'Browser: printing goes through the system dialog, with no paper-out state.',
     id: 'Browser: pencetakan lewat dialog sistem, tanpa kepastian kertas keluar.',

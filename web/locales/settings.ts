@@ -18,9 +18,9 @@ export const settings = {
   },
   'office.sub.blindClose': { en: 'Blind close', id: 'Jumlah seharusnya disembunyikan', fr: 'Clôture à l’aveugle' },
   'office.sub.loyaltyOn': {
-    en: '{rate} points per 100 IDR',
+    en: 'Points per 100 IDR: {rate}',
     id: '{rate} poin per 100 IDR',
-    fr: '{rate} points pour 100 IDR',
+    fr: 'Points pour 100 IDR : {rate}',
   },
   'office.sub.loyaltyOff': { en: 'Off', id: 'Nonaktif', fr: 'Désactivés' },
   'office.sub.methods': {

@@ -29,7 +29,7 @@ export const texts = {
   'plugin.restaurant.subtitle': {
     en: '{free} of {total} tables free',
     id: '{free} dari {total} meja kosong',
-    fr: '{free} tables libres sur {total}',
+    fr: 'Tables libres : {free} sur {total}',
   },
   'plugin.restaurant.empty': {
     en: 'No tables yet. Add a zone, then its tables.',

@@ -304,9 +304,9 @@ export const texts = {
   // The staff who share it
   'plugin.team.pool.participants': { en: 'Staff', id: 'Karyawan', fr: 'Équipe' },
   'plugin.team.pool.rowSub': {
-    en: '{hours} · {days} days · {points} points',
+    en: '{hours} · days: {days} · points: {points}',
     id: '{hours} · {days} hari · {points} poin',
-    fr: '{hours} · {days} jours · {points} points',
+    fr: '{hours} · jours : {days} · points : {points}',
   },
   'plugin.team.pool.manual': { en: 'typed by hand', id: 'diisi manual', fr: 'saisi à la main' },
   'plugin.team.pool.open': { en: 'still clocked in', id: 'belum absen pulang', fr: 'sortie non pointée' },
