@@ -58,3 +58,26 @@ test('whoever looks at a store while it is deleted goes on in another', () => {
   }).applyBoundStore()
   expect(page.activeStore).toBe('main')
 })
+
+test('a device that its owner lent opens with a PIN, and makes nobody the owner', () => {
+  const page = Object.assign(createPageMemory(), { currentStaff: 'ana' })
+  const principal = { kind: 'owner' } as const
+  const envelope = () => ({ version: 1, state: shop(), outbox: [], deviceId: 'd', principal, shared: true }) as Envelope
+  const identity = createIdentity({
+    page,
+    envelope,
+    host: 'app',
+    preferences: undefined,
+    shows: () => true,
+    everywhere: () => false,
+  })
+  const seen = (staffId: string) => {
+    Object.assign(page, { currentStaff: staffId, currentGrant: { staffId, grant: 'signed' } })
+    return [identity.locked(), identity.role(), identity.mayDisconnect()]
+  }
+  expect(identity.locked()).toBe(true)
+  expect(seen('ana')).toEqual([false, 'cashier', false])
+  expect(seen('owner')).toEqual([false, 'owner', true])
+  // Taken off the team a moment ago.
+  expect(seen('gone')).toEqual([false, '', false])
+})
