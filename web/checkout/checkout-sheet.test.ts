@@ -114,6 +114,7 @@ function till(
       sent.push(record)
       return record
     },
+    persist: async () => undefined,
     errorText: (error: unknown) => (error as Error).message,
     render: () => {},
     showModal: (_title: string, _body: unknown, handler: typeof submit | null, options: SheetOptions = {}) => {

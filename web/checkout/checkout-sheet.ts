@@ -5,7 +5,6 @@ import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import type { ActionTable, Client, LeaveQuestion } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber } from '../device/sync/numbering.ts'
-import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
 import { attributes, type Content, html } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
@@ -47,8 +46,6 @@ export interface CheckoutDeps extends DrawerDeps, CompletionDeps {
   needVoidReason(then: () => unknown): boolean
   /** Stops the payment of a ticket whose bill is not given yet, or whose dishes wait for a word; true when it did. */
   requireBill(ticketId: string): boolean
-  /** Money that came before its sale is made. */
-  money: Pick<MoneyInHand, 'seen' | 'wentBack'>
   /** What payments may ask beside their amounts. */
   extras(): readonly PayExtra[]
   /** Divides the bill into payments; `changed` draws them. */

@@ -9,6 +9,7 @@ import type { Approval } from '../../shared/state/command.ts'
 import { heldOf } from '../../shared/tickets/ticket-shares.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
 import { hearOthers } from '../app/hear-others.ts'
+import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import type { BasketController } from '../till/basket-contract.ts'
 import { onceSeen } from '../ui/after-drawing.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
@@ -70,6 +71,8 @@ export interface PaymentWatcher {
 }
 
 export interface CompletionDeps {
+  /** Money that came before its sale is made. */
+  money: Pick<MoneyInHand, 'seen' | 'wentBack' | 'rowsOf'>
   basket: Pick<BasketController, 'salePayload' | 'catalogState' | 'sellTo'>
   resetBasket(): void
   /** Where another till changed the ticket meanwhile, shows how to go on; false for any other refusal. */
@@ -197,7 +200,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     const now = heldOf(client.state, page.currentTicket, open.basket, open.priced.sale.lines)
     const { held } = now
     if (held === open.held) return false
-    setHeld(open, now)
+    // A share that the shop refused is this sheet's money again.
+    setHeld(open, { ...now, rows: deps.money.rowsOf(open) })
     sheet.show(open)
     // Where money that is there had paid for them too, the sheet says what goes back.
     const due = client.money(payDue(open))

@@ -181,7 +181,7 @@ export function settlingRows(session: PaySession): SettlingRow[] {
 }
 
 /** More of the ticket was paid meanwhile: of a divided bill, the last guests who have not paid owe that much less. */
-export function setHeld(session: PaySession, held: Pick<PaySession, 'held' | 'paidShares'>): void {
+export function setHeld(session: PaySession, held: Pick<PaySession, 'held' | 'paidShares' | 'rows'>): void {
   keepingExact(session, () => {
     Object.assign(session, held)
     let over = sum(session.rows, (row) => row.share ?? 0) - payDue(session)

@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { command, item, run, shop } from '../../shared/testing/shop.ts'
+import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { addRow, type PaySession } from '../checkout/pay-session.ts'
@@ -34,6 +34,9 @@ function till() {
     page,
     uid: () => `money-${++ids}`,
     currentShift: () => undefined,
+    actor: () => 'ana',
+    now: () => NOON,
+    persist: async (change: (latest: Envelope) => Envelope) => Object.assign(envelope, change(envelope)),
     async command(type: string, data: object) {
       const sent = command(type, data as ClientCommand['data'])
       state = run(state, sent)
@@ -105,5 +108,19 @@ test('money of a refused sale waits for somebody to settle it, and is forgotten 
   expect([store.all().length, shares()]).toEqual([1, []])
   Object.assign(envelope, { rejected: [] })
   money.synced()
+  expect(store.all()).toEqual([])
+})
+
+test('a share that the shop refused is paid with the whole bill, and nobody gives it back then', async () => {
+  const { money, store, open, pays, does, envelope } = till()
+  const row = pays('qris')
+  money.seen(row, open)
+  const share = { id: 'c1', command: command('ticket.pay', { id: 'money-1' }) }
+  Object.assign(envelope, { rejected: [share] })
+  money.synced()
+  expect(money.rowsOf({ ...open, rows: [] })).toMatchObject([{ amount: 25_000, attempt: { id: 'money-1' } }])
+  does(command('sale.complete', { id: 'sale-1', lines: LINES, payments: [{ methodId: 'qris', amount: 50_000 }] }))
+  money.synced()
+  await vi.waitFor(() => expect(envelope.rejected).toMatchObject([{ id: 'c1', resolution: { how: 'repaid' } }]))
   expect(store.all()).toEqual([])
 })

@@ -15,6 +15,8 @@ import {
   type SavedSheet,
   savedSheet,
 } from '../checkout/pay-session.ts'
+import { isSettled, type RejectedRow } from '../device/envelope.ts'
+import { resolveMoney } from '../device/refused/refused-money.ts'
 import { type AttemptStore, createAttemptStore, type StoredAttempt } from '../device/store/attempt-store.ts'
 
 /**
@@ -36,7 +38,10 @@ const isOver = (entry: StoredAttempt): boolean => isTerminal(entry.attempt.state
 /** A cashier's word, which only this till knows. */
 export const isSeen = ({ attempt }: StoredAttempt): boolean => 'seen' in attempt
 
-type MoneyClient = Pick<Client, 'state' | 'envelope' | 'page' | 'uid' | 'command' | 'currentShift'>
+type MoneyClient = Pick<
+  Client,
+  'state' | 'envelope' | 'page' | 'uid' | 'command' | 'currentShift' | 'persist' | 'actor' | 'now'
+>
 
 /** Practice has money of its own, which goes with the page. */
 function practiceStore(): AttemptStore {
@@ -119,8 +124,8 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     [attempt.id, sheet.saleId].includes((data as { id: string }).id)
 
   /** A refused sale holds its money, until somebody settles it. */
-  const isRefused = (entry: InHand) =>
-    client.envelope?.rejected?.some(({ command }) => isAbout(entry, command.data)) ?? false
+  const refusalOf = (entry: InHand) =>
+    client.envelope?.rejected?.find((row) => !isSettled(row) && isAbout(entry, row.command.data))
 
   /** An order that was put aside. */
   const tableOf = ({ sheet }: InHand) => client.state.tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
@@ -129,7 +134,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   function atTables(): CounterMoney[] {
     return open().flatMap((entry) => {
       const { ticketId = tableOf(entry)?.id, ...body } = entry.body
-      if (!ticketId || !isSeen(entry) || isRefused(entry)) return []
+      if (!ticketId || !isSeen(entry) || refusalOf(entry)) return []
       return { ...body, ticketId, saleId: entry.sheet.saleId, hasCome: true }
     })
   }
@@ -159,7 +164,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
       for (const entry of open()) {
         const { sheet } = entry
         const isAtHand = isSameOrder(sheet.basket, client.page.basket)
-        const table = hasCome(entry) && !isAtHand && !isRefused(entry) && tableOf(entry)
+        const table = hasCome(entry) && !isAtHand && !refusalOf(entry) && !entry.refused && tableOf(entry)
         // A tip goes with the payment that closes the bill.
         if (table && !sheet.onTop) await shareOf(table, entry)
       }
@@ -170,6 +175,13 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     }
   }
 
+  /** A share that the shop refused was taken with the whole bill: nobody gives it back. */
+  const repaid = ({ id }: RejectedRow) =>
+    client.persist((latest) => ({
+      ...latest,
+      rejected: resolveMoney(latest.rejected ?? [], id, 'repaid', client.actor(), client.now()),
+    }))
+
   /** What stands in the shop's books is nobody's question any more, nor is a refusal that somebody settled. */
   function synced(): void {
     for (const entry of store().all()) {
@@ -177,8 +189,10 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
       if (!isSeen(entry)) continue
       const known = entry as InHand
       const waits = client.envelope?.outbox.some(({ data }) => isAbout(known, data))
-      if (isRefused(known)) store().put(entry.attempt.id, { refused: true })
-      else if (!waits && (entry.refused || isBooked(known))) store().forget(entry.attempt.id)
+      const refusal = refusalOf(known)
+      if (!waits && (isBooked(known) || (entry.refused && !refusal))) store().forget(entry.attempt.id)
+      else if (refusal) store().put(entry.attempt.id, { refused: true })
+      if (refusal && !waits && isBooked(known)) void repaid(refusal)
     }
     void toTables()
   }
