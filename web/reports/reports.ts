@@ -264,7 +264,10 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     const back = appBar({ title: label(tab.id), leading: { action: 'reports-home', label: t('office.reportTypes') } })
     const file = ghost(t('reports.export'), 'reports-export', { id: tab.id, icon: 'download', small: true })
     const tools = tab.id !== 'digest' && html`<div class="page-heading">${file}</div>`
-    const own = { class: classes('main reports', client.page.tab && 'has-detail', tab.id === 'digest' && 'one-day') }
+    const own = {
+      class: classes('main reports', client.page.tab && 'has-detail', tab.id === 'digest' && 'one-day'),
+      'data-page': `reports/${client.page.tab}`,
+    }
     return live('main', own, back, tools, pieces(tab), deps.more())
   }
 
@@ -294,7 +297,6 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   function show(tab: string): void {
     client.page.tab = tab
     client.render()
-    deps.document.querySelector('.main')?.scrollTo(0, 0)
   }
 
   const actions: ActionTable = {

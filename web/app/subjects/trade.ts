@@ -20,7 +20,6 @@ async function loadOffice({ client, identity, platform, motion }: Core, { older,
     ])
   const { page: document, bridge } = platform
   const overview = createTradeOverview(client, {
-    document,
     identity,
     reports: createServedReports(client, older),
     savesFiles: !bridge.native(),

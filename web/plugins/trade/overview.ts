@@ -28,7 +28,6 @@ type OverviewClient = Pick<
 >
 
 export interface TradeOverviewDeps {
-  document: Document
   identity: Pick<Identity, 'boundStore' | 'storeAllowed' | 'chooseStore'>
   reports: Pick<ServedReports, 'report'>
   /** The Android app saves no file. */
@@ -49,7 +48,7 @@ const nothing = (text = t('reports.empty')) => html`<p class="muted">${text}</p>
 const rowsOr = (rows: readonly Markup[]) => (rows.length ? listGroup(rows) : nothing())
 
 export function createTradeOverview(client: OverviewClient, deps: TradeOverviewDeps) {
-  const { identity, document } = deps
+  const { identity } = deps
   /** Somebody wants to say the dates. */
   let custom = false
 
@@ -279,7 +278,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
     const goods = stock(figures)
     return live(
       'main',
-      { class: 'main trade' },
+      { class: 'main trade', 'data-page': `overview/${client.page.activeStore}` },
       html`<p class="trade-name muted">${client.state.settings.businessName}</p>`,
       html`<div class="trade-files">${files}</div>`,
       shops(filters),
@@ -320,7 +319,6 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
       if (client.page.basket.length) throw new Error(t('store.basketBusy'))
       identity.chooseStore(dataset.id ?? client.page.activeStore)
       client.render()
-      document.querySelector('.main')?.scrollTo(0, 0)
     },
   }
   return { renderOverview, actions } satisfies Screen & Record<string, unknown>
