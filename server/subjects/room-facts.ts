@@ -16,9 +16,10 @@ const ticketsIn = ({ data }: ClientCommand): string[] =>
 export function roomFacts(state: State, commands: readonly ClientCommand[]): (command: ClientCommand) => boolean {
   const told = new Set(commands.filter(({ type }) => SENDS.includes(type)).flatMap(ticketsIn))
   return (command) => {
-    if (!accessSpec(command.type)?.relayed?.carried) return false
+    const relayed = accessSpec(command.type)?.relayed
+    if (!relayed?.carried) return false
     // A slip is there because a station was told.
-    if (['kitchen.status', 'kitchen.answer'].includes(command.type)) return true
+    if (relayed.ofSlip) return true
     return ticketsIn(command).some((id) => told.has(id) || concerning(state, id).length > 0)
   }
 }

@@ -104,6 +104,8 @@ export interface Relayed {
   atomic?: true
   /** It can open a ticket. */
   creates?: true
+  /** It names a kitchen slip, and no ticket. */
+  ofSlip?: true
 }
 
 export type CommandSpec = AccessSpec &

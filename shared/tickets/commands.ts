@@ -5,6 +5,7 @@ import { rowsOf } from '../schemas/fields.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import { anyShop, ofData, ofDataAnd, ofRow } from '../state/shops.ts'
 import { answerStation } from './answer-station.ts'
+import { cancelDishes } from './cancel-dishes.ts'
 import { clearSlips } from './earlier-slips.ts'
 import { changeKitchenStatus, sendToKitchen } from './kitchen.ts'
 import { mergeTickets } from './merge.ts'
@@ -15,6 +16,16 @@ import { claimTicket } from './ticket-claim.ts'
 import { deleteTicket } from './ticket-delete.ts'
 import { addTicketLines } from './ticket-lines.ts'
 import { saveTicket } from './ticket-save.ts'
+
+/** Whoever sends to a station also says what becomes of its slips. */
+const ofSlip = {
+  needs: 'kitchen.send',
+  cashier: 'self',
+  waiter: 'self',
+  shops: anyShop,
+  practised: true,
+  relayed: { carried: true, ofSlip: true },
+} as const
 
 const ofMerged = ofRow('tickets')
 
@@ -104,24 +115,9 @@ export const TICKET_COMMANDS = {
     practised: true,
     relayed: { carried: true },
   },
-  'kitchen.status': {
-    run: changeKitchenStatus,
-    needs: 'kitchen.send',
-    cashier: 'self',
-    waiter: 'self',
-    shops: anyShop,
-    practised: true,
-    relayed: { carried: true },
-  },
-  'kitchen.answer': {
-    run: answerStation,
-    needs: 'kitchen.send',
-    cashier: 'self',
-    waiter: 'self',
-    shops: anyShop,
-    practised: true,
-    relayed: { carried: true },
-  },
+  'kitchen.status': { run: changeKitchenStatus, ...ofSlip },
+  'kitchen.cancel': { run: cancelDishes, ...ofSlip },
+  'kitchen.answer': { run: answerStation, ...ofSlip },
   'kitchen.clear': {
     run: clearSlips,
     needs: 'kitchen.send',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
-import { command, NOON, run, shop } from '../testing/shop.ts'
+import { command, NOON, refusal, run, shop } from '../testing/shop.ts'
 import { notMade } from './not-made.ts'
 
 const voidReason = { reason: 'Sold out' }
@@ -49,6 +49,23 @@ test('the guests still want it: their station gets it once more, and holds no mo
   expect(read(state)).toEqual([])
   const fewer = run(state, save([coffee(1)]), send())
   expect(fewer.kitchenOrders.at(-1)).toMatchObject({ status: 'new', lines: [{ quantity: -1 }] })
+})
+
+test('a station says which dish of an order it does not make, and goes on with the others', () => {
+  const tea = { id: 'b', itemId: 'tea', quantity: 1, modifierIds: [] }
+  const state = run(shop(), save([coffee(2), tea]), send())
+  const [slip] = state.kitchenOrders
+  const keys = slip?.lines.flatMap(({ key, name }) => (name === 'coffee' ? key : [])) ?? []
+  const without = run(state, command('kitchen.cancel', { id: slip?.id, keys }, { deviceId: 'kitchen' }))
+  const rows = without.kitchenOrders.map(({ status, lines, deviceId }) => [status, lines[0]?.name, deviceId])
+  expect(rows).toEqual([
+    ['new', 'tea', 'till-1'],
+    ['cancelled', 'coffee', 'till-1'],
+  ])
+  expect(read(without)).toEqual(['t1: 2 coffee'])
+  expect(refusal(() => run(without, send()))).toContain('KITCHEN_NO_CHANGES')
+  // Its guests take it off: nobody has to strike it out.
+  expect(run(without, save([tea]), send()).kitchenOrders.at(-1)?.status).toBe('cancelled')
 })
 
 test('a station hears nothing of a dish that is taken off because it cancelled it', () => {

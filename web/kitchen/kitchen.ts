@@ -1,13 +1,17 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { KitchenOrder, SlipStatus } from '../../shared/tickets/rows.ts'
 import { ticketOfSlip } from '../../shared/tickets/slip-now.ts'
+import { takenOff } from '../../shared/tickets/taken-off.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
+import { tickChips } from '../ui/fields.ts'
+import { checkedValues } from '../ui/forms.ts'
+import { html } from '../ui/html.ts'
 import { renderKitchen } from './kitchen-page.ts'
 import { createKitchenSend, type KitchenClient, type KitchenDeps } from './send-kitchen.ts'
 import { createColumnCount } from './slip-columns.ts'
-import { bindKitchenOrderTypes } from './slip-words.ts'
+import { bindKitchenOrderTypes, dishNames } from './slip-words.ts'
 
 /** The kitchen's own page, and the orders that the till sends there. */
 
@@ -36,11 +40,22 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
   }
 
   function cancel({ dataset }: HTMLElement): void {
-    const run = async () => {
-      await setStatus(dataset, 'cancelled')
+    const { kitchenOrders } = client.state
+    const { id = '' } = dataset
+    const off = takenOff(kitchenOrders.filter((slip) => slip.storeId === page.activeStore))
+    const slip = findById(kitchenOrders, id)
+    const dishes = slip?.lines.filter(({ key, quantity }) => quantity - off.of(slip, key) > 0) ?? []
+    const run = async (form: HTMLFormElement) => {
+      const keys = checkedValues(form, 'dish')
+      if (keys.length) await client.command('kitchen.cancel', { id, keys })
+      else await setStatus(dataset, 'cancelled')
       client.closeModal()
+      client.render()
     }
-    client.showModal(t('action.kitchenCancelTitle'), t('action.kitchenCancelBody'), run, {
+    const label = t('action.kitchenCancelOnly')
+    const options = dishes.map((line) => ({ id: line.key, name: dishNames([line]) }))
+    const some = dishes.length > 1 && html`<p>${label}</p>${tickChips({ label, name: 'dish', options, ticked: [] })}`
+    client.showModal(t('action.kitchenCancelTitle'), html`<p>${t('action.kitchenCancelBody')}</p>${some}`, run, {
       kind: 'dialog',
       submit: t('action.kitchenCancelSubmit'),
       cancel: t('action.kitchenCancelKeep'),

@@ -1,3 +1,4 @@
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { activeStationIds } from '../../shared/schemas/stations.ts'
@@ -119,7 +120,12 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
     return isIt && html`<b class="line-mark is-error">${t('notMade.mark')}</b>`
   }
 
-  const isOwn = ({ slip }: NotMade) => slip.deviceId === client.envelope?.deviceId
+  /** Sent from here; or paid here, where its money can go back. */
+  const isOwn = ({ slip, saleId }: NotMade) => {
+    const { state, envelope } = client
+    const paidAt = saleId ? rowById(state.sales, saleId)?.deviceId : undefined
+    return [slip.deviceId, paidAt].includes(envelope?.deviceId)
+  }
 
   /** The till that sent it says so at once, and again with an empty basket until somebody dealt with it. */
   function banner(): Markup | false {

@@ -346,6 +346,11 @@ export const shell = {
     fr: 'La commande sera marquée annulée. Le ticket de la caisse reste ouvert.',
   },
   'action.kitchenCancelSubmit': { en: 'Cancel order', id: 'Batalkan pesanan', fr: 'Annuler la commande' },
+  'action.kitchenCancelOnly': {
+    en: 'Only some of it? Choose the dishes.',
+    id: 'Hanya sebagian? Pilih hidangannya.',
+    fr: 'Une partie seulement ? Choisissez les plats.',
+  },
   'action.kitchenCancelKeep': { en: 'Keep making it', id: 'Tetap dibuat', fr: 'Continuer' },
   'action.kitchenSendFirst': {
     en: 'Send this ticket to the kitchen first.',
@@ -670,6 +675,11 @@ export const shell = {
     en: 'Earlier kitchen orders served',
     id: 'Pesanan dapur lama selesai',
     fr: 'Anciennes commandes de cuisine servies',
+  },
+  'syncStatus.type.kitchen.cancel': {
+    en: 'Dishes cancelled by the kitchen',
+    id: 'Hidangan dibatalkan dapur',
+    fr: 'Plats annulés par la cuisine',
   },
   'syncStatus.type.kitchen.answer': {
     en: 'Answer to the kitchen',

@@ -17,12 +17,9 @@ export const isRelayed = (type: unknown): boolean => typeof type === 'string' &&
 
 const NAMING = ['id', 'newId', 'targetId', 'ticketId'] as const
 
-/** Their `id` is that of a slip. */
-const OF_SLIPS: readonly string[] = ['kitchen.status', 'kitchen.answer']
-
 /** The tickets and kitchen slips that a command concerns. */
 export function touchedKeys({ type, data }: Pick<Command, 'type'> & { data?: PlainObject }): string[] {
-  if (OF_SLIPS.includes(type)) return data?.id ? [`k:${data.id}`] : []
+  if (relayed(type)?.ofSlip) return data?.id ? [`k:${data.id}`] : []
   const named = [...NAMING.map((name) => data?.[name]), ...(Array.isArray(data?.ids) ? data.ids : [])]
   return [...new Set(named.flatMap((id) => (typeof id === 'string' && id ? [`t:${id}`] : [])))]
 }

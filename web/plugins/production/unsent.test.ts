@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import type { SaleRow } from '../../../shared/sale/receipt-rows.ts'
+import type { State } from '../../../shared/state/model.ts'
+import { command, item, NOON, run, shop } from '../../../shared/testing/shop.ts'
+import type { Action } from '../../app/client.ts'
+import { createPageMemory } from '../../app/page-memory.ts'
+import { plainText } from '../../ui/html.ts'
+import { createUnsent } from './unsent.ts'
+
+const line = (itemId: string) => ({ id: itemId, itemId, quantity: 1, modifierIds: [] })
+const restaurant = (config = {}) =>
+  shop({
+    settings: { plugins: { production: { enabled: true, config } } } as unknown as State['settings'],
+    stations: [{ id: 'kitchen', name: 'Kitchen' }],
+    items: [
+      item('soup', 30_000),
+      item('rice', 20_000),
+      item('water', 5_000, { ext: { production: { stationIds: [] } } }),
+    ],
+  })
+const table = (...ids: string[]) => command('ticket.save', { id: 't1', name: 'Table 1', lines: ids.map(line) })
+
+/** A till that pays for a table. */
+function till(state: State) {
+  const page = Object.assign(createPageMemory(), { activeStore: 'main', currentTicket: 't1' })
+  page.basket = [...(state.tickets[0]?.lines ?? [])]
+  const sent: string[] = []
+  const client = { state, page, now: () => NOON, render() {}, networkDown: () => false }
+  const unsent = createUnsent(client as never, {
+    sendTicket: (id) => sent.push(id),
+    sendSale: (id) => sent.push(id),
+    payment: { redraw() {} },
+  })
+  const read = (markup: ReturnType<typeof unsent.banner>) => (markup ? plainText(markup) : '')
+  return {
+    sent,
+    asks: () => read(unsent.payment.headline?.(undefined as never) ?? false),
+    banner: () => read(unsent.banner()),
+    say: (answer: 'unsent-send' | 'unsent-served', id: string) =>
+      (unsent.actions[answer] as Action)({ dataset: { id } } as unknown as HTMLElement),
+    pay() {
+      const payments = [{ methodId: 'cash', amount: 100_000 }]
+      client.state = run(
+        client.state,
+        command('sale.complete', { id: 's1', ticketId: 't1', lines: page.basket, payments }),
+      )
+      const sale = client.state.sales.at(-1) as SaleRow
+      unsent.watcher.paid({ sale, paid: 0, change: 0, table: { id: 't1', name: 'Table 1' } })
+    },
+  }
+}
+
+test('a table says at its payment what becomes of dishes that no cook heard of, or is asked once more', () => {
+  const partly = run(restaurant(), table('soup', 'water'), command('production.send', { ticketId: 't1' }))
+  const [silent, served, sends] = [0, 1, 2].map(() => till(run(partly, table('soup', 'water', 'rice')))) as [
+    ReturnType<typeof till>,
+    ReturnType<typeof till>,
+    ReturnType<typeof till>,
+  ]
+  expect(silent.asks()).toMatch(/Not sent to the kitchen1 × rice/)
+  served.say('unsent-served', 't1')
+  sends.say('unsent-send', 't1')
+  expect([served.asks(), sends.sent]).toEqual(['', ['t1']])
+  for (const one of [silent, served, sends]) one.pay()
+  expect([served.banner(), served.sent]).toEqual(['', []])
+  expect(silent.banner()).toContain('Table 1 has paid. Not sent to the kitchen: 1 × rice')
+  silent.say('unsent-send', 's1')
+  expect([silent.banner(), silent.sent]).toEqual(['', ['s1']])
+})
+
+test('nobody is asked where no station makes it, or where all that is paid goes to the kitchen', () => {
+  const [water, counter] = [
+    till(run(restaurant(), table('water'))),
+    till(run(restaurant({ sendOnPayment: true }), table('soup'))),
+  ]
+  for (const one of [water, counter]) {
+    expect(one.asks()).toBe('')
+    one.pay()
+    expect(one.banner()).toBe('')
+  }
+  expect([water.sent, counter.sent]).toEqual([[], ['s1']])
+})
