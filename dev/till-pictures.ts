@@ -41,6 +41,8 @@ async function take(browser: Browser, gallery: string, language: string, shape: 
   await page.evaluate(() => {
     for (const box of document.querySelectorAll('html, .main, .catalog-pane')) box.scrollTop = 0
   })
+  // Nothing lies under the mouse.
+  await page.mouse.move(0, 0)
   // What was added last is marked for a moment.
   await page.locator('.basket-line.touched').first().waitFor({ state: 'detached' })
   const picture = await page.screenshot()
