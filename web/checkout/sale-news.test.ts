@@ -9,6 +9,9 @@ test('a till says what is left of a table that it closed, and what it took for n
   let state = shop()
   const rejected: RejectedRow[] = []
   const told: string[] = []
+  /** What the open receipts say, by the place where they say it. */
+  const receipts: Record<string, { innerHTML: string }> = {}
+  const part = (selector: string) => (receipts[selector] ??= { innerHTML: '' })
   const news = createSaleNews(
     {
       get state() {
@@ -19,7 +22,7 @@ test('a till says what is left of a table that it closed, and what it took for n
       toast: (text) => told.push(text),
     },
     {
-      document: { querySelector: () => null } as unknown as Document,
+      document: { querySelector: () => ({ querySelector: part }) } as unknown as Document,
       ticketTotal: () => 30_000,
       takenOff: () => '',
       refusedText: () => 'Table 3 was already paid.',
@@ -37,4 +40,7 @@ test('a till says what is left of a table that it closed, and what it took for n
   news.check()
   news.check()
   expect(told).toEqual(['Table 2: 30000 still to pay', 'Table 3 was already paid.'])
+  // Where it said that the payment was complete.
+  expect(receipts['.receipt-done']?.innerHTML).toContain('Table 3 was already paid.')
+  expect(receipts['[data-receipt-news]']?.innerHTML).toContain('Table 2')
 })
