@@ -177,6 +177,11 @@ test('the end of a sale shows the change and the next sale, a receipt opened lat
   expect(done).not.toContain('data-action="refund-sale"')
   expect(opened).toContain('data-action="refund-sale"')
   expect(opened).not.toContain('new-sale')
+
+  const lines = [{ lineId: 1, quantity: 2 }]
+  const back = till(run(sold, command('sale.refund', { saleId: 's1', lines, reason: 'Cold' })))
+  back.ui.showReceipt('s1')
+  expect(back.log[1]).not.toContain('refund-sale')
 })
 
 test('the end of a divided bill says what was left to pay, and whose note each change is for', () => {
