@@ -3,7 +3,7 @@ import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket, TicketPart, TicketPayment } from '../tickets/rows.ts'
-import type { PaymentRow, SalePayload, Settlement } from './rows.ts'
+import type { LineShare, PaymentRow, SalePayload, Settlement } from './rows.ts'
 
 /** What was already paid on an open ticket, and how the sale that closes the ticket lists it. */
 
@@ -51,7 +51,8 @@ export function heldPart(row: PaymentRow): boolean {
   return Boolean(row.ticketPaymentId)
 }
 
-function heldRow(part: TicketPart): PaymentRow {
+function heldRow(part: TicketPart, lineShares: LineShare[]): PaymentRow {
+  const named = { ...(part.payer && { label: part.payer }), ...(lineShares.length && { lineShares }) }
   return {
     methodId: part.methodId,
     name: part.name,
@@ -63,7 +64,7 @@ function heldRow(part: TicketPart): PaymentRow {
     ...(part.reference && { reference: part.reference }),
     ...(part.verified && { verified: true as const }),
     ...(part.attemptId && { attemptId: part.attemptId, ...(part.provider && { provider: part.provider }) }),
-    ...(part.payer && { part: { label: part.payer } }),
+    ...(Object.keys(named).length && { part: named }),
     ticketPaymentId: part.id,
     shiftId: part.shiftId ?? null,
     deviceId: part.deviceId,
@@ -71,9 +72,13 @@ function heldRow(part: TicketPart): PaymentRow {
   }
 }
 
-/** The settlement of a whole receipt: the held parts first, then what was paid for the rest. */
-export function heldSettlement(parts: readonly TicketPart[], rest: Settlement): Settlement {
-  const payments = [...parts.map(heldRow), ...rest.payments]
+/** The settlement of a whole receipt: the held parts first, with the dishes that they paid, then what was paid for the rest. */
+export function heldSettlement(
+  parts: readonly TicketPart[],
+  rest: Settlement,
+  dishesOf: (part: TicketPart) => LineShare[],
+): Settlement {
+  const payments = [...parts.map((part) => heldRow(part, dishesOf(part))), ...rest.payments]
   return {
     ...rest,
     payments,

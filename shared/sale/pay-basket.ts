@@ -8,6 +8,7 @@ import { assertMoney } from '../core/validate.ts'
 import { assertSaleProofs, parseOfflineAt } from '../payments/proofs.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { dishesSold } from '../tickets/ticket-shares.ts'
 import { redeemRows } from '../value/punch-cards.ts'
 import { storeCashRounding } from './cash-rounding.ts'
 import { billOf, heldSettlement, partsOfSale } from './held-parts.ts'
@@ -84,7 +85,8 @@ export function payBasket(
 
   const rest = settleDue(state, data, basket, valueDue(basket, redeemed) - held)
   assertSaleProofs(rest.payments, parseOfflineAt(data.offlineAt, command.at))
-  const settlement = parts.length ? heldSettlement(parts, rest) : rest
+  const dishesOf = dishesSold(billOf(state, data.ticketId), data.lines, basket.lines)
+  const settlement = parts.length ? heldSettlement(parts, rest, dishesOf) : rest
   freezeValueShares(basket, settlement.payments, goodsOwed - held, batch)
   const rows = imputeRows(state, command, basket, settlement.payments)
   return { ...settlement, payments: [...redeemed, ...rows], paid: settlement.paid + amountOf(redeemed), back }

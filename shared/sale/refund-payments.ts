@@ -17,6 +17,7 @@ import type { State } from '../state/model.ts'
 import { PREPAID_METHOD_ID, valueMethod } from '../value/payments.ts'
 import { redeemedBack } from '../value/punch-cards.ts'
 import { storeCashRounding } from './cash-rounding.ts'
+import { paidForDishes } from './dish-payers.ts'
 import type { EffectiveSale, RefundLine } from './receipt-rows.ts'
 import { refundedSoFar } from './refund-status.ts'
 import type { PaymentRow, RefundPaymentInput } from './rows.ts'
@@ -222,8 +223,17 @@ const less = (rooms: readonly number[], shares: readonly number[]) =>
   rooms.map((room, index) => room - (shares[index] ?? 0))
 
 /** What punch cards paid goes back with its own line, and the money of value that was sold with that value. */
-function spreadBack(state: State, sale: EffectiveSale, due: number, lines: readonly Returned[], valueTotal: number) {
-  const remaining = remainingAmounts(state, sale)
+function spreadBack(
+  state: State,
+  sale: EffectiveSale,
+  due: number,
+  lines: readonly Returned[],
+  valueTotal: number,
+  by?: string,
+) {
+  const remaining = remainingAmounts(state, sale).map((room, index) =>
+    by === undefined || sale.payments[index]?.methodId === by ? room : 0,
+  )
   const before = refundedSoFar(state, sale.id).flatMap((refund) => refund.lines)
   const back = less(redeemedBack(sale, [...before, ...lines]), redeemedBack(sale, before))
   const byCards = back.map((amount, index) => {
@@ -240,7 +250,14 @@ function spreadBack(state: State, sale: EffectiveSale, due: number, lines: reado
 
   const goods = less(remaining, forValue).map((room, index) => (sale.payments[index]?.redeem === undefined ? room : 0))
   const rest = due - valueTotal - sum(byCards)
-  const shares = spreadDue(Math.min(rest, sum(goods)), goods)
+  const dishes = lines.map(({ lineId, total }) => {
+    const redeemed = sum(byCards.filter((_amount, index) => sale.payments[index]?.redeem === lineId))
+    return { lineId, total: total - redeemed }
+  })
+  const paid = paidForDishes(sale, dishes, goods)
+  const open = less(goods, paid)
+  const others = spreadDue(Math.min(rest - sum(paid), sum(open)), open)
+  const shares = paid.map((share, index) => share + (others[index] ?? 0))
   followRoutes(sale, shares, goods, lines)
   const all = shares.map((share, index) => share + (byCards[index] ?? 0) + (value[index] ?? 0))
   // Earlier refunds may have given the money of one part for another.
@@ -271,15 +288,19 @@ export function leftOfPayments(state: State, sale: EffectiveSale): PaymentRow[] 
   return paymentsOf(sale, remainingAmounts(state, sale))
 }
 
-/** The payments of a refund "as paid": what is due goes back in the proportions in which the sale was paid. */
+/**
+ * The payments of a refund "as paid": a dish goes back to whoever paid it, and all else in the proportions in which the sale
+ * was paid. Somebody may want all of it back by one of its methods.
+ */
 export function impliedRefundPayments(
   state: State,
   sale: EffectiveSale,
   due: number,
   lines: readonly Returned[],
   valueTotal = 0,
+  by?: string,
 ): PaymentRow[] {
-  return paymentsOf(sale, spreadBack(state, sale, due, lines, valueTotal))
+  return paymentsOf(sale, spreadBack(state, sale, due, lines, valueTotal, by))
 }
 
 /** The payments that a refund names, or those that its sale implies. */

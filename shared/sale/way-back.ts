@@ -1,6 +1,6 @@
 import { rowAccount } from '../accounts/ledger.ts'
 import { creditPaidOut } from '../accounts/paid-charges.ts'
-import { EngineError } from '../core/errors.ts'
+import { EngineError, fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
@@ -105,13 +105,13 @@ function byOpenWays(
   return open
 }
 
-/** The ways that stand open for what is left of a sale, and whether its accounts take back all that they were charged. */
+/** The ways that stand open for what is left of a sale, and whether its accounts take anything back. */
 export function openWays(state: State, sale: EffectiveSale, at: string): { rows: PaymentRow[]; accounts: boolean } {
   const left = leftOfPayments(state, sale)
   const goods = sale.lines.map(({ id, quantity }) => ({ lineId: id, quantity }))
   const rows = byOpenWays(state, sale, left, goods, at)
   const charged = (list: readonly PaymentRow[]) => sum(list, (row) => (row.type === 'account' ? row.amount : 0))
-  return { rows, accounts: charged(rows) > 0 && charged(rows) === charged(left) }
+  return { rows, accounts: charged(rows) > 0 }
 }
 
 function named({ methodId, amount, accountId, depositId, account }: PaymentRow): RefundPaymentInput {
@@ -129,10 +129,13 @@ function paymentsBy(
 ): RefundPaymentInput[] | undefined {
   const due = total + valueTotal
   if (due === 0) return undefined
-  // Charges of one method may have gone to several accounts.
-  if (by === AS_PAID || sale.payments.some((row) => row.methodId === by && isCredit(row))) {
-    const rows = byOpenWays(state, sale, impliedRefundPayments(state, sale, due, lines, valueTotal), lines, at)
+  // A debt, a deposit and a balance take back no more than they gave. Charges of one method may have gone to several accounts.
+  const isOwn = sale.payments.some((row) => row.methodId === by && isCredit(row))
+  if (by === AS_PAID || isOwn) {
+    const only = isOwn ? by : undefined
+    const rows = byOpenWays(state, sale, impliedRefundPayments(state, sale, due, lines, valueTotal, only), lines, at)
     if (by === AS_PAID || rows.every((row) => row.methodId === by)) return rows.map(named)
+    return fail('REFUND_PAYMENT_MISMATCH', `not all of ${due} goes back by "${by}"`)
   }
   return [{ methodId: by === STORE_CREDIT ? PREPAID_METHOD_ID : by, amount: due }]
 }

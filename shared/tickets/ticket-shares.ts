@@ -73,6 +73,20 @@ export function namesOfLines(
   return names
 }
 
+/** The dishes that a share of a table had paid, by the lines of the sale that closes it. */
+export function dishesSold(
+  ticket: Ticket | undefined,
+  basket: readonly BasketLine[],
+  lines: readonly Pick<SaleLine, 'id' | 'itemId'>[],
+): (part: TicketPart) => LineShare[] {
+  const sold = new Map([...namesOfLines(basket, lines)].map(([id, key]) => [firstId(ticket ?? {}, key), id]))
+  return ({ lineShares = [] }) =>
+    lineShares.flatMap(({ lineId, quantity }) => {
+      const id = sold.get(lineId)
+      return id === undefined ? [] : [{ lineId: id, quantity }]
+    })
+}
+
 /** What the guests of a table have paid so far, and of which lines of its priced basket. */
 export function heldOf(
   state: State,

@@ -216,12 +216,14 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const sale = saleOf(id)
     const reasons = deps.reasonChoices('refund', REASON)
     const rest = restOfSale(state, sale)
+    // One dish may go back by a way that doesn't take them all.
+    const pieces = [rest, ...rest.map((line) => [{ ...line, quantity: Math.min(1, line.quantity) }])]
     const leftOf = (lineId: SaleLine['id']) => rest.find((entry) => entry.lineId === lineId)?.quantity ?? 0
     const stocked = sale.lines.some((line) => touchesStock(state, line))
     const body = html`${notice(t(stocked ? 'receipt.refundNotice' : 'receipt.refundNoticeNoStock'))}
       ${ghost(t('refund.all'), 'refund-all', { icon: 'check', small: true })}
       <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index, leftOf(line.id)))}${(sale.valueLines ?? []).map(valueBlock)}</div>
-      ${viaField(sale, opens(state, sale, rest))}
+      ${viaField(sale, (by) => pieces.some((goods) => opens(state, sale, goods)(by)))}
       <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>
       <div class="refund-back" data-refund-back></div>
       ${fieldGroup(t('receipt.refundReason'), reasons)}`
