@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
 import { openProxy } from './https-proxy.ts'
 import { useShop } from './shop.ts'
@@ -72,15 +72,13 @@ test('while the shop server is down and its proxy answers for it, a till opens, 
   const width = () => page.locator('.item-card img').evaluate((photo) => (photo as HTMLImageElement).naturalWidth)
   await expect.poll(width).toBeGreaterThan(0)
   const numbers = await shop.receiptNumbers()
+  onTestFinished(() => proxy.leadTo(shop.url))
   for (const status of [502, 200]) {
     proxy.answerWith(status)
     await page.reload()
     await unlock(page, 'Ana')
     await expect.poll(width).toBeGreaterThan(0)
-    await page
-      .getByText(/^Offline/)
-      .first()
-      .waitFor()
+    await page.locator('[data-offline-bar]').waitFor()
     await tapItem(page, 'Kopi')
     numbers.push(await payCash(page))
   }
