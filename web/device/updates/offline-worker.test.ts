@@ -67,8 +67,10 @@ test('without a network the page and its files come from the release, and calls 
 
 test('what a proxy or a hotel says in the shop’s place neither opens nor stays on the till', async () => {
   const { ask, network, caches } = await worker()
-  network.answer = () => page(502)
-  expect(await ask('/some-page', 'navigate')).toBe(`stored ${ROOT}`)
+  for (const nobody of [() => page(502), () => page(404), () => new Response('')]) {
+    network.answer = nobody
+    expect(await ask('/some-page', 'navigate')).toBe(`stored ${ROOT}`)
+  }
   network.answer = () => page()
   expect(await ask('/some-page', 'navigate')).toContain('Wi-Fi')
   expect(await caches.match(`${ROOT}some-page`)).toBeUndefined()

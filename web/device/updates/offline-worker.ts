@@ -90,11 +90,12 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
   const later = (response: Response): Promise<Response> =>
     new Promise((resolve) => setTimeout(() => resolve(response), PATIENCE_MS))
 
-  /** One that breaks off would leave half a page. */
-  async function whole(request: Request): Promise<Response> {
+  /** A page that breaks off, or isn't there, is none. */
+  async function pageAt(request: Request): Promise<Response> {
     const response = await fetch(request)
-    await response.clone().text()
-    return response
+    const text = await response.clone().text()
+    if (response.type === 'opaqueredirect' || (response.ok && text)) return response
+    throw new Error(`No page: HTTP ${response.status}`)
   }
 
   /** The program opens at any address. What else stands there is kept nowhere: it may be a hotel's sign-in. */
@@ -103,12 +104,8 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     const target = shortCut(pathname, search)
     if (target) return Response.redirect(new URL(target, root))
     const kept = await (await caches.open(shellCache)).match(page)
-    try {
-      const response = await (kept ? Promise.race([whole(request), later(kept)]) : fetch(request))
-      return response.status < 500 ? response : (kept ?? response)
-    } catch {
-      return kept ?? Response.error()
-    }
+    if (!kept) return fetch(request)
+    return Promise.race([pageAt(request), later(kept)]).catch(() => kept)
   }
 
   async function photo(request: Request): Promise<Response> {
