@@ -42,13 +42,16 @@ test('a till sells with the grant of the member who typed their PIN, and with no
 })
 
 test('a member whose rights changed signs in again; what the till refused shows in the owner’s list', async () => {
-  const { push, grant, owner } = await openTill()
+  const { push, till, grant, owner } = await openTill()
   const promoted = command('entity.upsert', { id: 'ana', role: 'waiter' }, { entity: 'staff' })
   await owner('POST /api/commands', { commands: [promoted] })
   const late = coffee({ grant }, { number: 'K7-1' })
   expect(await push(late)).toEqual([409, 'GRANT_REVOKED'])
   const row = { commandId: late.id, code: 'GRANT_REVOKED', deviceName: 'Bar', number: 'K7-1', amount: 25_000 }
   expect(await owner('GET /api/rejections?storeId=main')).toMatchObject([200, { rows: [row] }])
+  // Its money went back at the till, and nobody in the office gives it back once more.
+  expect(await till(`POST /api/rejections/${late.id}/settled`, { how: 'returned' })).toEqual([200, { ok: true }])
+  expect(await owner('GET /api/rejections')).toMatchObject([200, { rows: [{ ...row, settled: 'returned' }] }])
 })
 
 test('a discount that the owner allows while the basket is open is taken with the catalogue of the basket', async () => {
@@ -287,14 +290,20 @@ test('a room that was closed comes back to the till whose refund leaves a credit
   const { push, till, owner, grant, clock } = await openTill({
     staff: [{ id: 'ana', name: 'Ana', role: 'manager', active: true }],
   })
-  const payments = [{ methodId: 'room', amount: 25_000, accountId: 'villa' }]
+  const on = (accountId: string) => [{ methodId: 'room', amount: 25_000, accountId }]
+  const lines = [{ itemId: 'coffee', quantity: 1 }]
+  const cash = [{ methodId: 'cash', amount: 25_000 }]
   // Whoever left in the last weeks is known anyway.
   const at = new Date(clock.now - 40 * 86_400_000).toISOString()
   const commands = [
     command('entity.upsert', { id: 'room', name: 'Room', type: 'account' }, { entity: 'paymentMethods' }),
     command('account.open', { id: 'villa', kind: 'folio', label: 'Villa' }),
+    command('account.open', { id: 'suite', kind: 'folio', label: 'Suite' }),
     command('account.open', { id: 'agency', kind: 'agent', label: 'PT Wisata' }),
-    command('sale.complete', { id: 's', lines: [{ itemId: 'coffee', quantity: 1 }], payments }),
+    command('sale.complete', { lines, payments: on('villa') }),
+    command('sale.complete', { id: 's', lines, payments: on('suite') }),
+    command('account.settle', { accountId: 'suite', amount: 25_000, payments: cash }),
+    command('account.close', { id: 'suite' }, { at }),
     command('account.close', { id: 'villa', carryTo: { accountId: 'agency' }, reason: 'Their bill' }, { at }),
   ]
   expect(await owner('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
@@ -306,9 +315,9 @@ test('a room that was closed comes back to the till whose refund leaves a credit
   const { etag, accounts, names } = await known()
   // The agency's bill still says whose it was.
   expect([accounts, names]).toEqual([['agency'], { villa: 'Villa' }])
-  const back = { saleId: 's', lines: [{ lineId: 1, quantity: 1 }], payments, reason: 'Cold' }
+  const back = { saleId: 's', lines: [{ lineId: 1, quantity: 1 }], payments: on('suite'), reason: 'Cold' }
   expect(await push(command('sale.refund', back, { actor: 'ana', grant }))).toEqual([200])
-  expect((await known(etag)).accounts).toEqual(['villa', 'agency'])
+  expect((await known(etag)).accounts).toEqual(['suite', 'agency'])
 })
 
 test('a new till begins with the day of its shop, and gets the others with its next pull', async () => {

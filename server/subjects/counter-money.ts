@@ -72,7 +72,7 @@ export function createCounterMoney(shop: Shop) {
       const table = known?.table ?? findById(shop.state.tickets, row.ticketId)?.name
       return { ...row, ...(table && { table }), at: known?.at ?? shop.now() }
     })
-    tills.put(deviceId, rows.length ? { money: rows } : null)
+    if (JSON.stringify(rows) !== JSON.stringify(before)) tills.put(deviceId, rows.length ? { money: rows } : null)
     raiseClosed()
   }
 

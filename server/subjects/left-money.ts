@@ -47,7 +47,7 @@ export function createLeftMoney(shop: Shop) {
 
   /** One sum is one entry, whatever was said of it. Once its table is paid another way, that is why it waits. */
   function raise(code: string, paid: Paid, more?: PaymentException['detail']): void {
-    const { id: attemptId, methodId, amount, saleId, storeId, table, atCounter } = paid
+    const { id: attemptId, methodId, amount, saleId, storeId, shiftId, table, atCounter } = paid
     const isIt = (row: LeftMoney) =>
       isOfPayment(code) ? isOfPayment(row.code) : row.code === code && row.detail?.reference === more?.reference
     const known = about(attemptId).find(isIt)
@@ -61,6 +61,7 @@ export function createLeftMoney(shop: Shop) {
       attemptId,
       attempt: { methodId, amount },
       ...(storeId && { storeId }),
+      ...(shiftId && { shiftId }),
       ...(table && { table }),
       ...(by && { by }),
       ...(atCounter && { atCounter }),

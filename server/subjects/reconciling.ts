@@ -22,8 +22,9 @@ export function createReconciling(shop: Shop) {
   /** The slips of this shift hold more than its sales: whoever counts it is told why. */
   function shiftClosed(shiftId: unknown): void {
     const isOfShift = (row: { shiftId?: string }) => row.shiftId === shiftId
-    const asked = journal.all().filter((row) => row.kind === 'payment' && isOfShift(row) && journal.isUnclaimed(row))
-    for (const row of [...asked, ...counter.come().filter(isOfShift)]) left.raise('WITHOUT_SALE', row)
+    const asked = journal.all().filter((row) => row.kind === 'payment' && isOfShift(row))
+    const come = asked.filter((row) => journal.isUnclaimed(journal.ask(row)))
+    for (const row of [...come, ...counter.come().filter(isOfShift)]) left.raise('WITHOUT_SALE', row)
   }
 
   /** A table was closed: nobody pays it once more, and who had paid already is told of while they are still here. */

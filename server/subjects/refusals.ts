@@ -1,12 +1,13 @@
 import { pricingState } from '../../shared/catalogue/snapshot.ts'
 import { sum } from '../../shared/core/money.ts'
+import { assertEnum } from '../../shared/core/validate.ts'
 import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
 import { cashShare, listedElsewhere, outsideFacts, partFacts, refundFacts } from '../../shared/wire/money-facts.ts'
 import { leavesNoTrace } from '../../shared/wire/passing.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
-import { type Call, type Routes, textOf } from '../call.ts'
+import { type Call, type Routes, refuse, textOf } from '../call.ts'
 import type { Shop } from '../shop.ts'
 
 /** What the shop refused, with the money that it had taken: the owner has to explain what is missing. */
@@ -78,12 +79,24 @@ export function createRefusals(shop: Shop) {
 
 export type Refusals = ReturnType<typeof createRefusals>
 
-export function refusalRoutes(shop: Pick<Shop, 'refusals' | 'accepted'>): Routes {
+export function refusalRoutes(shop: Pick<Shop, 'refusals' | 'accepted' | 'keep'>): Routes {
+  /** Each till settles what it took itself. */
+  function settled({ param, body, principal }: Call) {
+    const row = shop.refusals.get(param('id'))
+    const isOwn = row && (principal.kind === 'owner' || principal.deviceId === row.deviceId)
+    if (!isOwn) return refuse(404, 'NOT_FOUND', 'This till was refused no such thing')
+    shop.keep({ kind: 'refused', row: { ...row, settled: assertEnum(body.how, ['returned', 'repaid'], 'how') } })
+    return { ok: true }
+  }
+
   function list({ query }: Call) {
     const storeId = query.get('storeId')
     const rows = [...shop.refusals.values()].filter((row) => !storeId || row.storeId === storeId)
     return { rows: rows.reverse().map((row) => ({ ...row, accepted: shop.accepted.has(row.commandId) })) }
   }
 
-  return { 'GET /api/rejections': [['owner'], list] }
+  return {
+    'GET /api/rejections': [['owner'], list],
+    'POST /api/rejections/:id/settled': [['owner', 'device', 'staff'], settled],
+  }
 }

@@ -71,6 +71,7 @@ export interface PaymentException {
   attempt?: Pick<PaymentAttempt, 'methodId' | 'amount'>
   detail?: { code?: string; amount?: number; reference?: string; saleId?: string; methodId?: string }
   storeId?: string
+  shiftId?: string
   /** What its guests' table was called, whose till took it, and when somebody had to know. */
   table?: string
   by?: string

@@ -13,4 +13,6 @@ export interface RefusalRow {
   at: string
   rejectedAt: string
   accepted: boolean
+  /** Its till has said what became of the money. */
+  settled?: 'returned' | 'repaid'
 }

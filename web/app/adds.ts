@@ -9,6 +9,7 @@ import type { PayExtra } from '../checkout/pay-session.ts'
 import type { Vouchers } from '../checkout/refund-sheet.ts'
 import type { DisplaySnapshot } from '../device/display/snapshot.ts'
 import type { PrintedBill } from '../documents/bills.ts'
+import type { OpenMoney } from '../payments/open-money.ts'
 import type { OwnReports } from '../reports/report-tabs.ts'
 import type { SettingsPages } from '../settings/settings-page.ts'
 import type { PageKey } from '../shell/page-list.ts'
@@ -54,6 +55,8 @@ export interface Adds extends Record<UiSlot, SlotRenderer> {
   customer: (customerId: string) => Content
   /** In the same sheet, after the entries of their account. */
   customerPast: (customerId: string) => Content
+  /** Money that came in a shift, and that no sale counts yet. */
+  openMoney: (shiftId: string) => readonly OpenMoney[]
   /** Beside the figures of a shift, open or closed. */
   shift: (shift: Shift) => Content
   /** Pages of the settings that have their place in the list. */

@@ -34,7 +34,7 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
     showStock: (id) => void itemPanel(core).then(({ showItem }) => showItem(id), client.showError),
   })
   const { askReason } = till.reasons
-  const syncSheet = createSyncSheet(client, { ...access, askReason, page, syncer: core.syncer })
+  const syncSheet = createSyncSheet(client, { ...access, askReason, payOut: till.payOut, page, syncer: core.syncer })
 
   screens.add({ parts: [syncSheet, ...till.screens] })
   for (const subject of Object.values<Subject>(subjects)) {

@@ -4,11 +4,16 @@ import { saleFacts } from '../../shared/wire/money-facts.ts'
 import type { Client } from '../app/client.ts'
 import { pendingMoves, pendingRefunds, pendingRefusals } from '../device/refused/refused-money.ts'
 import { signedMoney, t } from '../i18n.ts'
+import type { OpenMoney } from '../payments/open-money.ts'
 import { html, type Markup } from '../ui/html.ts'
+import { methodName } from '../ui/method-name.ts'
 import { notice } from '../ui/states.ts'
 
 /** Money of what the server refused, which lies in the drawer or is missing there although nothing counts it. */
-export function createRefusedNotice(client: Pick<Client, 'envelope' | 'money'>) {
+export function createRefusedNotice(
+  client: Pick<Client, 'envelope' | 'state' | 'money'>,
+  openMoney: (shiftId: string) => readonly OpenMoney[],
+) {
   return function refusedNotice(shift: Pick<Shift, 'id'>): Markup | '' {
     const { envelope } = client
     if (!envelope || envelope.demo) return ''
@@ -19,6 +24,11 @@ export function createRefusedNotice(client: Pick<Client, 'envelope' | 'money'>) 
     const sales = pendingRefusals(envelope.rejected, where, price)
     const refunds = pendingRefunds(envelope.rejected, where)
     const moves = pendingMoves(envelope.rejected, where)
+    const open = openMoney(shift.id)
+    const payments = open
+      .map((row) => [client.money(row.amount), methodName(client.state, row), row.table])
+      .map((parts) => parts.filter(Boolean).join(' · '))
+      .join(', ')
     const params = ({ count, amount, cash }: typeof sales) => ({
       count,
       amount: client.money(Math.abs(amount)),
@@ -29,6 +39,6 @@ export function createRefusedNotice(client: Pick<Client, 'envelope' | 'money'>) 
     }${
       moves.count > 0 &&
       notice(t('shift.rejectedMoves', { count: moves.count, cash: signedMoney(moves.cash, client.money) }), 'warn')
-    }`
+    }${open.length > 0 && notice(t('shift.openMoney', { payments }), 'warn')}`
   }
 }

@@ -5,6 +5,7 @@ import type { ShiftReport } from '../../shared/reports/shift.ts'
 import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import { signedMoney, type TextKey, type translator } from '../i18n.ts'
+import type { OpenMoney } from '../payments/open-money.ts'
 
 /** What stands on the report of a shift: built once, and written on paper, on the screen and in a message alike. */
 
@@ -14,6 +15,7 @@ export interface RefusedMoney extends RefusedSum {
   refunds?: RefusedSum
   /** Cash movements and corrections of payments, with what they make of the drawer. */
   moves?: RefusedSum
+  open?: readonly OpenMoney[]
 }
 interface RefusedSum {
   count: number
@@ -286,6 +288,10 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     ? [row(tr('zreport.rejectedMoves', { count: moves.count }), signed(moves.cash), { look: 'z-rejected' }), inDrawer]
     : []
 
+  const openRows = (rejected.open ?? []).map((payment) =>
+    row([methodName(payment), payment.table].filter(Boolean).join(DOT), money(payment.amount), { look: 'z-rejected' }),
+  )
+
   const notes = report.denominations.map(({ value, count, amount }) => row(`${money(value)} × ${count}`, money(amount)))
   const counted = notes.length ? [...notes, row(tr('zreport.counted'), money(report.actualCash ?? 0), strong)] : []
 
@@ -351,6 +357,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     ['zreport.rejectedSection', refused],
     ['zreport.refundsSection', givenBack],
     ['zreport.movesSection', notMoved],
+    ['zreport.openMoneySection', openRows],
     ['zreport.denominationsSection', counted],
     ['zreport.methodCountsSection', slips],
     ['zreport.movementsSection', movements],

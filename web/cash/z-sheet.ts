@@ -6,6 +6,7 @@ import type { PrintJob, Route } from '../documents/dispatch.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import type { ShareText } from '../documents/share-text.ts'
 import { t } from '../i18n.ts'
+import type { OpenMoney } from '../payments/open-money.ts'
 import { type Content, html } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
@@ -24,6 +25,7 @@ export interface ZSheetDeps {
   dispatch(job: PrintJob): Promise<Route>
   shareText: ShareText
   cashOutList(shift: Shift): Content
+  openMoney(shiftId: string): readonly OpenMoney[]
   /** What other subjects tell of a shift. */
   more(shift: Shift): Content
 }
@@ -48,6 +50,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
         ...pendingRefusals(rejected, { shiftId }),
         refunds: pendingRefunds(rejected, { shiftId }),
         moves: pendingMoves(rejected, { shiftId }),
+        open: deps.openMoney(shiftId),
       },
       {
         tr: words.t,

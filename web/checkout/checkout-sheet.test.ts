@@ -173,6 +173,7 @@ function till(
     sheet: ui.sheet,
     money,
     knows: () => [],
+    payOut() {},
     ...({} as Pick<ProviderDeps, 'status' | 'terminal' | 'psp'>),
     isBusy: () => false,
   })

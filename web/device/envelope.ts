@@ -13,6 +13,8 @@ export interface MoneyResolution {
   how: 'returned' | 'repaid'
   actor: string | null
   at: string
+  /** The office knows. */
+  told?: true
 }
 
 /** A command the server refused. It leaves the list only when it is sent again. */

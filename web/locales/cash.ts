@@ -173,6 +173,11 @@ export const cash = {
         'Ventes refusées en attente : {count}, {amount}, espèces {cash}. Ces espèces sont dans le tiroir mais pas dans les espèces attendues.',
     },
   },
+  'shift.openMoney': {
+    en: 'Paid in this shift, and in no sale yet: {payments}. The slips show that much more.',
+    id: 'Dibayar di shift ini, belum masuk penjualan: {payments}. Total di slip lebih besar sebanyak itu.',
+    fr: 'Payé pendant ce service, sans vente pour l’instant : {payments}. Les tickets de carte montrent autant en plus.',
+  },
   'shift.rejectedRefunds': {
     en: {
       one: 'Refused refund: {count}, {amount}, cash {cash}. This cash has left the drawer but is still in the expected cash.',

@@ -129,6 +129,11 @@ export const device = {
     fr: 'À résoudre : rendez l’argent au client ou encaissez-le à nouveau sur le ticket.',
   },
   'money.returned': { en: 'Money given back', id: 'Uang dikembalikan', fr: 'Argent rendu' },
+  'money.returnedOther': {
+    en: 'Given back another way',
+    id: 'Dikembalikan dengan cara lain',
+    fr: 'Rendu autrement',
+  },
   'money.repaid': { en: 'Taken again', id: 'Diterima lagi', fr: 'Encaissé à nouveau' },
   'money.sendReturned': {
     en: 'The money went back to the guest. Send this again only if they have paid again.',

@@ -149,9 +149,9 @@ export const payments = {
     fr: 'Rendre {amount} en espèces',
   },
   'payBack.byManager': {
-    en: '{amount} came by {method}, but this ticket is already paid. A manager has to give it back: let them sign in here and tap Charge.',
-    id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar. Manajer harus mengembalikannya: minta manajer masuk di kasir ini, lalu ketuk Bayar.',
-    fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé. Un responsable doit les rendre : qu’il se connecte ici et touche Encaisser.',
+    en: '{amount} came by {method}, but this ticket is already paid. A manager sends it back from “Payments to reconcile”, at any till.',
+    id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar. Manajer bisa mengembalikannya lewat “Pembayaran yang perlu dicocokkan” di kasir mana pun.',
+    fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé. Un responsable les renvoie depuis « Paiements à rapprocher », sur n’importe quelle caisse.',
   },
   'payBack.managerSends': {
     en: 'A manager has to send {amount} back: let them sign in here and tap Charge.',
@@ -159,9 +159,9 @@ export const payments = {
     fr: 'Un responsable doit renvoyer {amount} : qu’il se connecte ici et touche Encaisser.',
   },
   'payBack.inCash': {
-    en: '{amount} came by {method}, but this ticket is already paid. Give it back in cash, and note it as cash out.',
-    id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar. Kembalikan tunai, lalu catat sebagai kas keluar.',
-    fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé. Rendez-les en espèces et notez une sortie de caisse.',
+    en: '{amount} came by {method}, but this ticket is already paid. Give it back in cash.',
+    id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar. Kembalikan tunai.',
+    fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé. Rendez-les en espèces.',
   },
   'payBack.sent': {
     en: '{amount} goes back to the guest',

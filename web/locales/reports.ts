@@ -873,6 +873,11 @@ export const reports = {
     id: 'Termasuk tunai (di laci)',
     fr: 'Dont espèces (dans le tiroir)',
   },
+  'zreport.openMoneySection': {
+    en: 'Paid, and in no sale yet',
+    id: 'Sudah dibayar, belum masuk penjualan',
+    fr: 'Payé, sans vente pour l’instant',
+  },
   'zreport.refundsSection': {
     en: 'Refused refunds pending',
     id: 'Refund ditolak belum diurus',

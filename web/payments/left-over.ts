@@ -111,8 +111,10 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
         attrs: { 'data-pay-list': 'resolve', 'data-id': id, 'data-code': code },
       },
     })
+    // Money whose sale may still be made is given back only where its guests have gone.
+    const weight = code === 'WITHOUT_SALE' ? 'ghost' : 'primary'
     const way = (does: string, label: string) =>
-      html`<div class="left-ways"><button type="button" class="primary" ${attributes({ 'data-pay-list': does, 'data-id': id })}>${label}</button></div>`
+      html`<div class="left-ways"><button type="button" class="${weight}" ${attributes({ 'data-pay-list': does, 'data-id': id })}>${label}</button></div>`
     const [sends, pays] = [
       isSentBack(exception) && mayReturn(),
       exception.atCounter && mayReturn() && client.can('cash.move'),
@@ -218,6 +220,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   }
 
   async function openList(more: readonly Markup[] = []): Promise<void> {
+    if (list) return draw()
     beside = more
     list = openLayer(document, screen('pay-exceptions-sheet', t('payStatus.exceptions'), rows()), () => {
       list = null

@@ -9,6 +9,7 @@ import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import type { Screen } from '../app/screen.ts'
+import type { PayingOut } from '../cash/cash-moves.ts'
 import { givenBack, rowDue, sharesTooMuch } from '../checkout/pay-amounts.ts'
 import {
   isSettled,
@@ -45,6 +46,8 @@ export interface ProviderDeps {
   }
   /** Payments of other tills for the table at hand, beside which this one is taken all the same. */
   knows(): readonly string[]
+  /** Hands money out of the drawer, once `first` was done. */
+  payOut(given: PayingOut): void
   /** Nobody works here now, or something is open over the till. */
   isBusy(): boolean
 }
@@ -173,7 +176,10 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   function tooMuch(row: PayRow, session: PaySession): Markup {
     const amount = client.money(row.amount)
     const method = findById(session.methods, row.methodId)?.name ?? row.methodId
-    if (!rowAttempt(row)) return notice(t('payBack.inCash', { amount, method }), 'warn')
+    if (!rowAttempt(row)) {
+      const pays = client.can('cash.move') && ghost(t('payBack.cash', { amount }), 'pay-back-cash', { id: row.id })
+      return html`${notice(t('payBack.inCash', { amount, method }), 'warn')}${pays}`
+    }
     if (!isManager()) return notice(t('payBack.byManager', { amount, method }), 'warn')
     return html`${notice(t('payBack.sendIt', { amount, method }), 'warn')}${sendButton(row)}`
   }
@@ -213,6 +219,14 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   const isGoingBack = ({ attempt }: PayRow) => attempt !== null && money.backOf(attempt.id) !== undefined
 
+  /** Of the shop's own code or a bank's terminal: it leaves the drawer, and this payment is over. */
+  function payBack(row: PayRow): void {
+    const { amount, methodId } = row
+    const name = findById(client.state.paymentMethods, methodId)?.name
+    const reason = [t('payStatus.resolution.refunded'), name, client.page.pendingTicketName].filter(Boolean).join(' · ')
+    deps.payOut({ amount, reason, first: async () => money.wentBack(row), after: () => status.refreshExceptions() })
+  }
+
   const extra: PayExtra & Screen = {
     name: 'provider',
     part(row, session) {
@@ -232,6 +246,10 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       'pay-send-back': ({ dataset }) => {
         const row = sheet.row(dataset.id)
         return row && sendBack(row)
+      },
+      'pay-back-cash': ({ dataset }) => {
+        const row = sheet.row(dataset.id)
+        return row && payBack(row)
       },
     },
     provider: { takes, collect },

@@ -90,12 +90,18 @@ export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
     return html`<div class="money-box" data-resolved="${how}">${statusLine(text, 'ok')}</div>`
   }
   const proof = [taken.reference, taken.payer].filter(Boolean).join(' · ')
-  const choice = (how: MoneyResolution['how']) =>
-    ghost(t(`money.${how}`), 'sync-money-resolve', { id: row.id, attrs: { 'data-how': how } })
+  const choice = (how: MoneyResolution['how'], text: TextKey = `money.${how}`) =>
+    ghost(t(text), 'sync-money-resolve', { id: row.id, attrs: { 'data-how': how } })
+  // What lies at the bank may leave the drawer, which then expects that much less.
+  const atBank = taken.amount - taken.cash
+  const ways = atBank > 0 && [
+    ghost(t('payBack.cash', { amount: money(atBank) }), 'sync-money-cash', { id: row.id }),
+    choice('returned', 'money.returnedOther'),
+  ]
   return html`<div class="money-box">
     ${statusLine(t('money.taken', { amount: money(taken.amount), method: methodsOf(row, tools) }), 'warn')}
     ${proof && html`<p class="money-proof">${proof}</p>`}
     <p>${t('money.toResolve')}</p>
-    <div class="money-ways">${choice('returned')}${choice('repaid')}</div>
+    <div class="money-ways">${ways || choice('returned')}${choice('repaid')}</div>
   </div>${listedBox(row, tools)}`
 }

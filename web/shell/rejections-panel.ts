@@ -14,6 +14,11 @@ type PanelClient = Pick<Client, 'envelope' | 'page' | 'request' | 'render' | 'er
 export function createRejectionsPanel(client: PanelClient, online: () => boolean) {
   const rejectionList = createRejectionList(client)
 
+  const stateOf = ({ accepted, settled }: RefusalRow): Markup => {
+    if (accepted) return tag(t('syncStatus.consoleAccepted'))
+    return settled ? tag(t(`money.${settled}`)) : tag(t('syncStatus.consolePending'), 'orange')
+  }
+
   function refusalRow(row: RefusalRow): Markup {
     const { commandId, type, code, message, status, number, amount, cash } = row
     const refusal = refusalError(message, { code, status, detail: message })
@@ -24,7 +29,7 @@ export function createRejectionsPanel(client: PanelClient, online: () => boolean
       subtitle: html`<span class="refusal-reason">${client.errorText(refusal)}</span><br>${formatDate(row.at || row.rejectedAt)} · ${device}`,
       trailing: html`<span class="amount">${amount === null ? '—' : client.money(amount)}</span>${
         !!cash && html`<small>${t('syncStatus.consoleCash', { amount: client.money(cash) })}</small>`
-      }${row.accepted ? tag(t('syncStatus.consoleAccepted')) : tag(t('syncStatus.consolePending'), 'orange')}`,
+      }${stateOf(row)}`,
       attrs: { 'data-refusal': commandId, 'data-code': code },
     })
   }

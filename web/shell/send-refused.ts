@@ -4,8 +4,9 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { hearOthers } from '../app/hear-others.ts'
-import { isSettled, type RejectedRow } from '../device/envelope.ts'
-import { reopenMoney, resolveMoney } from '../device/refused/refused-money.ts'
+import type { PayingOut } from '../cash/cash-moves.ts'
+import { isSettled, type MoneyResolution, type RejectedRow } from '../device/envelope.ts'
+import { moneyTaken, reopenMoney, resolveMoney } from '../device/refused/refused-money.ts'
 import { withSlips } from '../device/refused/refused-tables.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
 import type { SyncEngine } from '../device/sync/sync.ts'
@@ -32,11 +33,13 @@ export interface SenderDeps {
   /** A manager's PIN for what that member did. */
   askApproval(needs: unknown, author: string): Promise<Approval>
   askReason: AskReason
+  /** Hands money out of the drawer, once `first` was done. */
+  payOut(given: PayingOut): void
 }
 
 export function createRefusedSender(
   client: SenderClient,
-  { syncer, verifyStaffPin, askApproval, askReason }: SenderDeps,
+  { syncer, verifyStaffPin, askApproval, askReason, payOut }: SenderDeps,
   sheet: { show(): void; syncAndShow(): Promise<void> },
 ) {
   const refusal = (id: string | undefined) => client.envelope?.rejected?.find((row) => row.id === id)
@@ -140,14 +143,31 @@ export function createRefusedSender(
     }
   }
 
-  async function settleMoney({ dataset }: HTMLElement): Promise<void> {
-    const how = dataset.how === 'repaid' ? 'repaid' : 'returned'
+  async function resolve(id: string, how: MoneyResolution['how']): Promise<void> {
     const [actor, at] = [client.actor(), client.now()]
     await client.persist((envelope) => ({
       ...envelope,
-      rejected: resolveMoney(envelope.rejected ?? [], dataset.id ?? '', how, actor, at),
+      rejected: resolveMoney(envelope.rejected ?? [], id, how, actor, at),
     }))
+  }
+
+  async function settleMoney({ dataset }: HTMLElement): Promise<void> {
+    await resolve(dataset.id ?? '', dataset.how === 'repaid' ? 'repaid' : 'returned')
     sheet.show()
+  }
+
+  /** It came by card or code, and goes back out of the drawer. */
+  function payOutMoney({ dataset: { id = '' } }: HTMLElement): void {
+    const row = refusal(id)
+    const taken = row && moneyTaken(row)
+    if (!taken) return
+    const what = [t('payStatus.resolution.refunded'), row.table ?? taken.payer, row.command.data.number]
+    payOut({
+      amount: taken.amount - taken.cash,
+      reason: what.filter(Boolean).join(' · '),
+      first: () => resolve(id, 'returned'),
+      after: sheet.show,
+    })
   }
 
   const actions: ActionTable = {
@@ -155,6 +175,7 @@ export function createRefusedSender(
     'sync-approve': askFirst(approveRejected),
     'sync-retry': askFirst(retryRejected),
     'sync-money-resolve': settleMoney,
+    'sync-money-cash': payOutMoney,
     'sync-keep': async ({ dataset }) => {
       await syncer.keep(dataset.id ?? '')
       sheet.show()

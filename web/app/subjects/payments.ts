@@ -6,6 +6,7 @@ import { createAttemptStore } from '../../device/store/attempt-store.ts'
 import { createPaymentStatus } from '../../payments/attempt-service.ts'
 import { createAttemptSheet } from '../../payments/attempt-sheet.ts'
 import { createLeftOver } from '../../payments/left-over.ts'
+import { openMoneyOf } from '../../payments/open-money.ts'
 import { customerPaymentsSection } from '../../payments/payment-rows.ts'
 import { createProviderRow } from '../../payments/provider-row.ts'
 import { createReceiptProof } from '../../payments/receipt-proof.ts'
@@ -113,12 +114,14 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
       pay: async (...asked) => (await psp()).pay(...asked),
     },
     knows: tables.known,
+    payOut,
     isBusy: () => page.busy || identity.locked() || sheets.modalOpen(),
   })
   adds.add('payment', row.extra)
   const reconcile = createPspReconcile(client, left.openList)
   adds.add('settingsRow', () => pspRow(client, status.exceptions()))
   adds.add('topBar', left.chip)
+  adds.add('openMoney', (shiftId) => openMoneyOf(shiftId, inHand.open(), status.exceptions()))
   const recover = () => void row.recover().catch(console.error)
   let wasIdle = true
   adds.add('session', {

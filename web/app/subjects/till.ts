@@ -22,6 +22,7 @@ import { createFleet } from '../../device/fleet/fleet.ts'
 import { createHardware } from '../../device/hardware/hardware.ts'
 import { createPrintRows } from '../../device/hardware/print-rows.ts'
 import { createPrinters } from '../../device/hardware/printers.ts'
+import { createSettledNews } from '../../device/refused/tell-settled.ts'
 import { createAttemptStore } from '../../device/store/attempt-store.ts'
 import { createAppUpdate } from '../../device/updates/app-update.ts'
 import { buildInfo } from '../../device/updates/build-info.ts'
@@ -172,7 +173,9 @@ export function createTill(core: Core, hands: TillHands) {
   core.adds.add('basketLine', createRanOut(client, basket.limitsBeside))
   const cashOuts = createCashOutList(client, reasons)
   const aboutShift = (shift: Shift) => core.adds.to('shift').map((draw) => draw(shift))
+  const openMoney = (shiftId: string) => core.adds.to('openMoney').flatMap((rows) => rows(shiftId))
   const zSheet = createZSheet(client, {
+    openMoney,
     more: aboutShift,
     ...reasons,
     ...cashOuts,
@@ -187,7 +190,7 @@ export function createTill(core: Core, hands: TillHands) {
     showZReport: zSheet.showZReport,
     checkout: () => checkout.checkout(),
     newMember: (saved) => newPerson(client, 'staff', {}, saved),
-    refusedNotice: createRefusedNotice(client),
+    refusedNotice: createRefusedNotice(client, openMoney),
   })
   const availability = createAvailabilityUI(client, {
     document: page,
@@ -261,7 +264,13 @@ export function createTill(core: Core, hands: TillHands) {
   core.adds.add('banner', older.banner)
   core.adds.add('receipt', ({ id }) => takenOff(id) && notice(takenOff(id), 'warn'))
   const refused = createRefusedNews(client, { locked: core.identity.locked, open: () => hands.act('sync-status') })
-  core.adds.add('session', { synced: refused.check })
+  const tellSettled = createSettledNews(client)
+  core.adds.add('session', {
+    synced() {
+      refused.check()
+      tellSettled().catch(console.error)
+    },
+  })
   core.adds.add('banner', refused.banner)
   const news = createSaleNews(client, {
     document: page,

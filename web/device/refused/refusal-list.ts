@@ -4,7 +4,7 @@ import type { RejectedRow } from '../envelope.ts'
 import type { ServerRequest } from '../transport.ts'
 
 export function localRow(row: RejectedRow, deviceId = ''): RefusalRow {
-  const { id, command, code, message, status, at, sale, part } = row
+  const { id, command, code, message, status, at, sale, part, resolution } = row
   return {
     commandId: id,
     type: command?.type ?? '',
@@ -18,6 +18,7 @@ export function localRow(row: RejectedRow, deviceId = ''): RefusalRow {
     at: command?.at ?? at,
     rejectedAt: at,
     accepted: false,
+    ...(resolution && { settled: resolution.how }),
   }
 }
 
