@@ -9,7 +9,7 @@ import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { dataAttr, ghost, iconButton, summaryRow, textButton } from '../ui/kit.ts'
 import { currencySymbol, moneyKeyboard } from '../ui/money-field.ts'
-import { onTopOf, ownChange, payDue, proposedFor, sharesTooMuch } from './pay-amounts.ts'
+import { givenBack, onTopOf, ownChange, payDue, proposedFor, sharesTooMuch } from './pay-amounts.ts'
 import {
   activeRow,
   isManualQris,
@@ -153,11 +153,12 @@ const shareTaken = (session: PaySession): number =>
 /** What is left to do: nobody is asked for money that is there. */
 function submitParts(session: PaySession, figures: PayFigures, { t, money }: Texts): Record<string, Markup> {
   const asked = (figures.collect ?? payDue(session)) - paidAhead(session, figures)
-  const isPaid = asked <= 0
-  const paid = figures.over > 0 || sharesTooMuch(session) > 0 ? 'checkout.backFirst' : 'checkout.finish'
+  const isOver = figures.over > 0 || sharesTooMuch(session) > 0
+  const back = givenBack(session)
+  const rest = back > 0 ? t('checkout.handOut', { amount: money(back) }) : t('checkout.settled')
   return {
-    '[type="submit"] > span:first-child': html`${t(isPaid ? paid : 'checkout.submit')}`,
-    '.submit-amount': html`${!isPaid && money(asked)}`,
+    '[type="submit"] > span:first-child': html`${t(isOver && asked <= 0 ? 'checkout.backFirst' : 'checkout.submit')}`,
+    '.submit-amount': html`${asked > 0 ? money(asked) : !isOver && rest}`,
   }
 }
 

@@ -18,7 +18,8 @@ export const checkout = {
   'checkout.splitAction': { en: 'Split', id: 'Metode lain', fr: 'Autre mode' },
   'checkout.split': { en: 'Add a split payment', id: 'Tambah pembayaran lain', fr: 'Ajouter un autre paiement' },
   'checkout.backFirst': { en: 'Give money back first', id: 'Kembalikan uang dulu', fr: 'Rendre l’argent d’abord' },
-  'checkout.finish': { en: 'Finish the sale', id: 'Selesaikan penjualan', fr: 'Terminer la vente' },
+  'checkout.settled': { en: 'Paid', id: 'Lunas', fr: 'Réglé' },
+  'checkout.handOut': { en: '{amount} back', id: 'Kembali {amount}', fr: '{amount} à rendre' },
   'checkout.leavePaid': {
     en: 'Money has come already',
     id: 'Uangnya sudah masuk',
