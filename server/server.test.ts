@@ -305,6 +305,12 @@ test('a room that was closed comes back to the till whose refund leaves a credit
     command('account.settle', { accountId: 'suite', amount: 25_000, payments: cash }),
     command('account.close', { id: 'suite' }, { at }),
     command('account.close', { id: 'villa', carryTo: { accountId: 'agency' }, reason: 'Their bill' }, { at }),
+    // What they paid is theirs again: a refund can't lower a bill that is settled.
+    command(
+      'account.settle',
+      { accountId: 'agency', amount: 25_000, payments: [{ methodId: 'cash', amount: 25_000 }] },
+      { at },
+    ),
   ]
   expect(await owner('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
   const known = async (tag = '') => {
