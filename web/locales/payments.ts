@@ -149,7 +149,7 @@ export const payments = {
     fr: 'Rendre {amount} en espèces',
   },
   'payBack.byManager': {
-    en: '{amount} came by {method}, but this ticket is already paid. A manager sends it back from “Payments to reconcile”, at any till.',
+    en: '{amount} came by {method}, but this ticket is already paid. Ask a manager to give it back, from “Payments to reconcile” at any till.',
     id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar. Manajer bisa mengembalikannya lewat “Pembayaran yang perlu dicocokkan” di kasir mana pun.',
     fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé. Un responsable les renvoie depuis « Paiements à rapprocher », sur n’importe quelle caisse.',
   },
