@@ -50,6 +50,14 @@ test('an even split adds up, in coins that the shop has, and leaves alone what c
   expect(amounts(paid)).toEqual([20_000, 20_000, 20_000])
 })
 
+test('a half of the bill asks a gift card for no more than it holds', () => {
+  const card = { name: 'card', most: (row: { methodId: string }) => (row.methodId === 'deposit' ? 30_000 : undefined) }
+  const session = bill(100_000, { extras: [card] })
+  Object.assign(session.rows[0] ?? {}, { methodId: 'deposit' })
+  splitEvenly(session, 2)
+  expect(amounts(session)).toEqual([30_000, 50_000])
+})
+
 test('payers who take what they had pay the bill exactly', () => {
   const lines: SplitLine[] = [
     { id: 1, name: 'Satay', quantity: 3, total: 100_000, soldByWeight: false },

@@ -5,7 +5,7 @@ import type { LineShare, SaleLine } from '../../shared/sale/rows.ts'
 import { partAmount } from '../../shared/sale/split-parts.ts'
 import { coveredByCard } from '../../shared/value/punch-cards.ts'
 import { formatNumber } from '../i18n.ts'
-import { keepingExact, payDue, rowDue } from './pay-amounts.ts'
+import { keepingExact, payDue, proposedFor } from './pay-amounts.ts'
 import { activeRow, addRow, isPaidAhead, isSettled, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 
 /** One bill for several payers: each gets a payment of its own, evenly or by what they had. */
@@ -102,7 +102,8 @@ export function splitEvenly(session: PaySession, n: number): void {
   const [first] = amounts.map((share, at) =>
     Object.assign(addRow(session, at ? others : own), { share, notes: notes[at] ?? {} }),
   )
-  for (const row of session.rows) if (!isKept(row)) row.amount = rowDue(session, row)
+  // A gift card, a deposit or a balance pays no more than it holds.
+  for (const row of session.rows) if (!isKept(row)) row.amount = proposedFor(session, row)
   session.activeId = first?.id ?? 0
 }
 
@@ -130,7 +131,7 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
     const row = taking ?? addRow(session, methodId)
     Object.assign(row, { share, part, partText })
     session.activeId = row.id
-    row.amount = rowDue(session, row)
+    row.amount = proposedFor(session, row)
   })
 }
 
