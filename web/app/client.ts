@@ -68,6 +68,8 @@ export interface PageMemory {
   syncRunning: boolean
   lastError: string
   serverUnreachable: boolean
+  /** The browser keeps no copy of this page: without a network it can't be opened again. */
+  notKept: boolean
   /** The server answers, and no longer knows this device. */
   signedOut: boolean
 

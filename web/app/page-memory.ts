@@ -48,6 +48,7 @@ export function createPageMemory(): PageMemory {
     syncRunning: false,
     lastError: '',
     serverUnreachable: false,
+    notKept: false,
     signedOut: false,
     navOpen: false,
     summaryOpen: false,

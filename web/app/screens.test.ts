@@ -14,6 +14,7 @@ function screensOf(plugins: Record<string, PluginSettings> = {}) {
     page: createPageMemory(),
     render: vi.fn(),
     showError: vi.fn(),
+    networkDown: vi.fn(() => false),
   }
   return {
     client,
@@ -66,13 +67,23 @@ test('a button that no screen answers is told to whoever writes the code', async
   vi.useRealTimers()
 })
 
-test('a page that did not load says so', async () => {
+test('a page that did not load says so, and is asked for again when it is opened anew or the network is back', async () => {
   const { client, screens } = screensOf()
-  screens.addLate({ pages: ['catalog'], load: () => Promise.reject(new Error('offline')) })
+  const load = vi.fn(() => Promise.reject(new Error('offline')))
+  screens.addLate({ pages: ['catalog'], load })
   screens.draw('catalog')
   screens.draw('catalog')
   await vi.waitFor(() => expect(client.render).toHaveBeenCalledOnce())
   expect(screens.draw('catalog')?.text).toContain('did not load')
+  screens.draw('pos')
+  screens.draw('catalog')
+  await vi.waitFor(() => expect(client.render).toHaveBeenCalledTimes(2))
+  client.networkDown.mockReturnValue(true)
+  expect(screens.draw('catalog')?.text).not.toContain('reload')
+  expect(load).toHaveBeenCalledTimes(2)
+  client.networkDown.mockReturnValue(false)
+  screens.draw('catalog')
+  expect(load).toHaveBeenCalledTimes(3)
 })
 
 test('a plugin that is off in this shop says so on its page, and neither a button nor a field of it answers', async () => {

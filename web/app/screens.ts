@@ -39,7 +39,7 @@ function assertStaysHome(screen: Screen, pages: readonly string[]): void {
 }
 
 export function createScreens(
-  client: Pick<Client, 'envelope' | 'page' | 'render' | 'showError'>,
+  client: Pick<Client, 'envelope' | 'page' | 'render' | 'showError' | 'networkDown'>,
   slots: Pick<SlotRegistry, 'register'>,
 ) {
   const registry = createActionRegistry(() => ({
@@ -49,6 +49,7 @@ export function createScreens(
   const pages = new Map<string, () => Markup>()
   const added: Array<{ screen: Screen; plugin: PluginId | undefined }> = []
   const late: Array<() => Promise<unknown>> = []
+  let lastDrawn = ''
 
   const isOn = (plugin: PluginId | undefined) =>
     !plugin || pluginActive(client.envelope?.state ?? {}, plugin, client.page.activeStore)
@@ -78,6 +79,7 @@ export function createScreens(
   function addLate({ pages: keys, load }: LateScreen): void {
     let screen: Promise<void> | undefined
     let state: 'unasked' | 'coming' | 'failed' = 'unasked'
+    let wasDown = false
 
     function arrive(loaded: Screen): void {
       assertStaysHome(loaded, keys)
@@ -96,9 +98,14 @@ export function createScreens(
       return screen
     }
 
-    function loading(): Markup {
+    function loading(key: string): Markup {
+      const down = client.networkDown()
+      // Asked for again by whoever opens it anew, and once the network is back.
+      if (state === 'failed' && (key !== lastDrawn || (wasDown && !down))) state = 'unasked'
+      wasDown = down
       if (state === 'failed') {
-        const action = ghost(t('boot.retry'), 'reload', { icon: 'sync' })
+        // Without a network a reload may lose the whole till.
+        const action = !down && ghost(t('boot.retry'), 'reload', { icon: 'sync' })
         return around(empty(t('pages.loadFailed'), t('pages.loadFailedHint'), { icon: 'cloud-off', action }))
       }
       if (state === 'unasked') {
@@ -112,7 +119,7 @@ export function createScreens(
       return around(skeleton('rows'))
     }
 
-    for (const key of keys) addPage(key, loading)
+    for (const key of keys) addPage(key, () => loading(key))
     late.push(ready)
   }
 
@@ -161,7 +168,9 @@ export function createScreens(
 
   function draw(key: string): Markup | undefined {
     const plugin = pageEntry(key)?.plugin
-    return plugin && !isOn(plugin) ? pluginOff(plugin) : pages.get(key)?.()
+    const page = plugin && !isOn(plugin) ? pluginOff(plugin) : pages.get(key)?.()
+    lastDrawn = key
+    return page
   }
 
   return {

@@ -22,7 +22,7 @@ export interface StartDeps {
   asked: URLSearchParams
   applyLanguage(): unknown
   bringShop(): Promise<Pick<Shop, 'startPrinting'>>
-  registerWorker(): void
+  registerWorker(refused: () => void): void
   /** The first page stands. */
   opened(): void
 }
@@ -81,6 +81,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     }
     window?.addEventListener('online', () => {
       page.serverUnreachable = false
+      void bringTexts(...LANGUAGES)
       look()
     })
     // Until a request has failed, the relay till would decide alone about tables that others serve.
@@ -115,7 +116,10 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     void bringTexts(...LANGUAGES)
     // Whoever follows the pages learns of the one where a new device signs in.
     if (!client.envelope) client.render()
-    deps.registerWorker()
+    deps.registerWorker(() => {
+      page.notKept = true
+      client.render()
+    })
   }
 
   return async function start(): Promise<void> {

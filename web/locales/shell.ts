@@ -212,7 +212,22 @@ export const shell = {
     id: 'Offline. Anda tetap bisa berjualan: semua disimpan di perangkat ini dan dikirim setelah koneksi kembali.',
     fr: 'Hors ligne. Continuez à travailler : tout est enregistré sur cet appareil et envoyé au retour de la connexion.',
   },
+  'shell.offlineNotKept': {
+    en: 'Offline. Keep working, but don’t close or reload this page: it only opens again once the connection is back.',
+    id: 'Offline. Anda tetap bisa berjualan, tetapi jangan tutup atau muat ulang halaman ini: baru bisa dibuka lagi setelah koneksi kembali.',
+    fr: 'Hors ligne. Continuez à travailler, mais ne fermez ni ne rechargez cette page : elle ne se rouvrira qu’au retour de la connexion.',
+  },
+  'shell.notKept': {
+    en: 'Won’t open offline',
+    id: 'Tidak bisa dibuka offline',
+    fr: 'Ne s’ouvre pas hors ligne',
+  },
   // Where there is room for a line.
+  'shell.offlineNotKeptShort': {
+    en: 'Offline. Don’t close this page.',
+    id: 'Offline. Jangan tutup halaman ini.',
+    fr: 'Hors ligne. Ne fermez pas la page.',
+  },
   'shell.offlineShort': {
     en: 'Offline. Everything is saved here.',
     id: 'Offline. Semua tersimpan di sini.',
@@ -485,6 +500,11 @@ export const shell = {
     en: 'Your work is saved on this device.',
     id: 'Pekerjaan Anda tersimpan di perangkat ini.',
     fr: 'Votre travail est enregistré sur cet appareil.',
+  },
+  'syncStatus.notKept': {
+    en: 'Without a connection this page can’t be opened again, as the browser doesn’t trust the shop’s address. While you are online, open the shop at its https address, where the browser shows no warning. If it still warns, install the shop’s certificate on this device first.',
+    id: 'Tanpa koneksi, halaman ini tidak bisa dibuka lagi karena browser tidak memercayai alamat toko. Selagi online, buka toko di alamat https-nya yang tidak memunculkan peringatan. Jika peringatan masih muncul, pasang dulu sertifikat toko di perangkat ini.',
+    fr: 'Sans connexion, cette page ne peut pas se rouvrir, car le navigateur ne fait pas confiance à l’adresse de la boutique. Tant que vous êtes en ligne, ouvrez la boutique à son adresse https, sans avertissement du navigateur. S’il avertit encore, installez d’abord le certificat de la boutique sur cet appareil.',
   },
   'syncStatus.pending': { en: 'Pending operations', id: 'Data belum terkirim', fr: 'Opérations en attente' },
   'syncStatus.now': { en: 'Sync now', id: 'Sinkronkan sekarang', fr: 'Synchroniser maintenant' },

@@ -183,7 +183,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
       html`<button type="button" class="mobile-toggle icon-button" data-action="toggle-nav" aria-label="${t('shell.menu')}">${uiIcon('menu')}<span class="toggle-label">${t('shell.menu')}</span></button>`,
       html`<div class="topbar-title">${pageTitle()}${
         sync.offline &&
-        html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}<span>${t('shell.offlineBanner')}</span><b aria-hidden="true">${t('shell.offlineShort')}</b></div>`
+        html`<div class="offline-bar" role="status" data-offline-bar>${uiIcon('cloud-off')}<span>${t(sync.notKept ? 'shell.offlineNotKept' : 'shell.offlineBanner')}</span><b aria-hidden="true">${t(sync.notKept ? 'shell.offlineNotKeptShort' : 'shell.offlineShort')}</b></div>`
       }</div>`,
       html`<div class="top-actions">
         <span data-hw-chip-slot>${prints.chip()}</span><span data-topbar-more>${topBar()}</span>
@@ -258,6 +258,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
       pending: envelope?.demo ? 0 : pendingCount(envelope?.outbox ?? []),
       running: page.syncRunning,
       failed: Boolean(page.lastError),
+      notKept: page.notKept,
     }
   }
 

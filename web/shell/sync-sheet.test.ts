@@ -35,7 +35,7 @@ function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = 
     get state() {
       return client.envelope.state
     },
-    page: { lastError: '', activeStore: 'main' },
+    page: { lastError: '', activeStore: 'main', notKept: false },
     money: (amount: number) => `Rp ${amount}`,
     errorText: (error: Error) => error.message,
     now: () => NOW,
@@ -81,6 +81,15 @@ test.each([
   const staff = [...shop().staff, { id: 'budi', name: 'Budi', role: 'cashier', active: false }]
   const markup = sheetOver({ state: shop({ staff }) }).rejectedRow(row).text
   expect(actionsIn(markup).filter((action) => action !== 'sync-money-resolve')).toEqual(expected)
+})
+
+test('a page that the browser keeps no copy of says what to do while there is a network', () => {
+  const { client, shown, syncStatus } = sheetOver({})
+  syncStatus()
+  expect(shown.body).not.toContain('https')
+  client.page.notKept = true
+  syncStatus()
+  expect(shown.body).toContain('https')
 })
 
 test('the sheet shows what waits; the demo sends nothing and says so', () => {

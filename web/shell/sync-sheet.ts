@@ -83,7 +83,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     const { envelope } = client
     if (!envelope) return
     const { demo = false, outbox, conflicts = [], lastSync } = envelope
-    const { lastError, signedOut } = client.page
+    const { lastError, signedOut, notKept } = client.page
     const isLostTill = signedOut && envelope.principal?.kind === 'device'
     const text = demo ? t('syncStatus.demo') : lastError || t('syncStatus.saved')
     const next = isLostTill ? primary(t('enrollCode.enter'), 'enroll-code-entry') : primary(t('syncStatus.now'), 'sync')
@@ -99,6 +99,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     client.showModal(
       t('syncStatus.title'),
       html`<div data-sync-sheet>${notice(text, lastError && !demo ? 'warn' : 'ok')}</div>
+        ${notKept && !demo && notice(t('syncStatus.notKept'), 'warn')}
         ${!demo && html`<div class="stats sync-figures">${figures}</div>`}
         ${rejectedSection()}${!demo && missingSection()}
         ${rows.length > 0 && listGroup(rows, 'sync-waiting')}

@@ -11,27 +11,30 @@ export interface SyncState {
   pending: number
   running: boolean
   failed: boolean
+  /** This page can't be opened again without a network. */
+  notKept: boolean
 }
 
 const MOST_SHOWN = 99
 
-function buttonText({ demo, offline, pending, running, failed }: SyncState): string {
+function buttonText({ demo, offline, pending, running, failed, notKept }: SyncState): string {
   if (demo) return t('shell.demoLocal')
   if (offline) return pending ? t('shell.offlinePending', { count: pending }) : t('shell.offline')
   if (running) return t('shell.syncing')
   if (pending) return t('shell.pending', { count: pending })
-  return failed ? t('shell.check') : t('shell.synced')
+  if (failed) return t('shell.check')
+  return notKept ? t('shell.notKept') : t('shell.synced')
 }
 
-function buttonKind({ demo, offline, pending, failed }: SyncState): string {
-  if (demo || !(failed || pending || offline)) return 'is-ok'
+function buttonKind({ demo, offline, pending, failed, notKept }: SyncState): string {
+  if (demo || !(failed || pending || offline || notKept)) return 'is-ok'
   if (offline) return 'is-off'
   return failed ? 'is-error' : 'is-warn'
 }
 
-function buttonIcon({ demo, offline, pending, running, failed }: SyncState): IconName {
+function buttonIcon({ demo, offline, pending, running, failed, notKept }: SyncState): IconName {
   if (offline) return 'cloud-off'
-  if (!demo && failed && !pending) return 'cloud-alert'
+  if (!demo && !pending && (failed || (notKept && !running))) return 'cloud-alert'
   if (running || pending) return 'cloud-sync'
   return demo ? 'cloud' : 'cloud-done'
 }
@@ -48,10 +51,11 @@ export function syncStatusButton(state: SyncState): Markup {
   return html`<button type="button" class="sync-status icon-button ${kind}" data-action="sync-status" title="${text}" ${marks}>${uiIcon(buttonIcon(state))}<span class="sync-label">${text}</span>${count}</button>`
 }
 
-export function syncStatusLine({ demo, offline, pending, failed }: SyncState): Markup {
+export function syncStatusLine({ demo, offline, pending, failed, notKept }: SyncState): Markup {
   const line = (text: string, kind: 'ok' | 'off' | 'error' | 'warn') => statusLine(text, kind, 'online-offline')
   if (demo) return line(t('shell.demoSpace'), 'ok')
   if (offline) return line(pending ? t('shell.offlinePending', { count: pending }) : t('shell.offlineSaved'), 'off')
   if (failed) return line(t('shell.syncCheck'), 'error')
-  return pending ? line(t('shell.pending', { count: pending }), 'warn') : line(t('shell.onlineSaved'), 'ok')
+  if (pending) return line(t('shell.pending', { count: pending }), 'warn')
+  return notKept ? line(t('shell.notKept'), 'warn') : line(t('shell.onlineSaved'), 'ok')
 }
