@@ -11,6 +11,7 @@ import { type Figures, median } from './figures.ts'
 
 const ROUNDS = 7
 const BENCH = 'dev/bench'
+const BROWSER = 'dev/chromium.ts'
 /** Where the other version gets today's program that measures. */
 const GUEST = 'dev/bench-beside'
 /** How a shop's file is made is known to each version itself. */
@@ -30,6 +31,8 @@ function checkedOut(commit: string): string {
   execFileSync('npm', ['ci', '--no-audit', '--no-fund'], { cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] })
   cpSync(BENCH, join(folder, GUEST), { recursive: true })
   cpSync(join(BENCH, 'past.ts'), join(folder, BENCH, 'past.ts'))
+  // Another browser, or other settings of it, would count as the version's own speed.
+  cpSync(BROWSER, join(folder, BROWSER))
   writeFileSync(join(folder, GUEST, OWN), `export { pastShop } from '../bench/past-shop.ts'\n`)
   return folder
 }
@@ -56,8 +59,9 @@ function createVersion(folder: string, bench: string) {
     },
     close: () =>
       new Promise((resolve) => {
+        if (!child.connected) return resolve(undefined)
         child.once('exit', resolve)
-        child.disconnect()
+        return child.disconnect()
       }),
   }
 }
@@ -84,8 +88,13 @@ export async function benchBeside(commit: string, asked: readonly string[]): Pro
     console.log(`${''.padEnd(66)}${'now'.padStart(9)}${commit.slice(0, 8).padStart(9)}  ratio  of each round`)
     for (const name of asked.length ? asked : names) {
       const rounds: Array<readonly [Figures, Figures]> = []
-      // The first time compiles, and fills what is kept.
-      for (const version of versions) await version.measure(name)
+      try {
+        // The first time compiles, and fills what is kept.
+        for (const version of versions) await version.measure(name)
+      } catch (error) {
+        console.log(`${name}: not measured. ${(error as Error).message.split('\n', 1)[0]}`)
+        continue
+      }
       while (rounds.length < ROUNDS) {
         // Whoever comes second finds a machine that the first one warmed.
         const isFirst = rounds.length % 2 === 0

@@ -2,15 +2,10 @@ import { rmSync } from 'node:fs'
 import type { Browser } from 'playwright-core'
 import { launchChromium } from '../chromium.ts'
 import { buildClient, serveShop } from '../served-client.ts'
-import { benchAccounts } from './accounts.ts'
 import { openDay } from './day-at-till.ts'
-import { benchEngine } from './engine.ts'
 import { type Figures, figuresOf } from './figures.ts'
 import { lockTimes, tillAtNight } from './morning.ts'
-import { benchNewTill } from './new-till.ts'
 import { pastShop } from './past-shop.ts'
-import { benchReports } from './reports.ts'
-import { benchStock } from './stock.ts'
 import { SLOWER } from './tablet.ts'
 import { LIMITS, startTime, TILL_BENCHES, WEEK, YEAR } from './till.ts'
 
@@ -108,11 +103,12 @@ export function createMeasures() {
     start: () => inBoth(async (at) => ({ start: startTime((SHOPS[at] as (typeof SHOPS)[number])[0]) })),
     lock,
     ...Object.fromEntries(Object.entries(TILL_BENCHES).map(([name, bench]) => [name, atTill(bench)])),
-    'new-till': () => figuresOf(benchNewTill),
-    engine: () => figuresOf(benchEngine),
-    reports: () => figuresOf(benchReports),
-    accounts: () => figuresOf(benchAccounts),
-    stock: () => figuresOf(benchStock),
+    // Loaded when they are asked for: an earlier version may lack what one of them calls.
+    'new-till': async () => figuresOf((await import('./new-till.ts')).benchNewTill),
+    engine: async () => figuresOf((await import('./engine.ts')).benchEngine),
+    reports: async () => figuresOf((await import('./reports.ts')).benchReports),
+    accounts: async () => figuresOf((await import('./accounts.ts')).benchAccounts),
+    stock: async () => figuresOf((await import('./stock.ts')).benchStock),
   }
   return {
     measures,
