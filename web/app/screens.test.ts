@@ -12,7 +12,6 @@ function screensOf(plugins: Record<string, PluginSettings> = {}) {
   const client = {
     envelope: { state: shop({ settings: { ...shop().settings, plugins } }) },
     page: createPageMemory(),
-    role: () => 'owner',
     render: vi.fn(),
     showError: vi.fn(),
     networkDown: vi.fn(() => false),

@@ -31,8 +31,23 @@ export const setup = {
   },
   'onboarding.type': { en: 'Type of business', id: 'Jenis usaha', fr: 'Type de commerce' },
   'onboarding.type.shop': { en: 'Shop', id: 'Toko', fr: 'Boutique' },
+  'onboarding.type.shop.help': {
+    en: 'Clothing, souvenirs, beach items: stock tracked per item.',
+    id: 'Pakaian, oleh-oleh, perlengkapan pantai: stok dicatat per produk.',
+    fr: 'Vêtements, souvenirs, articles de plage : stock suivi par article.',
+  },
   'onboarding.type.cafe': { en: 'Café', id: 'Kafe', fr: 'Café' },
+  'onboarding.type.cafe.help': {
+    en: 'Drinks and food made to order, open tickets and kitchen.',
+    id: 'Minuman dan makanan sesuai pesanan, pesanan tersimpan, dan dapur.',
+    fr: 'Boissons et plats préparés à la commande, tickets ouverts et cuisine.',
+  },
   'onboarding.type.villa_shop': { en: 'Villa shop', id: 'Toko vila', fr: 'Boutique de villa' },
+  'onboarding.type.villa_shop.help': {
+    en: 'Drinks, snacks and essentials for villa guests.',
+    id: 'Minuman, camilan, dan kebutuhan harian untuk tamu vila.',
+    fr: 'Boissons, en-cas et essentiels pour les hôtes de la villa.',
+  },
   'onboarding.businessName': { en: 'Business name', id: 'Nama usaha', fr: 'Nom du commerce' },
   'onboarding.businessNameHint': { en: 'E.g. Warung Melati', id: 'Mis. Warung Melati', fr: 'Ex. Warung Melati' },
   'onboarding.nameRequired': {
@@ -316,6 +331,17 @@ export const setup = {
 
   // Starting profiles
   'profiles.label': { en: 'Starting profile', id: 'Profil awal', fr: 'Profil de départ' },
+  'profiles.help': {
+    en: 'Sets order types, payment proofs and plugins to suit your business.',
+    id: 'Menyesuaikan jenis pesanan, bukti pembayaran, dan plugin dengan usaha Anda.',
+    fr: 'Adapte les types de commande, les preuves de paiement et les plugins à votre activité.',
+  },
+  'profiles.none': { en: 'No profile', id: 'Tanpa profil', fr: 'Aucun profil' },
+  'profiles.none.help': {
+    en: 'Start with the standard settings.',
+    id: 'Mulai dengan pengaturan standar.',
+    fr: 'Commencer avec les réglages standard.',
+  },
   'profiles.cafe.name': { en: 'Café', id: 'Kafe', fr: 'Café' },
   'profiles.cafe.help': {
     en: 'Kitchen slips, QRIS proof photo, dine in with service charge, takeaway, delivery.',

@@ -944,11 +944,6 @@ export const shell = {
     id: 'Pemilik dapat mengaktifkannya di pengaturan, atau pilih toko lain.',
     fr: 'Le propriétaire l’active dans les réglages, ou choisissez une autre boutique.',
   },
-  'plugins.toSwitch': {
-    en: 'Open the plugin settings',
-    id: 'Buka pengaturan plugin',
-    fr: 'Ouvrir les réglages des plugins',
-  },
   'plugins.offNothingSaved': {
     en: 'This plugin is turned off for this store: nothing was saved.',
     id: 'Plugin ini nonaktif untuk toko ini: tidak ada yang disimpan.',

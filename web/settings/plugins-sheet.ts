@@ -149,7 +149,7 @@ export function createPluginsUI(client: PluginsClient) {
     client.toast(t('plugins.saved'))
   }
 
-  /** At what somebody came for: a plugin's switch, or a setting as `plugin:setting`. */
+  /** At the setting that somebody came for, as `plugin:setting`. */
   function open(wanted = ''): void {
     if (client.role() !== 'owner') throw new Error(t('auth.ownerOnly'))
     const body = [notice(t('plugins.notice')), loadedPlugins().map(pluginGroup)]
@@ -158,7 +158,7 @@ export function createPluginsUI(client: PluginsClient) {
     }
     client.showModal(t('plugins.title'), body, save, {
       name: SHEET,
-      autofocus: wanted ? `[name="plugin-config:${wanted}"], [data-plugin-switch="${wanted}"]` : '[role="switch"]',
+      autofocus: wanted ? `[name="plugin-config:${wanted}"]` : '[role="switch"]',
       input: [{ on: '[name^="plugin"]', run: mark }],
     })
   }

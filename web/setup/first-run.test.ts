@@ -47,7 +47,7 @@ function firstRun(state: State, refuses = '') {
   return { client, sheet, sent, next: async (values = {}) => sheet.submit?.(fakeForm(values)) }
 }
 
-const named = { businessName: 'Toko Ombak', profile: 'retail' }
+const named = { businessName: 'Toko Ombak', type: 'shop' }
 const pins = { pin: '2468', pinConfirm: '2468' }
 
 test('finished again after a refusal, nothing is there twice, and what was sold stays sold', async () => {
@@ -87,15 +87,6 @@ test('an owner from the sign-up goes on where it ended, and chooses a PIN last',
   expect(sent.slice(-2)).toEqual(['settings.update', 'entity.upsert'])
   expect(client.state.staff).toMatchObject([{ id: 'ketut', role: 'owner', pinHash: expect.stringMatching(/^\w{64}$/) }])
   expect(client.state.settings).toMatchObject({ businessType: 'cafe', plugins: { restaurant: { enabled: true } } })
-})
-
-test('a café that says no more than what it is gets its kitchen', async () => {
-  const { client, next } = firstRun(createState())
-  await next({ ...named, profile: 'cafe' })
-  await next({ staffName: 'Wayan', ...pins })
-  await next({ sample: true, charges: '5' })
-  expect(client.state.settings).toMatchObject({ businessType: 'cafe', plugins: { production: { enabled: true } } })
-  expect(client.state.items.map(({ id }) => id)).toContain('sample-cafe-espresso')
 })
 
 test('only the owner of a real, empty shop is led through it', () => {

@@ -58,15 +58,16 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     client.showModal(t('onboarding.title'), stepMarkup(step, draft, facts), submit, {
       footer: false,
       name: 'first-run',
-      change: [{ on: '[name="language"]', run: speak }],
+      change: [
+        { on: '[name="profile"]', run: takeType },
+        { on: '[name="language"]', run: speak },
+      ],
     })
   }
 
   /** Takes over what the form holds; what it doesn't show stays. */
   function keep(form = deps.page.querySelector<HTMLFormElement>('#modal-form')): void {
-    if (!form) return
-    draft = { ...draft, ...(formValues(form) as Partial<Draft>) }
-    draft.type = profileType(draft.profile) ?? draft.type
+    if (form) draft = { ...draft, ...(formValues(form) as Partial<Draft>) }
   }
 
   function checkName(name: string, key: 'onboarding.nameRequired' | 'onboarding.staffRequired'): void {
@@ -191,6 +192,12 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     draft = { ...emptyDraft(client.uid(), owner), ...start.known }
     step = start.step
     show()
+  }
+
+  /** The profile brings its kind of business, which may still be changed. */
+  function takeType(field: HTMLInputElement): void {
+    const box = field.form?.querySelector<HTMLInputElement>(`[name="type"][value="${profileType(field.value)}"]`)
+    if (box) box.checked = true
   }
 
   async function speak(field: HTMLInputElement): Promise<void> {

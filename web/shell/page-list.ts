@@ -41,8 +41,8 @@ export interface PageRow extends NavEntry {
   readonly home?: readonly RoleBase[]
   /** Its plugin: the page is there only while some store has it on, and works in those. */
   readonly plugin?: PluginId
-  /** The owner finds it in every shop: where its plugin is off, it leads to the switch. */
-  readonly offersSwitch?: true
+  /** It is there in every shop, and says where its plugin is off. */
+  readonly staysWhenOff?: true
   /** The page is there only while the shop works this way. */
   readonly when?: (state: State) => boolean
   readonly opens?: never
@@ -103,7 +103,7 @@ const ROWS = [
     needs: ['ticket.save'],
     surface: 'app',
     plugin: 'restaurant',
-    offersSwitch: true,
+    staysWhenOff: true,
   },
   {
     key: 'sales',

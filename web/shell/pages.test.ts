@@ -21,8 +21,7 @@ test.each(ROLE_BASES)('a %s can hold a right that opens each page made for them'
   expect(closed.map(({ key }) => key)).toEqual([])
 })
 
-test('a page is gone while no store has its plugin on, but the floor stays for its owner', () => {
+test('a page is gone while no store has its plugin on, but the floor stays and says so', () => {
   const pages = ['fiscal', 'service-pool', 'floor'] as const
   expect(pages.filter((key) => canOpen(shop(), 'owner', key))).toEqual(['service-pool', 'floor'])
-  expect(['manager', 'cashier', 'waiter'].filter((role) => canOpen(shop(), role, 'floor'))).toEqual([])
 })

@@ -42,10 +42,10 @@ export function navigationKeys(): string[] {
   return ROUTABLE.map((page) => page.key)
 }
 
-/** Its plugin, when no store of the shop has that on and the page is gone with it for most. */
+/** Its plugin, when no store of the shop has that on and the page is gone with it. */
 export function pluginGone(state: State | null, key: string): PluginId | undefined {
-  const plugin = pageEntry(key)?.plugin
-  if (!plugin) return undefined
+  const { plugin, staysWhenOff } = ROUTABLE.find((entry) => entry.key === key) ?? {}
+  if (!plugin || staysWhenOff) return undefined
   return state?.stores.some((store) => pluginActive(state, plugin, store.id)) ? undefined : plugin
 }
 
@@ -54,8 +54,7 @@ function mayOpen(state: State | null, roleId: string, key: string): boolean {
   const roles = state ?? {}
   const base = roleBase(roles, roleId)
   if (!page || !base || !page.roles.includes(base)) return false
-  const isGone = pluginGone(state, key) && !(page.offersSwitch && base === 'owner')
-  if (isGone || (page.when && !(state && page.when(state)))) return false
+  if (pluginGone(state, key) || (page.when && !(state && page.when(state)))) return false
   if (!page.needs || base === 'owner') return true
   return page.needs.some((permission) => roleCan(roles, roleId, permission))
 }
