@@ -12,7 +12,7 @@ const FOR_TESTS = /\.test\.ts$|^e2e\/|(?:^|\/)(?:testing(?:\/|\.ts$)|test-|fake-
 const PROGRAM = /^(?:shared|web|server|dev)\/.*(?<!\.test)\.ts$/
 
 /** Files that no other one names, unless the business's documents name what they offer. */
-function unnamedFiles(texts, callersOf) {
+function unnamedFiles(texts, program, callersOf) {
   const namesOf = new Map(
     texts.map(([file, text]) => {
       const named = [...text.matchAll(NAMED)].flatMap(([, name]) => [
@@ -22,9 +22,7 @@ function unnamedFiles(texts, callersOf) {
       return [file, named]
     }),
   )
-  const [byAny, byProgram] = [texts, callersOf('shared/')].map(
-    (callers) => new Set(callers.flatMap(([file]) => namesOf.get(file))),
-  )
+  const [byAny, byProgram] = [texts, program].map((callers) => new Set(callers.flatMap(([file]) => namesOf.get(file))))
   return texts.flatMap(([file, text]) => {
     const named = callersOf(file) === texts ? byAny : byProgram
     const isForgotten = PROGRAM.test(file) && !named.has(file) && !text.includes('@public')
@@ -57,7 +55,7 @@ export function allListed() {
       .filter(([, comment = '', name]) => mentions.get(callersOf(file)).get(name) === 1 && !comment.includes('@public'))
       .map(([, , name]) => `${file}: nobody uses ${name}. Name it where its kind is listed, or delete it.`),
   )
-  const forgotten = [...unnamedFiles(texts, callersOf), ...unlisted]
+  const forgotten = [...unnamedFiles(texts, program, callersOf), ...unlisted]
   if (forgotten.length) console.log(forgotten.join('\n'))
   return forgotten.length === 0
 }

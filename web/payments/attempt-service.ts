@@ -1,6 +1,7 @@
 import { isAllocated } from '../../shared/payments/attempts.ts'
 import type { AttemptStart, PaymentException } from '../../shared/payments/rows.ts'
-import { createAttemptRequests, type RequestDeps } from '../device/attempt-requests.ts'
+import { createAttemptRequests, type PayAnswer, type RequestDeps } from '../device/attempt-requests.ts'
+import type { ServerError } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 
 /** The payments that this till asked a provider for, and money that waits for somebody to say where it belongs. */
@@ -14,12 +15,13 @@ export interface PaymentStatusDeps extends RequestDeps {
 
 type Returned = Pick<AttemptStart, 'id' | 'methodId' | 'amount' | 'storeId'>
 
+const PATH = '/api/payments/attempts'
 /** The provider took nothing. */
 const ENDED: readonly string[] = ['failed', 'cancelled', 'expired']
 
 export function createPaymentStatus(deps: PaymentStatusDeps) {
   const { request, store, auth, onChange, onNews } = deps
-  const requests = createAttemptRequests(deps, { path: '/api/payments/attempts', cancelBy: 'POST' })
+  const requests = createAttemptRequests(deps, { path: PATH, cancelBy: 'POST' })
   let exceptions: readonly PaymentException[] = []
   /** What the server said first had waited for somebody before. */
   let known: ReadonlySet<string> | undefined
@@ -63,9 +65,23 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     await refreshExceptions()
   }
 
+  /** The refund that is under way, also from another till; a new one after each that the provider refused. */
+  async function backId(refundOf: string): Promise<string> {
+    for (let turn = 1; ; turn++) {
+      const id = turn > 1 ? `${refundOf}-back${turn}` : `${refundOf}-back`
+      try {
+        const { attempt } = (await request('GET', `${PATH}/${encodeURIComponent(id)}`)) as PayAnswer
+        if (!ENDED.includes(attempt.state)) return id
+      } catch (error) {
+        if ((error as ServerError).status === 404) return id
+        throw error
+      }
+    }
+  }
+
   /** The provider returns a payment to where it came from. Asked twice, it is the same refund. */
   async function sendBack({ id: refundOf, methodId, amount, storeId }: Returned): Promise<void> {
-    const id = `${refundOf}-back`
+    const id = await backId(refundOf)
     const about = { refundOf, methodId, amount, ...(storeId && { storeId }) }
     const { attempt } = await requests.start({ id, kind: 'refund', ...about })
     if (attempt.state !== 'succeeded') throw new Error(t('payBack.unsure'))
