@@ -38,7 +38,7 @@ function checkedOut(commit: string): string {
 }
 
 function createVersion(folder: string, bench: string) {
-  const child: ChildProcess = fork(join(folder, bench, 'taking.mjs'), { cwd: folder })
+  const child: ChildProcess = fork(join(folder, bench, 'taking.mjs'), { cwd: folder, execArgv: [] })
   const next = () =>
     new Promise<Told>((resolve, reject) => {
       const gone = () => reject(new Error('The program that measures has ended'))
