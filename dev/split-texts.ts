@@ -8,7 +8,8 @@ const KEYS_OF = 'keys-of-'
 const FIRST = '-first'
 /** What a new device may say before its shop is there. */
 const FIRST_FILES = [
-  ...['access', 'common', 'device', 'members', 'shell', 'sign-in'].map((name) => `./web/locales/${name}.ts`),
+  './shared/core/common-texts.ts',
+  ...['access', 'device', 'members', 'shell', 'sign-in'].map((name) => `./web/locales/${name}.ts`),
   ...['access', 'core', 'device', 'server'].map((name) => `./shared/errors/${name}.ts`),
 ]
 

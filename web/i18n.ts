@@ -1,9 +1,10 @@
-import type { Text } from '../shared/core/texts.ts'
 import { DEFAULT_TIME_ZONE } from '../shared/core/time.ts'
+import * as words from '../shared/core/words.ts'
+import { FALLBACK, isLanguage, type Language, type TextParams } from '../shared/core/words.ts'
 import { DICTIONARIES, loadFirstTexts, loadTexts, type TextKey } from './locales/dictionaries.ts'
 
-export type Language = keyof typeof DICTIONARIES
-export type { TextKey }
+export { LOCALES, readableDigits, signedMoney } from '../shared/core/words.ts'
+export { isLanguage, type Language, type TextKey, type TextParams }
 
 /** In the order of every language picker. */
 export const LANGUAGES: readonly Language[] = ['id', 'en', 'fr']
@@ -15,19 +16,9 @@ export const LANGUAGE_NAMES: Readonly<Record<Language, string>> = {
   fr: 'Français',
 }
 
-/** English is read here by people in Indonesia: amounts look the same as on the price tags. */
-export const LOCALES: Readonly<Record<Language, string>> = { id: 'id-ID', en: 'en-ID', fr: 'fr-FR' }
-
 export const TIME_ZONE = DEFAULT_TIME_ZONE
 
-const FALLBACK: Language = 'en'
 const STORE_KEY = 'tobrena-language'
-const NO_VALUE = '—'
-
-/** What a text's placeholders are filled with. Amounts and dates come formatted. */
-export type TextParams = Readonly<Record<string, string | number | boolean | null | undefined>>
-
-export const isLanguage = (value: unknown): value is Language => (LANGUAGES as readonly unknown[]).includes(value)
 
 /** Android's older web views still report Indonesian as "in". */
 function baseLanguage(tag: unknown): string {
@@ -87,54 +78,18 @@ export function setLanguage(language: unknown): Language {
   return active
 }
 
-export const localeOf = (language: string = active): string => LOCALES[isLanguage(language) ? language : FALLBACK]
+export const localeOf = (language: string = active): string => words.localeOf(language)
 
 export const languageOptions = () => LANGUAGES.map((id) => ({ id, name: LANGUAGE_NAMES[id] }))
 
-/** Kept for the life of the page: a till writes hundreds of amounts at a tap, and making a formatter takes long. */
-function kept<Value>(cache: Map<string, Value>, name: string, make: () => Value): Value {
-  const known = cache.get(name)
-  if (known) return known
-  const made = make()
-  cache.set(name, made)
-  return made
-}
-
-const pluralRules = new Map<string, Intl.PluralRules>()
-const numberFormats = new Map<string, Intl.NumberFormat>()
-const dateFormats = new Map<string, Intl.DateTimeFormat>()
-
-/** A count that comes grouped in threes ("1.000") is a large one, not the number 1. */
-const GROUPED = /^\d{1,3}(\.\d{3})+$/
-
-function pluralForm(language: Language, count: unknown): Intl.LDMLPluralRule {
-  const number = count == null || GROUPED.test(String(count)) ? Number.NaN : Number(count)
-  if (!Number.isFinite(number)) return 'other'
-  return kept(pluralRules, language, () => new Intl.PluralRules(LOCALES[language])).select(number)
-}
-
-function textIn(language: Language, key: string, params: TextParams): string | undefined {
-  const entry: Text | undefined = DICTIONARIES[language][key]
-  if (entry === undefined || typeof entry === 'string') return entry
-  const forms: Partial<Record<Intl.LDMLPluralRule, string>> = entry
-  return forms[pluralForm(language, params.count)] ?? forms.other
-}
-
-/** 1.5 kg would read as over a thousand where the full stop groups digits. Whole numbers may be a year or a code, but for a count. */
-const written = (name: string, value: unknown, language: string) =>
-  typeof value === 'number' && (name === 'count' || !Number.isInteger(value))
-    ? formatNumber(value, language)
-    : String(value)
-
-function fill(text: string, params: TextParams, language: string): string {
-  return text.replace(/\{(\w+)\}/g, (placeholder, name) => written(name, params[name] ?? placeholder, language))
-}
+const formIn = (language: Language, key: string, params: TextParams) =>
+  words.formOf(DICTIONARIES[language][key], language, params)
 
 function lookUp(language: string, key: string, params: TextParams): string | undefined {
-  const own = isLanguage(language) ? textIn(language, key, params) : undefined
+  const own = isLanguage(language) ? formIn(language, key, params) : undefined
   // Those of another language may still be on their way.
-  const text = own ?? textIn(FALLBACK, key, params) ?? textIn(first, key, params)
-  return text === undefined ? undefined : fill(text, params, language)
+  const text = own ?? formIn(FALLBACK, key, params) ?? formIn(first, key, params)
+  return text === undefined ? undefined : words.filled(text, params, language)
 }
 
 /** The text in a language of its own: a receipt's or the customer display's. Screens call `t`. */
@@ -164,34 +119,19 @@ export function hasKey(key: string, language: string = active): key is TextKey {
   return isLanguage(language) && DICTIONARIES[isHere(language) ? language : first][key] !== undefined
 }
 
-type Amount = number | string | null | undefined
-
-function numberFormat(language: string, currency: string): Intl.NumberFormat {
-  const options: Intl.NumberFormatOptions = currency ? { style: 'currency', currency, maximumFractionDigits: 0 } : {}
-  return kept(numberFormats, `${language}|${currency}`, () => new Intl.NumberFormat(localeOf(language), options))
-}
+type Amount = Parameters<typeof words.formatNumber>[0]
 
 export interface MoneyOptions {
   currency?: string | null | undefined
   lang?: string | undefined
 }
 
-/** French groups digits by a thin space, which the screen's typeface hardly shows and text printers don't have. */
-export const readableDigits = (digits: string) => digits.replaceAll('\u202f', '\u00a0')
+export const formatMoney = (value: Amount, { currency, lang = active }: MoneyOptions = {}): string =>
+  words.formatMoney(value, currency, lang)
 
-export function formatMoney(value: Amount, { currency, lang = active }: MoneyOptions = {}): string {
-  return readableDigits(numberFormat(lang, currency || 'IDR').format(Number(value || 0)))
-}
+export const formatNumber = (value: Amount, language: string = active): string => words.formatNumber(value, language)
 
-/** An amount that may go either way, always with its sign. */
-export function signedMoney(amount: number, money: (amount: number) => string): string {
-  if (!amount) return money(0)
-  return (amount > 0 ? '+' : '−') + money(Math.abs(amount))
-}
-
-export function formatNumber(value: Amount, language: string = active): string {
-  return readableDigits(numberFormat(language, '').format(Number(value || 0)))
-}
+const shortNumbers = new Map<string, Intl.NumberFormat>()
 
 /** On a bar: seven stand side by side on a phone, with three figures each. */
 export function shortNumber(value: number): string {
@@ -202,24 +142,12 @@ export function shortNumber(value: number): string {
       maximumSignificantDigits: 3,
       roundingPriority: 'lessPrecision',
     })
-  return kept(numberFormats, `${active} short`, make).format(value)
+  return words.kept(shortNumbers, active, make).format(value)
 }
 
-const SHORT_DATE: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' }
-
-function dateFormat(language: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
-  const key = `${language} ${options === SHORT_DATE ? '' : JSON.stringify(options)}`
-  const make = () => new Intl.DateTimeFormat(localeOf(language), { timeZone: TIME_ZONE, ...options })
-  return kept(dateFormats, key, make)
-}
-
-/** An ISO instant or milliseconds, in the shop's time zone. What is no instant shows a dash, never a broken page. */
-export function formatDate(
-  instant: string | number | Date | null | undefined,
-  options: Intl.DateTimeFormatOptions = SHORT_DATE,
+/** An ISO instant or milliseconds, in the shop's time zone. */
+export const formatDate = (
+  instant: Parameters<typeof words.formatDate>[0],
+  options: Intl.DateTimeFormatOptions = words.SHORT_DATE,
   language: string = active,
-): string {
-  const date = new Date(instant || Number.NaN)
-  if (Number.isNaN(date.getTime())) return NO_VALUE
-  return dateFormat(language, options).format(date)
-}
+): string => words.formatDate(instant, options, language)

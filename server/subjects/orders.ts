@@ -5,11 +5,10 @@ import { findById } from '../../shared/core/validate.ts'
 import { orderNumber } from '../../shared/documents/order-block.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { autocancelCommand, unpaidEngagements } from '../../shared/orders/unpaid.ts'
-import { digestLanguage } from '../../shared/reports/digest-schedule.ts'
 import { allEngagements, engagementHeld, engagementPaid } from '../../shared/value/orders.ts'
-import { translate } from '../../web/i18n.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
+import { mailWords } from '../words.ts'
 import { workedNow } from '../worked-days.ts'
 import { readableShops } from './reports.ts'
 
@@ -37,8 +36,7 @@ const localTime = (instant: string): string =>
   new Date(Date.parse(instant) + zoneOffset(Date.parse(instant))).toISOString().slice(0, 16).replace('T', ' ')
 
 function orderTable({ state }: Shop, orders: readonly Engagement[]): string {
-  const language = digestLanguage(state)
-  const word = (key: Parameters<typeof translate>[1]) => translate(language, key)
+  const { t: word } = mailWords(state)
   const head = [
     word('orders.button'),
     word('orders.kind'),

@@ -2,16 +2,17 @@ import { findAccount } from '../../shared/accounts/model.ts'
 import { partsOf } from '../../shared/core/long-list.ts'
 import { documentModel } from '../../shared/documents/document.ts'
 import { MAIL_ACTOR } from '../../shared/documents/emails.ts'
+import { withPaymentNames } from '../../shared/documents/payment-names.ts'
+import { receiptRecord } from '../../shared/documents/record.ts'
 import type { EmailRequest } from '../../shared/documents/rows.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import { statementModel, statementText } from '../../shared/documents/statement.ts'
-import { documentText } from '../../shared/documents/text.ts'
-import { digestDue, digestLanguage, digestRecipients } from '../../shared/reports/digest-schedule.ts'
+import { documentFormat, documentText } from '../../shared/documents/text.ts'
+import { digestDue, digestRecipients } from '../../shared/reports/digest-schedule.ts'
 import type { State } from '../../shared/state/model.ts'
-import { documentFormat, receiptRecord, withPresentation } from '../../web/documents/paper.ts'
-import { withPaymentNames } from '../../web/documents/payment-rows.ts'
 import type { Mail } from '../mail.ts'
 import type { Shop } from '../shop.ts'
+import { mailWords } from '../words.ts'
 import { digestLog } from './digest-deliveries.ts'
 import type { Incidents } from './incidents.ts'
 import { writtenDigest } from './reports.ts'
@@ -23,29 +24,26 @@ const LATEST_MS = 3 * 86_400_000
 
 type Letter = Omit<Mail, 'to'>
 
-/** A mail has no device whose language it could follow. */
-const asMailed = (state: State): State => ({
-  ...state,
-  settings: { ...state.settings, receiptLanguage: digestLanguage(state) },
-})
-
 function letterOf(shop: State, { kind, saleId = '', accountId = '', period, at }: EmailRequest): Letter | null {
-  const state = asMailed(shop)
-  return withPresentation(state, null, (paper) => {
-    const { t, money, day } = paper.words
-    const from = state.settings.businessName ? `${state.settings.businessName}: ` : ''
-    if (kind === 'statement') {
-      if (!findAccount(state, accountId)) return null
-      const model = statementModel(state, accountId, { ...period, at })
-      const subject = from + t('statement.title', { label: model.refs.label })
-      return { subject, text: statementText(model, { t, money, date: day, width: 0 }) }
-    }
-    const sale = receiptRecord(state, saleId)
-    if (!sale) return null
-    const options = { state: paper.state, language: paper.words.language }
-    const text = documentText(documentModel('receipt', withPaymentNames(paper, sale), options), documentFormat(paper))
-    return { subject: from + t('receipt.number', { number: receiptNumber(sale) }), text }
-  })
+  const words = mailWords(shop)
+  const { t, money, day, language } = words
+  // Lines that come worded, as that of the tip, ask the settings for their language.
+  const state = { ...shop, settings: { ...shop.settings, receiptLanguage: language } }
+  const from = state.settings.businessName ? `${state.settings.businessName}: ` : ''
+  if (kind === 'statement') {
+    if (!findAccount(state, accountId)) return null
+    const model = statementModel(state, accountId, { ...period, at })
+    const subject = from + t('statement.title', { label: model.refs.label })
+    return { subject, text: statementText(model, { t, money, date: day, width: 0 }) }
+  }
+  const sale = receiptRecord(state, saleId, words)
+  if (!sale) return null
+  const paper = { state, words }
+  const text = documentText(
+    documentModel('receipt', withPaymentNames(paper, sale), { state, language }),
+    documentFormat(paper),
+  )
+  return { subject: from + t('receipt.number', { number: receiptNumber(sale) }), text }
 }
 
 function handOver(shop: Shop, request: EmailRequest): 'handed_off' | 'failed' {

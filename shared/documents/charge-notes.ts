@@ -2,6 +2,7 @@ import { receivableBalance, saleAccountParts } from '../accounts/ledger.ts'
 import { findAccount } from '../accounts/model.ts'
 import type { State } from '../state/model.ts'
 import type { ReceiptSource } from './source.ts'
+import type { PaperWords } from './words.ts'
 
 /** An account that a receipt was charged to, with what it owes now. */
 export interface ChargeNote {
@@ -21,10 +22,5 @@ export function chargeNotes(state: State, { customerId = null, payments = [] }: 
   })
 }
 
-interface ChargeWords {
-  t: (key: 'receipt.chargedTo', params: { label: string; balance: string }) => string
-  money: (amount: number) => string
-}
-
-export const chargeLine = ({ label, balance }: ChargeNote, { t, money }: ChargeWords): string =>
+export const chargeLine = ({ label, balance }: ChargeNote, { t, money }: Pick<PaperWords, 't' | 'money'>): string =>
   t('receipt.chargedTo', { label, balance: money(balance) })

@@ -1,24 +1,17 @@
-import { orderTypeLabel, type SEEDED_TYPE_LABELS } from '../catalogue/order-type-label.ts'
+import { orderTypeLabel } from '../catalogue/order-type-label.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { FrozenApproval } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { ReceiptSource } from './source.ts'
+import type { PaperWords } from './words.ts'
 
 /** The lines at the side of a receipt that say who did what: corrections, approvals, order type, proofs. */
 
-type MarkKey =
-  | 'repay.mark'
-  | 'receipt.approvedBy'
-  | 'receipt.orderType'
-  | 'receipt.orderTypeRef'
-  | 'tickets.openedBy'
-  | (typeof SEEDED_TYPE_LABELS)[keyof typeof SEEDED_TYPE_LABELS]
-
 /** What a renderer brings: the words of its language, and how it names people and times. */
 export interface MarkWords {
-  t: (key: MarkKey, params?: Record<string, string>) => string
+  t: PaperWords['t']
   time: (instant: string) => string
   staffName: (id: string | null | undefined) => string
 }

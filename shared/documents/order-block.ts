@@ -6,6 +6,7 @@ import type { State } from '../state/model.ts'
 import { givenBackSince } from '../value/deposits.ts'
 import { engagementDeposits, engagementHeld } from '../value/orders.ts'
 import { type ReceiptSource, receiptTime } from './source.ts'
+import type { PaperWords } from './words.ts'
 
 /** The order that a receipt handed over, with the deposits that had paid for a part of it. */
 export interface OrderBlock {
@@ -49,12 +50,7 @@ export function orderBlock(state: State, sale: ReceiptSource): OrderBlock | null
   }
 }
 
-export interface DepositWords {
-  t: (
-    key: 'receipt.orderDeposit' | 'receipt.depositRest' | 'receipt.depositReturned',
-    params: { date?: string; amount: string },
-  ) => string
-  money: (amount: number) => string
+interface DepositWords extends Pick<PaperWords, 't' | 'money'> {
   /** A day as the reader writes it. */
   day?: (instant: string | null) => string
 }

@@ -10,6 +10,7 @@ import { findById } from '../core/validate.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
 import { headerBlock, paramsBlock, RENDER_VERSION } from './presentation.ts'
+import type { PaperWords } from './words.ts'
 
 /** What somebody owes, line by line: read by them, on paper and in messages. */
 
@@ -82,24 +83,12 @@ export function lastLines(model: StatementDocument, count: number): StatementDoc
 }
 
 const NAMED = ['charge', 'refund', 'settlement', 'transfer', 'carry', 'writeoff'] as const
-type NamedLine = (typeof NAMED)[number]
-
-type LineKey = `accounts.line.${NamedLine | 'earlier' | 'takenBack' | 'from' | 'to' | 'partOf'}`
-type LineT = (key: LineKey, params?: Record<string, string>) => string
-
-type StatementKey =
-  LineKey | `statement.${'title' | 'period' | 'opening' | 'closing' | 'dueBy' | 'deposit' | 'guarantee'}`
-
-export interface StatementWords {
-  t(key: StatementKey, params?: Record<string, string | number>): string
-  money(amount: number): string
-  date(at: string | null | undefined): string
-}
+type StatementWords = Pick<PaperWords, 't' | 'money' | 'date'>
 
 type TitledLine = Pick<StatementLine, 'kind' | 'about'> & { number?: string | null; amount?: number }
 
 /** What happened, and on which receipt. An excursion that was put on the bill is a charge like any other. */
-export function lineTitle({ kind, number, about, amount = 0 }: TitledLine, t: LineT): string {
+export function lineTitle({ kind, number, about, amount = 0 }: TitledLine, t: PaperWords['t']): string {
   const isTakenBack = kind === 'settlement' && amount > 0 && 'takenBack'
   const named = about?.earlier ? 'earlier' : isTakenBack || (NAMED.find((one) => one === kind) ?? 'charge')
   return [t(`accounts.line.${named}`), number || about?.number].filter(Boolean).join(' ')
@@ -108,7 +97,7 @@ export function lineTitle({ kind, number, about, amount = 0 }: TitledLine, t: Li
 /** Whom it concerns, and what it is for. */
 export function lineDetail(
   { about: { from, to, what, partOf } = {} }: Pick<StatementLine, 'about'>,
-  t: LineT,
+  t: PaperWords['t'],
   money: (amount: number) => string,
 ): string {
   const other = from ? t('accounts.line.from', { name: from }) : to && t('accounts.line.to', { name: to })

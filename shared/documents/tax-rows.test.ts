@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { TaxDetail } from '../sale/rows.ts'
 import { shop } from '../testing/shop.ts'
 import { receiptTaxRows, type TaxedReceipt, taxRowLabel } from './tax-rows.ts'
+import type { PaperWords } from './words.ts'
 
 const pb1 = (amount: number, included = false): TaxDetail => ({
   taxId: 'pb1',
@@ -15,7 +16,7 @@ const vat = (amount: number, included = true): TaxDetail => ({ taxId: 'vat', nam
 const luxury: TaxDetail = { taxId: 'luxury', name: 'PPnBM', rate: 20, included: false, amount: 700 }
 const state = shop({ taxes: [{ id: 'vat', name: 'PPN', rate: 11, receiptLabel: 'VAT of the shop' }] })
 
-const t = (key: string, params?: { name: string; rate: string }) =>
+const t: PaperWords['t'] = (key, params) =>
   params ? `${key === 'charges.includedRate' ? 'Includes ' : ''}${params.name} ${params.rate}%` : key
 
 const labels = (sale: TaxedReceipt) =>

@@ -3,6 +3,7 @@ import { findById } from '../core/validate.ts'
 import { isOrderTax, pricesIncluded, saleCharges } from '../sale/charges.ts'
 import type { TaxDetail } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
+import type { PaperWords } from './words.ts'
 
 export type ChargeKind = 'service' | 'fee' | 'pb1' | 'tax'
 
@@ -31,17 +32,6 @@ export interface TaxedReceipt {
   orderFeeName?: string
   pricesInclude?: 'all' | 'none'
 }
-
-type TaxLabelKey =
-  | 'charges.service'
-  | 'orderType.fee'
-  | 'common.taxes'
-  | 'charges.includedTaxes'
-  | 'charges.includedRate'
-  | 'charges.serviceRate'
-  | 'charges.pb1Rate'
-
-type Translate = (key: TaxLabelKey, params?: { name: string; rate: string }) => string
 
 /** The charges of a receipt in printing order: service, the order type's fee, order taxes, then the other taxes. */
 export function receiptTaxRows(state: Pick<State, 'taxes'>, sale: TaxedReceipt): TaxRow[] {
@@ -85,7 +75,7 @@ export function receiptTaxRows(state: Pick<State, 'taxes'>, sale: TaxedReceipt):
 }
 
 interface TaxLabelWords {
-  t: Translate
+  t: PaperWords['t']
   /** How the language of the document writes a rate. */
   percent?: (rate: number) => string
 }

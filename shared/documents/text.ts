@@ -1,79 +1,35 @@
+import { signedMoney } from '../core/words.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import { chargeLine } from './charge-notes.ts'
 import type { SaleDocument } from './document.ts'
 import { approvalMark, correctionMark, type MarkWords, orderTypeLine } from './marks.ts'
-import { type DepositWords, depositLines } from './order-block.ts'
+import { depositLines } from './order-block.ts'
 import type { TotalRow } from './sale-body.ts'
 import { pluginSectionText } from './sections.ts'
 import { sellsValueOnly } from './source.ts'
-import { type ValueWords, valueBlockLines } from './value-block.ts'
+import { valueBlockLines } from './value-block.ts'
+import { nameOfMember, type Paper, type PaperWords } from './words.ts'
 
 /** A receipt or a bill as plain text, for printers that print text and for messages. */
 
 /** As wide as 58 mm paper. Only rules are: the printer breaks a long line as it can. */
 export const RULE = '-'.repeat(32)
 
-type TextKey =
-  | 'documents.copyTitle'
-  | 'documents.copyMeta'
-  | 'documents.billTitle'
-  | 'documents.billNotReceipt'
-  | 'documents.taxNumber'
-  | 'documents.npwpd'
-  | 'documents.nitku'
-  | 'documents.taxes'
-  | 'documents.billHeld'
-  | 'documents.billLeft'
-  | 'documents.linePaid'
-  | 'documents.billSplit'
-  | 'documents.billSplitPart'
-  | 'documents.proof.declared'
-  | 'documents.proof.verified'
-  | 'receipt.number'
-  | 'receipt.surcharge'
-  | 'receipt.rounding'
-  | 'receipt.totalCharged'
-  | 'receipt.totalPaid'
-  | 'prepaid.basketValue'
-  | 'receipt.reference'
-  | 'receipt.change'
-  | 'receipt.chargedTo'
-  | 'receipt.footerDefault'
-  | 'receipt.discounts'
-  | 'receipt.compTicket'
-  | 'receipt.totalCaps'
-  | 'common.subtotal'
-  | 'charges.includedRate'
-  | 'charges.service'
-  | 'orderType.fee'
-  | 'common.customer'
-  | 'order.doc.voucherTitle'
-  | 'order.doc.depositTitle'
-  | 'order.doc.number'
-  | 'order.doc.due'
-  | 'order.doc.pickupBy'
-  | 'order.doc.depositOn'
-  | 'order.doc.received'
-  | 'order.doc.remaining'
-  | 'order.doc.remainingLabel'
-  | 'order.doc.policy'
-
 /** Words, amounts and times in the language of the document. */
-export interface DocumentFormat {
-  t: ((key: TextKey, params?: Record<string, string | number>) => string) &
-    MarkWords['t'] &
-    ValueWords['t'] &
-    DepositWords['t']
-  money: (amount: number) => string
+export interface DocumentFormat extends Pick<PaperWords, 't' | 'money' | 'date' | 'number'> {
   /** An amount that may go either way, always with its sign. */
   signedMoney: (amount: number) => string
-  date: (instant: string | null) => string
   /** Where nobody asks for the hour. */
-  day?: (instant: string | null) => string
-  /** Quantities and rates: 1.233 kg would read as over a thousand where the full stop groups digits. */
-  number: (value: number) => string
+  day?: PaperWords['day']
   staffName: MarkWords['staffName']
 }
+
+/** The same words for the documents that are built as data first. */
+export const documentFormat = ({ state, words }: Paper): DocumentFormat => ({
+  ...words,
+  signedMoney: (amount) => signedMoney(amount, words.money),
+  staffName: (id) => nameOfMember(state, id, words.t),
+})
 
 type Rows = Array<string | false | null | undefined>
 

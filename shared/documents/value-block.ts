@@ -6,6 +6,7 @@ import type { State } from '../state/model.ts'
 import { prepaidLots } from '../value/lots.ts'
 import type { PrepaidLot } from '../value/rows.ts'
 import type { ReceiptSource } from './source.ts'
+import type { PaperWords } from './words.ts'
 
 /** What prepaid value a receipt sold, and what it was paid with. A card is known by its end, never by its code. */
 
@@ -114,15 +115,7 @@ export function valueBlock(
   return issued.length || used.length ? { issued, used } : null
 }
 
-type ValueKey =
-  | 'receipt.refunded'
-  | `prepaid.type.${ValueIssued['kind']}`
-  | `receipt.value.${'issued' | 'units' | 'code' | 'card' | 'expires'}`
-  | `receipt.value.${'punchLeft' | 'voucherLeft' | 'paidCard' | 'paidBalance'}`
-
-export interface ValueWords {
-  t: (key: ValueKey, params?: Record<string, string | number>) => string
-  money: (amount: number) => string
+export interface ValueWords extends Pick<PaperWords, 't' | 'money'> {
   /** A day as the reader writes it; without it, as files do. */
   day?: (instant: string) => string
 }

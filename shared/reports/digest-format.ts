@@ -1,14 +1,14 @@
 import type { SEEDED_TYPE_LABELS } from '../catalogue/order-type-label.ts'
 import { DEFAULT_TIME_ZONE } from '../core/time.ts'
+import type { Language } from '../core/words.ts'
 import type { digestTexts } from './digest-texts.ts'
 
 /** How the daily summary writes words, amounts and times: the same in a mail, on screen and in a message. */
 
-export type DigestKey =
-  keyof typeof digestTexts | (typeof SEEDED_TYPE_LABELS)[keyof typeof SEEDED_TYPE_LABELS] | 'reports.ownerKey'
+export type DigestKey = keyof typeof digestTexts | (typeof SEEDED_TYPE_LABELS)[keyof typeof SEEDED_TYPE_LABELS]
 
 type Params = Readonly<Record<string, string | number>>
-export type DigestTranslate = (language: string, key: DigestKey, params?: Params) => string
+export type DigestTranslate = (language: Language, key: DigestKey, params?: Params) => string
 
 const NO_VALUE = '—'
 const MINUS = '−'
@@ -18,7 +18,7 @@ const number = (value: unknown) => (typeof value === 'number' && Number.isFinite
 const breakable = (text: string) => text.replace(/[\u00a0\u202f]/g, ' ')
 
 export function digestFormatter(
-  language: string,
+  language: Language,
   translate: DigestTranslate,
   locale: string,
   currency = 'IDR',

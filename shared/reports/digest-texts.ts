@@ -382,4 +382,9 @@ export const digestTexts = {
     id: '{count} selisih kas ({amount})',
     fr: { one: '{count} écart de caisse ({amount})', other: '{count} écarts de caisse ({amount})' },
   },
+  'reports.ownerKey': {
+    en: 'Owner (access key)',
+    id: 'Pemilik (kunci akses)',
+    fr: 'Propriétaire (clé d’accès)',
+  },
 } satisfies TextRows

@@ -205,7 +205,7 @@ it('a void by a manager is told of who held the shift', () => {
   expect(week.rows).toMatchObject([{ staff: { id: 'ana' }, voids: 1, voidAmount: 25_000 }])
   expect(textOf(state)).toContain('- Void · Mistake: 1 × Rp 25.000 — Ana (authorised by Owner)')
   const unnamed = { ...state, staff: state.staff.filter(({ id }) => id !== 'owner') }
-  expect(textOf(unnamed)).toContain('(authorised by reports.ownerKey)')
+  expect(textOf(unnamed)).toContain('(authorised by Owner (access key))')
 })
 
 it('cash that left the drawer needs a note and a photo', () => {

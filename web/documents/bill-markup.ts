@@ -1,8 +1,8 @@
 import type { SaleDocument } from '../../shared/documents/document.ts'
 import { orderTypeLine } from '../../shared/documents/marks.ts'
-import { type DocumentFormat, paidNote, splitText, totalLabel } from '../../shared/documents/text.ts'
+import { type DocumentFormat, documentFormat, paidNote, splitText, totalLabel } from '../../shared/documents/text.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
-import { documentFormat, type Paper } from './paper.ts'
+import type { Paper } from './paper.ts'
 
 /** The bill as the guests hold it before they pay. It says that it is no receipt. */
 

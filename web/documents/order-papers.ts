@@ -10,11 +10,12 @@ import {
 } from '../../shared/documents/order-document.ts'
 import { PAPER_CSS } from '../../shared/documents/paper.ts'
 import type { DocumentFormat } from '../../shared/documents/text.ts'
+import { documentFormat } from '../../shared/documents/text.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import type { PrintJob } from './dispatch.ts'
-import { documentFormat, withPresentation } from './paper.ts'
+import { withPresentation } from './paper.ts'
 
 /** The voucher and the deposit receipt of a customer's order, on paper and as a message. */
 

@@ -1,16 +1,16 @@
 import { documentModel, type SaleDocument } from '../../shared/documents/document.ts'
 import { receiptCopies } from '../../shared/documents/issues.ts'
 import { approverShown, correctionHistory } from '../../shared/documents/marks.ts'
+import { withPaymentNames } from '../../shared/documents/payment-names.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
-import { documentText } from '../../shared/documents/text.ts'
+import { documentFormat, documentText } from '../../shared/documents/text.ts'
 import type { State } from '../../shared/state/model.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
-import { documentFormat, withPresentation } from './paper.ts'
-import { withPaymentNames } from './payment-rows.ts'
+import { withPresentation } from './paper.ts'
 
 /** A copy says on top that it is one, so that nobody takes it for a second sale. */
 

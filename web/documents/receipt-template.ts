@@ -1,3 +1,4 @@
+import { paymentName } from '../../shared/documents/payment-names.ts'
 import { DEFAULT_BUSINESS_NAME, storeRegistration, withTaxLines } from '../../shared/documents/presentation.ts'
 import { type ReceiptRecord, receiptNumber, receiptTime, sellsValueOnly } from '../../shared/documents/source.ts'
 import { lineGoods, saleCharges } from '../../shared/sale/charges.ts'
@@ -5,7 +6,6 @@ import type { Settings } from '../../shared/schemas/settings.ts'
 import { signedMoney } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { type ChargeLine, chargeLines, optionLines, type Paper, promotionNotes } from './paper.ts'
-import { paymentName } from './payment-rows.ts'
 
 /** A shop's own receipt: its text with the sale filled in. */
 

@@ -4,6 +4,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { chargeLine, chargeNotes } from '../../shared/documents/charge-notes.ts'
 import { nextCopyIndex } from '../../shared/documents/issues.ts'
 import { ORIGINAL_CSS, PAPER_CSS } from '../../shared/documents/paper.ts'
+import { receiptRecord } from '../../shared/documents/record.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source.ts'
 import { heldPart } from '../../shared/sale/held-parts.ts'
@@ -21,13 +22,14 @@ import { moneyBackRows, offBills } from '../ui/money-back.ts'
 import { showsCardCode } from './card-codes.ts'
 import { createDispatch, type DispatchDeps } from './dispatch.ts'
 import type { Issued } from './issued.ts'
-import { receiptRecord, withPresentation } from './paper.ts'
+import { withPresentation } from './paper.ts'
 import { guestChanges } from './payment-rows.ts'
 import { copiesSection, copyBanner, copyText } from './receipt-copies.ts'
 import { createReceiptEmail } from './receipt-email.ts'
 import { createReceiptMarkup, type MarkupDeps } from './receipt-markup.ts'
 import { renderReceiptTemplate } from './receipt-template.ts'
 import { receiptText, shortReceiptText } from './receipt-text.ts'
+import { receiptWords } from './receipt-words.ts'
 import type { ShareText } from './share-text.ts'
 import { receiptShareStatus } from './whatsapp.ts'
 
@@ -76,7 +78,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   const { receiptEmailStatus, emailReceipt } = createReceiptEmail(client, backToReceipt)
 
   function recordOf(id: string) {
-    const sale = receiptRecord(client.state, id)
+    const sale = receiptRecord(client.state, id, receiptWords(client.state.settings))
     if (!sale) throw new Error(t('receipt.notFound'))
     return sale
   }

@@ -7,33 +7,30 @@ import {
   orderTypeLine,
   paymentProof,
 } from '../../shared/documents/marks.ts'
-import { type DepositWords, depositLines, orderBlock } from '../../shared/documents/order-block.ts'
+import { depositLines, orderBlock } from '../../shared/documents/order-block.ts'
+import { paymentName } from '../../shared/documents/payment-names.ts'
 import { pluginSections } from '../../shared/documents/sections.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
-import { type ValueWords, valueBlock, valueBlockLines } from '../../shared/documents/value-block.ts'
+import { valueBlock, valueBlockLines } from '../../shared/documents/value-block.ts'
+import { nameOfMember } from '../../shared/documents/words.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
-import { staffName } from '../ui/staff-name.ts'
 import { cardCodes } from './card-codes.ts'
 import type { Paper } from './paper.ts'
-import { paymentName } from './payment-rows.ts'
 
 export const markWords = ({ state, words }: Paper): MarkWords => ({
-  t: words.t as MarkWords['t'],
+  t: words.t,
   time: words.date,
-  staffName: (id) => staffName(state, id, words.t),
+  staffName: (id) => nameOfMember(state, id, words.t),
 })
 
 /** What cards and balances the receipt sold or used. Only the paper that hands a card over may read its code. */
-export function valueLines({ state, words }: Paper, sale: ReceiptRecord, codes?: typeof cardCodes): string[] {
-  const block = valueBlock(state, sale, codes && { codes })
-  return valueBlockLines(block, { t: words.t as ValueWords['t'], money: words.money, day: words.day })
-}
+export const valueLines = ({ state, words }: Paper, sale: ReceiptRecord, codes?: typeof cardCodes): string[] =>
+  valueBlockLines(valueBlock(state, sale, codes && { codes }), words)
 
 /** The deposits that had paid for the order which the receipt handed over. */
 export function orderDeposits({ state, words }: Paper, sale: ReceiptRecord) {
-  const fmt = { t: words.t as DepositWords['t'], money: words.money, day: words.day }
   const order = orderBlock(state, sale)
-  return order ? depositLines(order, fmt) : []
+  return order ? depositLines(order, words) : []
 }
 
 const sideRow = (text: string, mark: string, value: string): Markup | '' =>

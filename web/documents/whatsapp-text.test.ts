@@ -1,14 +1,17 @@
 import { expect, test } from 'vitest'
+import { receiptRecord } from '../../shared/documents/record.ts'
 import type { Tax } from '../../shared/schemas/catalogue.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, run, shop } from '../../shared/testing/shop.ts'
-import { receiptRecord, withPresentation } from './paper.ts'
+import { withPresentation } from './paper.ts'
 import { whatsappText } from './whatsapp-text.ts'
 
 /** The amounts of a message, between its two rules and the thanks. */
 function amounts(state: State, id: string): string[] {
-  const sale = receiptRecord(state, id)
-  const text = sale ? withPresentation(state, null, (paper) => whatsappText(paper, sale)) : ''
+  const text = withPresentation(state, null, (paper) => {
+    const sale = receiptRecord(state, id, paper.words)
+    return sale ? whatsappText(paper, sale) : ''
+  })
   const [, , totals = ''] = text.replaceAll('\u00a0', ' ').split(/^-+$/m)
   return totals.split('\n\n')[0]?.trim().split('\n') ?? []
 }

@@ -1,4 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
+import { receiptRecord } from '../../shared/documents/record.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
@@ -10,7 +11,8 @@ import { formValues } from '../ui/forms.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
-import { receiptRecord, withPresentation } from './paper.ts'
+import { withPresentation } from './paper.ts'
+import { receiptWords } from './receipt-words.ts'
 import { whatsappText } from './whatsapp-text.ts'
 
 /** Hands a receipt to WhatsApp, where the cashier sends it: the till never learns whether it went. */
@@ -76,7 +78,7 @@ export interface WhatsAppDeps {
 
 export function createWhatsApp(client: ShareClient, deps: WhatsAppDeps) {
   function whatsappReceipt(saleId: string): void {
-    const sale = receiptRecord(client.state, saleId)
+    const sale = receiptRecord(client.state, saleId, receiptWords(client.state.settings))
     if (!sale) throw new Error(t('receipt.notFound'))
     deps.chatSheet({
       title: t('whatsapp.title'),

@@ -89,17 +89,6 @@ export const accounts = {
   'accounts.pocket.payable': { en: 'Payable', id: 'Utang', fr: 'À payer' },
   'accounts.statement': { en: 'Statement', id: 'Rekening koran', fr: 'Relevé' },
   'accounts.for': { en: 'For', id: 'Keterangan', fr: 'Objet' },
-  'accounts.line.charge': { en: 'Charge', id: 'Tagihan', fr: 'Achat' },
-  'accounts.line.refund': { en: 'Refund', id: 'Refund', fr: 'Remboursement' },
-  'accounts.line.settlement': { en: 'Settlement', id: 'Pelunasan', fr: 'Règlement' },
-  'accounts.line.takenBack': { en: 'Settlement taken back', id: 'Pelunasan dibatalkan', fr: 'Règlement annulé' },
-  'accounts.line.transfer': { en: 'Transfer', id: 'Pemindahan', fr: 'Transfert' },
-  'accounts.line.carry': { en: 'Carry-forward', id: 'Saldo pindahan', fr: 'Report' },
-  'accounts.line.writeoff': { en: 'Write-off', id: 'Penghapusan piutang', fr: 'Passage en perte' },
-  'accounts.line.earlier': { en: 'Earlier balance', id: 'Saldo sebelumnya', fr: 'Solde antérieur' },
-  'accounts.line.from': { en: 'from {name}', id: 'dari {name}', fr: 'de {name}' },
-  'accounts.line.partOf': { en: 'part of {amount}', id: 'bagian dari {amount}', fr: 'sur un total de {amount}' },
-  'accounts.line.to': { en: 'to {name}', id: 'ke {name}', fr: 'vers {name}' },
   'accounts.due': { en: 'due {date}', id: 'jatuh tempo {date}', fr: 'échéance {date}' },
   'accounts.noLines': { en: 'No entries.', id: 'Belum ada catatan.', fr: 'Aucune écriture.' },
   // Changing an account
@@ -231,7 +220,6 @@ export const accounts = {
     id: '{amount} kembali ke tagihan {name}',
     fr: '{name} doit de nouveau {amount}',
   },
-  'unsettle.onReceipt': { en: 'Taken back: {amount}', id: 'Dibatalkan: {amount}', fr: 'Annulé : {amount}' },
 
   // Folios at the till
   'folios.settings': { en: 'Folio settings', id: 'Pengaturan folio', fr: 'Réglages des folios' },
@@ -458,8 +446,6 @@ export const accounts = {
     fr: 'Règlement enregistré · {amount}',
   },
   'account.settlementReceipt': { en: 'Settlement receipt', id: 'Struk pelunasan', fr: 'Reçu de règlement' },
-  'account.settlementLine': { en: 'Account settlement', id: 'Pelunasan akun', fr: 'Règlement du compte' },
-  'account.balanceAfter': { en: 'Balance left', id: 'Sisa tagihan', fr: 'Reste dû' },
   'account.movements': { en: 'Account activity', id: 'Aktivitas akun', fr: 'Activité du compte' },
   'account.kind.charge': { en: 'Charged to account', id: 'Dicatat ke akun', fr: 'Mis en compte' },
   'account.kind.refund': { en: 'Refunded to account', id: 'Refund ke akun', fr: 'Remboursé sur le compte' },
@@ -467,8 +453,6 @@ export const accounts = {
   'account.kind.carry': { en: 'Earlier balance', id: 'Saldo sebelumnya', fr: 'Solde antérieur' },
 
   // The statement, on paper and in messages
-  'statement.title': { en: 'Statement · {label}', id: 'Rekening koran · {label}', fr: 'Relevé · {label}' },
-  'statement.period': { en: 'Period: {from} → {to}', id: 'Periode: {from} → {to}', fr: 'Période : {from} → {to}' },
   'statement.days': { en: 'Period', id: 'Periode', fr: 'Période' },
   'statement.sinceSettled': {
     en: 'Since last paid in full',
@@ -480,11 +464,6 @@ export const accounts = {
     id: 'Catatan sebelumnya tidak muat di pesan. Selengkapnya ada di versi cetak atau email.',
     fr: 'Les écritures antérieures ne tiennent pas dans un message : le relevé complet est sur papier ou par e-mail.',
   },
-  'statement.opening': { en: 'Opening balance', id: 'Saldo awal', fr: 'Solde d’ouverture' },
-  'statement.closing': { en: 'Balance due', id: 'Sisa tagihan', fr: 'Solde dû' },
-  'statement.dueBy': { en: 'Due date', id: 'Jatuh tempo', fr: 'Échéance' },
-  'statement.deposit': { en: 'Deposit held', id: 'Uang muka tersimpan', fr: 'Acompte détenu' },
-  'statement.guarantee': { en: 'Guarantee held', id: 'Jaminan tersimpan', fr: 'Caution détenue' },
   'statement.remind': {
     en: 'Reminder: {label} owes {amount}, due {date}.',
     id: 'Pengingat: tagihan {label} sebesar {amount}, jatuh tempo {date}.',

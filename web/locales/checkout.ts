@@ -422,9 +422,4 @@ export const checkout = {
     id: '{from} → {to} · {name} · {reason}',
     fr: '{from} → {to} · {name} · {reason}',
   },
-  'repay.mark': {
-    en: 'Method changed · {time} · {name}',
-    id: 'Metode diubah · {time} · {name}',
-    fr: 'Mode changé · {time} · {name}',
-  },
 } satisfies TextRows

@@ -3,59 +3,12 @@ import type { TextRows } from '../../shared/core/texts.ts'
 /** What receipts, bills and order vouchers say, on paper and in messages, and the screens that print and send them. */
 export const documents = {
   // On the receipt
-  'receipt.number': { en: 'Receipt #{number}', id: 'Struk #{number}', fr: 'Reçu #{number}' },
-  'receipt.orderType': {
-    en: 'Order type: {name}{ref}',
-    id: 'Jenis pesanan: {name}{ref}',
-    fr: 'Type de commande : {name}{ref}',
-  },
-  'receipt.orderTypeRef': { en: ' · No. {ref}', id: ' · No. {ref}', fr: ' · N° {ref}' },
-  'receipt.orderDeposit': {
-    en: 'Deposit of {date} −{amount}',
-    id: 'Uang muka {date} −{amount}',
-    fr: 'Acompte du {date} −{amount}',
-  },
-  'receipt.depositRest': {
-    en: 'Left of the deposit: {amount}',
-    id: 'Sisa uang muka: {amount}',
-    fr: 'Reste de l’acompte : {amount}',
-  },
-  'receipt.depositReturned': {
-    en: 'Deposit given back: {amount}',
-    id: 'Uang muka dikembalikan: {amount}',
-    fr: 'Acompte rendu : {amount}',
-  },
-  'receipt.discounts': { en: 'Discounts', id: 'Diskon', fr: 'Remises' },
   'receipt.comp': { en: 'Comp', id: 'Komplimen', fr: 'Offert' },
-  'receipt.compTicket': { en: 'Ticket comped', id: 'Pesanan komplimen', fr: 'Ticket offert' },
-  'receipt.totalCaps': { en: 'TOTAL', id: 'TOTAL', fr: 'TOTAL' },
   'receipt.totalLine': { en: 'Total: {total}', id: 'Total: {total}', fr: 'Total : {total}' },
-  'receipt.surcharge': { en: '{name} fee ({rate}%)', id: 'Biaya {name} ({rate}%)', fr: 'Frais {name} ({rate} %)' },
-  'receipt.rounding': { en: 'Cash rounding', id: 'Pembulatan tunai', fr: 'Arrondi espèces' },
-  'receipt.totalPaid': { en: 'TOTAL PAID', id: 'TOTAL DIBAYAR', fr: 'TOTAL PAYÉ' },
-  'receipt.totalCharged': {
-    en: 'TOTAL PAID INCL. FEES',
-    id: 'TOTAL DIBAYAR TERMASUK BIAYA',
-    fr: 'TOTAL PAYÉ, FRAIS INCLUS',
-  },
   'receipt.tendered': { en: '{name} received', id: '{name} diterima', fr: '{name} : reçu' },
-  'receipt.reference': { en: 'Ref. {reference}', id: 'Ref. {reference}', fr: 'Réf. {reference}' },
-  'receipt.change': { en: 'Change', id: 'Kembalian', fr: 'Monnaie' },
   'receipt.changeGiven': { en: 'Change given', id: 'Kembalian diberikan', fr: 'Monnaie rendue' },
-  'receipt.chargedTo': {
-    en: 'Charged to {label} · balance {balance}',
-    id: 'Dibebankan ke {label} · saldo {balance}',
-    fr: 'Porté au compte {label} · solde {balance}',
-  },
-  'receipt.approvedBy': { en: 'Approved by {name}', id: 'Disetujui oleh {name}', fr: 'Approuvé par {name}' },
-  'receipt.refunded': { en: 'Refunded', id: 'Di-refund', fr: 'Remboursé' },
   'receipt.voidTitle': { en: 'VOID', id: 'PEMBATALAN', fr: 'ANNULATION' },
   'receipt.voided': { en: 'SALE VOIDED', id: 'PENJUALAN DIBATALKAN', fr: 'VENTE ANNULÉE' },
-  'receipt.footerDefault': {
-    en: 'Thank you for your visit.',
-    id: 'Terima kasih atas kunjungan Anda.',
-    fr: 'Merci de votre visite.',
-  },
   'receipt.reviewTitleDefault': {
     en: 'Your review matters',
     id: 'Ulasan Anda berarti bagi kami',
@@ -63,35 +16,6 @@ export const documents = {
   },
 
   // Prepaid value sold or used on a receipt
-  'receipt.value.issued': { en: '{type} {amount}', id: '{type} {amount}', fr: '{type} {amount}' },
-  'receipt.value.units': {
-    en: '{count} uses · {amount}',
-    id: '{count} kali pakai · {amount}',
-    fr: { one: '{count} utilisation · {amount}', other: '{count} utilisations · {amount}' },
-  },
-  'receipt.value.code': { en: 'Code: {code}', id: 'Kode: {code}', fr: 'Code : {code}' },
-  'receipt.value.card': { en: 'Card ****{last4}', id: 'Kartu ****{last4}', fr: 'Carte ****{last4}' },
-  'receipt.value.expires': { en: 'Valid until {date}', id: 'Berlaku sampai {date}', fr: 'Valable jusqu’au {date}' },
-  'receipt.value.punchLeft': {
-    en: 'Punch card {name}: {count} left',
-    id: 'Kartu paket {name}: sisa {count}',
-    fr: 'Carnet {name} : reste {count}',
-  },
-  'receipt.value.voucherLeft': {
-    en: { one: 'Voucher {name}: 1 service, {count} left', other: 'Voucher {name}: 1 service, {count} left' },
-    id: 'Voucher {name}: 1 layanan, sisa {count}',
-    fr: { one: 'Bon {name} : 1 prestation, {count} restante', other: 'Bon {name} : 1 prestation, {count} restantes' },
-  },
-  'receipt.value.paidCard': {
-    en: 'Paid by card ****{last4}: {amount} · balance {left}',
-    id: 'Dibayar dengan kartu ****{last4}: {amount} · saldo {left}',
-    fr: 'Payé par carte ****{last4} : {amount} · solde {left}',
-  },
-  'receipt.value.paidBalance': {
-    en: 'Paid by balance: {amount} · balance {left}',
-    id: 'Dibayar dengan saldo: {amount} · saldo {left}',
-    fr: 'Payé par solde : {amount} · solde {left}',
-  },
 
   // The receipt on screen
   'receipt.saleReceipt': { en: 'Sales receipt', id: 'Struk penjualan', fr: 'Reçu de vente' },
@@ -228,23 +152,11 @@ export const documents = {
   'whatsapp.taxIncluded': { en: 'included', id: 'termasuk', fr: 'incluse' },
 
   // Registration numbers, taxes and payment proofs printed on documents
-  'documents.taxNumber': { en: 'Tax no. {number}', id: 'NPWP {number}', fr: 'N° fiscal {number}' },
-  'documents.npwpd': { en: 'NPWPD {number}', id: 'NPWPD {number}', fr: 'NPWPD {number}' },
-  'documents.nitku': { en: 'NITKU {number}', id: 'NITKU {number}', fr: 'NITKU {number}' },
-  'documents.taxes': { en: 'Taxes', id: 'Pajak', fr: 'Taxes' },
-  'documents.proof.declared': { en: 'payment declared', id: 'dicatat kasir', fr: 'paiement déclaré' },
-  'documents.proof.verified': { en: 'verified manually', id: 'dicek manual', fr: 'vérifié à la main' },
 
   // Copies of a receipt
   'documents.reprint': { en: 'Reprint (copy {n})', id: 'Cetak ulang (salinan {n})', fr: 'Réimprimer (copie {n})' },
   'documents.reprintShort': { en: 'Reprint', id: 'Cetak ulang', fr: 'Réimprimer' },
   'documents.copies': { en: 'Printed copies', id: 'Salinan tercetak', fr: 'Copies imprimées' },
-  'documents.copyTitle': { en: 'COPY {n}', id: 'SALINAN {n}', fr: 'COPIE {n}' },
-  'documents.copyMeta': {
-    en: 'Reprinted by {name} · {date}',
-    id: 'Dicetak ulang oleh {name} · {date}',
-    fr: 'Réimprimé par {name} · {date}',
-  },
   'documents.copyRow': { en: 'Copy {n} · {name}', id: 'Salinan {n} · {name}', fr: 'Copie {n} · {name}' },
   'documents.copyLabel': {
     en: 'Copy {n} · receipt {number}',
@@ -254,12 +166,6 @@ export const documents = {
 
   // The bill given before payment
   'documents.billButton': { en: 'Bill', id: 'Tagihan', fr: 'Addition' },
-  'documents.billTitle': { en: 'BILL · v{version}', id: 'TAGIHAN · v{version}', fr: 'ADDITION · v{version}' },
-  'documents.billNotReceipt': {
-    en: 'This is not a payment receipt',
-    id: 'Ini bukan bukti pembayaran',
-    fr: 'Ceci n’est pas un reçu de paiement',
-  },
   'documents.billLabel': {
     en: 'Bill {name} · v{version}',
     id: 'Tagihan {name} · v{version}',
@@ -291,16 +197,11 @@ export const documents = {
     id: 'Tagihan v{version} sudah tidak sesuai',
     fr: 'Addition v{version} plus à jour',
   },
-  'documents.billSplit': { en: 'Split evenly: {parts}', id: 'Dibagi rata: {parts}', fr: 'À parts égales : {parts}' },
-  'documents.billSplitPart': { en: '÷ {n} = {amount}', id: '÷ {n} = {amount}', fr: '÷ {n} = {amount}' },
   'documents.billReference': {
     en: 'Bill reference: {number}',
     id: 'Referensi tagihan: {number}',
     fr: 'Référence de l’addition : {number}',
   },
-  'documents.billHeld': { en: 'Already paid', id: 'Sudah dibayar', fr: 'Déjà payé' },
-  'documents.billLeft': { en: 'Still to pay', id: 'Sisa bayar', fr: 'Reste à payer' },
-  'documents.linePaid': { en: '{count} already paid', id: '{count} sudah dibayar', fr: '{count} déjà payé' },
   'documents.billPaid': { en: 'Already paid: {amount}', id: 'Sudah dibayar: {amount}', fr: 'Déjà payé : {amount}' },
   'documents.billDue': { en: 'Still to pay: {amount}', id: 'Sisa bayar: {amount}', fr: 'Reste à payer : {amount}' },
   'documents.whatsappBill': { en: 'Nota · WhatsApp', id: 'Tagihan · WhatsApp', fr: 'Addition · WhatsApp' },
@@ -342,34 +243,12 @@ export const documents = {
   'documents.unbillDone': { en: 'Bill released', id: 'Tagihan dibuka lagi', fr: 'Addition rouverte' },
 
   // Order vouchers and deposit receipts
-  'order.doc.voucherTitle': { en: 'ORDER VOUCHER', id: 'BUKTI PESANAN', fr: 'BON DE COMMANDE' },
   'order.doc.voucherLabel': {
     en: 'Order voucher #{number}',
     id: 'Bukti pesanan #{number}',
     fr: 'Bon de commande #{number}',
   },
-  'order.doc.depositTitle': { en: 'DEPOSIT', id: 'UANG MUKA (DP)', fr: 'ACOMPTE' },
   'order.doc.depositLabel': { en: 'Deposit #{number}', id: 'Uang muka #{number}', fr: 'Acompte #{number}' },
-  'order.doc.number': { en: 'Order no. {number}', id: 'Pesanan no. {number}', fr: 'Commande n° {number}' },
-  'order.doc.due': { en: 'Pickup: {date}', id: 'Diambil: {date}', fr: 'Retrait : {date}' },
-  'order.doc.pickupBy': { en: 'picked up by {name}', id: 'diambil oleh {name}', fr: 'retiré par {name}' },
-  'order.doc.depositOn': {
-    en: 'Deposit of {date} {amount}',
-    id: 'Uang muka {date} {amount}',
-    fr: 'Acompte du {date} {amount}',
-  },
-  'order.doc.received': { en: 'Deposit received', id: 'Uang muka diterima', fr: 'Acompte reçu' },
-  'order.doc.remaining': {
-    en: 'DEPOSIT — balance due {amount}',
-    id: 'UANG MUKA — sisa tagihan {amount}',
-    fr: 'ACOMPTE — reste à payer {amount}',
-  },
-  'order.doc.remainingLabel': { en: 'Balance due', id: 'Sisa tagihan', fr: 'Reste à payer' },
-  'order.doc.policy': {
-    en: 'Refundable up to {hours} h before pickup.',
-    id: 'Dapat dikembalikan sampai {hours} jam sebelum diambil.',
-    fr: 'Remboursable jusqu’à {hours} h avant le retrait.',
-  },
 
   // The receipts list
   'sales.title': { en: 'Receipts & refunds', id: 'Struk & refund', fr: 'Reçus et remboursements' },

@@ -1,11 +1,12 @@
 /** The files of texts, a subject each. */
+export { common } from '../../shared/core/common-texts.ts'
+export { paperTexts } from '../../shared/documents/paper-texts.ts'
 export { digestTexts } from '../../shared/reports/digest-texts.ts'
 export { access } from './access.ts'
 export { accounts } from './accounts.ts'
 export { cash } from './cash.ts'
 export { catalogue } from './catalogue.ts'
 export { checkout } from './checkout.ts'
-export { common } from './common.ts'
 export { customers } from './customers.ts'
 export { demo } from './demo.ts'
 export { device } from './device.ts'

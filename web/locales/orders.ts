@@ -3,7 +3,6 @@ import type { TextRows } from '../../shared/core/texts.ts'
 /** What the orders to pick up say, from the first deposit to the pickup or the cancellation. */
 export const orders = {
   // The orders page
-  'orders.button': { en: 'Order', id: 'Pesanan', fr: 'Commande' },
   'orders.filters': { en: 'Filters', id: 'Filter', fr: 'Filtres' },
   'orders.filter.today': { en: 'Today', id: 'Hari ini', fr: 'Aujourd’hui' },
   'orders.filter.overdue': { en: 'Late', id: 'Terlambat', fr: 'En retard' },
@@ -20,16 +19,7 @@ export const orders = {
     fr: 'Aucune commande dans cette liste.',
   },
   'orders.calendar': { en: 'Calendar (14 days)', id: 'Kalender (14 hari)', fr: 'Calendrier (14 jours)' },
-  'orders.kind': { en: 'Kind', id: 'Jenis', fr: 'Type' },
-  'orders.kind.order': { en: 'Order', id: 'Pesanan', fr: 'Commande' },
-  'orders.kind.layaway': { en: 'Layaway', id: 'Layaway (cicilan)', fr: 'Mise de côté (layaway)' },
-  'orders.kind.special_order': { en: 'Special order', id: 'Pesanan khusus', fr: 'Commande spéciale' },
-  'orders.status.toMake': { en: 'To make', id: 'Perlu dibuat', fr: 'À préparer' },
-  'orders.status.ready': { en: 'Ready', id: 'Siap', fr: 'Prête' },
   'orders.status.late': { en: 'Late', id: 'Terlambat', fr: 'En retard' },
-  'orders.status.pickedUp': { en: 'Picked up', id: 'Sudah diambil', fr: 'Retirée' },
-  'orders.status.cancelled': { en: 'Cancelled', id: 'Dibatalkan', fr: 'Annulée' },
-  'orders.status.noShow': { en: 'No-show', id: 'Tidak diambil', fr: 'Non retirée' },
   'orders.paid': { en: 'Paid in advance', id: 'Sudah lunas', fr: 'Payée d’avance' },
   'orders.depositHeld': { en: 'Deposit {amount}', id: 'Uang muka {amount}', fr: 'Acompte {amount}' },
   'orders.export': { en: 'Export (CSV)', id: 'Ekspor (CSV)', fr: 'Exporter (CSV)' },
@@ -40,7 +30,6 @@ export const orders = {
   },
   'orders.fileSlug': { en: 'orders', id: 'pesanan', fr: 'commandes' },
   // Deposits held
-  'orders.held.title': { en: 'Deposits held', id: 'Uang muka tersimpan', fr: 'Acomptes détenus' },
   'orders.held.total': {
     en: { one: '{amount} held across {count} file', other: '{amount} held across {count} files' },
     id: '{amount} tersimpan dari {count} titipan',
@@ -68,7 +57,6 @@ export const orders = {
     fr: 'Choisissez d’abord le client de la commande.',
   },
   'orders.group.when': { en: 'Pickup', id: 'Pengambilan', fr: 'Retrait' },
-  'orders.dueDate': { en: 'Pickup date', id: 'Tanggal diambil', fr: 'Date de retrait' },
   'orders.dueTime': { en: 'Pickup time', id: 'Jam diambil', fr: 'Heure de retrait' },
   'orders.dueRequired': {
     en: 'Choose the pickup date and time.',
@@ -77,7 +65,6 @@ export const orders = {
   },
   'orders.pickupName': { en: 'Picked up by (name)', id: 'Diambil oleh (nama)', fr: 'Retirée par (nom)' },
   'orders.pickupPhone': { en: 'Phone', id: 'Telepon', fr: 'Téléphone' },
-  'orders.group.deposit': { en: 'Deposit', id: 'Uang muka', fr: 'Acompte' },
   'orders.depositHelp': {
     en: 'Leave empty to take no deposit now.',
     id: 'Biarkan kosong jika belum ada uang muka.',

@@ -3,11 +3,6 @@ import type { TextRows } from '../../shared/core/texts.ts'
 /** What prepaid value and deposits say: balances, punch cards, gift cards, vouchers and money held for a customer. */
 export const prepaid = {
   // Kinds of value
-  'prepaid.type.stored': { en: 'Balance', id: 'Saldo', fr: 'Solde' },
-  'prepaid.type.units': { en: 'Punch card', id: 'Kartu paket', fr: 'Carnet' },
-  'prepaid.type.giftcard': { en: 'Gift card', id: 'Kartu hadiah', fr: 'Carte cadeau' },
-  'prepaid.type.credit': { en: 'Store credit', id: 'Saldo refund', fr: 'Avoir' },
-  'prepaid.type.voucher': { en: 'Service voucher', id: 'Voucher layanan', fr: 'Bon de prestation' },
   'prepaid.unitsOf': {
     en: '{count} uses',
     id: '{count} kali pakai',
@@ -43,7 +38,6 @@ export const prepaid = {
     id: 'Saldo dan kartu hanya bisa dibeli dengan uang.',
     fr: 'Soldes et cartes ne se paient qu’avec de l’argent.',
   },
-  'prepaid.basketValue': { en: 'Prepaid value sold', id: 'Nilai prabayar terjual', fr: 'Valeur prépayée vendue' },
   // Paying a line with a punch card or a voucher
   'prepaid.pill.use': {
     en: 'Use punch card ({count} left)',
@@ -352,8 +346,6 @@ export const prepaid = {
     id: 'Uang muka tersimpan {deposits} · Saldo prabayar {balance}',
     fr: 'Acomptes détenus {deposits} · Solde prépayé {balance}',
   },
-  'value.deposit': { en: 'Deposit', id: 'Uang muka (DP)', fr: 'Acompte' },
-  'value.prepaid': { en: 'Prepaid balance', id: 'Saldo prabayar', fr: 'Solde prépayé' },
   'value.credit': { en: 'Store credit', id: 'Saldo refund', fr: 'Avoir' },
   'value.topUp': { en: 'Top-up', id: 'Isi saldo', fr: 'Recharge' },
   'value.receivable': { en: 'Receivable', id: 'Piutang', fr: 'Créance' },

@@ -298,11 +298,6 @@ export const reports = {
   'reports.manualReason': { en: 'Manual, no reason', id: 'Manual, tanpa alasan', fr: 'Manuelle, sans motif' },
   'reports.noOrderType': { en: 'No type', id: 'Tanpa jenis', fr: 'Sans type' },
   'reports.noService': { en: 'Outside services', id: 'Di luar waktu layanan', fr: 'Hors service' },
-  'reports.ownerKey': {
-    en: 'Owner (access key)',
-    id: 'Pemilik (kunci akses)',
-    fr: 'Propriétaire (clé d’accès)',
-  },
   'reports.uncategorized': { en: 'No category', id: 'Tanpa kategori', fr: 'Sans catégorie' },
   'reports.unknownTaker': { en: 'Unknown', id: 'Tidak dikenal', fr: 'Inconnu' },
   'reports.kind.ticket': { en: 'On the receipt', id: 'Pada struk', fr: 'Sur le reçu' },

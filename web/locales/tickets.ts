@@ -221,7 +221,6 @@ export const tickets = {
   'tickets.seat': { en: 'Seat at a table', id: 'Pilih meja', fr: 'Installer à une table' },
   'tickets.sendKitchen': { en: 'Send to kitchen', id: 'Kirim ke dapur', fr: 'Envoyer en cuisine' },
   'tickets.printKitchen': { en: 'Print for kitchen', id: 'Cetak untuk dapur', fr: 'Imprimer pour la cuisine' },
-  'tickets.openedBy': { en: 'Opened by {name}', id: 'Dibuka oleh {name}', fr: 'Ouvert par {name}' },
   'tickets.claimedBy': { en: 'Taken by {name}', id: 'Diambil {name}', fr: 'Pris par {name}' },
   'tickets.groupCount': {
     en: { one: '{count} ticket', other: '{count} tickets' },
@@ -299,7 +298,6 @@ export const tickets = {
     fr: 'Le type de commande {name} change le total :',
   },
   'orderType.apply': { en: 'Apply', id: 'Terapkan', fr: 'Appliquer' },
-  'orderType.fee': { en: 'Fee', id: 'Biaya', fr: 'Frais' },
   'orderType.kind.dine_in': { en: 'Dine in', id: 'Makan di tempat', fr: 'Sur place' },
   'orderType.kind.takeaway': { en: 'Takeaway', id: 'Bawa pulang', fr: 'À emporter' },
   'orderType.kind.delivery': { en: 'Delivery', id: 'Antar', fr: 'Livraison' },

@@ -1,4 +1,4 @@
-import type { TextRows } from '../../shared/core/texts.ts'
+import type { TextRows } from './texts.ts'
 
 /** Words that every screen uses. */
 export const common = {

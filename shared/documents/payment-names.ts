@@ -1,0 +1,35 @@
+import { rowById } from '../core/row-index.ts'
+import type { PaymentRow } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
+import { DEPOSIT_METHOD_ID, PREPAID_METHOD_ID } from '../value/payments.ts'
+import type { ReceiptRecord } from './source.ts'
+import type { Paper, PaperWords } from './words.ts'
+
+/** How a payment is called, on a screen and on paper. */
+
+type Paid = Pick<PaymentRow, 'methodId'> & { name?: string }
+
+/** What a customer has with the shop stands in no list of methods: whoever reads names it in their own language. */
+function heldValueName({ methodId }: Paid, t: PaperWords['t']): string | null {
+  if (methodId === DEPOSIT_METHOD_ID) return t('value.deposit')
+  return methodId === PREPAID_METHOD_ID ? t('value.prepaid') : null
+}
+
+/** As the shop calls it today, else as it was called then. */
+export const nameOfMethod = (
+  { paymentMethods }: Pick<State, 'paymentMethods'>,
+  row: Paid,
+  t: PaperWords['t'],
+): string => heldValueName(row, t) ?? (rowById(paymentMethods, row.methodId)?.name || row.name || row.methodId)
+
+/** As the paper called it when it was printed first, with the room or company that it charged. */
+export function paymentName({ state, words: { t } }: Paper, row: PaymentRow): string {
+  const name = heldValueName(row, t) ?? (row.name || nameOfMethod(state, row, t))
+  return row.accountName ? `${name} · ${row.accountName}` : name
+}
+
+/** A receipt whose payments are called as its paper speaks. */
+export const withPaymentNames = (paper: Paper, sale: ReceiptRecord) => ({
+  ...sale,
+  payments: (sale.payments ?? []).map((row) => ({ ...row, name: paymentName(paper, row) })),
+})

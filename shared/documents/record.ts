@@ -1,0 +1,44 @@
+import { settlementById, settlementPieces } from '../accounts/ledger.ts'
+import { joinPayments } from '../accounts/settle.ts'
+import { leftOfSettlement } from '../accounts/taken-back.ts'
+import { sum } from '../core/money.ts'
+import { findById } from '../core/validate.ts'
+import { effectiveSale } from '../sale/records.ts'
+import type { State } from '../state/model.ts'
+import type { ReceiptRecord } from './source.ts'
+import type { PaperWords } from './words.ts'
+
+/** Money received against what somebody owes, as a receipt of one line. */
+function settlementRecord(state: State, id: string, { t, money }: PaperWords): ReceiptRecord | null {
+  const row = settlementById(state, id)
+  if (!row) return null
+  // What a company paid for its whole group stands in a row for each of its accounts.
+  const groupId = 'groupId' in row ? row.groupId : undefined
+  const pieces = groupId ? settlementPieces(state).filter((piece) => piece.groupId === groupId) : [row]
+  const [amount, change] = [sum(pieces, (piece) => piece.amount), sum(pieces, (piece) => piece.change)]
+  const { note, balanceAfter, ...paid } = {
+    ...row,
+    change,
+    payments: joinPayments(pieces.flatMap((piece) => piece.payments)),
+  }
+  const who = 'accountName' in row && !row.customerId ? row.accountName : ''
+  const back = amount - leftOfSettlement(state, id)
+  const left = !groupId && `${t('account.balanceAfter')}: ${money(balanceAfter + back)}`
+  const takenBack = back > 0 && t('unsettle.onReceipt', { amount: money(back) })
+  return {
+    ...paid,
+    type: 'SETTLEMENT',
+    lines: [{ quantity: 1, name: [t('account.settlementLine'), who].filter(Boolean).join(' · '), total: amount }],
+    subtotal: amount,
+    discount: 0,
+    tax: 0,
+    total: amount,
+    note: [note, takenBack, left].filter(Boolean).join(' · '),
+  }
+}
+
+/** What a receipt is drawn from, as it reads now: a sale or a refund with what was put right since, or a settlement. */
+export function receiptRecord(state: State, id: string, words: PaperWords): ReceiptRecord | null {
+  const row = findById(state.sales, id)
+  return row ? effectiveSale(state, row) : settlementRecord(state, id, words)
+}
