@@ -4,8 +4,8 @@ import type { State } from '../../../shared/state/model.ts'
 import { joinedTo } from '../../../shared/tickets/late-order.ts'
 import { t } from '../../i18n.ts'
 import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
-import { isLateRound, pastRefusals, toFollow, withoutRefusals } from './past-refusals.ts'
-import { requeued, withKnownCatalogue } from './send-again.ts'
+import { pastRefusals, withoutRefusals } from './past-refusals.ts'
+import { isLateRound, requeued, toFollow, withKnownCatalogue } from './send-again.ts'
 
 /**
  * What becomes of work that the shop refused, step by step. Each of them has a file here.

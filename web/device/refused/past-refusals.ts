@@ -1,5 +1,4 @@
 import { nextOrder, ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
-import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { sentAndOpen } from '../../../shared/plugins/production/late-send.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
@@ -15,7 +14,6 @@ import {
   linesOf,
   lineWith,
   movedBy,
-  OFF_CODES,
   ORDERS,
   orderedFor,
   PAYS,
@@ -23,11 +21,8 @@ import {
   ticketsHolding,
   undivided,
 } from '../../../shared/tickets/table-work.ts'
-import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
-import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
+import type { Envelope, RejectedRow } from '../envelope.ts'
 import { awaitsOrder } from '../relay/layer.ts'
-import { FOLLOW_TRIES, inOpenShift } from './send-again.ts'
-import { awaitsPin } from './sign-again.ts'
 
 /**
  * Refusals that would change nothing any more: the dishes are paid, the table was moved, the drawer is counted. An
@@ -39,7 +34,7 @@ const SENT: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND
 /** Somebody else has divided that bill, or its dishes are gone. */
 const APART: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TICKET_EXISTS']
 /** Whether guests paid for a bill, or for what they had on it before it joined another. */
-const paysOf = ({ type, data }: ClientCommand, billId: unknown): boolean =>
+export const paysOf = ({ type, data }: ClientCommand, billId: unknown): boolean =>
   PAYS.includes(type) && (data.ticketId === billId || paidOf(data).some(({ id }) => `:${id}`.includes(`:${billId}:`)))
 
 /** Whether a ticket may still come to be by a command, or get dishes. */
@@ -165,57 +160,6 @@ function isPast(envelope: Envelope, row: RejectedRow): boolean {
   if (isOrderOver(envelope.state, command)) return true
   return !awaitsOrder(envelope, command) && (JUDGES[command.type]?.(row, now) ?? false)
 }
-
-/** Others went on with the table: what was done there follows, as far as it still fits. */
-const FOLLOWS: readonly string[] = [...ELSEWHERE, 'TICKET_CLAIMED', 'TABLE_OCCUPIED', 'TICKET_ADD_CONFLICT']
-
-/** Its drawer had been counted before this money came in: it counts in the next shift, once that is open. */
-function isOfNextShift(envelope: Envelope, { code, command }: RejectedRow): boolean {
-  const { closedAt } = findById(envelope.state.shifts, command.data.shiftId) ?? {}
-  return (
-    code === 'SHIFT_CLOSED' && closedAt != null && closedAt < command.at && inOpenShift(envelope, command) !== command
-  )
-}
-
-/**
- * Whether a sale waits for its bill, which needs a PIN or was refused twice and is judged once more. The first time both go
- * together, so that nobody else finds the bill unpaid.
- */
-function awaitsBill(envelope: Envelope, { command, code }: RejectedRow, due: readonly RejectedRow[]): boolean {
-  const { ticketId } = command.data
-  if (!PAYS.includes(command.type) || !ELSEWHERE.includes(code)) return false
-  const isTried = (row: RejectedRow) =>
-    row.command.type === 'ticket.split' && row.followed && paysOf(command, row.command.data.newId)
-  return due.some(isTried) || (!findById(envelope.state.tickets, ticketId) && awaitsPin(envelope, String(ticketId)))
-}
-
-/** The refusals that nobody need send again: each follows its table or its drawer by itself. */
-export function toFollow(envelope: Envelope, now: string): RejectedRow[] {
-  const { state, rejected = [] } = envelope
-  const isHeld = ({ command: { data }, code }: RejectedRow) =>
-    code === 'TICKET_CLAIMED' &&
-    state.tickets.some((row) => [data.id, data.targetId, data.ids].flat().includes(row.id) && ticketClaim(row, now))
-  // Of an order, all dishes follow but the one that was switched off.
-  const isFit = (row: RejectedRow) =>
-    FOLLOWS.includes(row.code) ||
-    isOfNextShift(envelope, row) ||
-    // Its sale was refused too, and counts by now: so does the money that went back.
-    (row.code === 'UNKNOWN_SALE' && rowById(state.sales, row.command.data.saleId) !== undefined) ||
-    (OFF_CODES.includes(row.code) && ORDERS.includes(row.command.type) && changesOf(row.command).added.length > 1)
-  const due = rejected.filter(
-    (row) =>
-      isFit(row) &&
-      (row.followed ?? 0) < FOLLOW_TRIES &&
-      !isSettled(row) &&
-      !isHeld(row) &&
-      !paidAnyway(state, row.command),
-  )
-  return due.filter((row) => !awaitsBill(envelope, row, due))
-}
-
-/** Dishes for a table that was paid meanwhile. */
-export const isLateRound = ({ code, command }: RejectedRow): boolean =>
-  code === 'TICKET_CLOSED' && ORDERS.includes(command.type) && changesOf(command).added.length > 0
 
 export function pastRefusals(envelope: Envelope | null): string[] {
   const rows = envelope?.rejected ?? []

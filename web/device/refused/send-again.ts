@@ -1,4 +1,5 @@
 import { roleBase, staffRole } from '../../../shared/access/roles.ts'
+import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { calculateSale } from '../../../shared/sale/basket.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
@@ -6,21 +7,27 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { dishesRefused, roundOf } from '../../../shared/tickets/late-order.ts'
-import { linesOf } from '../../../shared/tickets/table-work.ts'
-import type { Envelope, RejectedRow } from '../envelope.ts'
+import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
+import { changesOf, ELSEWHERE, linesOf, OFF_CODES, ORDERS, PAYS } from '../../../shared/tickets/table-work.ts'
+import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
+import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
 import { withPaidOrder } from './paid-orders.ts'
+import { paysOf } from './past-refusals.ts'
 import { asItFits, offTheirBills } from './refused-tables.ts'
 import { awaitsPin } from './sign-again.ts'
 import { toldAgain } from './tell-stations-again.ts'
 
-/** Sends a refused command again, changed to fit what the shop did since. An example: `shared/tickets/late-tills.md`. */
+/**
+ * Which refused commands go again by themselves, and how: changed to fit what the shop did since. An example:
+ * `shared/tickets/late-tills.md`.
+ */
 
 /**
  * Somebody counted the drawer on another till while this one was offline, or its shift was never opened at the shop. The
  * money is there all the same, and counts in the shift that is open now; what was to void a sale that is counted gives it
  * back instead.
  */
-export function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand {
+function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand {
   const { shifts, sales } = envelope.state
   const { void: voids, reasonId, ...data } = command.data
   const sale = findById(sales, data.saleId)
@@ -68,7 +75,58 @@ function divided(order: ClientCommand, dishes: readonly BasketLine[]): { sent: C
 }
 
 /** The next order of a table may be paid by now as well: what follows a second time in vain needs somebody. */
-export const FOLLOW_TRIES = 2
+const FOLLOW_TRIES = 2
+
+/** Others went on with the table: what was done there follows, as far as it still fits. */
+const FOLLOWS: readonly string[] = [...ELSEWHERE, 'TICKET_CLAIMED', 'TABLE_OCCUPIED', 'TICKET_ADD_CONFLICT']
+
+/** Its drawer had been counted before this money came in: it counts in the next shift, once that is open. */
+function isOfNextShift(envelope: Envelope, { code, command }: RejectedRow): boolean {
+  const { closedAt } = findById(envelope.state.shifts, command.data.shiftId) ?? {}
+  return (
+    code === 'SHIFT_CLOSED' && closedAt != null && closedAt < command.at && inOpenShift(envelope, command) !== command
+  )
+}
+
+/**
+ * Whether a sale waits for its bill, which needs a PIN or was refused twice and is judged once more. The first time both go
+ * together, so that nobody else finds the bill unpaid.
+ */
+function awaitsBill(envelope: Envelope, { command, code }: RejectedRow, due: readonly RejectedRow[]): boolean {
+  const { ticketId } = command.data
+  if (!PAYS.includes(command.type) || !ELSEWHERE.includes(code)) return false
+  const isTried = (row: RejectedRow) =>
+    row.command.type === 'ticket.split' && row.followed && paysOf(command, row.command.data.newId)
+  return due.some(isTried) || (!findById(envelope.state.tickets, ticketId) && awaitsPin(envelope, String(ticketId)))
+}
+
+/** The refusals that nobody need send again: each follows its table or its drawer by itself. */
+export function toFollow(envelope: Envelope, now: string): RejectedRow[] {
+  const { state, rejected = [] } = envelope
+  const isHeld = ({ command: { data }, code }: RejectedRow) =>
+    code === 'TICKET_CLAIMED' &&
+    state.tickets.some((row) => [data.id, data.targetId, data.ids].flat().includes(row.id) && ticketClaim(row, now))
+  // Of an order, all dishes follow but the one that was switched off.
+  const isFit = (row: RejectedRow) =>
+    FOLLOWS.includes(row.code) ||
+    isOfNextShift(envelope, row) ||
+    // Its sale was refused too, and counts by now: so does the money that went back.
+    (row.code === 'UNKNOWN_SALE' && rowById(state.sales, row.command.data.saleId) !== undefined) ||
+    (OFF_CODES.includes(row.code) && ORDERS.includes(row.command.type) && changesOf(row.command).added.length > 1)
+  const due = rejected.filter(
+    (row) =>
+      isFit(row) &&
+      (row.followed ?? 0) < FOLLOW_TRIES &&
+      !isSettled(row) &&
+      !isHeld(row) &&
+      !paidAnyway(state, row.command),
+  )
+  return due.filter((row) => !awaitsBill(envelope, row, due))
+}
+
+/** Dishes for a table that was paid meanwhile. */
+export const isLateRound = ({ code, command }: RejectedRow): boolean =>
+  code === 'TICKET_CLOSED' && ORDERS.includes(command.type) && changesOf(command).added.length > 0
 
 /** Puts a refused command back into the queue, perhaps with a fresh grant of its author. */
 export function requeued(
