@@ -59,7 +59,7 @@ test('who charges a table reads what it has paid elsewhere, and what came twice 
   const told = ana.waitForResponse((answer) => answer.request().postData()?.includes('"hasCome":true') === true)
   await ana.locator('[data-edc]').fill('4711')
   await told
-  await chargesAgain('Terrace 1', /^This table has just paid at another till: Rp\s50.000 · EDC BCA · Ana/)
+  await chargesAgain('Terrace 1', /^This order has just been paid at another till: Rp\s50.000 · EDC BCA · Ana/)
   await mila.getByRole('button', { name: /^Give Rp\s50.000 back in cash/ }).click()
   await confirm(mila, 'Cash out')
   await says(mila, 'Cash movement')
@@ -74,7 +74,7 @@ test('who charges a table reads what it has paid elsewhere, and what came twice 
   await ana.getByText('Waiting for the customer').waitFor()
   await ana.close()
   await provider.customer('pay')
-  await chargesAgain('Terrace 2', /^This table has just paid at another till: Rp\s50.000 · Card terminal · Ana/)
+  await chargesAgain('Terrace 2', /^This order has just been paid at another till: Rp\s50.000 · Card terminal · Ana/)
   await mila.getByRole('button', { name: /^Send Rp\s50.000 back to the guest/ }).click()
   await allSettled()
   expect((await provider.transactions())[0]).toMatchObject({ kind: 'refund', amount: 50_000, state: 'succeeded' })

@@ -10,6 +10,7 @@ import {
   nextActions,
   nextState,
 } from '../../shared/payments/attempts.ts'
+import { orderName } from '../../shared/payments/paid-order.ts'
 import type { AttemptStart, PaymentAttempt } from '../../shared/payments/rows.ts'
 import { isPspMethod } from '../../shared/plugins/psp/engine.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
@@ -184,6 +185,14 @@ export function createAttempts(shop: Shop) {
     }
   }
 
+  /** The order got its name once the payment was asked for: from now on others can open it. */
+  function putAside(id: string, ticketId: string): void {
+    const attempt = attempts.get(id)
+    if (!attempt || attempt.ticketId) return
+    const table = orderName(shop.state, ticketId)
+    attempts.put(id, { ...attempt, ticketId, ...(table && { table }) })
+  }
+
   /** The same id is the same attempt, and never a second debit. */
   function start(asked: unknown, validMinutes = 0): KeptAttempt {
     const {
@@ -206,7 +215,7 @@ export function createAttempts(shop: Shop) {
     if (body.kind === 'refund') assertReturns(body)
     else assertNonePending(body)
     const { currency = 'IDR' } = shop.state.settings
-    const table = findById(shop.state.tickets, body.ticketId)?.name
+    const table = orderName(shop.state, body.ticketId)
     const { knows: _read, ...subject } = body
     const attempt: KeptAttempt = {
       ...subject,
@@ -278,6 +287,7 @@ export function createAttempts(shop: Shop) {
     get: attempts.get,
     find: found,
     start,
+    putAside,
     consult,
     cancel,
     hear,

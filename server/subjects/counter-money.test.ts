@@ -9,7 +9,11 @@ const LINES = [{ id: 'l1', itemId: 'coffee', quantity: 2 }]
 
 /** A till, and the office, which hears all and takes nothing. */
 async function openTable() {
-  const made = await openTill({ paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'] })
+  const made = await openTill({
+    settings: { orders: { enabled: true } } as State['settings'],
+    customers: [{ id: 'rina', name: 'Rina', active: true }],
+    paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'],
+  })
   const { push, grant, till, owner } = made
   const own = { actor: 'ana', grant }
   await push(command('ticket.save', { id: 't1', name: 'Table 1', lines: LINES }, own))
@@ -74,4 +78,29 @@ test('a card charged at a till that died is read of, and another is taken all th
   await owner('POST /api/provider/transactions/charge-2', { deed: 'pay' })
   await paid('s2', [{ methodId: 'terminal', amount: 50_000, attemptId: 'charge-2' }])
   expect(await left()).toMatchObject([{ attemptId: 'charge-1', table: 'Table 1' }])
+})
+
+test('a card charged before its order had a name is known to whoever opens that order, and told when it closes', async () => {
+  const { row, till, grant, owner, heard, left, paid } = await openTable()
+  const asked = { id: 'charge-1', saleId: 's1', methodId: 'terminal', amount: 50_000, staffId: 'ana', grant }
+  await till('POST /api/payments/attempts', asked)
+  expect(await heard()).toEqual([])
+  await till('POST /api/payments/tables', { money: [], aside: [{ id: 'charge-1', ticketId: row.ticketId }] })
+  expect(await heard()).toEqual([['charge-1', false]])
+  await owner('POST /api/provider/transactions/charge-1', { deed: 'pay' })
+  await paid('s2', [{ methodId: 'cash', amount: 50_000 }])
+  expect(await left()).toMatchObject([{ attemptId: 'charge-1', table: 'Table 1' }])
+})
+
+test('what a customer ordered ahead is handed over at one till, and another hears of its money', async () => {
+  const { own, push, row, tell, heard, left } = await openTable()
+  const order = { id: 'o1', kind: 'order', customerId: 'rina', dueAt: '2026-03-07T09:30:00.000Z' }
+  const lines = [{ itemId: 'coffee', quantity: 2 }]
+  expect(await push(command('engagement.save', { ...order, lines }, own))).toEqual([200])
+  await tell([{ ...row, ticketId: 'o1' }])
+  expect(await heard()).toEqual([['tick-1234', true]])
+  const goods = { customerId: 'rina', engagementId: 'o1', lines: [{ ...lines[0], engagementLineId: 1 }] }
+  const payments = [{ methodId: 'cash', amount: 50_000 }]
+  expect(await push(command('sale.complete', { id: 's2', ...goods, payments }, own))).toEqual([200])
+  expect(await left()).toMatchObject([{ attemptId: 'tick-1234', table: 'Rina' }])
 })

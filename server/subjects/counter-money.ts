@@ -1,6 +1,7 @@
 import { rowById } from '../../shared/core/row-index.ts'
-import { assertId, assertMoney, findById, isPlainObject } from '../../shared/core/validate.ts'
-import type { CounterMoney } from '../../shared/payments/rows.ts'
+import { assertId, assertMoney, findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { orderName } from '../../shared/payments/paid-order.ts'
+import type { CounterMoney, PutAside, TillMoney } from '../../shared/wire/table-money.ts'
 import { refuse } from '../call.ts'
 import { keptList } from '../lists.ts'
 import type { Shop } from '../shop.ts'
@@ -25,9 +26,10 @@ const LONGEST_MS = 10 * 60_000
 const MOST = 100
 const OPTIONAL = ['storeId', 'shiftId'] as const
 
-function counterMoney(row: unknown): CounterMoney {
-  if (!isPlainObject(row)) return refuse(400, 'INVALID_BODY', 'money is a list of payments')
-  const id = (key: string) => assertId(row[key], `money.${key}`)
+const idIn = (row: PlainObject) => (key: string) => assertId(row[key], `money.${key}`)
+
+function counterMoney(row: PlainObject): CounterMoney {
+  const id = idIn(row)
   return {
     id: id('id'),
     ticketId: id('ticketId'),
@@ -39,10 +41,20 @@ function counterMoney(row: unknown): CounterMoney {
   }
 }
 
-export function assertCounterMoney(money: unknown): CounterMoney[] {
-  const isList = Array.isArray(money) && money.length <= MOST
-  return isList ? money.map(counterMoney) : refuse(400, 'INVALID_BODY', `money is a list of at most ${MOST} payments`)
+function putAside(row: PlainObject): PutAside {
+  const id = idIn(row)
+  return { id: id('id'), ticketId: id('ticketId') }
 }
+
+function rowsOf(rows: unknown): PlainObject[] {
+  const isList = Array.isArray(rows) && rows.length <= MOST && rows.every(isPlainObject)
+  return isList ? rows : refuse(400, 'INVALID_BODY', `money is told as lists of at most ${MOST} payments`)
+}
+
+export const assertTillMoney = ({ money, aside = [] }: PlainObject): TillMoney => ({
+  money: rowsOf(money).map(counterMoney),
+  aside: rowsOf(aside).map(putAside),
+})
 
 const toldBy = keptList<{ money: Told[] }>('counter-money')
 
@@ -69,7 +81,7 @@ export function createCounterMoney(shop: Shop) {
     if (!money.length && !before.length) return
     const rows = money.map((row): Told => {
       const known = findById(before, row.id)
-      const table = known?.table ?? findById(shop.state.tickets, row.ticketId)?.name
+      const table = known?.table ?? orderName(shop.state, row.ticketId)
       return { ...row, ...(table && { table }), at: known?.at ?? shop.now() }
     })
     if (JSON.stringify(rows) !== JSON.stringify(before)) tills.put(deviceId, rows.length ? { money: rows } : null)

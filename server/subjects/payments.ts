@@ -5,11 +5,12 @@ import { manifest } from '../../shared/plugins/psp/manifest.ts'
 import { pluginConfig } from '../../shared/plugins/switches.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
+import type { TableNews } from '../../shared/wire/table-money.ts'
 import { type Call, type Routes, refuse, textOf } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { ofShops, readShops } from '../views.ts'
 import { createAttempts, type KeptAttempt } from './attempts.ts'
-import { assertCounterMoney, createCounterMoney } from './counter-money.ts'
+import { assertTillMoney, createCounterMoney } from './counter-money.ts'
 import { assertAllowed } from './judge.ts'
 import { createReconciling } from './reconciling.ts'
 
@@ -61,9 +62,10 @@ export function paymentRoutes(shop: Shop): Routes {
   const exceptions = (call: Call) => ({ exceptions: reconciling.waiting().filter(ownShops(call)) })
 
   /** A till says what it takes for tables, and hears what others do. */
-  function tables(call: Call) {
+  function tables(call: Call): TableNews {
     const { principal, body } = call
-    const money = assertCounterMoney(body.money)
+    const { money, aside } = assertTillMoney(body)
+    for (const { id, ticketId } of aside) journal.putAside(id, ticketId)
     counter.tell(textOf(principal.deviceId ?? body.deviceId), money)
     return {
       tables: reconciling.atTables().filter(ownShops(call)),

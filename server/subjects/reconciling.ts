@@ -1,7 +1,8 @@
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { isOpen } from '../../shared/payments/attempts.ts'
-import type { PaymentException, TableMoney } from '../../shared/payments/rows.ts'
+import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import type { TableMoney } from '../../shared/wire/table-money.ts'
 import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { createAttempts, type KeptAttempt } from './attempts.ts'
@@ -13,6 +14,8 @@ import { tableOf } from './table-charges.ts'
 
 /** A till that still is to send its sale does so within minutes. */
 const UNUSED_MS = 10 * 60_000
+/** Beside a sale. */
+const CLOSING: readonly string[] = ['ticket.delete', 'engagement.cancel']
 
 export function createReconciling(shop: Shop) {
   const journal = createAttempts(shop)
@@ -27,8 +30,8 @@ export function createReconciling(shop: Shop) {
     for (const row of [...come, ...counter.come().filter(isOfShift)]) left.raise('WITHOUT_SALE', row)
   }
 
-  /** A table was closed: nobody pays it once more, and who had paid already is told of while they are still here. */
-  function tableClosed(): void {
+  /** An order was closed: nobody pays it once more, and who had paid already is told of while they are still here. */
+  function orderClosed(): void {
     for (const attempt of journal.all()) {
       if (attempt.kind !== 'payment' || !journal.isRecent(attempt) || !journal.isTableClosed(attempt)) continue
       if (isOpen(attempt.state)) journal.calledOff(attempt.id)
@@ -39,7 +42,8 @@ export function createReconciling(shop: Shop) {
 
   function accepted({ type, data }: ClientCommand): void {
     if (type === 'shift.close') shiftClosed(data.id)
-    if (type === 'ticket.delete' || (type === 'sale.complete' && data.ticketId)) tableClosed()
+    const isPaid = type === 'sale.complete' && Boolean(data.ticketId || data.engagementId)
+    if (isPaid || CLOSING.includes(type)) orderClosed()
   }
 
   // ---------- tables that are being paid ----------

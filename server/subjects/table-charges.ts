@@ -1,10 +1,9 @@
-import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
+import { isOrderClosed } from '../../shared/payments/paid-order.ts'
 import type { AttemptStart } from '../../shared/payments/rows.ts'
 import { billOf } from '../../shared/sale/held-parts.ts'
 import type { State } from '../../shared/state/model.ts'
 import { ticketDue } from '../../shared/tickets/payments.ts'
-import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
 import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 
@@ -13,9 +12,8 @@ import type { Shop } from '../shop.ts'
 /** The table that its guests sit at by now: theirs may have joined another. */
 export const tableOf = (state: State, ticketId: string): string => billOf(state, ticketId)?.id ?? ticketId
 
-/** One that its till has yet to send was never open here. */
 export const isClosed = (state: State, { ticketId }: Pick<AttemptStart, 'ticketId'>): boolean =>
-  ticketId !== undefined && !ticketsWith(state, ticketId).length && wasOpen(state, ticketId)
+  ticketId !== undefined && isOrderClosed(state, ticketId)
 
 /** Guests may hold their cards to two terminals at once, as long as both pay shares that are owed. */
 export function assertTableFree<Charge extends AttemptStart>(

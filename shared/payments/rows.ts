@@ -80,25 +80,6 @@ export interface PaymentException {
   atCounter?: true
 }
 
-/** Money for a table that only its till knows of: on its way while a guest scans or pays, or there by a cashier's word. */
-export interface CounterMoney {
-  id: string
-  ticketId: string
-  saleId: string
-  methodId: string
-  amount: number
-  hasCome: boolean
-  storeId?: string
-  shiftId?: string
-}
-
-/** What one till takes for a table, and has yet to book, as all others hear of it. */
-export interface TableMoney extends Pick<CounterMoney, 'id' | 'methodId' | 'amount' | 'hasCome' | 'storeId'> {
-  /** The tickets on which its guests' dishes stand by now. */
-  tables: string[]
-  by?: string
-}
-
 /** What the customer is asked to scan, as the provider tells of it. */
 export interface PaymentIntent {
   qrContent?: string

@@ -161,6 +161,8 @@ export interface SheetOptions extends SheetListeners {
   autofocus?: string | true
   /** Others changed something meanwhile, which it shows, or ends with. */
   follow?(): void
+  /** It is gone from the page, however it was left. */
+  closed?(): void
   /** Takes what is scanned while the sheet is open; false when the code was not used. Without it, scans are refused. */
   scan?: ScanTaker
 }

@@ -87,6 +87,10 @@ export type PickupLine = BasketLine & { pickupEngagementId?: string }
 export const pickedUp = ({ basket }: { basket: readonly PickupLine[] }): string | undefined =>
   basket.find((line) => line.pickupEngagementId)?.pickupEngagementId
 
+/** What is paid here and can be opened at other tills too: a saved ticket, or an order that its customer picks up. */
+export const orderAtHand = (page: Pick<PageMemory, 'basket' | 'currentTicket'>): string | null =>
+  page.currentTicket ?? pickedUp(page) ?? null
+
 /** What somebody ordered is theirs, and sold whole. */
 export const isPickup = (page: Pick<PageMemory, 'basket'>): boolean => pickedUp(page) !== undefined
 

@@ -561,7 +561,7 @@ describe('a sale', () => {
 
   test('is never taken for a table that was paid on another till', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
-    const { tap, page, confirm, elsewhere, follow, log } = till(run(state, command('ticket.save', ticket)), {
+    const { tap, page, see, sent, confirm, elsewhere, follow, log } = till(run(state, command('ticket.save', ticket)), {
       basket: ticket.lines,
     })
     Object.assign(page, { currentTicket: 't1', pendingTicketName: 'Table 1' })
@@ -570,8 +570,9 @@ describe('a sale', () => {
     elsewhere('sale.complete', { ticketId: 't1', lines: ticket.lines, payments })
     follow()
     const told = 'Table 1 was paid or closed on another till. Take no money for it here.'
-    expect(log.at(-1)).toBe(told)
-    await expect(confirm()).rejects.toThrow(told)
+    expect([log.at(-1), see('[type="submit"] > span:first-child')]).toEqual([told, 'Close'])
+    await confirm()
+    expect([log.at(-1), sent]).toEqual(['close', []])
   })
 
   test('leaves its ticket open where guests pay their shares, none of them twice', async () => {

@@ -19,6 +19,7 @@ import {
   activeRow,
   firstGap,
   isManualQris,
+  isPaidElsewhere,
   isSameOrder,
   isSeen,
   isSettled,
@@ -87,6 +88,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       amount: '',
       name: 'checkout',
       follow: completion.follow,
+      closed: tellWatchers,
       ...fields,
       asksToLeave,
       // The amount is all that a cashier types: what is due and given back stands beside it.
@@ -180,6 +182,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   function paint(open: PaySession): void {
     const row = activeRow(open)
+    open.isOver = isPaidElsewhere(client, open)
     const news = open.extras.map((extra) => extra.news?.(open))
     const parts = {
       ...paintedParts(open, client),
@@ -201,12 +204,16 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     })
   }
 
+  function tellWatchers(): void {
+    for (const watcher of deps.watchers()) watcher.update()
+  }
+
   function updatePaymentTotals(): void {
     if (!session) return
     rows.askRest(session)
     paint(session)
     tryOnceSeen()
-    for (const watcher of deps.watchers()) watcher.update()
+    tellWatchers()
   }
 
   const { writingAmounts, setPayRow, keepToDue, ...rows } = createPayRows(client, view, {

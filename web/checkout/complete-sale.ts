@@ -1,4 +1,3 @@
-import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { listedTotal } from '../../shared/sale/receipt-lists.ts'
@@ -19,6 +18,7 @@ import {
   activeRow,
   firstGap,
   isManualQris,
+  isPaidElsewhere,
   isSettled,
   type PayRow,
   type PaySession,
@@ -66,6 +66,7 @@ export interface PaidSale {
 
 /** Learns what the customer is asked for, and how the sale ended. */
 export interface PaymentWatcher {
+  /** A payment was opened, changed or closed. */
   update(): void
   paid(sale: PaidSale): void
 }
@@ -171,7 +172,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       return null
     } catch (error) {
       // Its line stands over the button already.
-      return paidElsewhere() ? new Error('') : error
+      return paidElsewhere(open) ? new Error('') : error
     }
   }
 
@@ -252,16 +253,16 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     await finish(open)
   }
 
-  /** What a colleague did to the table at hand; nothing while its guests still owe here. */
-  function paidElsewhere(): string {
-    const { currentTicket, pendingTicketName } = page
-    if (!currentTicket || ticketsWith(client.state, currentTicket).length) return ''
-    return t('ticketPay.elsewhere', { name: pendingTicketName || t('common.openTicket') })
+  /** What a colleague did to the order at hand; nothing while its guests still owe here. */
+  function paidElsewhere(open: PaySession): string {
+    const name = page.pendingTicketName || t('common.openTicket')
+    return isPaidElsewhere(client, open) ? t('ticketPay.elsewhere', { name }) : ''
   }
 
   /** Said as soon as it is known: the money may still be in the guest's hand. */
   function follow(): void {
-    const text = sheet.session()?.basket === page.basket && paidElsewhere()
+    const open = sheet.session()
+    const text = open && paidElsewhere(open)
     if (!text) return
     view.refuse(text)
     sheet.paint()
@@ -271,11 +272,13 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   async function complete(): Promise<void> {
     const open = sheet.session()
     if (!open || completing) return
+    // There is nothing to take, nor to give back.
+    if (open.isOver && !open.rows.some(isSettled)) return client.closeModal()
     completing = true
     try {
       await completeSheet(open)
     } catch (error) {
-      const elsewhere = (error as { code?: unknown }).code === 'UNKNOWN_TICKET' && paidElsewhere()
+      const elsewhere = paidElsewhere(open)
       if (elsewhere) throw new Error(elsewhere)
       // Money that is there belongs to this sheet.
       if (open.rows.some(isSettled) || !deps.settleConflict(error)) throw error

@@ -1,3 +1,5 @@
+import { rowById } from '../../shared/core/row-index.ts'
+import { isOrderOpen } from '../../shared/payments/paid-order.ts'
 import type { CashRounding } from '../../shared/sale/cash-rounding.ts'
 import type {
   BasketLine,
@@ -11,7 +13,8 @@ import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
-import type { CommandOptions } from '../app/client.ts'
+import type { Client, CommandOptions } from '../app/client.ts'
+import { orderAtHand } from '../app/page-memory.ts'
 import type { Markup } from '../ui/html.ts'
 
 /** What one open payment sheet knows. The page only shows it, so that a redraw never loses what was typed. */
@@ -78,6 +81,8 @@ export interface PaySession {
   methods: readonly PayMethod[]
   rows: PayRow[]
   activeId: number
+  /** Others have paid or closed this order, and the sheet says so. */
+  isOver?: boolean
   /** The cashier hands out what guests of the ticket have paid too much. */
   givesBack?: true
   externalRef: string
@@ -171,6 +176,15 @@ export interface PayExtra {
   splits?(payment: PaymentInput, session: PaySession, row: PayRow): readonly PaymentInput[]
   /** What the sale says beside its payments. */
   sale?(session: PaySession): Partial<SalePayload>
+}
+
+/** Others have paid or closed the order at hand: no money is taken for it any more. */
+export function isPaidElsewhere(
+  { state, page }: Pick<Client, 'state' | 'page'>,
+  { basket, saleId }: PaySession,
+): boolean {
+  const order = orderAtHand(page)
+  return basket === page.basket && order !== null && !rowById(state.sales, saleId) && !isOrderOpen(state, order)
 }
 
 /** Who takes the money of a method that the till can't confirm by itself. */

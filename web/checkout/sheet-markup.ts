@@ -150,16 +150,21 @@ const shareTaken = (session: PaySession): number =>
     sum(sharesAtHand(session), (row) => (row.amount || 0) - ownChange(session, row)),
   )
 
-/** What is left to do: nobody is asked for money that is there. */
+/** What is left to do: nobody is asked for money that is there, or that others have paid. */
 function submitParts(session: PaySession, figures: PayFigures, { t, money }: Texts): Record<string, Markup> {
+  const parts = (does: string, amount: Content) => ({
+    '[type="submit"] > span:first-child': html`${does}`,
+    '.submit-amount': html`${amount}`,
+  })
+  if (session.isOver) return parts(t(session.rows.some(isSettled) ? 'checkout.backFirst' : 'common.close'), false)
   const asked = (figures.collect ?? payDue(session)) - paidAhead(session, figures)
   const isOver = figures.over > 0 || sharesTooMuch(session) > 0
   const back = givenBack(session)
   const rest = back > 0 ? t('checkout.handOut', { amount: money(back) }) : t('checkout.settled')
-  return {
-    '[type="submit"] > span:first-child': html`${t(isOver && asked <= 0 ? 'checkout.backFirst' : 'checkout.submit')}`,
-    '.submit-amount': html`${asked > 0 ? money(asked) : !isOver && rest}`,
-  }
+  return parts(
+    t(isOver && asked <= 0 ? 'checkout.backFirst' : 'checkout.submit'),
+    asked > 0 ? money(asked) : !isOver && rest,
+  )
 }
 
 /** Everything on the sheet that follows from its rows, by the place where it stands. */

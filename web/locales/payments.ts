@@ -175,14 +175,14 @@ export const payments = {
   },
   // The same table at another till
   'tableMoney.hasCome': {
-    en: 'This table has just paid at another till: {payments}.',
-    id: 'Meja ini baru saja membayar di kasir lain: {payments}.',
-    fr: 'Cette table vient de payer sur une autre caisse : {payments}.',
+    en: 'This order has just been paid at another till: {payments}.',
+    id: 'Pesanan ini baru saja dibayar di kasir lain: {payments}.',
+    fr: 'Cette commande vient d’être payée sur une autre caisse : {payments}.',
   },
   'tableMoney.isComing': {
-    en: 'This table is being charged at another till: {payments}.',
-    id: 'Meja ini sedang membayar di kasir lain: {payments}.',
-    fr: 'Cette table est en train de payer sur une autre caisse : {payments}.',
+    en: 'This order is being paid at another till: {payments}.',
+    id: 'Pesanan ini sedang dibayar di kasir lain: {payments}.',
+    fr: 'Cette commande est en cours de paiement sur une autre caisse : {payments}.',
   },
   'tableMoney.again': {
     en: 'Paid elsewhere. Confirm again only if its guests pay once more.',

@@ -96,7 +96,6 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     resolve,
     refreshExceptions,
     unclear,
-    pending: () => store.all().map(({ attempt }) => attempt),
     forget: store.forget,
     exceptions: () => exceptions,
     attentionCount,

@@ -81,6 +81,17 @@ test('an order that is put aside takes along what was paid of it, once, whoever 
   expect(money.open()).toEqual([])
 })
 
+test('others hear of a card that was charged before its order had a name', () => {
+  const { money, store, open, pays, does } = till()
+  const { id: rowId } = pays('terminal')
+  const body = { id: 'attempt-1', methodId: 'terminal', amount: 25_000 }
+  const attempt = { ...body, state: 'awaiting_customer' as const, local: true as const }
+  store.put('attempt-1', { body, attempt, sheet: { ...open, rowId } })
+  expect(money.atTables().aside).toEqual([])
+  does(SAVED)
+  expect(money.atTables()).toEqual({ ids: ['attempt-1'], money: [], aside: [{ id: 'attempt-1', ticketId: 't1' }] })
+})
+
 test('a payment page shows what is in hand, whatever it looked like when that came', () => {
   const { money, open, pays } = till()
   const [first, second] = [pays('qris'), pays('qris')]

@@ -1,11 +1,12 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isAllocated, isTerminal } from '../../shared/payments/attempts.ts'
-import type { CounterMoney } from '../../shared/payments/rows.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
+import type { TillMoney } from '../../shared/wire/table-money.ts'
 import type { Client } from '../app/client.ts'
+import { orderAtHand } from '../app/page-memory.ts'
 import { onTopOf } from '../checkout/pay-amounts.ts'
 import {
   isSameOrder,
@@ -60,22 +61,18 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   }
 
   /** What the provider was asked to return of a payment. Its answer may never have come. */
-  const backOf = (id: string) =>
-    store()
-      .all()
-      .find((entry) => entry.body.refundOf === id && !isOver(entry))?.attempt
-  const isBack = (id: string) => backOf(id)?.state === 'succeeded'
+  const backOf = (id: string, known = store().all()) =>
+    known.find((entry) => entry.body.refundOf === id && !isOver(entry))?.attempt
 
   /** All that has no sale yet, the latest last. */
   function open(): InHand[] {
     if (!client.envelope) return []
-    return store()
-      .all()
-      .filter((entry): entry is InHand => {
-        const { attempt, sheet } = entry
-        if (!sheet || isOver(entry) || isAllocated(attempt)) return false
-        return !isBooked(entry as InHand) && !isBack(attempt.id)
-      })
+    const known = store().all()
+    return known.filter((entry): entry is InHand => {
+      const { attempt, sheet } = entry
+      if (!sheet || isOver(entry) || isAllocated(attempt)) return false
+      return !isBooked(entry as InHand) && backOf(attempt.id, known)?.state !== 'succeeded'
+    })
   }
 
   const ofOrder = (basket: readonly BasketLine[]) => open().filter(({ sheet }) => isSameOrder(sheet.basket, basket))
@@ -85,7 +82,8 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     row.attempt ??= { id: client.uid(), amount: row.amount, seen: true }
     const { methodId, attempt } = row
     const { id, amount } = attempt
-    const { activeStore: storeId, currentTicket: ticketId } = client.page
+    const { activeStore: storeId } = client.page
+    const ticketId = orderAtHand(client.page)
     const shift = client.currentShift()
     const subject = { saleId: session.saleId, ...(ticketId && { ticketId }), ...(shift && { shiftId: shift.id }) }
     store().put(id, {
@@ -130,13 +128,22 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   /** An order that was put aside. */
   const tableOf = ({ sheet }: InHand) => client.state.tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
 
-  /** What a cashier saw come for a table: colleagues at other tills have yet to hear of it. */
-  function atTables(): CounterMoney[] {
-    return open().flatMap((entry) => {
-      const { ticketId = tableOf(entry)?.id, ...body } = entry.body
-      if (!ticketId || !isSeen(entry) || refusalOf(entry)) return []
-      return { ...body, ticketId, saleId: entry.sheet.saleId, hasCome: true }
+  /** What came, or is on its way, for orders that others can open: they have yet to hear of it. With the ids of all that is open here. */
+  function atTables(): TillMoney & { ids: readonly string[] } {
+    const entries = open()
+    const atTable = entries.flatMap((entry) => {
+      const ticketId = entry.body.ticketId ?? tableOf(entry)?.id
+      return ticketId && !refusalOf(entry) ? { ...entry, ticketId } : []
     })
+    return {
+      ids: entries.map(({ attempt }) => attempt.id),
+      money: atTable
+        .filter(isSeen)
+        .map(({ body, sheet, ticketId }) => ({ ...body, ticketId, saleId: sheet.saleId, hasCome: true })),
+      aside: atTable
+        .filter((entry) => !isSeen(entry) && !entry.body.ticketId)
+        .map(({ attempt: { id }, ticketId }) => ({ id, ticketId })),
+    }
   }
 
   async function shareOf({ id, storeId = client.page.activeStore }: Ticket, { attempt, sheet }: InHand): Promise<void> {

@@ -1,6 +1,4 @@
-import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
-import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { KnownAttempt } from '../../shared/payments/rows.ts'
 import { isPspMethod, QRIS_MAX } from '../../shared/plugins/psp/engine.ts'
@@ -8,10 +6,12 @@ import { paymentProvider, pluginActive } from '../../shared/state/hooks.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { orderAtHand } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
 import { givenBack, rowDue, sharesTooMuch } from '../checkout/pay-amounts.ts'
 import {
+  isPaidElsewhere as isPaidByOthers,
   isSettled,
   type OpenSheet,
   type PayExtra,
@@ -112,7 +112,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   /** The page that asked is gone: the sale is made once all of it is paid, and nobody is asked for more by itself. */
   async function takeStock(session: PaySession): Promise<unknown> {
     // Others may have gone on with this table since.
-    if (client.page.currentTicket) await hearOthers(client)
+    if (orderAtHand(client.page)) await hearOthers(client)
     await hearReturns(session)
     if (sheet.session() !== session) return
     if (isPaidElsewhere(session)) return sheet.paint()
@@ -155,7 +155,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     }
     const shift = client.currentShift()
     const { methodId, amount } = row
-    const { activeStore: storeId, currentTicket: ticketId } = client.page
+    const { activeStore: storeId } = client.page
+    const ticketId = orderAtHand(client.page)
     // Guests who pay their shares may do so at several tills at once: no sale binds them.
     const subject = { ...(ticketId && { ticketId }), ...(!share && { saleId: session.saleId }) }
     const knows = deps.knows()
@@ -165,11 +166,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   // ---------- money that came for a table which others have paid ----------
 
-  function isPaidElsewhere(session: PaySession): boolean {
-    const { basket, currentTicket } = client.page
-    const isSold = rowById(client.state.sales, session.saleId) !== undefined
-    return session.basket === basket && !!currentTicket && !isSold && !ticketsWith(client.state, currentTicket).length
-  }
+  const isPaidElsewhere = (session: PaySession) => isPaidByOthers(client, session)
 
   const isManager = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
 

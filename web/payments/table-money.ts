@@ -1,8 +1,9 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { CounterMoney, TableMoney } from '../../shared/payments/rows.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
+import type { CounterMoney, TableMoney, TableNews, TillMoney } from '../../shared/wire/table-money.ts'
 import type { Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { orderAtHand } from '../app/page-memory.ts'
 import {
   isSettled,
   type PayExtra,
@@ -14,10 +15,11 @@ import {
 import { t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
+import type { MoneyInHand } from './money-in-hand.ts'
 
 /**
- * Guests of one table may stand at two tills. Each till says what it takes for a table and has yet to book, and whoever
- * charges that table reads it before they take anything.
+ * Guests of one order may stand at two tills. Each till says what it takes for an order that others can open and has yet to
+ * book, and whoever charges that order reads it before they take anything.
  */
 
 export interface TableMoneyDeps {
@@ -25,10 +27,8 @@ export interface TableMoneyDeps {
   session(): PaySession | null
   /** Draws it again. */
   paint(): void
-  /** What a cashier saw come here, and no sale or share has taken yet. */
-  seen(): readonly CounterMoney[]
-  /** The payments that this till asked a provider for. */
-  asked(): readonly string[]
+  /** What came or was asked for here, and no sale or share has taken yet. */
+  money: Pick<MoneyInHand, 'atTables'>
   /** Somebody has settled it elsewhere. */
   settled(ids: readonly string[]): void
   /** Proves who asks. */
@@ -58,11 +58,11 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
 
   function taking(): CounterMoney[] {
     const session = deps.session()
-    const { currentTicket: ticketId, activeStore: storeId } = page
+    const ticketId = orderAtHand(page)
     if (!session || !ticketId) return []
     const { saleId } = session
     const shift = client.currentShift()
-    const about = { ticketId, saleId, hasCome: false, storeId, ...(shift && { shiftId: shift.id }) }
+    const about = { ticketId, saleId, hasCome: false, storeId: page.activeStore, ...(shift && { shiftId: shift.id }) }
     return session.rows
       .filter((row) => isTaking(session, row))
       .map(({ id, methodId, amount }) => ({ id: `${saleId}-${id}`, methodId, amount, ...about }))
@@ -71,14 +71,18 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   const isAlone = () =>
     !client.envelope || client.envelope.demo || isTrainingState(client.state) || client.networkDown()
 
+  function toTell(): TillMoney {
+    const { money, aside } = deps.money.atTables()
+    return { money: [...money, ...taking()], aside }
+  }
+
   async function exchange(): Promise<void> {
     if (isAlone()) return
-    const money = [...deps.seen(), ...taking()]
-    const text = JSON.stringify(money)
+    const news = toTell()
     try {
-      const answer = await client.request('POST', '/api/payments/tables', { money, ...deps.auth() })
-      const { tables: heard = [], settled = [] } = answer as { tables?: TableMoney[]; settled?: string[] }
-      told = text
+      const answer = await client.request('POST', '/api/payments/tables', { ...news, ...deps.auth() })
+      const { tables: heard = [], settled = [] } = answer as Partial<TableNews>
+      told = JSON.stringify(news)
       tables = heard
       if (settled.length) deps.settled(settled)
     } catch {
@@ -87,8 +91,11 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   }
 
   const elsewhere = (): readonly TableMoney[] => {
-    const own = [...deps.asked(), ...deps.seen().map(({ id }) => id), ...taking().map(({ id }) => id)]
-    return tables.filter((row) => row.tables.includes(page.currentTicket ?? '') && !own.includes(row.id))
+    const order = orderAtHand(page) ?? ''
+    const all = tables.filter((row) => row.tables.includes(order))
+    if (!all.length) return all
+    const own = [...deps.money.atTables().ids, ...taking().map(({ id }) => id)]
+    return all.filter(({ id }) => !own.includes(id))
   }
 
   // ---------- the payment that is open ----------
@@ -106,8 +113,8 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     }, PAUSE)
   }
 
-  const isTold = () => JSON.stringify([...deps.seen(), ...taking()]) === told
-  const atTable = () => (page.currentTicket ? deps.session() : null)
+  const isTold = () => JSON.stringify(toTell()) === told
+  const atTable = () => (orderAtHand(page) ? deps.session() : null)
 
   /** A payment was opened, changed or closed. */
   function update(): void {
@@ -142,7 +149,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
       }`
     },
     async hears(session) {
-      if (!page.currentTicket || isAlone()) return
+      if (!orderAtHand(page) || isAlone()) return
       const enough = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
       await Promise.all([hearOthers(client), Promise.race([exchange(), enough])])
       const isAsking = session.rows.some((row) => row.amount > 0 && !isSettled(row))

@@ -11,3 +11,20 @@ test('what could be undone on the page can no longer change it under a payment',
   createSheets(page as unknown as Document, motion).showModal('Charge', '', null)
   expect(page.getElementById('toasts')?.children.map(({ text }) => text)).toEqual(['Saved'])
 })
+
+test('a sheet says that it is gone, also where another took its place, and not while it is drawn anew', () => {
+  const page = new FakeElement('body', html`<div id="app"></div><div id="modal-root"></div>`)
+  const motion = { dropLeaving() {}, modalIn() {}, modalOut() {} } as unknown as Motion
+  const sheets = createSheets(page as unknown as Document, motion)
+  const gone: string[] = []
+  const show = (title: string, kind?: 'dialog') =>
+    sheets.showModal(title, '', null, { ...(kind && { kind }), closed: () => gone.push(title) })
+  for (const title of ['Payment', 'Payment']) show(title)
+  show('Sure?', 'dialog')
+  expect(gone).toEqual([])
+  sheets.leaveModal()
+  show('Receipt')
+  expect(gone).toEqual(['Sure?', 'Payment'])
+  sheets.closeModal()
+  expect(gone).toEqual(['Sure?', 'Payment', 'Receipt'])
+})

@@ -65,7 +65,7 @@ export interface Sheets {
 
 export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' | 'modalIn' | 'modalOut'>): Sheets {
   /** The last one is on top. */
-  let open: Open[] = []
+  const open: Open[] = []
   /** Where the keys, or a scanner, were at work before a sheet came over it. */
   let opener: HTMLElement | null = null
   let covered = false
@@ -180,6 +180,10 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     else backdrop?.removeAttribute('aria-hidden')
   }
 
+  function tellClosed(left: readonly Open[]): void {
+    for (const { options } of left) options.closed?.()
+  }
+
   function put(
     title: string,
     body: Content,
@@ -200,13 +204,15 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const place = page.createElement('div')
     fill(place, markup(title, body, options, over || (options.kind === 'dialog' && open.length > 1)))
     const backdrop = place.firstElementChild as HTMLElement
+    let left: Open[] = []
     if (over && before) {
       setUnder(before, true)
       before.focused = before.backdrop?.contains(focused) ? focused : null
     } else if (options.kind === 'dialog' && open.length > 1) {
-      open.pop()?.backdrop?.remove()
+      left = open.splice(-1)
+      before?.backdrop?.remove()
     } else {
-      open = []
+      left = open.splice(0)
       layer().replaceChildren()
     }
     // Whoever looks for the open sheet finds the one on top first.
@@ -214,7 +220,10 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     open.push({ title, handler, options, backdrop, touched: new Set(), redrawn, focused: null })
     if (stays) page.getElementById(stays)?.focus({ preventScroll: true })
     if (scrolled) backdrop.querySelector('.modal-body')?.scrollTo(0, scrolled)
-    if (!again) motion.modalIn(backdrop, { replacing: before !== undefined && !over })
+    if (!again) {
+      motion.modalIn(backdrop, { replacing: before !== undefined && !over })
+      tellClosed(left)
+    }
     setTimeout(() => {
       shutOff()
       takeFocus(options.autofocus)
@@ -233,21 +242,24 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   }
 
   function closeModal(): void {
-    const backdrop = top()?.backdrop
-    open = []
+    const left = open.splice(0)
+    const backdrop = left.at(-1)?.backdrop
     if (backdrop) motion.modalOut(backdrop)
     layer().replaceChildren()
     cover(false)
+    tellClosed(left)
   }
 
   function backToSheet(): void {
-    const backdrop = open.pop()?.backdrop
+    const left = open.splice(-1)
+    const backdrop = left[0]?.backdrop
     if (backdrop) motion.modalOut(backdrop)
     backdrop?.remove()
     const sheet = top()
     if (!sheet) return
     setUnder(sheet, false)
     sheet.focused?.focus({ preventScroll: true })
+    tellClosed(left)
   }
 
   function leaveModal(): void {

@@ -50,9 +50,6 @@ async function openLink(core: Core, { basket, payment }: Till, billShown: () => 
     sells: platform.host === 'app',
     displayUrl: (code, server) => displayUrl(core, code, server),
   })
-  // A sheet that closes draws nothing, and ends a payment.
-  const sheets = page.getElementById('modal-root')
-  if (sheets) new MutationObserver(link.update).observe(sheets, { childList: true })
   link.update()
   return link
 }

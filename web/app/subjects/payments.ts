@@ -87,8 +87,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   const tables = createTableMoney(client, {
     session: () => openPayment(document, client, sheet),
     paint: sheet.paint,
-    seen: inHand.atTables,
-    asked: () => status.pending().map(({ id }) => id),
+    money: inHand,
     settled(ids) {
       ids.forEach(store.forget)
       const row = openPayment(document, client, sheet)?.rows.find(({ attempt }) => attempt && ids.includes(attempt.id))
@@ -99,10 +98,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     auth,
   })
   adds.add('payment', tables.extra)
-  adds.add('paymentWatcher', { update: tables.update, paid: tables.update })
-  // A payment that is closed draws nothing.
-  const modals = document.getElementById('modal-root')
-  if (modals) new MutationObserver(tables.update).observe(modals, { childList: true })
+  adds.add('paymentWatcher', { update: tables.update, paid() {} })
 
   const row = createProviderRow(client, {
     sheet,

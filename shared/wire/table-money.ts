@@ -1,0 +1,41 @@
+/**
+ * What tills tell the shop of money that is being paid, or has come, for orders that others can open too, and hear back. An order
+ * is a ticket, with a table or only a name, or what a customer ordered ahead.
+ */
+
+/** Money that only its till knows of: on its way while a guest scans or pays, or there by a cashier's word. */
+export interface CounterMoney {
+  id: string
+  ticketId: string
+  saleId: string
+  methodId: string
+  amount: number
+  hasCome: boolean
+  storeId?: string
+  shiftId?: string
+}
+
+/** A provider was asked for it before its order had a name: since then others can open that. */
+export interface PutAside {
+  id: string
+  ticketId: string
+}
+
+/** All of it each time: what is no longer named was booked, or went back. */
+export interface TillMoney {
+  money: readonly CounterMoney[]
+  aside: readonly PutAside[]
+}
+
+/** What one till takes for an order, and has yet to book, as all others hear of it. */
+export interface TableMoney extends Pick<CounterMoney, 'id' | 'methodId' | 'amount' | 'hasCome' | 'storeId'> {
+  /** The orders on which its guests' dishes stand by now. */
+  tables: string[]
+  by?: string
+}
+
+export interface TableNews {
+  tables: readonly TableMoney[]
+  /** Money of this till that somebody has settled elsewhere. */
+  settled: readonly string[]
+}
