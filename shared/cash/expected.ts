@@ -6,16 +6,17 @@ import type { PaymentRow } from '../sale/rows.ts'
 import { tipCash, tipMethodAmount } from '../sale/tip-movements.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import type { TicketPayment } from '../tickets/rows.ts'
 import { pieceCash, pieceMethodAmount } from '../value/pieces.ts'
 import type { Shift } from './rows.ts'
 
 /** What a drawer and each terminal's slip should show, from what was recorded in the shift. */
 
 const signed = (given: boolean, amount: number) => (given ? -amount : amount)
-const cashIn = (row: { amount: number; rounding?: number }) => row.amount + (row.rounding ?? 0)
+type Money = { type: string; amount: number; surcharge?: number; rounding?: number; tip?: number }
+const cashIn = (row: Pick<Money, 'amount' | 'rounding'>) => row.amount + (row.rounding ?? 0)
 /** Money of a rounded cash sale that goes back by transfer brings its rounding along. */
-const slipOf = (row: { type: string; amount: number; surcharge?: number; rounding?: number }) =>
-  row.amount + (row.surcharge ?? 0) + (row.type === 'cash' ? 0 : (row.rounding ?? 0))
+const slipOf = (row: Money) => row.amount + (row.surcharge ?? 0) + (row.type === 'cash' ? 0 : (row.rounding ?? 0))
 
 /** Money of the shift's receipts. A part held on a ticket was counted when it was paid. */
 function receipts(
@@ -30,8 +31,15 @@ function receipts(
   })
 }
 
-function ticketMoney(state: State, shift: Shift) {
-  return rowsWith(state.ticketPayments, 'shiftId', shift.id)
+/** Shares of tickets that were paid or given back in the shift, each with its tip. */
+function ticketMoney(
+  state: State,
+  shift: Shift,
+  counts: (part: TicketPayment) => boolean,
+  value: (row: Money) => number,
+) {
+  const parts = rowsWith(state.ticketPayments, 'shiftId', shift.id).filter(counts)
+  return sum(parts, (part) => signed(part.kind === 'refund', value(part) + (part.tip ?? 0)))
 }
 
 /** Whether every receipt of the shift is here: a till keeps those of the last days, and a shift may be older. */
@@ -43,9 +51,7 @@ export function holdsShift({ history }: State, { id, openedAt }: Shift): boolean
 /** The cash that the drawer should hold now. */
 export function shiftExpected(state: State, shift: Shift): number {
   const sales = receipts(state, shift, (row) => row.type === 'cash', cashIn)
-  const parts = sum(ticketMoney(state, shift), (part) =>
-    part.type === 'cash' ? signed(part.kind === 'refund', cashIn(part)) : 0,
-  )
+  const parts = ticketMoney(state, shift, (part) => part.type === 'cash', cashIn)
   const movements = sum(state.cashMovements, (movement) =>
     movement.shiftId === shift.id ? signed(movement.type === 'out', movement.amount) : 0,
   )
@@ -57,8 +63,6 @@ export function shiftExpected(state: State, shift: Shift): number {
 /** What the slip of one payment method should show now, fees included. */
 export function shiftMethodExpected(state: State, shift: Shift, methodId: string): number {
   const sales = receipts(state, shift, (row) => row.methodId === methodId, slipOf)
-  const parts = sum(ticketMoney(state, shift), (part) =>
-    part.methodId === methodId ? signed(part.kind === 'refund', slipOf(part)) : 0,
-  )
+  const parts = ticketMoney(state, shift, (part) => part.methodId === methodId, slipOf)
   return sales + parts + pieceMethodAmount(state, shift.id, methodId) + tipMethodAmount(state, shift.id, methodId)
 }

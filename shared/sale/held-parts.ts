@@ -60,6 +60,7 @@ function heldRow(part: TicketPart, lineShares: LineShare[]): PaymentRow {
     amount: part.amount,
     ...(part.tendered && { tendered: part.tendered }),
     ...(part.surcharge && { surchargeRate: part.surchargeRate ?? 0, surcharge: part.surcharge }),
+    ...(part.tip && { tip: part.tip }),
     ...(part.rounding && { rounding: part.rounding }),
     ...(part.reference && { reference: part.reference }),
     ...(part.verified && { verified: true as const }),

@@ -9,9 +9,9 @@ import type { PaymentInput, PaymentRow, SalePayload } from './rows.ts'
  * arrive, can't be left out of the sale: the share goes back, in cash, by whoever makes the sale.
  */
 
-/** What goes back of a part by a method: its fee by its own alone, and its coins from cash to cash. */
+/** What goes back of a part by a method: its tip too, its fee by its own alone, and its coins from cash to cash. */
 export function partBack(part: TicketPart, method: Pick<PaymentRow, 'name' | 'type'> & { id: string }) {
-  const { amount, surchargeRate: rate, surcharge, rounding } = part
+  const { amount, surchargeRate: rate, surcharge, rounding, tip } = part
   return {
     methodId: method.id,
     name: method.name,
@@ -19,6 +19,7 @@ export function partBack(part: TicketPart, method: Pick<PaymentRow, 'name' | 'ty
     amount,
     ...(method.id === part.methodId && surcharge && { surchargeRate: rate ?? 0, surcharge }),
     ...(method.type === 'cash' && part.type === 'cash' && rounding && { rounding }),
+    ...(tip && { tip }),
   }
 }
 
@@ -57,7 +58,8 @@ export function sharesBack(
   const unheard = isTaken && expectedPaid != null ? held - expectedPaid : 0
   const amount = Math.max(unheard, there > 0 || givesBack === true ? sharesOver(held, due, there) : 0)
   const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
-  const kept = [...parts]
+  // One with a tip is the last that goes back: the staff would lose that too.
+  const kept = parts.toSorted((one, other) => Number(!one.tip) - Number(!other.tip))
   if (amount <= 0 || !cash) return { amount: 0, kept, rows: [] }
 
   const rows: TicketPayment[] = []
@@ -87,5 +89,6 @@ export function sharesBack(
     rows.push(rest)
     kept.push(rest)
   }
-  return { amount, kept, rows }
+  const tips = sum(rows, ({ kind, tip = 0 }) => (kind === 'refund' ? tip : 0))
+  return { amount: amount + tips, kept, rows }
 }

@@ -1,6 +1,7 @@
 import { allocate, sum } from '../core/money.ts'
 import { rowsBetween, rowsWith } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
+import { heldPart } from './held-parts.ts'
 import type { ReceiptRow, TipRow } from './receipt-rows.ts'
 import type { TipShare } from './rows.ts'
 
@@ -20,6 +21,8 @@ export interface TipMovement {
   staff: TipShare[]
   note?: string
   actor?: string
+  /** Its money came before, with a share of the ticket, and counts in the shift that took that. */
+  held?: true
   at: string
 }
 
@@ -75,6 +78,7 @@ function receiptTips(receipt: ReceiptRow): TipMovement[] {
     staff: shares
       .map(({ staffId, parts }) => ({ staffId, amount: sign * (parts[index] ?? 0) }))
       .filter((share) => share.amount !== 0),
+    ...(heldPart(row) && { held: true as const }),
     at: receipt.at,
   }))
 }
@@ -161,5 +165,6 @@ export function tipCash(state: State, shiftId: string): number {
 
 /** Tips that the slip of one payment method shows for a shift. */
 export function tipMethodAmount(state: State, shiftId: string, methodId: string): number {
-  return sum(tipRows(state, { shiftId }), (movement) => (movement.methodId === methodId ? movement.amount : 0))
+  const ofSlip = tipRows(state, { shiftId }).filter((row) => row.methodId === methodId && !row.held)
+  return sum(ofSlip, ({ amount }) => amount)
 }

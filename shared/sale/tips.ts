@@ -8,6 +8,7 @@ import { allowKeys, assertArray, assertId, assertString, findById, isPlainObject
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { heldPart } from './held-parts.ts'
 import { assertTip, assertTipMethod, NO_TIP_TYPES, tipsEnabled } from './payment-tips.ts'
 import type { EffectiveSale, SaleRow, TipRow } from './receipt-rows.ts'
 import { refundedSoFar } from './refund-status.ts'
@@ -80,15 +81,29 @@ export function saleTip(
   sale: SaleRow,
 ): TipFields {
   const tip = sum(rows, (row) => row.tip)
-  if (tip === 0) {
-    if (payload.tipStaff) {
-      fail('TIP_SPLIT_MISMATCH', 'data.tipStaff names who gets a tip, but no payment carries one')
-    }
-    return {}
+  const own = sum(rows, (row) => (heldPart(row) ? 0 : row.tip))
+  if (own === 0 && payload.tipStaff) {
+    fail('TIP_SPLIT_MISMATCH', 'data.tipStaff names who gets a tip, but no payment carries one')
   }
-  if (tip > basket.total) fail('TIP_TOO_HIGH', `the ${tip} tip is above the ${basket.total} of the receipt`)
+  if (tip === 0) return {}
+  // What came with a share is there, whatever was taken off the bill since.
+  if (own > 0 && tip > basket.total) fail('TIP_TOO_HIGH', `the ${tip} tip is above the ${basket.total} of the receipt`)
   const recipient = defaultTipStaff(state, payload, sale)
-  return { tip, tipStaff: parseTipStaff(state, payload.tipStaff, tip, 'data.tipStaff', recipient) }
+  const before = rows.flatMap(({ ticketPaymentId = '' }) => {
+    const part = rowById(state.ticketPayments, ticketPaymentId)
+    return part?.kind === 'payment' ? (part.tipStaff ?? []) : []
+  })
+  return {
+    tip,
+    tipStaff: together([...before, ...parseTipStaff(state, payload.tipStaff, own, 'data.tipStaff', recipient)]),
+  }
+}
+
+/** One share for each member. */
+function together(shares: readonly TipShare[]): TipShare[] {
+  const held = new Map<string, number>()
+  for (const { staffId, amount } of shares) held.set(staffId, (held.get(staffId) ?? 0) + amount)
+  return [...held].map(([staffId, amount]) => ({ staffId, amount })).filter((share) => share.amount > 0)
 }
 
 function laterTips(state: State, saleId: string): TipRow[] {
@@ -102,14 +117,12 @@ export function saleTipTotal(state: State, sale: SaleRow): number {
 }
 
 export function saleTipStaff(state: State, sale: SaleRow): TipShare[] {
-  const held = new Map<string, number>()
-  const add = (shares: readonly TipShare[] = [], sign = 1) => {
-    for (const { staffId, amount } of shares) held.set(staffId, (held.get(staffId) ?? 0) + sign * amount)
-  }
-  add(sale.tipStaff)
-  for (const row of laterTips(state, sale.id)) add(row.staff)
-  for (const refund of refundedSoFar(state, sale.id)) add(refund.tipStaff, -1)
-  return [...held].map(([staffId, amount]) => ({ staffId, amount })).filter((share) => share.amount > 0)
+  const back = refundedSoFar(state, sale.id).flatMap(({ tipStaff = [] }) => tipStaff)
+  return together([
+    ...(sale.tipStaff ?? []),
+    ...laterTips(state, sale.id).flatMap(({ staff }) => staff),
+    ...back.map(({ staffId, amount }) => ({ staffId, amount: -amount })),
+  ])
 }
 
 /** What each payment method holds of a sale's tips, in order of first appearance. */

@@ -1,8 +1,10 @@
 import { describe, expect, it } from 'vitest'
+import { shiftExpected, shiftMethodExpected } from '../cash/expected.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
+import { tipRows, tipSummary } from '../sale/tip-movements.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { State } from '../state/model.ts'
-import { command, item, refusal, run, shop } from '../testing/shop.ts'
+import { command, item, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { ticketDue } from './payments.ts'
 import { heldOf } from './ticket-shares.ts'
 
@@ -169,4 +171,24 @@ it('money on a ticket holds its value, its order type and the ticket itself', ()
   expect(refusal(() => run(paid, command('ticket.delete', { id: 't1', voidReason: { reason: 'x' } })))).toContain(
     'TICKET_HAS_PAYMENTS',
   )
+})
+
+it('a tip that came with a share is the sale’s, and on the slip of the shift that took it', () => {
+  const open = table(10_000)
+  const stores = open.stores.map((store) => ({ ...store, tipsEnabled: true }))
+  const shifts = ['day', 'night'].map((id) => openShift(id))
+  const tip = { heldTip: 5_000, tipStaff: [{ staffId: 'ana' }] }
+  const share = pay(20_000, { id: 'p1', methodId: 'qris', shiftId: 'day', ...tip })
+  const paid = run({ ...open, stores, shifts }, share)
+  const slips = (state: State) => shifts.map((shift) => shiftMethodExpected(state, shift, 'qris'))
+  expect(slips(paid)).toEqual([25_000, 0])
+
+  const payments = [{ methodId: 'cash', amount: 12_000, tip: 2_000 }]
+  const closed = run(paid, command('sale.complete', { ticketId: 't1', lines, payments, shiftId: 'night' }))
+  expect(closed.sales[0]).toMatchObject({ tip: 7_000, tipStaff: [{ staffId: 'ana', amount: 7_000 }], change: 0 })
+  expect([slips(closed), tipSummary(tipRows(closed)).total]).toEqual([[25_000, 0], 7_000])
+
+  const back = run(paid, giveBack('p1', { methodId: 'cash', shiftId: 'night' }))
+  expect(shifts.map((shift) => shiftExpected(back, shift))).toEqual([0, -25_000])
+  expect(refusal(() => run(paid, pay(5_000, { shiftId: 'day', ...tip })))).toContain('TIP_INVALID')
 })

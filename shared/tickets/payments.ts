@@ -13,9 +13,12 @@ import {
 import { paymentProof } from '../payments/proofs.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
 import { billOf, ticketPaid, ticketParts } from '../sale/held-parts.ts'
+import { assertTip, assertTipMethod, tipsEnabled } from '../sale/payment-tips.ts'
+import type { SalePayload } from '../sale/rows.ts'
 import { cashTendered, surchargeRate } from '../sale/settlement.ts'
 import { partBack } from '../sale/shares-back.ts'
 import { resolveShift } from '../sale/shift.ts'
+import { parseTipStaff } from '../sale/tips.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { Command } from '../state/command.ts'
 import { paymentProvider, runHooks } from '../state/hooks.ts'
@@ -40,6 +43,8 @@ export const TICKET_PAY_KEYS = [
   'asSeen',
   'shiftId',
   'attemptId',
+  'heldTip',
+  'tipStaff',
 ] as const
 const REFUND_KEYS = ['id', 'paymentId', 'methodId', 'reason', 'shiftId', 'storeId'] as const
 
@@ -140,6 +145,26 @@ export interface TicketPaying {
   asSeen?: boolean
   shiftId?: string | null
   attemptId?: string
+  /** Came with the money: the sale that closes the ticket takes it as its tip. */
+  heldTip?: number
+  tipStaff?: SalePayload['tipStaff']
+}
+
+/** A transfer or a card that paid a tip too can't be taken apart; one in cash is given with the bill. */
+function partTip(
+  state: State,
+  { heldTip, tipStaff }: PlainObject,
+  method: PaymentMethod,
+  { ticket, total, staffId }: { ticket: Ticket; total: number; staffId: string },
+): Pick<TicketPart, 'tip' | 'tipStaff'> {
+  const amount = heldTip === undefined ? 0 : assertTip(heldTip, 'data.heldTip')
+  if (!amount) return {}
+  if (!tipsEnabled(state, ticket.storeId)) fail('TIP_INVALID', 'data.heldTip: tips are off in this store')
+  assertTipMethod(method, 'data.heldTip: ')
+  if (method.type === 'cash') fail('TIP_INVALID', 'data.heldTip: a tip in cash is taken with the sale')
+  if (amount > total) fail('TIP_TOO_HIGH', `the ${amount} tip is above the ${total} of the ticket`)
+  const waiter = findById(state.staff, ticket.createdBy)?.id ?? staffId
+  return { tip: amount, tipStaff: parseTipStaff(state, tipStaff, amount, 'data.tipStaff', waiter) }
 }
 
 /** `ticket.pay`: takes a share of an open ticket. The money is real at once, so it never exceeds what is still due. */
@@ -150,7 +175,8 @@ export function payTicket(state: State, command: Command<TicketPaying>): TicketP
   const { storeId } = ticket
   const method = partMethod(state, data.methodId)
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
-  const due = Math.max(0, ticketTotal(state, pricedTicket(ticket), command.at) - ticketPaid(state, ticket.id))
+  const total = ticketTotal(state, pricedTicket(ticket), command.at)
+  const due = Math.max(0, total - ticketPaid(state, ticket.id))
   if (amount > due) fail('TICKET_OVERPAID', `${amount} exceeds the ${due} still due on ticket "${ticket.id}"`)
 
   // Small coins are only missing when the ticket is cleared: the shares before that are paid as they are.
@@ -185,7 +211,7 @@ export function payTicket(state: State, command: Command<TicketPaying>): TicketP
     payment: data,
     path: 'data',
   })
-  return append(state, { ...row, ...taken })
+  return append(state, { ...row, ...partTip(state, data, method, { ticket, total, ...taken }), ...taken })
 }
 
 function returnedPart(state: State, value: unknown): TicketPart {

@@ -1,5 +1,5 @@
 import type { Allergy } from '../catalogue/allergens.ts'
-import type { BasketLine, DiscountSpec } from '../sale/rows.ts'
+import type { BasketLine, DiscountSpec, TipShare } from '../sale/rows.ts'
 import type { Allergen } from '../schemas/allergens.ts'
 import type { Ext } from '../schemas/ext.ts'
 import type { FrozenApproval } from '../state/command.ts'
@@ -65,6 +65,8 @@ interface PartBase {
   surchargeRate?: number
   surcharge?: number
   rounding?: number
+  /** Came with it, or went back: it is a tip of the sale that closes the ticket. */
+  tip?: number
   shiftId: string | null
   staffId: string
   actor: string
@@ -83,6 +85,7 @@ export interface TicketPart extends PartBase {
   provider?: string
   payer?: string
   lineShares?: Array<{ lineId: string; quantity: number }>
+  tipStaff?: TipShare[]
 }
 
 /** A part given back, always whole and at most once. */

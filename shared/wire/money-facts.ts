@@ -82,7 +82,7 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
   const row = made ?? findById(state.ticketPayments, data.paymentId)
   const methodId = firstText(made?.methodId, data.methodId, row?.methodId)
   const type = firstText(made?.type, findById(state.paymentMethods, methodId)?.type)
-  const amount = data.attemptId ? 0 : sign * number(row?.amount ?? data.amount)
+  const amount = data.attemptId ? 0 : sign * (number(row?.amount ?? data.amount) + number(row?.tip ?? data.heldTip))
   const given = row?.kind === 'payment' ? row : null
   return {
     ticketId: firstText(data.ticketId, row?.ticketId),

@@ -98,8 +98,9 @@ export interface SavedSheet
   rowId: number
   /** What the payments made together. */
   due?: number
-  /** What came beside it, such as a tip. */
+  /** The tip that came with it, and whose it is where somebody said so. */
   onTop?: number
+  tipStaff?: SalePayload['tipStaff']
 }
 
 /** The same guests, whatever they ordered or sent back since. */

@@ -37,11 +37,11 @@ export interface PartTexts extends MoneyTexts {
 
 export function ticketPartsHTML(parts: readonly TicketPart[], texts: PartTexts): Markup | false {
   const { t, money, methodName, time, canRefund } = texts
-  const row = ({ id, methodId, name, type, payer, at, amount }: TicketPart) =>
+  const row = ({ id, methodId, name, type, payer, at, amount, tip }: TicketPart) =>
     listRow({
       leading: payIcon(type),
       title: [methodName(methodId, name), payer].filter(Boolean).join(' · '),
-      subtitle: time(at),
+      subtitle: [time(at), tip && `${t('tip.label')} ${money(tip)}`].filter(Boolean).join(' · '),
       trailing: html`<b class="amount">${money(amount)}</b>${
         canRefund && textButton(t('ticketPay.refund'), 'ticket-part-refund', { id, small: true })
       }`,

@@ -3,7 +3,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
-import { addRow, type PaySession } from '../checkout/pay-session.ts'
+import { addRow, type PayExtra, type PaySession } from '../checkout/pay-session.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createAttemptStore } from '../device/store/attempt-store.ts'
 import { createMoneyInHand } from './money-in-hand.ts'
@@ -17,7 +17,8 @@ const SAVED = command('ticket.save', { id: 't1', name: 'Table 1', lines: LINES }
 
 /** A till at which one of two guests has paid 25,000 for their coffee. */
 function till() {
-  let state = shop({ paymentMethods: methods, items: [item('coffee', 25_000)] })
+  const stores = [{ id: 'main', name: 'Main', tipsEnabled: true }]
+  let state = shop({ stores, paymentMethods: methods, items: [item('coffee', 25_000)] })
   const rows = new Map<string, string>()
   const store = createAttemptStore({
     getItem: (key) => rows.get(key) ?? null,
@@ -57,6 +58,7 @@ function till() {
     does: (...commands: ClientCommand[]) => {
       state = run(state, ...commands)
     },
+    state: () => state,
     shares: () => state.ticketPayments?.map((row) => [row.id, row.methodId, row.amount]) ?? [],
   }
 }
@@ -79,6 +81,16 @@ test('an order that is put aside takes along what was paid of it, once, whoever 
     ['attempt-1', 'terminal', 25_000],
   ])
   expect(money.open()).toEqual([])
+})
+
+test('the tip of an order that is put aside goes along with its money, to whom it was given', async () => {
+  const { money, page, open, pays, does, state } = till()
+  const tip: PayExtra = { name: 'tip', onTop: () => 5_000, sale: () => ({ tipStaff: [{ staffId: 'ana' }] }) }
+  money.seen(pays('qris'), { ...open, extras: [tip] })
+  does(SAVED)
+  page.basket = []
+  await money.toTables()
+  expect(state().ticketPayments).toMatchObject([{ amount: 25_000, tip: 5_000, tipStaff: [{ staffId: 'ana' }] }])
 })
 
 test('others hear of a card that was charged before its order had a name', () => {

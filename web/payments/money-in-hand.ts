@@ -1,7 +1,7 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isAllocated, isTerminal } from '../../shared/payments/attempts.ts'
-import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { BasketLine, SalePayload } from '../../shared/sale/rows.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { TillMoney } from '../../shared/wire/table-money.ts'
@@ -85,11 +85,13 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     const { activeStore: storeId } = client.page
     const ticketId = orderAtHand(client.page)
     const shift = client.currentShift()
+    const alone = { ...session, rows: [row] }
+    const { tipStaff }: Partial<SalePayload> = Object.assign({}, ...session.extras.map((extra) => extra.sale?.(alone)))
     const subject = { saleId: session.saleId, ...(ticketId && { ticketId }), ...(shift && { shiftId: shift.id }) }
     store().put(id, {
       body: { id, methodId, amount, storeId, ...subject },
       attempt: { id, methodId, amount, state: 'succeeded', local: true, seen: true },
-      sheet: { ...savedSheet(session, row), onTop: onTopOf(session, row) },
+      sheet: { ...savedSheet(session, row), onTop: onTopOf(session, row), ...(tipStaff && { tipStaff }) },
     })
   }
 
@@ -152,12 +154,14 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     if (!row || !method) return
     const place = { ticketId: id, storeId, shiftId: client.currentShift()?.id ?? null }
     const payer = row.part?.label
+    const { onTop: heldTip, tipStaff } = sheet
     const share = {
       ...place,
       methodId: method.id,
       amount: row.amount,
       ...proofOf(method, row),
       ...(payer && { payer }),
+      ...(heldTip && { heldTip, ...(tipStaff && { tipStaff }) }),
     }
     await client.command('ticket.pay', { id: attempt.id, ...share }, { background: true })
   }
@@ -172,8 +176,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
         const { sheet } = entry
         const isAtHand = isSameOrder(sheet.basket, client.page.basket)
         const table = hasCome(entry) && !isAtHand && !refusalOf(entry) && !entry.refused && tableOf(entry)
-        // A tip goes with the payment that closes the bill.
-        if (table && !sheet.onTop) await shareOf(table, entry)
+        if (table) await shareOf(table, entry)
       }
     } catch {
       // More than the table owes by now stays with its order, and the next payment says what goes back.

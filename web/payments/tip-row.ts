@@ -35,13 +35,12 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     payDue(session) > 0 && session.priced.sale.total > 0 && tipsEnabled(client.state, page.activeStore)
   const isMoney = (session: PaySession, row: PayRow) => tipEligible(rowMethod(session, row))
 
-  /** Whose tip is being given: the payment at hand, where money comes by it. */
+  /** Whose tip is being given: the payment at hand, where money comes by it. What has come brought its own. */
   function tipTarget(session: PaySession): PayRow | undefined {
-    const active = session.rows.every(isSettled) ? undefined : activeRow(session)
-    const given = session.rows.find((row) => tipOf(row).amount > 0)
-    return active && isMoney(session, active)
-      ? active
-      : (given ?? session.rows.findLast((row) => !isSettled(row) && isMoney(session, row)))
+    const open = session.rows.filter((row) => !isSettled(row))
+    const active = open.length ? activeRow(session) : undefined
+    if (active && isMoney(session, active)) return active
+    return open.find((row) => tipOf(row).amount > 0) ?? open.findLast((row) => isMoney(session, row))
   }
 
   const chip = (label: Content, on: boolean, action: string, id: string | number = ''): Markup =>
