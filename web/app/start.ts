@@ -7,6 +7,7 @@ import { navigationKeys } from '../shell/pages.ts'
 import { fill, html } from '../ui/html.ts'
 import { ghost, primary, statusLine } from '../ui/kit.ts'
 import type { Core } from './core.ts'
+import { orderAtHand } from './page-memory.ts'
 import { restoreCart } from './saved-basket.ts'
 import type { Shop } from './shop.ts'
 
@@ -62,7 +63,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     )
   }
 
-  const paysTable = () => page.currentTicket && sheets.modalName() === 'checkout'
+  const paysTable = () => orderAtHand(page) && sheets.modalName() === 'checkout'
 
   function syncIn(period: number): void {
     setInterval(() => {

@@ -8,6 +8,7 @@ import type { Approval } from '../../shared/state/command.ts'
 import { heldOf } from '../../shared/tickets/ticket-shares.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
 import { hearOthers } from '../app/hear-others.ts'
+import { orderAtHand } from '../app/page-memory.ts'
 import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import type { BasketController } from '../till/basket-contract.ts'
 import { onceSeen } from '../ui/after-drawing.ts'
@@ -214,7 +215,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   async function hear(open: PaySession): Promise<void> {
     // While the next guest looks for their money, the shift of the one who has paid may be closed elsewhere.
     const isUnderWay = open.rows.some(isSettled) && !open.rows.every(isSettled)
-    if (isUnderWay && !page.currentTicket) await hearOthers(client)
+    if (isUnderWay && !orderAtHand(page)) await hearOthers(client)
     for (const extra of open.extras) await extra.hears?.(open)
   }
 
