@@ -23,7 +23,9 @@ export function partBack(part: TicketPart, method: Pick<PaymentRow, 'name' | 'ty
   }
 }
 
-const isThere = ({ attemptId, verified }: Partial<PaymentInput>): boolean => Boolean(attemptId) || verified === true
+/** On a provider's word, a cashier's, or that of a card terminal's slip. */
+const isThere = ({ attemptId, verified, reference }: Partial<PaymentInput>): boolean =>
+  Boolean(attemptId || reference) || verified === true
 
 /** How much of the shares on a ticket no longer fits beside money that is there. */
 export const sharesOver = (held: number, due: number, there: number): number =>

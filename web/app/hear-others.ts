@@ -1,4 +1,4 @@
-import type { Client } from './client.ts'
+import type { Client, PageMemory } from './client.ts'
 
 export type HearingClient = Pick<Client, 'envelope' | 'page' | 'sync' | 'networkDown'>
 
@@ -6,18 +6,22 @@ export type HearingClient = Pick<Client, 'envelope' | 'page' | 'sync' | 'network
 const LONGEST_WAIT = 3_000
 
 /**
- * Waits for what other tills did, before a step that has to know it. Its sheet stays meanwhile: who left it would believe
- * that nothing was done, and the step would then close whatever sheet stands there.
+ * The open sheet stays while its step waits for something: who left it would believe that nothing was done, and the step
+ * would then close whatever sheet stands there.
  */
-export async function hearOthers(client: HearingClient): Promise<void> {
-  const { page } = client
-  if (client.envelope?.demo || client.networkDown()) return
+export async function keepingSheet(page: Pick<PageMemory, 'busy'>, work: () => Promise<unknown>): Promise<void> {
   const isFree = !page.busy
   page.busy = true
-  const enough = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
   try {
-    await Promise.race([client.sync(false), enough])
+    await work()
   } finally {
     if (isFree) page.busy = false
   }
+}
+
+/** Waits for what other tills did, before a step that has to know it. */
+export async function hearOthers(client: HearingClient): Promise<void> {
+  if (client.envelope?.demo || client.networkDown()) return
+  const enough = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
+  await keepingSheet(client.page, () => Promise.race([client.sync(false), enough]))
 }

@@ -23,7 +23,7 @@ import { plainText } from '../ui/html.ts'
 import { createCheckoutUI } from './checkout-sheet.ts'
 import type { PayExtra } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
-import { externalRefField } from './payment-markup.ts'
+import { externalRefField } from './sheet-body.ts'
 import { splitEvenly } from './split-draft.ts'
 import { createTicketShares } from './ticket-shares.ts'
 
@@ -449,7 +449,7 @@ describe('a sale', () => {
 
   test('still shows the number of a delivery platform when its sheet is drawn anew', () => {
     const orderType = { id: 'app', name: 'App', kind: 'platform' } as OrderType
-    expect(String(externalRefField({ orderType, externalRef: 'GF-12' }, { t }))).toContain('value="GF-12"')
+    expect(String(externalRefField({ orderType, externalRef: 'GF-12' }))).toContain('value="GF-12"')
   })
 
   test('collects a fee on the share that its method settles', async () => {
@@ -854,6 +854,67 @@ test('what one guest has paid stays, whatever the next one pays by', async () =>
     ['qris', 25_000],
     ['cash', 25_000],
   ])
+})
+
+describe('while the till hears of others', () => {
+  const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
+  /** A table whose news waits for a bad network. */
+  function slowTable() {
+    let answer = () => {}
+    const news = new Promise<void>((resolve) => {
+      answer = resolve
+    })
+    const asks: PayExtra = { name: 'news', hears: () => news }
+    const opened = till(run(state, command('ticket.save', ticket)), { basket: ticket.lines, asks, kept: memory() })
+    opened.page.currentTicket = 't1'
+    opened.tap('checkout')
+    return { ...opened, answer }
+  }
+
+  test('a guest who takes to cash after all is shown no code', async () => {
+    const { tap, answer, log } = slowTable()
+    const code = tap('pay-method', { id: 'qris' })
+    tap('pay-method', { id: 'cash' })
+    answer()
+    await code
+    expect(log).toEqual(['open'])
+  })
+
+  test('nobody leaves the payment', async () => {
+    const { page, answer, confirm, sale } = slowTable()
+    const paying = confirm()
+    expect(page.busy).toBe(true)
+    answer()
+    await paying
+    expect([page.busy, sale().total]).toEqual([false, 75_000])
+  })
+
+  test('no code asks for what a colleague has just taken', async () => {
+    const { tap, elsewhere, answer, see, log } = slowTable()
+    const code = tap('pay-method', { id: 'qris' })
+    elsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 50_000 })
+    answer()
+    await code
+    expect([log, see('.submit-amount')]).toEqual([['open', 'open'], '25000'])
+  })
+
+  test.each(['edc', 'qris'])(
+    'money by %s for the whole table gives back what a colleague has just taken',
+    async (id) => {
+      const { tap, type, elsewhere, answer, ticksQris, confirm, sale } = slowTable()
+      answer()
+      await tap('pay-method', { id })
+      if (id === 'edc') type(1, '4711', 'data-edc')
+      elsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 50_000 })
+      if (id === 'qris') {
+        ticksQris(true)
+        tap('qris-confirm')
+      }
+      await confirm()
+      await confirm()
+      expect(sale()).toMatchObject({ total: 75_000, sharesBack: 50_000 })
+    },
+  )
 })
 
 test('no money is taken into a shift that was closed elsewhere', async () => {

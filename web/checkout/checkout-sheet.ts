@@ -1,19 +1,16 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { completesOnTap, type PayTrigger } from '../../shared/sale/payment-rules.ts'
-import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
-import type { ActionTable, Client, LeaveQuestion } from '../app/client.ts'
-import type { Envelope } from '../device/envelope.ts'
-import { nextReceiptNumber } from '../device/sync/numbering.ts'
+import type { ActionTable, Client, LeaveQuestion, SheetListener } from '../app/client.ts'
+import { t } from '../i18n.ts'
 import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
-import { attributes, type Content, html } from '../ui/html.ts'
+import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
-import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
+import { moneyShift } from './drawer.ts'
 import { isPricedNow, keptClock, openAgain, openSession, priceAnew } from './open-session.ts'
 import { changeMethod, payDue, proposedFor, rowDue, sayAmount, sharesTooMuch } from './pay-amounts.ts'
-import { payFields } from './pay-fields.ts'
 import { createPayRows } from './pay-rows.ts'
 import {
   activeRow,
@@ -32,12 +29,12 @@ import {
   type SavedSheet,
 } from './pay-session.ts'
 import { createQris } from './qris-screen.ts'
-import { checkoutBody, paintedParts } from './sheet-markup.ts'
-import { sheetParts } from './sheet-parts.ts'
+import { checkoutBody, headlines } from './sheet-body.ts'
+import { paintedParts } from './sheet-markup.ts'
 
-export type CheckoutClient = CompletionClient & Pick<Client, 'showModal' | 'can' | 'role' | 'mediaSrc' | 'uid'>
+export type CheckoutClient = CompletionClient & Pick<Client, 't' | 'showModal' | 'role' | 'mediaSrc' | 'uid'>
 
-export interface CheckoutDeps extends DrawerDeps, CompletionDeps {
+export interface CheckoutDeps extends CompletionDeps {
   preferences: { fastCheckout(): boolean; saveFastCheckout(on: boolean): unknown }
   /** What plugins add to the ways to pay. */
   more(): Content
@@ -56,16 +53,9 @@ export interface CheckoutDeps extends DrawerDeps, CompletionDeps {
 }
 
 export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
-  const { t, page } = client
-  const { basket, preferences, view } = deps
-  const autoDrawer = createDrawer(client, deps)
+  const { page } = client
+  const { basket, preferences, view, money } = deps
   let session: PaySession | null = null
-  let paymentClock: string | null = null
-
-  function nextNumber(): string {
-    const envelope = client.envelope as Envelope
-    return nextReceiptNumber(envelope, receiptPrefix(envelope))
-  }
 
   // ---------- opening ----------
 
@@ -74,13 +64,15 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     return true
   }
 
+  /** What a field says of the whole bill. */
+  const ofBill = (name: string, write: (open: PaySession, field: HTMLInputElement) => void): SheetListener => ({
+    on: `[name="${name}"]`,
+    run: (field) => session && write(session, field),
+  })
+
   function showSheet(opened: PaySession): void {
-    const offers = {
-      keepsOpen: Boolean(page.currentTicket),
-      fastPay: preferences.fastCheckout(),
-      more: deps.more(),
-    }
-    const body = checkoutBody(opened, sheetParts(client, opened, offers), client)
+    const { input, change, focus } = rows.fields
+    const body = checkoutBody(client, opened, { fastPay: preferences.fastCheckout(), more: deps.more() })
     client.showModal(t('checkout.title'), body, completion.complete, {
       wide: true,
       cta: true,
@@ -89,8 +81,21 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       name: 'checkout',
       follow: completion.follow,
       closed: tellWatchers,
-      ...fields,
       asksToLeave,
+      input: [
+        ...input,
+        ofBill('externalRef', (open, { value }) => {
+          open.externalRef = value
+        }),
+      ],
+      change: [
+        ...change,
+        ofBill('printReceipt', (open, { checked }) => {
+          open.printReceipt = checked
+        }),
+        { on: '[data-fast-pay]', run: ({ checked }) => preferences.saveFastCheckout(checked) },
+      ],
+      focus,
       // The amount is all that a cashier types: what is due and given back stands beside it.
       enter: [{ on: '[id^="pay-amount"]', run: payNow }],
     })
@@ -113,7 +118,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   function open(opened: PaySession): void {
     session = opened
     refused = ''
-    paymentClock = opened.pricedAt
     showSheet(opened)
   }
 
@@ -159,7 +163,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const before = payDue(session)
     priceAnew(client, session, priced(), keptClock(client, session.pricedAt))
     if (payDue(session) !== before) priceAnew(client, session, priced(), client.now())
-    paymentClock = session.pricedAt
     const after = payDue(session)
     if (after === before) return true
     showSheet(session)
@@ -180,12 +183,13 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   let refused = ''
   let isTrying = false
 
-  function paint(open: PaySession): void {
+  function paint(open: PaySession, more?: Record<string, Markup>): void {
     const row = activeRow(open)
     open.isOver = isPaidElsewhere(client, open)
     const news = open.extras.map((extra) => extra.news?.(open))
     const parts = {
-      ...paintedParts(open, client),
+      ...more,
+      ...paintedParts(open, client.money),
       '#pay-refusal': html`${refused && notice(refused, 'error')}${news}`,
     }
     const taken = open.rows.filter(isSettled).map(({ id }) => id)
@@ -208,144 +212,115 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     for (const watcher of deps.watchers()) watcher.update()
   }
 
-  function updatePaymentTotals(): void {
+  function updatePaymentTotals(more?: Record<string, Markup>): void {
     if (!session) return
     rows.askRest(session)
-    paint(session)
+    paint(session, more)
     tryOnceSeen()
     tellWatchers()
   }
 
-  const { writingAmounts, setPayRow, keepToDue, ...rows } = createPayRows(client, view, {
-    session: () => session,
-    paint: updatePaymentTotals,
-  })
+  const rows = createPayRows(view, { session: () => session, paint: updatePaymentTotals, money })
 
   /** Takes the money at once where the device is set to and nothing is left to choose. */
-  function completeOnTap(trigger: PayTrigger, row: PayRow): void {
-    if (!session || firstGap(session)) return
-    const type = rowMethod(session, row)?.type
+  function completeOnTap(open: PaySession, row: PayRow, trigger: PayTrigger): void {
+    if (firstGap(open)) return
+    const type = rowMethod(open, row)?.type
     const enabled = preferences.fastCheckout()
     const hasCustomer = Boolean(page.customerId)
-    if (completesOnTap({ enabled, rows: session.rows.length, trigger, type, hasCustomer })) view.submit()
+    if (completesOnTap({ enabled, rows: open.rows.length, trigger, type, hasCustomer })) view.submit()
   }
 
-  function setPayAmount(amount: number, trigger: PayTrigger): void {
-    const open = session
-    const row = open && activeRow(open)
-    if (!row) return
-    if (trigger === 'exact' && sharesTooMuch(open) > 0) {
+  /** What a tap on an amount, or on a way to pay, is about. */
+  const active = (run: (open: PaySession, row: PayRow) => unknown): unknown => {
+    const row = session && activeRow(session)
+    return session && row && run(session, row)
+  }
+
+  function setPayAmount(open: PaySession, row: PayRow, amount: number, trigger: PayTrigger): void {
+    if (isSettled(row)) return
+    rows.writingAmounts(open, () => sayAmount(open, row, amount, trigger === 'amount'))
+    updatePaymentTotals()
+    completeOnTap(open, row, trigger)
+  }
+
+  function payExact(open: PaySession, row: PayRow): void {
+    if (sharesTooMuch(open) > 0) {
       open.givesBack = true
       showSheet(open)
-      return
-    }
-    if (isSeen(row) && trigger === 'exact') {
+    } else if (isSeen(row)) {
       // What went back in cash is noted apart: the sale takes what it needs of what came.
       row.amount = Math.min(row.amount, rowDue(open, row))
-      deps.money.seen(row, open)
+      money.seen(row, open)
       view.writeAmount(row.id, row.amount)
       updatePaymentTotals()
-      return
-    }
-    if (isSettled(row)) return
-    writingAmounts(open, () => sayAmount(open, row, amount, trigger === 'amount'))
-    updatePaymentTotals()
-    completeOnTap(trigger, row)
+    } else setPayAmount(open, row, proposedFor(open, row), 'exact')
   }
 
-  function setPayMethod(row: PayRow, method: PayMethod, trigger: PayTrigger): unknown {
-    if (!session) return undefined
-    const open = session
-    writingAmounts(open, () => changeMethod(open, row, method))
+  function setPayMethod(open: PaySession, row: PayRow, method: PayMethod): unknown {
+    rows.writingAmounts(open, () => changeMethod(open, row, method))
     // Whoever says how a guest pays their share speaks of that share.
     row.picked ||= row.share !== null
     updatePaymentTotals()
     // Beside a payment that covers the bill, how much comes this way is the next thing to say.
     if (!row.amount && payDue(open)) view.beginAt(row.id)
-    if (isManualQris(method)) return row.amount ? showQris() : undefined
-    if (!session.extras.some((extra) => extra.chosen?.(row, open))) completeOnTap(trigger, row)
+    if (isManualQris(method)) return row.amount ? showQris(open, row) : undefined
+    if (!open.extras.some((extra) => extra.chosen?.(row, open))) completeOnTap(open, row, 'method')
     return undefined
   }
 
   /** A code asks for money: the shop takes the sale, and a manager what is theirs to agree to, before anybody sees it. */
-  async function showQris(): Promise<void> {
-    const open = session
+  async function showQris(open: PaySession, row: PayRow): Promise<void> {
     // Closed elsewhere by now, a shift would have the sale refused after the customer paid.
     moneyShift(client)
-    const row = open && activeRow(open)
-    if (!row) return
     // Nobody scans a code for nothing: how much is paid this way is said first.
-    if (!row.amount) {
-      view.focusAmount(row.id)
-      return
-    }
-    if (!isCurrent() || completion.refusal(open) !== null) return
-    await completion.hear(open)
-    if (session !== open) return
+    if (!row.amount) return view.focusAmount(row.id)
+    if (!(await completion.isReady(open)) || completion.refusal(open) !== null) return
     await completion.rehearse(open)
-    if (session === open) qris.show(open, row)
+    // While others were heard, the guest may have taken to another way.
+    if (open.rows.includes(row) && isManualQris(rowMethod(open, row))) qris.show(open, row)
   }
 
   const qris: ReturnType<typeof createQris> = createQris(client, view, {
     session: () => session,
-    keepToDue,
+    keepToDue: rows.keepToDue,
     paint: updatePaymentTotals,
-    money: deps.money,
+    money,
     othersPay: (row) => completion.keepShare(row),
   })
 
   const completion = createCompletion(client, deps, {
+    ...rows,
     session: () => session,
     show: showSheet,
-    drawRows: rows.drawRows,
     paint: updatePaymentTotals,
     end() {
       session = null
     },
     isCurrent,
-    setPayRow,
-    keepToDue,
-    nextNumber,
     showQris: qris.show,
-    openDrawer: (saleId) => autoDrawer('sale', saleId),
-  })
-
-  // ---------- what the page reports ----------
-
-  const rowNamed = (id: string | undefined) => session?.rows.find((row) => String(row.id) === id)
-
-  const fields = payFields({
-    session: () => session,
-    row: rowNamed,
-    type(open, row, amount) {
-      if (isSettled(row)) return
-      writingAmounts(open, () => sayAmount(open, row, amount), row)
-      updatePaymentTotals()
-    },
-    writeAmount: view.writeAmount,
-    chooseRow: setPayRow,
-    saveFastCheckout: preferences.saveFastCheckout,
-    slip(open, row) {
-      if (row.edcReference.trim() && row.amount > 0) deps.money.seen(row, open)
-      else deps.money.wentBack(row)
-      updatePaymentTotals()
-    },
   })
 
   const sheet: OpenSheet = {
     session: () => session,
-    row: rowNamed,
+    row: rows.rowNamed,
     takeLess: rows.takeLess,
     useMethod(row, methodId) {
       const method = findById(session?.methods ?? [], methodId)
-      setPayRow(row.id)
-      if (method) Promise.resolve(setPayMethod(row, method, 'method')).catch(client.showError)
+      if (!session || !method) return
+      rows.setPayRow(row.id)
+      Promise.resolve(setPayMethod(session, row, method)).catch(client.showError)
     },
     confirm: completion.confirm,
     resume,
     adjust: rows.adjust,
     paint: updatePaymentTotals,
-    redraw: () => session && showSheet(session),
+    // A code that a guest is scanning stays over it, and a page that its cashier has left stays closed.
+    redraw() {
+      if (!session) return
+      for (const { id, amount } of session.rows) view.writeAmount(id, amount)
+      updatePaymentTotals({ '#pay-headline': headlines(session) })
+    },
     sellTo(customerId) {
       basket.sellTo(customerId)
       client.render()
@@ -356,26 +331,24 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   }
   const actions: ActionTable = {
     checkout,
-    'pay-method': ({ dataset }) => {
-      const method = findById(session?.methods ?? [], dataset.id)
-      const row = session && activeRow(session)
-      return method && row && !isSettled(row) && setPayMethod(row, method, 'method')
-    },
-    'pay-row': ({ dataset }) => setPayRow(Number(dataset.id)),
-    'pay-exact': () => {
-      const row = session && activeRow(session)
-      if (session && row) setPayAmount(proposedFor(session, row), 'exact')
-    },
-    'pay-amount': ({ dataset }) => setPayAmount(Number(dataset.amount), 'amount'),
-    'pay-other': () => view.focusAmount(session?.activeId ?? 0),
+    'pay-method': ({ dataset }) =>
+      active((open, row) => {
+        const method = findById(open.methods, dataset.id)
+        return method && !isSettled(row) && setPayMethod(open, row, method)
+      }),
+    'pay-row': ({ dataset }) => rows.setPayRow(Number(dataset.id)),
+    'pay-exact': () => active(payExact),
+    'pay-amount': ({ dataset }) => active((open, row) => setPayAmount(open, row, Number(dataset.amount), 'amount')),
+    'pay-other': () => active((_, row) => view.focusAmount(row.id)),
     'add-payment': rows.addPayment,
-    'split-open': () => session && deps.openSplit(session, rows.drawRows),
-    'remove-payment': ({ dataset }) => rows.removePayment(Number(dataset.id)),
+    'split-open': () => active((open) => deps.openSplit(open, rows.drawRows)),
+    'remove-payment': ({ dataset }) => rows.removePayment(dataset.id),
     'qris-show': ({ dataset }) => {
-      const ticked = rowNamed(dataset.id)
-      if (ticked && isSeen(ticked)) return session && qris.show(session, ticked)
-      setPayRow(Number(dataset.id))
-      return showQris()
+      const row = rows.rowNamed(dataset.id)
+      if (!session || !row) return undefined
+      if (isSeen(row)) return qris.show(session, row)
+      rows.setPayRow(row.id)
+      return showQris(session, row)
     },
     'qris-back': view.closeQris,
     'qris-confirm': qris.confirm,
@@ -388,12 +361,12 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   return {
     checkout,
-    nextReceiptNumber: nextNumber,
-    autoDrawer,
+    nextReceiptNumber: completion.nextNumber,
+    autoDrawer: completion.autoDrawer,
     updatePaymentTotals,
     setPayMethod,
     /** The instant that the sheet, its parts and the customer display price the basket at. */
-    getPaymentClock: () => paymentClock,
+    getPaymentClock: () => session?.pricedAt ?? null,
     sheet,
     actions,
   }

@@ -6,15 +6,20 @@ import { rehearseSale } from '../../shared/sale/rehearse.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
 import type { Approval } from '../../shared/state/command.ts'
 import { heldOf } from '../../shared/tickets/ticket-shares.ts'
+import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
-import { hearOthers } from '../app/hear-others.ts'
+import { hearOthers, keepingSheet } from '../app/hear-others.ts'
 import { orderAtHand } from '../app/page-memory.ts'
+import type { Envelope } from '../device/envelope.ts'
+import { nextReceiptNumber } from '../device/sync/numbering.ts'
+import { t } from '../i18n.ts'
 import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import type { BasketController } from '../till/basket-contract.ts'
 import { onceSeen } from '../ui/after-drawing.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
-import { moneyShift } from './drawer.ts'
+import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
 import { givenBack, isCash, ownChange, payDue, setHeld, sharesTooMuch } from './pay-amounts.ts'
+import type { PayRows } from './pay-rows.ts'
 import {
   activeRow,
   firstGap,
@@ -41,7 +46,7 @@ export type CompletionClient = Pick<
   Client,
   | 'state'
   | 'page'
-  | 't'
+  | 'can'
   | 'money'
   | 'command'
   | 'errorText'
@@ -72,7 +77,7 @@ export interface PaymentWatcher {
   paid(sale: PaidSale): void
 }
 
-export interface CompletionDeps {
+export interface CompletionDeps extends DrawerDeps {
   /** Money that came before its sale is made. */
   money: Pick<MoneyInHand, 'seen' | 'wentBack' | 'rowsOf'>
   basket: Pick<BasketController, 'salePayload' | 'catalogState' | 'sellTo'>
@@ -89,31 +94,43 @@ export interface CompletionDeps {
 }
 
 /** What it asks of the sheet that it works for. */
-export interface CompletedSheet {
+export interface CompletedSheet extends Pick<PayRows, 'drawRows' | 'setPayRow' | 'keepToDue'> {
   session(): PaySession | null
   show(session: PaySession): void
-  drawRows(): void
   /** Draws what follows from the rows. */
   paint(): void
   /** The next customer comes. */
   end(): void
   /** False where guests have to hear another sum, since the prices are no longer those of the sheet. */
   isCurrent(): boolean
-  setPayRow(id: number): void
-  /** Nobody is asked for more than is due. */
-  keepToDue(row: PayRow): void
   /** Shows the code of a payment, and goes on once its money was seen. */
   showQris(open: PaySession, row: PayRow, then: () => unknown): void
-  nextNumber(): string
-  openDrawer(saleId: string): Promise<void>
 }
 
 export function createCompletion(client: CompletionClient, deps: CompletionDeps, sheet: CompletedSheet) {
-  const { t, page } = client
+  const { page } = client
   const { basket, view } = deps
-  let completing = false
+  const autoDrawer = createDrawer(client, deps)
+  /** Payments that are being confirmed: two quick taps on an amount confirm once. */
+  const atWork = new WeakSet<PaySession>()
   /** What a manager approved before anybody was asked for money: for a sale, or for the table whose guests pay their shares. */
   const approved = new Map<string, { approval: Approval; at: number; voids: unknown }>()
+
+  async function once(work: (open: PaySession) => Promise<void>): Promise<void> {
+    const open = sheet.session()
+    if (!open || atWork.has(open)) return
+    atWork.add(open)
+    try {
+      await work(open)
+    } finally {
+      atWork.delete(open)
+    }
+  }
+
+  function nextNumber(): string {
+    const envelope = client.envelope as Envelope
+    return nextReceiptNumber(envelope, receiptPrefix(envelope))
+  }
 
   /** Asks for the money of a payment that isn't there yet: from its provider, or by the shop's own code. */
   function asking(open: PaySession, row: PayRow): ((then?: () => Promise<unknown>) => unknown) | undefined {
@@ -129,8 +146,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   /** Whose money is asked for next. What a provider refuses, a cashier may still take another way. */
   function nextAsked(open: PaySession, rows: readonly PayRow[]): PayRow | undefined {
-    const [first, ...others] = rows.filter((row) => asking(open, row))
-    const next = [first, ...others].find((row) => row && !isManualQris(rowMethod(open, row))) ?? first
+    const waiting = rows.filter((row) => asking(open, row))
+    const next = waiting.find((row) => !isManualQris(rowMethod(open, row))) ?? waiting[0]
     if (next) sheet.keepToDue(next)
     return next
   }
@@ -160,7 +177,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       // Photos of the money may follow it.
       networkDown: () => tried || client.networkDown(),
       payload: { ...basket.salePayload(), ...asLoaded(open), shiftId: moneyShift(client) },
-      number: sheet.nextNumber(),
+      number: nextNumber(),
     })
 
   /** Why the shop would refuse this sale once its guests have paid; null where it would take it. */
@@ -211,19 +228,22 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return true
   }
 
-  /** What others did at this table, before anybody is asked for money. */
-  async function hear(open: PaySession): Promise<void> {
-    // While the next guest looks for their money, the shift of the one who has paid may be closed elsewhere.
+  /**
+   * Whether money can be asked for as the sheet says, once others were heard: at this table they may have paid. While the next
+   * guest looks for their money, the shift of the one who has paid may be closed elsewhere.
+   */
+  async function isReady(open: PaySession): Promise<boolean> {
     const isUnderWay = open.rows.some(isSettled) && !open.rows.every(isSettled)
-    if (isUnderWay && !orderAtHand(page)) await hearOthers(client)
-    for (const extra of open.extras) await extra.hears?.(open)
+    await keepingSheet(page, async () => {
+      if (isUnderWay && !orderAtHand(page)) await hearOthers(client)
+      for (const extra of open.extras) await extra.hears?.(open)
+    })
+    return sheet.session() === open && sheet.isCurrent() && !followShares(open)
   }
 
   async function completeSheet(open: PaySession): Promise<void> {
     if (page.basket !== open.basket) throw new Error(t('sync.basketEnded'))
-    await hear(open)
-    if (sheet.session() !== open) return
-    if (!sheet.isCurrent() || followShares(open)) return
+    if (!(await isReady(open))) return
     if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
       throw new Error(t('checkout.positive'))
     }
@@ -246,7 +266,6 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
     if (asked) {
       await rehearse(open, options)
-      if (sheet.session() !== open) return
       asking(open, asked)?.()
       return
     }
@@ -269,32 +288,25 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     sheet.paint()
   }
 
-  /** Two quick taps on an amount confirm once. */
-  async function complete(): Promise<void> {
-    const open = sheet.session()
-    if (!open || completing) return
-    // There is nothing to take, nor to give back.
-    if (open.isOver && !open.rows.some(isSettled)) return client.closeModal()
-    completing = true
-    try {
-      await completeSheet(open)
-    } catch (error) {
-      const elsewhere = paidElsewhere(open)
-      if (elsewhere) throw new Error(elsewhere)
-      // Money that is there belongs to this sheet.
-      if (open.rows.some(isSettled) || !deps.settleConflict(error)) throw error
-    } finally {
-      completing = false
-    }
+  const complete = () =>
+    once(async (open) => {
+      // There is nothing to take, nor to give back.
+      if (open.isOver && !open.rows.some(isSettled)) return client.closeModal()
+      try {
+        await completeSheet(open)
+      } catch (error) {
+        const elsewhere = paidElsewhere(open)
+        if (elsewhere) throw new Error(elsewhere)
+        // Money that is there belongs to this sheet.
+        if (open.rows.some(isSettled) || !deps.settleConflict(error)) throw error
+      }
+    })
+
+  function tell(error: unknown): void {
+    if (!view.refuse(client.errorText(error))) client.showError(error)
   }
 
-  async function confirm(): Promise<void> {
-    try {
-      await complete()
-    } catch (error) {
-      if (!view.refuse(client.errorText(error))) client.showError(error)
-    }
-  }
+  const confirm = () => complete().catch(tell)
 
   /** The next customer. */
   function leaveSheet(): void {
@@ -305,59 +317,51 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   }
 
   /** Takes what is entered as a share; the ticket waits for the others. */
-  async function payPart(): Promise<void> {
-    const open = sheet.session()
-    if (!open || completing) return
-    if (!sheet.isCurrent() || followShares(open)) return
-    if (payFigures(open).onTop) throw new Error(t('tip.notOnShare'))
-    completing = true
-    const { held } = open
-    try {
-      await hear(open)
-      if (sheet.session() !== open || followShares(open)) return
-      // Once the first guest has paid, nobody can ask for another price any more.
-      await rehearse(open)
-      if (sheet.session() !== open) return
-      const shares = sharesAtHand(open)
-      if (!shares.length) {
-        view.focusAmount(open.activeId)
-        throw new Error(t('ticketPay.howMuch'))
+  const payPart = () =>
+    once(async (open) => {
+      if (payFigures(open).onTop) throw new Error(t('tip.notOnShare'))
+      const { held } = open
+      try {
+        if (!(await isReady(open))) return
+        // Once the first guest has paid, nobody can ask for another price any more.
+        await rehearse(open)
+        const shares = sharesAtHand(open)
+        if (!shares.length) {
+          view.focusAmount(open.activeId)
+          throw new Error(t('ticketPay.howMuch'))
+        }
+        const asked = nextAsked(open, shares)
+        if (asked) {
+          asking(open, asked)?.(payPart)
+          return
+        }
+        // The sheet that showed it closes.
+        const change = sum(shares, (row) => ownChange(open, row))
+        const amount = client.money(await deps.takeShares(open, shares))
+        leaveSheet()
+        client.render()
+        const goesBack = change > 0 && `${t('checkout.change')} ${client.money(change)}`
+        client.toast([goesBack, t('ticketPay.done', { amount })].filter(Boolean).join(' · '))
+      } catch (error) {
+        if (open.held !== held) sheet.show(open)
+        else sheet.drawRows()
+        throw error
       }
-      const asked = nextAsked(open, shares)
-      if (asked) {
-        asking(open, asked)?.(payPart)
-        return
-      }
-      // The sheet that showed it closes.
-      const change = sum(shares, (row) => ownChange(open, row))
-      const amount = client.money(await deps.takeShares(open, shares))
-      leaveSheet()
-      client.render()
-      const goesBack = change > 0 && `${t('checkout.change')} ${client.money(change)}`
-      client.toast([goesBack, t('ticketPay.done', { amount })].filter(Boolean).join(' · '))
-    } catch (error) {
-      if (open.held !== held) sheet.show(open)
-      else sheet.drawRows()
-      throw error
-    } finally {
-      completing = false
-    }
-  }
+    })
 
   /** Money that a cashier saw come for a table is the table's at once, not only this sheet's. */
   async function keepShare(row: PayRow): Promise<void> {
-    const open = sheet.session()
-    if (!open || !page.currentTicket || completing || payFigures(open).onTop) return
-    completing = true
-    try {
-      await deps.takeShares(open, [row])
-      sheet.show(open)
-    } catch {
-      // What this till has yet to save, or nobody may divide, stays with the sheet.
-      sheet.paint()
-    } finally {
-      completing = false
-    }
+    if (!page.currentTicket) return
+    await once(async (open) => {
+      if (payFigures(open).onTop) return
+      try {
+        await deps.takeShares(open, [row])
+        sheet.show(open)
+      } catch {
+        // What this till has yet to save, or nobody may divide, stays with the sheet.
+        sheet.paint()
+      }
+    })
   }
 
   /** The sale stands from here on: what fails now is said, and changes nothing about it. */
@@ -375,12 +379,24 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     onceSeen(client.render)
     try {
       await deps.showReceipt(saleId, { change })
-      await sheet.openDrawer(saleId)
+      await autoDrawer('sale', saleId)
       if (printReceipt) await deps.printSale(saleId)
     } catch (error) {
-      if (!view.refuse(client.errorText(error))) client.showError(error)
+      tell(error)
     }
   }
 
-  return { hear, complete, confirm, payPart, keepShare, follow, overText, refusal, rehearse }
+  return {
+    nextNumber,
+    autoDrawer,
+    isReady,
+    complete,
+    confirm,
+    payPart,
+    keepShare,
+    follow,
+    overText,
+    refusal,
+    rehearse,
+  }
 }

@@ -26,7 +26,7 @@ export function moneyShift({ state, currentShift }: Pick<Client, 'state' | 'curr
 
 /** Opens the drawer once for a sale or refund that moves cash. */
 export function createDrawer(
-  client: Pick<Client, 'state' | 'envelope' | 'currentShift' | 'can' | 'command' | 't' | 'toast' | 'showError'>,
+  client: Pick<Client, 'state' | 'envelope' | 'currentShift' | 'can' | 'command' | 'toast' | 'showError'>,
   { openDrawerFor }: DrawerDeps,
 ) {
   return async function autoDrawer(origin: DrawerOrigin, refId: string): Promise<void> {
@@ -42,8 +42,8 @@ export function createDrawer(
     if (!cash || isElsewhere || !client.can('drawer.open')) return
     try {
       const record = () => client.command('drawer.open', { origin, refId }, { background: true })
-      const answer = await openDrawerFor({ origin, refId, label: client.t('hw.kind.drawer'), record })
-      if (!answer.skipped) client.toast(client.t('drawer.commandSent'))
+      const answer = await openDrawerFor({ origin, refId, label: t('hw.kind.drawer'), record })
+      if (!answer.skipped) client.toast(t('drawer.commandSent'))
     } catch (error) {
       client.showError(error)
     }

@@ -11,7 +11,7 @@ import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { heldOf } from '../../shared/tickets/ticket-shares.ts'
 import type { Client } from '../app/client.ts'
-import { changeMethod, keepingExact, payDue, rowDue } from './pay-amounts.ts'
+import { addRest, changeMethod, keepingExact, payDue } from './pay-amounts.ts'
 import {
   addRow,
   isSettled,
@@ -41,7 +41,6 @@ function methodsOf(state: State, catalog: State): PaymentMethod[] {
 }
 
 function checkoutType(live: State, catalog: State, { orderTypeId }: SalePayload): OrderType | null {
-  if (!orderTypeId) return null
   return findById(orderTypeList(catalog), orderTypeId) ?? findById(orderTypeList(live), orderTypeId) ?? null
 }
 
@@ -96,10 +95,7 @@ export function openSession(
   const ahead = extras.map((extra) => extra.ahead?.(payload, goods)).find((paid) => paid)
   if (ahead) addRow(session, ahead.methodId, ahead.amount)
   const next = session.methods.find(({ id }) => id !== ahead?.methodId)
-  if (next && (!ahead || ahead.amount < payDue(session))) {
-    const row = addRow(session, next.id)
-    row.amount = rowDue(session, row)
-  }
+  if (next && (!ahead || ahead.amount < payDue(session))) addRest(session, next.id)
   return session
 }
 
@@ -132,9 +128,7 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
   const rows = isSame ? kept : kept.map(unshared)
   Object.assign(session, { externalRef, printReceipt, rows })
   const [method] = session.methods
-  const rest = isSame || !method ? undefined : addRow(session, method.id)
-  if (rest) rest.amount = rowDue(session, rest)
-  if (rest && !rest.amount) session.rows = session.rows.filter((row) => row !== rest)
+  if (!isSame && method && !addRest(session, method.id).amount) session.rows.pop()
   session.activeId = session.rows.findLast((row) => !isSettled(row))?.id ?? rowId
   return session
 }

@@ -2,7 +2,15 @@ import { roundCash, sum } from '../../shared/core/money.ts'
 import { cashRoundingFor } from '../../shared/sale/cash-rounding.ts'
 import { type PaidShare, rowDueAmount } from '../../shared/sale/payment-rules.ts'
 import { sharesOver } from '../../shared/sale/shares-back.ts'
-import { isSettled, type PayMethod, type PayRow, type PaySession, rowMethod, type SettlingRow } from './pay-session.ts'
+import {
+  addRow,
+  isSettled,
+  type PayMethod,
+  type PayRow,
+  type PaySession,
+  rowMethod,
+  type SettlingRow,
+} from './pay-session.ts'
 
 /**
  * What each payment of an open sheet is asked for, and how the sale is told of it. No sale is made of amounts that nobody has
@@ -61,11 +69,16 @@ export function rowDue(session: PaySession, row: PayRow): number {
   return rowDueAmount({ total: payDue(session), rows: settles(session), index, rounding }) + more
 }
 
-const isOpen = (row: PayRow): boolean => !isSettled(row)
+/** Another payment, of what is left. */
+export function addRest(session: PaySession, methodId: string): PayRow {
+  const row = addRow(session, methodId)
+  row.amount = rowDue(session, row)
+  return row
+}
 
 /** Amounts that were exact stay so, whatever the work does to what is due. */
 export function keepingExact(session: PaySession, work: () => void): void {
-  const exact = session.rows.filter((row) => isOpen(row) && row.amount === rowDue(session, row))
+  const exact = session.rows.filter((row) => !isSettled(row) && row.amount === rowDue(session, row))
   const tips = exact.map((row) => cashOnTop(session, row))
   work()
   // A tip in cash is its own guest's: no other payment makes up for it.
@@ -186,7 +199,7 @@ export function setHeld(session: PaySession, held: Pick<PaySession, 'held' | 'pa
     Object.assign(session, held)
     let over = sum(session.rows, (row) => row.share ?? 0) - payDue(session)
     for (const row of session.rows.toReversed()) {
-      if (row.share === null || over <= 0 || !isOpen(row)) continue
+      if (row.share === null || over <= 0 || isSettled(row)) continue
       const less = Math.min(row.share, over)
       row.share -= less
       over -= less
@@ -197,7 +210,7 @@ export function setHeld(session: PaySession, held: Pick<PaySession, 'held' | 'pa
 /** The row takes another method: an amount that was exact stays so, and only cash is handed over above its due. */
 export function changeMethod(session: PaySession, row: PayRow, method: PayMethod): void {
   keepingExact(session, () => {
-    Object.assign(row, { methodId: method.id, reference: '', edcReference: '', attempt: null })
+    Object.assign(row, { methodId: method.id, reference: '', edcReference: '' })
   })
   row.amount = Math.min(row.amount || rowDue(session, row), leftFor(session, row))
 }

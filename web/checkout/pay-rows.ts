@@ -1,7 +1,8 @@
-import type { Client } from '../app/client.ts'
+import type { SheetListener, SheetListeners } from '../app/client.ts'
+import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import { html } from '../ui/html.ts'
-import { keepingExact, mostOf, rowDue } from './pay-amounts.ts'
-import { activeRow, addRow, isSettled, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import { addRest, keepingExact, mostOf, sayAmount } from './pay-amounts.ts'
+import { activeRow, isSettled, type PayMethod, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { paymentRow } from './sheet-markup.ts'
 
@@ -9,10 +10,13 @@ interface PaidSheet {
   session(): PaySession | null
   /** Draws what follows from the rows. */
   paint(): void
+  money: Pick<MoneyInHand, 'seen' | 'wentBack'>
 }
 
 /** The payments of the open sheet, changed there and on the page at once. */
-export function createPayRows(client: Pick<Client, 't' | 'money'>, view: PayView, { session, paint }: PaidSheet) {
+export function createPayRows(view: PayView, { session, paint, money }: PaidSheet) {
+  const rowNamed = (id: string | undefined) => session()?.rows.find((row) => String(row.id) === id)
+
   /** What is being typed in is left as it stands. */
   function writingAmounts(open: PaySession, work: () => void, typed?: PayRow): void {
     const before = open.rows.map(({ amount }) => amount)
@@ -32,10 +36,9 @@ export function createPayRows(client: Pick<Client, 't' | 'money'>, view: PayView
   function askRest(open: PaySession): void {
     const [method] = open.methods
     if (!method || !open.rows.every(isSettled)) return
-    const row = addRow(open, method.id)
-    row.amount = rowDue(open, row)
-    if (row.amount > 0) view.addRow(paymentRow(row, open, client))
-    else open.rows = open.rows.filter((other) => other !== row)
+    const row = addRest(open, method.id)
+    if (row.amount > 0) view.addRow(paymentRow(row, open))
+    else open.rows.pop()
   }
 
   function setPayRow(id: number): void {
@@ -45,45 +48,42 @@ export function createPayRows(client: Pick<Client, 't' | 'money'>, view: PayView
     paint()
   }
 
-  /** Another payment, of what is left. */
-  function payRest(open: PaySession, methodId: string): void {
-    const row = addRow(open, methodId)
-    row.amount = rowDue(open, row)
-    view.addRow(paymentRow(row, open, client))
+  function payRest(open: PaySession, method: PayMethod | undefined): void {
+    if (method) view.addRow(paymentRow(addRest(open, method.id), open))
+    paint()
   }
 
   function addPayment(): void {
     const open = session()
-    const [method] = open?.methods ?? []
-    if (!open || !method) return
-    payRest(open, method.id)
-    paint()
+    if (open) payRest(open, open.methods[0])
   }
 
   function takeLess(row: PayRow, amount: number): void {
     const open = session()
     if (!open) return
     const { type } = rowMethod(open, row) ?? {}
-    const other = open.methods.find((method) => method.type !== type)
     row.amount = amount
     view.writeAmount(row.id, amount)
-    if (other) payRest(open, other.id)
-    paint()
+    payRest(
+      open,
+      open.methods.find((method) => method.type !== type),
+    )
   }
 
-  function removePayment(id: number): void {
+  function removePayment(id: string | undefined): void {
     const open = session()
-    if (!open || open.rows.length < 2 || open.rows.some((row) => row.id === id && isSettled(row))) return
-    open.rows = open.rows.filter((row) => row.id !== id)
+    const row = rowNamed(id)
+    if (!open || !row || open.rows.length < 2 || isSettled(row)) return
+    open.rows = open.rows.filter((other) => other !== row)
     open.activeId = activeRow(open)?.id ?? 0
-    view.removeRow(id)
+    view.removeRow(row.id)
     paint()
   }
 
   function drawRows(): void {
     const open = session()
     if (!open) return
-    view.setRows(html`${open.rows.map((row) => paymentRow(row, open, client))}`)
+    view.setRows(html`${open.rows.map((row) => paymentRow(row, open))}`)
     paint()
   }
 
@@ -97,5 +97,56 @@ export function createPayRows(client: Pick<Client, 't' | 'money'>, view: PayView
     paint()
   }
 
-  return { askRest, writingAmounts, adjust, setPayRow, addPayment, takeLess, removePayment, drawRows, keepToDue }
+  // ---------- what is typed ----------
+
+  /** What happens in a field of a payment. */
+  const inRow = (on: string, run: (row: PayRow, field: HTMLInputElement, open: PaySession) => void): SheetListener => ({
+    on: `#payment-rows ${on}`,
+    run(field) {
+      const open = session()
+      const row = rowNamed(field.closest<HTMLElement>('[data-row]')?.dataset.row)
+      if (open && row) run(row, field, open)
+    },
+  })
+  const AMOUNT = '[name="amount"]'
+
+  const fields = {
+    input: [
+      inRow(AMOUNT, (row, { value }, open) => {
+        if (isSettled(row)) return
+        writingAmounts(open, () => sayAmount(open, row, Number(value)), row)
+        paint()
+      }),
+      // The terminal's slip tells that a card has paid.
+      inRow('[data-edc]', (row, { value }, open) => {
+        row.edcReference = value
+        if (value.trim() && row.amount > 0) money.seen(row, open)
+        else money.wentBack(row)
+        paint()
+      }),
+    ],
+    // What was typed above what is left is asked of nobody.
+    change: [
+      inRow(AMOUNT, (row, { value }) => {
+        if (row.amount < Number(value)) view.writeAmount(row.id, row.amount)
+      }),
+    ],
+    focus: [inRow(AMOUNT, ({ id }) => setPayRow(id))],
+  } satisfies SheetListeners
+
+  return {
+    rowNamed,
+    askRest,
+    writingAmounts,
+    adjust,
+    setPayRow,
+    addPayment,
+    takeLess,
+    removePayment,
+    drawRows,
+    keepToDue,
+    fields,
+  }
 }
+
+export type PayRows = ReturnType<typeof createPayRows>

@@ -130,7 +130,7 @@ export interface OpenSheet {
   confirm(): Promise<void>
   /** Opens a saved sheet again, with the money that it holds; nothing where its basket is gone. */
   resume(saved: SavedSheet): PaySession | null
-  /** Draws all of it again. */
+  /** Draws again what is told of the bill, and what each payment comes to. */
   redraw(): void
   /** The sale is somebody else's from now on, with their prices and what they have with the shop. */
   sellTo(customerId: string): void
@@ -264,7 +264,7 @@ export function sharesAtHand(session: PaySession): PayRow[] {
 /** What a provider confirmed. */
 export const rowAttempt = ({ attempt }: PayRow): string | null => (attempt && !attempt.seen ? attempt.id : null)
 
-const MAX_REFERENCE = 120
+export const MAX_REFERENCE = 120
 
 /** Who says that the money of a payment came, and by what it is found again. */
 export function proofOf(

@@ -2,8 +2,8 @@ import { EngineError } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
 import type { PaymentInput, PaymentRow, Settlement } from '../../shared/sale/rows.ts'
 import { settlePayments } from '../../shared/sale/settlement.ts'
-import { onTopOf, payDue, rowDue, settlingRows } from './pay-amounts.ts'
-import { addRow, isManualQris, isSettled, type PayRow, type PaySession, providerOf, rowMethod } from './pay-session.ts'
+import { addRest, onTopOf, payDue, settlingRows } from './pay-amounts.ts'
+import { isManualQris, isSettled, type PayRow, type PaySession, providerOf, rowMethod } from './pay-session.ts'
 import { paymentInput } from './sale-data.ts'
 
 /** The sale before it is made: the engine books the payments as they stand, and the sheet is drawn from what it says. */
@@ -25,8 +25,7 @@ export function asIfCovered(session: PaySession): PaySession {
   const isReady = (row: PayRow) => !session.extras.some(({ missing }) => missing?.(row, session))
   const covered = { ...session, rows: session.rows.filter(isReady) }
   const method = session.methods.find(({ type }) => type === 'cash') ?? session.methods[0]
-  const rest = method && addRow(covered, method.id)
-  if (rest) rest.amount = rowDue(covered, rest)
+  if (method) addRest(covered, method.id)
   const paid = asIfPaid(covered)
   // The sheet has a field of its own for the number that a platform gives.
   return { ...paid, externalRef: paid.externalRef.trim() || paid.saleId }

@@ -1,13 +1,11 @@
 import { sum } from '../../shared/core/money.ts'
-import { roundQuantity } from '../../shared/core/validate.ts'
 import { cashNotes, dueLine } from '../../shared/sale/payment-rules.ts'
-import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { Client } from '../app/client.ts'
-import { formatNumber, signedMoney } from '../i18n.ts'
-import { field, numberInput, switchRow } from '../ui/fields.ts'
-import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { formatNumber, signedMoney, t } from '../i18n.ts'
+import { field, numberInput } from '../ui/fields.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
-import { dataAttr, ghost, iconButton, summaryRow, textButton } from '../ui/kit.ts'
+import { dataAttr, iconButton, summaryRow, textButton } from '../ui/kit.ts'
 import { currencySymbol, moneyKeyboard } from '../ui/money-field.ts'
 import { givenBack, onTopOf, ownChange, payDue, proposedFor, sharesTooMuch } from './pay-amounts.ts'
 import {
@@ -16,6 +14,7 @@ import {
   isPaidAhead,
   isSeen,
   isSettled,
+  MAX_REFERENCE,
   type PayMethod,
   type PayRow,
   type PaySession,
@@ -23,13 +22,14 @@ import {
   rowMethod,
   sharesAtHand,
 } from './pay-session.ts'
-import { externalRefField } from './payment-markup.ts'
-import { type PayFigures, payFigures } from './rehearsal.ts'
+import { type PayFigures, payFigures, type RowFee } from './rehearsal.ts'
 
-type Texts = Pick<Client, 't' | 'money'>
+/** What follows from the payments of the sheet. */
+
+type Money = Client['money']
 
 /** Filled by `paintedParts`, which is drawn again at every change; the amount field itself never is. */
-export function paymentRow({ id, amount }: PayRow, { extras }: PaySession, { t }: Texts): Markup {
+export function paymentRow({ id, amount }: PayRow, { extras }: PaySession): Markup {
   const fieldId = `pay-amount-${id}`
   const own = { name: 'amount', id: fieldId, required: true, min: 0, step: 0.01, inputmode: moneyKeyboard() }
   return html`<div class="payment-row" data-row="${id}">
@@ -41,53 +41,8 @@ export function paymentRow({ id, amount }: PayRow, { extras }: PaySession, { t }
     ${extras.map(({ name, part }) => part && html`<div class="full" id="pay-${name}-${id}"></div>`)}</div>`
 }
 
-const methodButton = (method: PayMethod): Markup => {
-  const rate = surchargeRate(method)
-  return html`<button type="button" class="method" ${dataAttr('pay-method', method.id)}>${payIcon(method.type)}${method.name}${
-    rate > 0 && html`<small>+${formatNumber(rate)}%</small>`
-  }</button>`
-}
-
-export interface SheetParts {
-  quantity: number
-  customer: string
-  /** The money goes to the shift of another till. */
-  booked: Content
-  /** What an open ticket had already been paid. */
-  held: Content
-  parts: Content
-  loyalty: Content
-  /** Of an open ticket, a share can be paid. */
-  keepsOpen: boolean
-  fastPay: boolean
-  /** Ways to pay that plugins bring. */
-  more: Content
-}
-
-export function checkoutBody(session: PaySession, parts: SheetParts, texts: Texts): Markup {
-  const { t, money } = texts
-  const caption = `${t('common.items', { count: formatNumber(roundQuantity(parts.quantity)) })} · ${parts.customer}`
-  return html`<div class="pay">
-    <div class="pay-headline"><small>${caption}</small><div class="checkout-total amount">${money(session.total)}</div>${parts.held}${parts.booked}${session.extras.map((extra) => extra.headline?.(session))}<div id="pay-refusal" class="pay-refusal" role="status"></div></div>
-    <div class="pay-summary" id="pay-summary"></div>
-    <div class="pay-main">
-      <section class="${classes('methods', session.methods.length > 6 && 'many')}" aria-label="${t('payment.method')}">${session.methods.map(methodButton)}</section>
-      ${parts.more}<div class="quick-amounts"></div>
-      <div id="payment-rows">${session.rows.map((row) => paymentRow(row, session, texts))}</div>
-      ${session.extras.map(({ name, whole }) => whole && html`<div class="full" id="pay-${name}"></div>`)}${externalRefField(session, texts)}${parts.parts}
-    </div>
-    <div class="pay-options">${ghost(t('split.open'), 'split-open')}${parts.keepsOpen && ghost(html`${t('ticketPay.payPart')} <span id="pay-share" class="amount"></span>`, 'pay-part')}${parts.loyalty}
-      ${switchRow({ label: t('checkout.printReceipt'), name: 'printReceipt', checked: session.printReceipt })}
-      ${switchRow({
-        label: t('checkout.fastPay'),
-        help: t('checkout.fastPayHint'),
-        checked: parts.fastPay,
-        attrs: { 'data-fast-pay': true },
-      })}</div></div>`
-}
-
 /** From the bill to what the guests hand over, in the order in which one comes to the other. */
-function summary(figures: PayFigures, { t, money }: Texts): Markup {
+function summary(figures: PayFigures, money: Money): Markup {
   const { bill, remaining, change, rounding, collect, fees, onTop } = figures
   const owed = remaining > 0
   const beside = collect !== null && [
@@ -104,9 +59,9 @@ function summary(figures: PayFigures, { t, money }: Texts): Markup {
   )}`
 }
 
-function quickButtons(session: PaySession, { t, money }: Texts): Markup | false {
+function quickButtons(session: PaySession, money: Money): Markup {
   const row = activeRow(session)
-  if (!row) return false
+  if (!row) return html``
   const due = proposedFor(session, row)
   const cash = rowMethod(session, row)?.type === 'cash'
   const notes = cash ? cashNotes(due) : []
@@ -115,22 +70,25 @@ function quickButtons(session: PaySession, { t, money }: Texts): Markup | false 
   }${notes.map((amount) => html`<button type="button" class="amount" ${dataAttr('pay-amount')} data-amount="${amount}">${money(amount)}</button>`)}`
 }
 
-function methodChip(row: PayRow, method: PayMethod | undefined, { t }: Texts): Markup {
-  const name = method?.name ?? row.methodId
-  return html`<input type="hidden" name="methodId" value="${row.methodId}"><button type="button" class="chip pay-chip" aria-label="${t('payment.method')}: ${name}" ${dataAttr('pay-row', row.id)}>${payIcon(method?.type ?? '')}${name}</button>`
+function methodChip({ id, methodId }: PayRow, method: PayMethod | undefined): Markup {
+  const name = method?.name ?? methodId
+  return html`<input type="hidden" name="methodId" value="${methodId}"><button type="button" class="chip pay-chip" aria-label="${t('payment.method')}: ${name}" ${dataAttr('pay-row', id)}>${payIcon(method?.type ?? '')}${name}</button>`
 }
 
-function note(row: PayRow, session: PaySession, fee: PayFigures['rows'][number], texts: Texts): Markup {
-  const method = rowMethod(session, row)
+/** What the terminal printed, where nobody but the cashier knows of it. */
+const slipField = ({ id, edcReference }: PayRow): Markup =>
+  field(`edcReference${id}`, t('payment.edcReference'), edcReference, 'text', {
+    autocomplete: 'off',
+    attrs: { maxlength: MAX_REFERENCE, 'data-edc': true },
+  })
+
+function note(row: PayRow, session: PaySession, { rate, fee, charge }: RowFee, money: Money): Markup {
   const own = ownChange(session, row)
-  const { t, money } = texts
-  const params = { rate: formatNumber(fee.rate), fee: money(fee.fee), charge: money(fee.charge) }
+  const params = { rate: formatNumber(rate), fee: money(fee), charge: money(charge) }
   const seen = ['✓ ', t('qris.verified'), row.reference && ` · ${row.reference}`].filter(Boolean).join('')
-  return html`${row.partText && html`<span class="pay-part">${row.partText}</span> `}${own > 0 && html`<b class="is-ok">${t('checkout.change')} <span class="amount">${money(own)}</span></b> `}${fee.fee > 0 && html`<span>${t('checkout.feeLine', params)}</span> `}${
-    isManualQris(method) &&
-    (isSeen(row)
-      ? textButton(seen, 'qris-show', { id: row.id, small: true })
-      : textButton(`▦ ${t('qris.show')}`, 'qris-show', { id: row.id, small: true }))
+  const code = isSeen(row) ? seen : `▦ ${t('qris.show')}`
+  return html`${row.partText && html`<span class="pay-part">${row.partText}</span> `}${own > 0 && html`<b class="is-ok">${t('checkout.change')} <span class="amount">${money(own)}</span></b> `}${fee > 0 && html`<span>${t('checkout.feeLine', params)}</span> `}${
+    isManualQris(rowMethod(session, row)) && textButton(code, 'qris-show', { id: row.id, small: true })
   }`
 }
 
@@ -150,52 +108,42 @@ const shareTaken = (session: PaySession): number =>
     sum(sharesAtHand(session), (row) => (row.amount || 0) - ownChange(session, row)),
   )
 
-/** What is left to do: nobody is asked for money that is there, or that others have paid. */
-function submitParts(session: PaySession, figures: PayFigures, { t, money }: Texts): Record<string, Markup> {
-  const parts = (does: string, amount: Content) => ({
-    '[type="submit"] > span:first-child': html`${does}`,
-    '.submit-amount': html`${amount}`,
-  })
-  if (session.isOver) return parts(t(session.rows.some(isSettled) ? 'checkout.backFirst' : 'common.close'), false)
-  const asked = (figures.collect ?? payDue(session)) - paidAhead(session, figures)
-  const isOver = figures.over > 0 || sharesTooMuch(session) > 0
+/** What its button does, and for how much: nobody is asked for money that is there, or that others have paid. */
+function submitText(session: PaySession, figures: PayFigures, money: Money): [does: string, amount: string | false] {
+  if (session.isOver) return [t(session.rows.some(isSettled) ? 'checkout.backFirst' : 'common.close'), false]
+  const asked = (figures.collect ?? figures.bill) - paidAhead(session, figures)
+  if (asked > 0) return [t('checkout.submit'), money(asked)]
+  if (figures.over > 0 || sharesTooMuch(session) > 0) return [t('checkout.backFirst'), false]
   const back = givenBack(session)
-  const rest = back > 0 ? t('checkout.handOut', { amount: money(back) }) : t('checkout.settled')
-  return parts(
-    t(isOver && asked <= 0 ? 'checkout.backFirst' : 'checkout.submit'),
-    asked > 0 ? money(asked) : !isOver && rest,
-  )
+  return [t('checkout.submit'), back > 0 ? t('checkout.handOut', { amount: money(back) }) : t('checkout.settled')]
 }
 
 /** Everything on the sheet that follows from its rows, by the place where it stands. */
-export function paintedParts(session: PaySession, texts: Texts): Record<string, Markup> {
-  const { t, money } = texts
+export function paintedParts(session: PaySession, money: Money): Record<string, Markup> {
+  const { extras } = session
   const figures = payFigures(session)
   const due = dueLine(figures)
   const share = shareTaken(session)
+  const [does, amount] = submitText(session, figures, money)
   const parts: Record<string, Markup> = {
-    '#pay-summary': summary(figures, texts),
-    '.quick-amounts': quickButtons(session, texts) || html``,
-    ...submitParts(session, figures, texts),
+    '#pay-summary': summary(figures, money),
+    '.quick-amounts': quickButtons(session, money),
+    '[type="submit"] > span:first-child': html`${does}`,
+    '.submit-amount': html`${amount}`,
     '#pay-share': html`${share > 0 && money(share)}`,
     '#pay-due': html`<div class="due-line${due.owed && ' is-owed'}"><span>${t(due.key)}</span><span class="amount">${money(due.amount)}</span></div>`,
   }
   for (const [index, row] of session.rows.entries()) {
+    const { id } = row
     const method = rowMethod(session, row)
+    const hasSlip = method?.type === 'card' && !providerOf(extras, method)
     const fee = figures.rows[index]
-    parts[`#pay-method-${row.id}`] = methodChip(row, method, texts)
-    parts[`#pay-label-${row.id}`] = html`${t(method?.type === 'cash' ? 'payment.received' : 'payment.taken')}`
-    parts[`#pay-edc-${row.id}`] = html`${
-      method?.type === 'card' &&
-      !providerOf(session.extras, method) &&
-      field(`edcReference${row.id}`, t('payment.edcReference'), row.edcReference, 'text', {
-        autocomplete: 'off',
-        attrs: { maxlength: 120, 'data-edc': method.id },
-      })
-    }`
-    parts[`#pay-note-${row.id}`] = html`${fee && note(row, session, fee, texts)}`
-    for (const { name, part } of session.extras) if (part) parts[`#pay-${name}-${row.id}`] = part(row, session)
+    parts[`#pay-method-${id}`] = methodChip(row, method)
+    parts[`#pay-label-${id}`] = html`${t(method?.type === 'cash' ? 'payment.received' : 'payment.taken')}`
+    parts[`#pay-edc-${id}`] = html`${hasSlip && slipField(row)}`
+    parts[`#pay-note-${id}`] = html`${fee && note(row, session, fee, money)}`
+    for (const { name, part } of extras) if (part) parts[`#pay-${name}-${id}`] = part(row, session)
   }
-  for (const { name, whole } of session.extras) if (whole) parts[`#pay-${name}`] = whole(session)
+  for (const { name, whole } of extras) if (whole) parts[`#pay-${name}`] = whole(session)
   return parts
 }

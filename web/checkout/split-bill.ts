@@ -3,6 +3,7 @@ import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
 import { formatNumber, t } from '../i18n.ts'
+import { BACK, type Layer, openLayer } from '../shell/layer.ts'
 import { lineTitle, lineWords } from '../tickets/ticket-words.ts'
 import { field } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -22,7 +23,6 @@ import {
   newDraft,
   owedLines,
   type SplitDraft,
-  type SplitLine,
   type SplitMode,
   splitBase,
   splitEvenly,
@@ -32,18 +32,17 @@ import {
 
 /** The sheet that divides a bill. It lies over the payment and only fills its rows. */
 
-export interface SplitDeps {
-  document: Document
+interface Split {
+  session: PaySession
+  lines: readonly SaleLine[]
+  draft: SplitDraft
+  layer: Layer
+  changed(): void
 }
 
-const SHEET = 'split-sheet'
-
-export function createSplitBill(client: Pick<Client, 'money'>, { document }: SplitDeps) {
-  const { money } = client
-  const sheet = () => document.getElementById(SHEET)
-  const draw = createPageDrawer(() => sheet() as Element)
-  let open: { session: PaySession; lines: readonly SaleLine[]; changed(): void } | null = null
-  let splitDraft: SplitDraft | null = null
+export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: { document: Document }) {
+  let open: Split | null = null
+  const draw = createPageDrawer(() => (open as Split).layer.root)
 
   function evenly(session: PaySession, { n }: SplitDraft): Markup[] {
     const base = splitBase(session)
@@ -107,9 +106,9 @@ export function createSplitBill(client: Pick<Client, 'money'>, { document }: Spl
   }
 
   function renderSplit(): void {
-    if (!open || !splitDraft) return
-    const { session, lines } = open
-    const { mode, n, error } = splitDraft
+    if (!open) return
+    const { session, lines, draft } = open
+    const { mode, error } = draft
     const modes = segmented({
       label: t('split.mode'),
       action: 'split-mode',
@@ -120,52 +119,39 @@ export function createSplitBill(client: Pick<Client, 'money'>, { document }: Spl
       ],
     })
     const items = mode === 'items'
-    const amount = money(draftAmount(session, lines, splitDraft))
-    const apply = items ? t('split.addPart', { amount }) : t('split.createEqual', { count: n })
+    const amount = money(draftAmount(session, lines, draft))
+    const apply = items ? t('split.addPart', { amount }) : t('split.createEqual', { count: draft.n })
     const head = appBar({
       title: t('split.title'),
       subtitle: `${money(session.total)} · ${t('split.unassigned', { amount: money(unassigned(session)) })}`,
-      leading: { action: 'split-back', label: t('split.back') },
+      leading: { action: 'split-back', label: t('split.back'), attrs: BACK },
     })
     const dialog = { class: 'modal is-page', role: 'dialog', 'aria-modal': 'true', 'aria-label': t('split.title') }
-    const body = items ? byItem(session, lines, splitDraft) : evenly(session, splitDraft)
+    const body = items ? byItem(session, lines, draft) : evenly(session, draft)
     const alert = error && html`<p class="modal-error" role="alert">${error}</p>`
     const foot = html`<footer class="modal-footer">${items && summaryRow(t('split.partAmount'), amount, 'total')}${primary(apply, 'split-apply')}</footer>`
     draw(mode, live('section', dialog, head, live('div', { class: 'modal-body' }, modes, body, alert), foot))
   }
 
   function openSplit(session: PaySession, changed: () => void): void {
-    open = { session, lines: owedLines(session), changed }
-    splitDraft = newDraft(session)
-    sheet()?.remove()
-    const layer = document.createElement('div')
-    layer.id = SHEET
-    layer.className = 'modal-backdrop is-page split-sheet'
-    layer.addEventListener('keydown', (event) => {
-      if (event.key !== 'Escape') return
-      event.stopPropagation()
-      closeSplit()
-    })
-    document.querySelector('#modal-root .modal-backdrop')?.setAttribute('inert', '')
-    document.getElementById('modal-root')?.append(layer)
+    const layer = openLayer(document, html`<div id="split-sheet" class="modal-backdrop is-page split-sheet"></div>`)
+    open = { session, lines: owedLines(session), draft: newDraft(session), layer, changed }
     renderSplit()
-    layer.querySelector<HTMLElement>('.segment.active')?.focus()
+    layer.root.querySelector<HTMLElement>('.segment.active')?.focus()
   }
 
   function closeSplit(): void {
-    sheet()?.remove()
-    document.querySelector('#modal-root .modal-backdrop')?.removeAttribute('inert')
+    open?.layer.close()
     open = null
-    splitDraft = null
   }
 
   function applySplit(): void {
-    if (!open || !splitDraft) return
-    const { session, lines, changed } = open
-    if (splitDraft.mode === 'equal') splitEvenly(session, splitDraft.n)
-    else if (draftShares(splitDraft).length) addPart(session, lines, splitDraft)
+    if (!open) return
+    const { session, lines, draft, changed } = open
+    if (draft.mode === 'equal') splitEvenly(session, draft.n)
+    else if (draftShares(draft).length) addPart(session, lines, draft)
     else {
-      splitDraft.error = t('split.pickLine')
+      draft.error = t('split.pickLine')
       renderSplit()
       return
     }
@@ -174,10 +160,10 @@ export function createSplitBill(client: Pick<Client, 'money'>, { document }: Spl
   }
 
   /** Any other step takes back what the last one was refused for. */
-  const change = (step: (draft: SplitDraft, of: { session: PaySession; lines: readonly SplitLine[] }) => void) => {
-    if (!open || !splitDraft) return
-    splitDraft.error = ''
-    step(splitDraft, open)
+  const change = (step: (draft: SplitDraft, of: Split) => void) => {
+    if (!open) return
+    open.draft.error = ''
+    step(open.draft, open)
     renderSplit()
   }
 
@@ -205,9 +191,9 @@ export function createSplitBill(client: Pick<Client, 'money'>, { document }: Spl
   const input: readonly FieldListener[] = [
     {
       in: 'anywhere',
-      on: `#${SHEET} [name="splitPayer"]`,
+      on: '#split-sheet [name="splitPayer"]',
       run(payer) {
-        if (splitDraft) splitDraft.label = payer.value
+        if (open) open.draft.label = payer.value
       },
     },
   ]

@@ -24,7 +24,6 @@ const review = html`<form id="modal-form"><div data-close-step="review"></div></
 test.each([
   ['a running command', body, { busy: true }, true, []],
   ['a sheet on the lock screen', body, { closed: true }, true, ['close-modal']],
-  ['the QR code over a payment', html`${body}<div id="qris-screen"></div>`, {}, true, ['qris-back']],
   ['the review of a shift', review, {}, true, ['close-shift-edit']],
   ['the lock screen', null, { closed: true, view: 'sales' }, false, []],
   ['the open basket before the menu', null, { basketExpanded: true, navOpen: true }, true, ['collapse-basket']],
@@ -33,6 +32,14 @@ test.each([
   ['the till itself', null, {}, false, []],
 ])('back on %s', (_, sheet, now, stays, acts) => {
   expect(press(sheet, now)).toMatchObject({ stays, acts })
+})
+
+test('what lies over a sheet, such as the QR code of a payment, is left by its own button', () => {
+  const { page, acts, back } = press(html`${body}<section><button data-back></button></section>`)
+  const pressed: unknown[] = []
+  page.addEventListener('click', ({ target }) => pressed.push(target))
+  back()
+  expect([pressed, acts]).toEqual([[page.querySelector('[data-back]')], []])
 })
 
 test('a payment is left with a second press only', () => {

@@ -39,8 +39,6 @@ export function createBackButton({ page, memory, sheets, closed, fallbackView, u
   function closeTop(): void {
     const layer = [...page.querySelectorAll<HTMLElement>('#modal-root [data-back]')].at(-1)
     if (layer) layer.click()
-    else if (page.getElementById('qris-screen')) act('qris-back')
-    else if (page.getElementById('split-sheet')) act('split-back')
     else if (page.querySelector('#modal-form [data-close-step="review"], #modal-form[data-close-step="review"]')) {
       act('close-shift-edit')
     } else if (sheets.asksToLeave() || !confirmLeavingPayment()) act('close-modal')

@@ -1,0 +1,132 @@
+import { sum } from '../../shared/core/money.ts'
+import { rowsWith } from '../../shared/core/row-index.ts'
+import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { ticketParts } from '../../shared/sale/held-parts.ts'
+import { typeNeedsRef } from '../../shared/sale/payment-rules.ts'
+import { surchargeRate } from '../../shared/sale/settlement.ts'
+import type { TicketPart } from '../../shared/tickets/rows.ts'
+import type { Client } from '../app/client.ts'
+import { formatDate, formatNumber, t } from '../i18n.ts'
+import { ticketPaidLine } from '../tickets/ticket-words.ts'
+import { field, fieldGroup, switchRow } from '../ui/fields.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { payIcon } from '../ui/icons.ts'
+import { dataAttr, ghost, listGroup, listRow, textButton } from '../ui/kit.ts'
+import { methodName } from '../ui/method-name.ts'
+import { staffName } from '../ui/staff-name.ts'
+import { notice } from '../ui/states.ts'
+import { payDue } from './pay-amounts.ts'
+import type { PayMethod, PaySession } from './pay-session.ts'
+import { paymentRow } from './sheet-markup.ts'
+
+/** The payment sheet as it opens: whose bill it is, what was paid before, and the ways to pay the rest. */
+
+type PartsClient = Pick<Client, 'state' | 'envelope' | 'page' | 't' | 'money' | 'can' | 'role' | 'currentShift'>
+
+const changePoints = (about: string, button: Content) =>
+  html`<p class="pay-loyalty">${about}${button && textButton(button, 'redeem-points')}</p>`
+
+/** Why less is due than the order comes to. */
+function usedPoints({ state, page, money }: PartsClient): Markup | false {
+  const { redeemedPoints: count } = page
+  const amount = money(count * state.settings.pointsValue)
+  return count > 0 && changePoints(t('points.used', { count, amount }), t('common.edit'))
+}
+
+function loyalty({ state, page }: PartsClient): Markup | false {
+  const points = findById(state.customers, page.customerId)?.points ?? 0
+  const usable = state.settings.pointsValue > 0
+  return (
+    points > 0 &&
+    !page.redeemedPoints &&
+    changePoints(t('checkout.loyalty', { count: points }), usable && t('points.use'))
+  )
+}
+
+/** Said until the first sale here: whoever counts the other drawer would miss this money. */
+function bookedElsewhere({ state, envelope, currentShift }: PartsClient): Markup | false {
+  const shift = currentShift()
+  const deviceId = envelope?.deviceId
+  if (!shift?.deviceId || shift.deviceId === deviceId) return false
+  if (rowsWith(state.sales, 'shiftId', shift.id).some((sale) => sale.deviceId === deviceId)) return false
+  const name = staffName(state, shift.staffId)
+  return notice(t('checkout.shiftElsewhere', { name }), 'warn')
+}
+
+/** What guests of an open ticket have paid. */
+function ticketPartsHTML({ state, page, money, can, role }: PartsClient): Markup | false {
+  const canRefund = can('sale.refund') && ['owner', 'manager'].includes(role())
+  const row = (part: TicketPart) =>
+    listRow({
+      leading: payIcon(part.type),
+      title: [methodName(state, part), part.payer].filter(Boolean).join(' · '),
+      subtitle: [formatDate(part.at), part.tip && `${t('tip.label')} ${money(part.tip)}`].filter(Boolean).join(' · '),
+      trailing: html`<b class="amount">${money(part.amount)}</b>${
+        canRefund && textButton(t('ticketPay.refund'), 'ticket-part-refund', { id: part.id, small: true })
+      }`,
+      attrs: { 'data-part': part.id },
+    })
+  const parts = ticketParts(state, page.currentTicket)
+  return parts.length > 0 && fieldGroup(t('ticketPay.parts'), listGroup(parts.map(row)))
+}
+
+/** The number by which a delivery platform knows the order. */
+export function externalRefField({
+  orderType,
+  externalRef,
+}: Pick<PaySession, 'orderType' | 'externalRef'>): Markup | false {
+  const name = orderType?.name || orderType?.key || ''
+  return (
+    typeNeedsRef(orderType) &&
+    field('externalRef', t('orderType.externalRef', { name }), externalRef, 'text', {
+      required: true,
+      full: true,
+      autocomplete: 'off',
+      help: t('orderType.externalRefHint'),
+      className: 'pay-external-ref',
+    })
+  )
+}
+
+const methodButton = (method: PayMethod): Markup => {
+  const rate = surchargeRate(method)
+  return html`<button type="button" class="method" ${dataAttr('pay-method', method.id)}>${payIcon(method.type)}${method.name}${
+    rate > 0 && html`<small>+${formatNumber(rate)}%</small>`
+  }</button>`
+}
+
+/** What the cashier is told under the amount. */
+export const headlines = (session: PaySession): Markup =>
+  html`${session.extras.map((extra) => extra.headline?.(session))}`
+
+/** `more` are ways to pay that plugins bring. */
+export function checkoutBody(
+  client: PartsClient,
+  session: PaySession,
+  { fastPay, more }: { fastPay: boolean; more: Content },
+): Markup {
+  const { state, page, money } = client
+  const { extras, methods } = session
+  const count = formatNumber(roundQuantity(sum(page.basket, ({ quantity }) => quantity)))
+  const customer = findById(state.customers, page.customerId)?.name ?? t('common.walkIn')
+  const due = payDue(session)
+  const paid = ticketPaidLine({ paid: session.total - due, due }, client)
+  const share = page.currentTicket && html`${t('ticketPay.payPart')} <span id="pay-share" class="amount"></span>`
+  return html`<div class="pay">
+    <div class="pay-headline"><small>${t('common.items', { count })} · ${customer}</small><div class="checkout-total amount">${money(session.total)}</div>${usedPoints(client)}${paid}${bookedElsewhere(client)}<div id="pay-headline" class="pay-news">${headlines(session)}</div><div id="pay-refusal" class="pay-news" role="status"></div></div>
+    <div class="pay-summary" id="pay-summary"></div>
+    <div class="pay-main">
+      <section class="${classes('methods', methods.length > 6 && 'many')}" aria-label="${t('payment.method')}">${methods.map(methodButton)}</section>
+      ${more}<div class="quick-amounts"></div>
+      <div id="payment-rows">${session.rows.map((row) => paymentRow(row, session))}</div>
+      ${extras.map(({ name, whole }) => whole && html`<div class="full" id="pay-${name}"></div>`)}${externalRefField(session)}${ticketPartsHTML(client)}
+    </div>
+    <div class="pay-options">${ghost(t('split.open'), 'split-open')}${share && ghost(share, 'pay-part')}${loyalty(client)}
+      ${switchRow({ label: t('checkout.printReceipt'), name: 'printReceipt', checked: session.printReceipt })}
+      ${switchRow({
+        label: t('checkout.fastPay'),
+        help: t('checkout.fastPayHint'),
+        checked: fastPay,
+        attrs: { 'data-fast-pay': true },
+      })}</div></div>`
+}
