@@ -859,13 +859,13 @@ test('what one guest has paid stays, whatever the next one pays by', async () =>
 describe('while the till hears of others', () => {
   const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
   /** A table whose news waits for a bad network. */
-  function slowTable() {
+  function slowTable(kept: Kept = memory()) {
     let answer = () => {}
     const news = new Promise<void>((resolve) => {
       answer = resolve
     })
     const asks: PayExtra = { name: 'news', hears: () => news }
-    const opened = till(run(state, command('ticket.save', ticket)), { basket: ticket.lines, asks, kept: memory() })
+    const opened = till(run(state, command('ticket.save', ticket)), { basket: ticket.lines, asks, kept })
     opened.page.currentTicket = 't1'
     opened.tap('checkout')
     return { ...opened, answer }
@@ -898,23 +898,28 @@ describe('while the till hears of others', () => {
     expect([log, see('.submit-amount')]).toEqual([['open', 'open'], '25000'])
   })
 
-  test.each(['edc', 'qris'])(
-    'money by %s for the whole table gives back what a colleague has just taken',
-    async (id) => {
-      const { tap, type, elsewhere, answer, ticksQris, confirm, sale } = slowTable()
-      answer()
-      await tap('pay-method', { id })
-      if (id === 'edc') type(1, '4711', 'data-edc')
-      elsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 50_000 })
-      if (id === 'qris') {
-        ticksQris(true)
-        tap('qris-confirm')
-      }
-      await confirm()
-      await confirm()
-      expect(sale()).toMatchObject({ total: 75_000, sharesBack: 50_000 })
+  const full: Kept = {
+    getItem: () => null,
+    setItem() {
+      throw new Error('QuotaExceededError')
     },
-  )
+  }
+  test.each([
+    ['a card', 'edc', memory()],
+    ['QRIS', 'qris', memory()],
+    ['a card, on a device whose storage is full', 'edc', full],
+  ])('the whole table was paid by %s: what a colleague has just taken goes back', async (_, id, kept) => {
+    const { tap, type, elsewhere, answer, ticksQris, confirm, sale } = slowTable(kept)
+    answer()
+    await tap('pay-method', { id })
+    if (id === 'edc') type(1, '4711', 'data-edc')
+    elsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 50_000 })
+    ticksQris(true)
+    if (id === 'qris') tap('qris-confirm')
+    await confirm()
+    await confirm()
+    expect(sale()).toMatchObject({ total: 75_000, sharesBack: 50_000 })
+  })
 })
 
 test('no money is taken into a shift that was closed elsewhere', async () => {

@@ -1,7 +1,7 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { completesOnTap, type PayTrigger } from '../../shared/sale/payment-rules.ts'
-import type { ActionTable, Client, LeaveQuestion, SheetListener } from '../app/client.ts'
+import type { ActionTable, Client, LeaveQuestion } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { ON_GLASS, onceSeen } from '../ui/after-drawing.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
@@ -64,12 +64,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     return true
   }
 
-  /** What a field says of the whole bill. */
-  const ofBill = (name: string, write: (open: PaySession, field: HTMLInputElement) => void): SheetListener => ({
-    on: `[name="${name}"]`,
-    run: (field) => session && write(session, field),
-  })
-
   function showSheet(opened: PaySession): void {
     const { input, change, focus } = rows.fields
     const body = checkoutBody(client, opened, { fastPay: preferences.fastCheckout(), more: deps.more() })
@@ -84,15 +78,11 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       asksToLeave,
       input: [
         ...input,
-        ofBill('externalRef', (open, { value }) => {
-          open.externalRef = value
-        }),
+        { on: '[name="externalRef"]', run: ({ value }) => Object.assign(opened, { externalRef: value }) },
       ],
       change: [
         ...change,
-        ofBill('printReceipt', (open, { checked }) => {
-          open.printReceipt = checked
-        }),
+        { on: '[name="printReceipt"]', run: ({ checked }) => Object.assign(opened, { printReceipt: checked }) },
         { on: '[data-fast-pay]', run: ({ checked }) => preferences.saveFastCheckout(checked) },
       ],
       focus,
@@ -172,14 +162,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   // ---------- the rows ----------
 
-  /** What will be refused is said before anybody hands over money. */
-  function refusalText(open: PaySession): string {
-    const over = completion.overText(open)
-    if (over) return over
-    const refused = completion.refusal(open)
-    return (refused as Error | null)?.message ? client.errorText(refused) : ''
-  }
-
   let refused = ''
   let isTrying = false
 
@@ -196,14 +178,17 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '', taken })
   }
 
-  /** The whole sale is tried once the amounts are on the glass: whoever opens the payment or types waits for none of it. */
+  /**
+   * What will be refused is said before anybody hands over money. The whole sale is tried for it once the amounts are on the
+   * glass: whoever opens the payment or types waits for none of it.
+   */
   function tryOnceSeen(): void {
     if (isTrying) return
     isTrying = true
     onceSeen(() => {
       isTrying = false
       const before = refused
-      refused = session ? refusalText(session) : ''
+      refused = session ? completion.refusal(session) : ''
       if (session && refused !== before) paint(session)
     })
   }
@@ -275,7 +260,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     moneyShift(client)
     // Nobody scans a code for nothing: how much is paid this way is said first.
     if (!row.amount) return view.focusAmount(row.id)
-    if (!(await completion.isReady(open)) || completion.refusal(open) !== null) return
+    if (!(await completion.isUpToDate(open)) || completion.refusal(open)) return
     await completion.rehearse(open)
     // While others were heard, the guest may have taken to another way.
     if (open.rows.includes(row) && isManualQris(rowMethod(open, row))) qris.show(open, row)

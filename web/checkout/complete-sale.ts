@@ -1,4 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { listedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
@@ -180,17 +181,18 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       number: nextNumber(),
     })
 
-  /** Why the shop would refuse this sale once its guests have paid; null where it would take it. */
-  function refusal(open: PaySession): unknown {
+  /** Why the shop would refuse this sale once its guests have paid; empty where it would take it. */
+  function refusal(open: PaySession): string {
+    const over = overText(open)
+    // That others have paid stands over the button already.
+    if (over || open.isOver) return over
     try {
       const data = dataOf(asIfCovered(open), true)
-      const { envelope } = client
-      const by = { actor: client.actor(), deviceId: envelope?.deviceId ?? '', at: open.pricedAt }
+      const by = { actor: client.actor(), deviceId: client.envelope?.deviceId ?? '', at: open.pricedAt }
       rehearseSale(basket.catalogState(), { id: open.saleId, type: 'sale.complete', data, ...by })
-      return null
+      return ''
     } catch (error) {
-      // Its line stands over the button already.
-      return paidElsewhere(open) ? new Error('') : error
+      return client.errorText(error)
     }
   }
 
@@ -228,22 +230,22 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return true
   }
 
-  /**
-   * Whether money can be asked for as the sheet says, once others were heard: at this table they may have paid. While the next
-   * guest looks for their money, the shift of the one who has paid may be closed elsewhere.
-   */
-  async function isReady(open: PaySession): Promise<boolean> {
+  /** Hears what others did, and follows it. False where the sheet says something new now: nobody is asked for money before it is read. */
+  async function isUpToDate(open: PaySession): Promise<boolean> {
+    // While the next guest looks for their money, the shift of the one who has paid may be closed elsewhere.
     const isUnderWay = open.rows.some(isSettled) && !open.rows.every(isSettled)
     await keepingSheet(page, async () => {
       if (isUnderWay && !orderAtHand(page)) await hearOthers(client)
       for (const extra of open.extras) await extra.hears?.(open)
     })
+    const elsewhere = paidElsewhere(open)
+    if (elsewhere) throw new Error(elsewhere)
     return sheet.session() === open && sheet.isCurrent() && !followShares(open)
   }
 
   async function completeSheet(open: PaySession): Promise<void> {
     if (page.basket !== open.basket) throw new Error(t('sync.basketEnded'))
-    if (!(await isReady(open))) return
+    if (!(await isUpToDate(open))) return
     if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
       throw new Error(t('checkout.positive'))
     }
@@ -295,8 +297,6 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       try {
         await completeSheet(open)
       } catch (error) {
-        const elsewhere = paidElsewhere(open)
-        if (elsewhere) throw new Error(elsewhere)
         // Money that is there belongs to this sheet.
         if (open.rows.some(isSettled) || !deps.settleConflict(error)) throw error
       }
@@ -322,7 +322,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       if (payFigures(open).onTop) throw new Error(t('tip.notOnShare'))
       const { held } = open
       try {
-        if (!(await isReady(open))) return
+        if (!(await isUpToDate(open))) return
         // Once the first guest has paid, nobody can ask for another price any more.
         await rehearse(open)
         const shares = sharesAtHand(open)
@@ -367,13 +367,11 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   /** The sale stands from here on: what fails now is said, and changes nothing about it. */
   async function finish({ saleId, printReceipt }: PaySession): Promise<void> {
     const { state } = client
-    const sale = state.sales.findLast((row): row is SaleRow => row.id === saleId && row.type === 'SALE')
-    const change = sale?.change ?? 0
-    if (sale) {
-      const paid = listedTotal(sale) + (sale.surcharge ?? 0) + (sale.rounding ?? 0) + saleTipTotal(state, sale)
-      const table = { id: page.currentTicket, name: page.pendingTicketName }
-      for (const watcher of deps.watchers()) watcher.paid({ paid, change, sale, table })
-    }
+    const sale = rowById(state.sales, saleId) as SaleRow
+    const { change = 0, surcharge = 0, rounding = 0 } = sale
+    const paid = listedTotal(sale) + surcharge + rounding + saleTipTotal(state, sale)
+    const table = { id: page.currentTicket, name: page.pendingTicketName }
+    for (const watcher of deps.watchers()) watcher.paid({ paid, change, sale, table })
     leaveSheet()
     // The cashier reads the change first; the tiles beside it follow at once.
     onceSeen(client.render)
@@ -386,17 +384,5 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
   }
 
-  return {
-    nextNumber,
-    autoDrawer,
-    isReady,
-    complete,
-    confirm,
-    payPart,
-    keepShare,
-    follow,
-    overText,
-    refusal,
-    rehearse,
-  }
+  return { nextNumber, autoDrawer, isUpToDate, complete, confirm, payPart, keepShare, follow, refusal, rehearse }
 }

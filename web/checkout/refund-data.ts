@@ -8,7 +8,8 @@ import type { SaleLine } from '../../shared/sale/rows.ts'
 import { AS_PAID, cannotReturn, openWays, paysOut, STORE_CREDIT } from '../../shared/sale/way-back.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
-import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
+import type { FormValues } from '../ui/forms.ts'
 import { methodName } from '../ui/method-name.ts'
 
 /** What the refund and void sheets offer for a sale, and read out of their fields. */
@@ -24,7 +25,6 @@ export interface RefundMethods {
 export function refundMethods(
   state: State,
   sale: EffectiveSale,
-  t: Client['t'],
   at: string,
   isOpen: (by: string) => boolean = () => true,
 ): RefundMethods {
@@ -69,10 +69,8 @@ export interface RefundEntry {
   restock?: false
 }
 
-export type Values = Readonly<Record<string, string | boolean>>
-
 /** The lines whose field holds a quantity, and the value that is taken back. */
-export function refundEntries(sale: EffectiveSale, values: Values): RefundEntry[] {
+export function refundEntries(sale: EffectiveSale, values: FormValues): RefundEntry[] {
   const goods = sale.lines.flatMap(({ id, itemId }, index) => {
     const quantity = Number(values[`refund-${index}`])
     if (!(quantity > 0)) return []

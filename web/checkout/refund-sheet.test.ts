@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { command, NOON, openShift, run, shop } from '../../shared/testing/shop.ts'
-import { t } from '../i18n.ts'
+import type { SubmitHandler } from '../app/client.ts'
+import { fakeForm } from '../ui/fake-form.ts'
+import { html } from '../ui/html.ts'
 import { createRefundUI, type RefundClient, type RefundDeps } from './refund-sheet.ts'
 
 const settings = { ...shop().settings, requireShift: true, personalShifts: true }
@@ -13,14 +15,17 @@ const sold = run(
 
 /** What the till's state is once a sale was voided on it, while another till did something. */
 async function voided(news = sold, opened = sold) {
+  let answer: SubmitHandler = () => undefined
   const client = {
     state: opened,
     page: { activeStore: 'main' },
-    t,
     money: String,
     now: () => NOON,
     currentShift: () => undefined,
     networkDown: () => false,
+    showModal: (_title: string, _body: unknown, submit: SubmitHandler) => {
+      answer = submit
+    },
     closeModal() {},
     render() {},
     toast() {},
@@ -31,17 +36,15 @@ async function voided(news = sold, opened = sold) {
       return made
     },
   }
-  let answer: unknown
   const deps = {
     canVoid: () => true,
-    askReason: (_type, _options, answered) => {
-      answer = answered({ reason: 'Twice' })
-    },
+    reasonChoices: () => html``,
+    readReason: () => ({ reason: 'Twice' }),
     showReceipt() {},
     autoDrawer: async () => undefined,
   } satisfies Partial<RefundDeps>
   createRefundUI(client as unknown as RefundClient, deps as unknown as RefundDeps).voidSale('s1')
-  await answer
+  await answer(fakeForm({}))
   return client.state
 }
 

@@ -3,12 +3,12 @@ import { refundRestockDefault } from '../../shared/documents/bills.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import { seenOf } from '../../shared/sale/as-seen.ts'
 import { listedTotal } from '../../shared/sale/receipt-lists.ts'
-import type { EffectiveSale, ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import type { EffectiveSale } from '../../shared/sale/receipt-rows.ts'
 import { effectiveSale } from '../../shared/sale/records.ts'
 import { comesInParts } from '../../shared/sale/refund-lines.ts'
 import { isCredit, isQris } from '../../shared/sale/refund-payments.ts'
 import type { Refunding } from '../../shared/sale/refunds.ts'
-import type { RefundPaymentInput, SaleLine, ValueLine } from '../../shared/sale/rows.ts'
+import type { SaleLine, ValueLine } from '../../shared/sale/rows.ts'
 import { shiftGivingBack } from '../../shared/sale/shift.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
 import {
@@ -20,17 +20,17 @@ import {
   type WayBack,
   wayBack,
 } from '../../shared/sale/way-back.ts'
-import type { ReasonType } from '../../shared/schemas/reasons.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAX_REASON_NOTE } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import type { DrawerOrigin } from '../device/hardware/printers.ts'
-import { formatNumber } from '../i18n.ts'
+import { formatNumber, t } from '../i18n.ts'
+import type { Reasons } from '../till/reasons.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { type Content, fill, html, type Markup } from '../ui/html.ts'
+import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { methodChoice } from '../ui/method-choice.ts'
 import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
@@ -42,53 +42,26 @@ import { payMethods } from './open-session.ts'
 import { othersBills } from './others-bills.ts'
 import {
   type RefundEntry,
+  type RefundMethods,
   refundEntries,
   refundMethods,
   repayment,
   restOfSale,
   touchesStock,
-  type Values,
   wholeSale,
 } from './refund-data.ts'
+import type { createVoidRules } from './void-rules.ts'
 
 export type RefundClient = HearingClient &
   Pick<
     Client,
-    | 'state'
-    | 't'
-    | 'money'
-    | 'command'
-    | 'render'
-    | 'showModal'
-    | 'closeModal'
-    | 'toast'
-    | 'uid'
-    | 'now'
-    | 'currentShift'
+    'state' | 'money' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'now' | 'currentShift'
   >
 
-interface GivenReason {
-  reasonId?: string | null
-  reason: string
-  note?: string
-}
-
-export interface RefundDeps {
+export interface RefundDeps
+  extends Pick<Reasons, 'reasonChoices' | 'readReason'>,
+    Pick<ReturnType<typeof createVoidRules>, 'canVoid' | 'canRepay'> {
   document: Document
-  reasonChoices(
-    type: ReasonType,
-    name: string,
-    current?: { reasonId?: string | null; reason?: string },
-    options?: { open?: boolean; textName?: string },
-  ): Markup
-  readReason(values: Values, name: string, textName?: string): GivenReason
-  askReason(
-    type: ReasonType,
-    options: { title: string; notice?: Content; note?: boolean; submit?: string; amount?: string },
-    run: (reason: GivenReason) => unknown,
-  ): void
-  canVoid(sale: ReceiptRow): boolean
-  canRepay(sale: ReceiptRow): boolean
   /** New cards for what stays as credit of nobody in particular; none where the shop has no cards. */
   vouchers(): Vouchers | undefined
   showReceipt(id: string): unknown
@@ -116,7 +89,7 @@ function unlessRefused<T>(work: () => T): T | null {
 
 /** What can still be done about a recorded sale: give goods back, void it whole, or correct how it was paid. */
 export function createRefundUI(client: RefundClient, deps: RefundDeps) {
-  const { t, money } = client
+  const { money } = client
 
   function saleOf(id: string | undefined): EffectiveSale {
     const row = findById(client.state.sales, id)
@@ -131,8 +104,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       !lines.length ||
       isOpenWay(state, sale, { lines, by, at: client.now(), voided }, by === STORE_CREDIT && Boolean(deps.vouchers()))
 
-  function viaField(sale: EffectiveSale, isOpen: (by: string) => boolean): Markup {
-    const { qris, selected, options } = refundMethods(client.state, sale, t, client.now(), isOpen)
+  function viaField(sale: EffectiveSale, { qris, selected, options }: RefundMethods): Markup {
     const byCode = sale.payments.some((row) => isQris(client.state, row))
     const help = qris ? t(byCode ? 'refund.qrisHelp' : 'refund.providerHelp') : undefined
     return field('refundMethod', t('refund.via'), selected, 'select', { options, help, full: true })
@@ -156,9 +128,10 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     html`${moneyBackRows(client, back.rows, givingShift(sale, voided))}${othersBills(client, sale, back)}`
 
   /** What no customer could spend is put on a new card. */
-  function paymentsOf(sale: EffectiveSale, { payments }: WayBack, by: string): RefundPaymentInput[] | undefined {
-    const card = by === STORE_CREDIT && !sale.customerId ? deps.vouchers()?.draw() : undefined
-    return card ? payments?.map((row) => ({ ...row, code: card, issue: true as const })) : payments
+  function paymentsOf(sale: EffectiveSale, { payments }: WayBack, by: string): Pick<Refunding, 'payments'> {
+    if (!payments) return {}
+    const code = by === STORE_CREDIT && !sale.customerId ? deps.vouchers()?.draw() : undefined
+    return { payments: code ? payments.map((row) => ({ ...row, code, issue: true })) : payments }
   }
 
   /** Books what the sheet said, whatever other tills did to the receipt since it opened on this state. */
@@ -220,10 +193,11 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const pieces = [rest, ...rest.map((line) => [{ ...line, quantity: Math.min(1, line.quantity) }])]
     const leftOf = (lineId: SaleLine['id']) => rest.find((entry) => entry.lineId === lineId)?.quantity ?? 0
     const stocked = sale.lines.some((line) => touchesStock(state, line))
+    const isOpen = (by: string) => pieces.some((goods) => opens(state, sale, goods)(by))
     const body = html`${notice(t(stocked ? 'receipt.refundNotice' : 'receipt.refundNoticeNoStock'))}
       ${ghost(t('refund.all'), 'refund-all', { icon: 'check', small: true })}
       <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index, leftOf(line.id)))}${(sale.valueLines ?? []).map(valueBlock)}</div>
-      ${viaField(sale, (by) => pieces.some((goods) => opens(state, sale, goods)(by)))}
+      ${viaField(sale, refundMethods(state, sale, client.now(), isOpen))}
       <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>
       <div class="refund-back" data-refund-back></div>
       ${fieldGroup(t('receipt.refundReason'), reasons)}`
@@ -232,18 +206,17 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       const values = formValues(form)
       const lines = refundEntries(sale, values)
       if (!lines.length) throw new Error(t('receipt.refundEmpty'))
-      const { reason, reasonId } = deps.readReason(values, REASON)
+      const why = deps.readReason(values, REASON)
       const by = String(values.refundMethod)
       const payments = paymentsOf(sale, wayBack(state, sale, { lines, by, at: client.now() }), by)
-      const data = { lines, ...(payments && { payments }), reason, ...(reasonId && { reasonId }) }
-      await recorded(sale, state, data, t('receipt.refundDone'))
+      await recorded(sale, state, { lines, ...payments, ...why }, t('receipt.refundDone'))
     }
     client.showModal(t('receipt.refundTitle'), body, submit, {
       cta: true,
       danger: true,
       submit: t('receipt.refund'),
       name: 'refund',
-      input: [{ on: '[name]', run: ({ form }) => form && showBack(form, sale, state) }],
+      input: [{ on: '[name]', run: ({ form }) => form && showTyped(form, sale, state) }],
     })
   }
 
@@ -268,21 +241,24 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     return choice.value
   }
 
+  /** On the sheet, and on its button: that names what leaves the hand, and nothing that goes back to a card or off an account. */
+  function showBack(form: HTMLFormElement | null, sale: EffectiveSale, back: WayBack | null, voided = false): void {
+    const place = form?.querySelector('[data-refund-back]')
+    if (place) fill(place, back ? backRows(sale, back, voided) : html``)
+    nameAmount(form, back ? amountOf(back) : '')
+  }
+
   /** What the quantities typed so far come to; a dash while they make no refund. */
-  function showBack(form: HTMLFormElement, sale: EffectiveSale, state: State): void {
-    const total = form.querySelector('[data-refund-total]')
-    const place = form.querySelector('[data-refund-back]')
-    if (!total || !place) return
+  function showTyped(form: HTMLFormElement, sale: EffectiveSale, state: State): void {
     const values = formValues(form)
     const lines = refundEntries(sale, values)
     const by = keepOpen(form, opens(state, sale, lines)) ?? String(values.refundMethod)
     const back = lines.length ? unlessRefused(() => wayBack(state, sale, { lines, by, at: client.now() })) : null
-    total.textContent = back ? money(back.total) : NO_TOTAL
-    fill(place, back ? backRows(sale, back, false) : html``)
-    nameAmount(form, back ? amountOf(back) : '')
+    const total = form.querySelector('[data-refund-total]')
+    if (total) total.textContent = back ? money(back.total) : NO_TOTAL
+    showBack(form, sale, back)
   }
 
-  /** The button names what leaves the hand: what goes back to a card or off an account doesn't. */
   function amountOf({ rows }: WayBack): string {
     const amount = handedOver(rows)
     return amount > 0 ? money(amount) : ''
@@ -298,63 +274,35 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const isTipped = saleTipTotal(state, sale) > 0
     if (isTipped && openWays(state, sale, client.now()).rows.every(isCredit)) throw new Error(t('voids.tipStays'))
     const lines = wholeSale(sale)
-    const title = t('voids.saleTitle')
     const backBy = (by: string) => wayBack(state, sale, { lines, by, at: client.now(), voided: true })
-    const isOpen = opens(state, sale, lines, true)
-    const { qris, selected } = refundMethods(state, sale, t, client.now(), isOpen)
-    const first = qris ? selected : AS_PAID
-    const back = backBy(first)
-    const submit = t('voids.saleSubmit')
-    const amount = amountOf(back)
-    const words = html`${notice(
-      t('voids.saleNotice', { number: receiptNumber(sale), total: money(listedTotal(sale)) }),
-      'warn',
-    )}${sale.engagementId && html`<p>${t('voids.orderClosed')}</p>`}`
-    const told = html`<h3 class="refund-title">${t('refund.back')}</h3><div class="refund-back" data-refund-back role="status">${backRows(sale, back, true)}</div>`
-    const send = ({ reason, reasonId, note }: GivenReason, by: string) => {
+    const methods = refundMethods(state, sale, client.now(), opens(state, sale, lines, true))
+    const usual = methods.qris ? methods.selected : AS_PAID
+    const back = backBy(usual)
+    const about = t('voids.saleNotice', { number: receiptNumber(sale), total: money(listedTotal(sale)) })
+    const note = { full: true, attrs: { maxlength: MAX_REASON_NOTE } }
+    const body = html`${notice(about, 'warn')}${sale.engagementId && html`<p>${t('voids.orderClosed')}</p>`}${methods.qris && viaField(sale, methods)}
+      <h3 class="refund-title">${t('refund.back')}</h3><div class="refund-back" data-refund-back role="status">${backRows(sale, back, true)}</div>
+      ${deps.reasonChoices('void', REASON)}${field('reasonNote', t('reasons.note'), '', 'text', note)}`
+
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const values = formValues(form)
+      const why = deps.readReason(values, REASON)
+      const note = String(values.reasonNote ?? '').trim()
+      const by = String(values.refundMethod ?? usual)
       // Named, for another till may have put the sale down to other methods meanwhile.
       const payments = paymentsOf(sale, backBy(by), by)
-      const why = { reason, ...(reasonId && { reasonId }), ...(note && { note }) }
-      return recorded(sale, state, { void: true, lines, ...(payments && { payments }), ...why }, t('voids.saleDone'))
+      const data = { void: true, lines, ...payments, ...why, ...(note && { note }) }
+      await recorded(sale, state, data, t('voids.saleDone'))
     }
-    if (!qris) {
-      const notice = html`${words}${told}`
-      deps.askReason('void', { title, notice, note: true, submit, amount }, (given) => send(given, first))
-      return
-    }
-
-    const note = field('reasonNote', t('reasons.note'), '', 'text', {
-      full: true,
-      attrs: { maxlength: MAX_REASON_NOTE },
+    client.showModal(t('voids.saleTitle'), body, submit, {
+      kind: 'sheet',
+      cta: true,
+      danger: true,
+      submit: t('voids.saleSubmit'),
+      amount: amountOf(back),
+      name: 'reason-sheet',
+      change: [{ on: '[name="refundMethod"]', run: ({ form, value }) => showBack(form, sale, backBy(value), true) }],
     })
-    const body = html`${words}${viaField(sale, isOpen)}${told}${deps.reasonChoices('void', REASON)}${note}`
-    client.showModal(
-      title,
-      body,
-      async (form) => {
-        const values = formValues(form)
-        const given = { ...deps.readReason(values, REASON), note: String(values.reasonNote ?? '').trim() }
-        await send(given, String(values.refundMethod))
-      },
-      {
-        kind: 'sheet',
-        cta: true,
-        danger: true,
-        submit,
-        amount,
-        change: [
-          {
-            on: '[name="refundMethod"]',
-            run: ({ form, value }) => {
-              const now = backBy(value)
-              const place = form?.querySelector('[data-refund-back]')
-              if (place) fill(place, backRows(sale, now, true))
-              nameAmount(form, amountOf(now))
-            },
-          },
-        ],
-      },
-    )
   }
 
   // ---------- how a sale was paid ----------
@@ -374,11 +322,10 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const values = formValues(form)
-      const { reason, reasonId } = deps.readReason(values, REASON)
+      const why = deps.readReason(values, REASON)
       const method = findById(methods, values.repayMethod)
       if (!method) throw new Error(t('checkout.noMethod'))
       const payments = [repayment(client.state, sale, method)]
-      const why = { reason, ...(reasonId && { reasonId }) }
       await client.command('sale.repay', { id: client.uid(), saleId: sale.id, payments, ...why })
       client.closeModal()
       client.render()

@@ -22,8 +22,8 @@ export function asIfPaid(session: PaySession): PaySession {
 
 /** The same once the rest is paid too. What is still asked of a payment, such as whose account it charges, is its row's to say. */
 export function asIfCovered(session: PaySession): PaySession {
-  const isReady = (row: PayRow) => !session.extras.some(({ missing }) => missing?.(row, session))
-  const covered = { ...session, rows: session.rows.filter(isReady) }
+  const isUpToDate = (row: PayRow) => !session.extras.some(({ missing }) => missing?.(row, session))
+  const covered = { ...session, rows: session.rows.filter(isUpToDate) }
   const method = session.methods.find(({ type }) => type === 'cash') ?? session.methods[0]
   if (method) addRest(covered, method.id)
   const paid = asIfPaid(covered)

@@ -218,5 +218,7 @@ export function createReasons(client: ReasonsClient) {
   return { reasonLabel, reasonChoices, readReason, askReason, reasonsPanel, editReason, actions, input, change }
 }
 
+export type Reasons = ReturnType<typeof createReasons>
+
 /** The sheet that asks why; whoever opened it closes it once the work is done. */
-export type AskReason = ReturnType<typeof createReasons>['askReason']
+export type AskReason = Reasons['askReason']

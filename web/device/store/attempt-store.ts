@@ -31,8 +31,13 @@ export const placeholder = ({ id, amount, methodId }: AttemptStart): KnownAttemp
   local: true,
 })
 
+/** What a storage that is full didn't take, by that storage: as long as its page is open, no money is forgotten for it. */
+const unwritten = new WeakMap<object, Record<string, StoredAttempt>>()
+
 export function createAttemptStore(storage: Pick<Storage, 'getItem' | 'setItem'> | undefined) {
   function all(): Record<string, StoredAttempt> {
+    const kept = storage && unwritten.get(storage)
+    if (kept) return kept
     try {
       const stored: unknown = JSON.parse(storage?.getItem(STORAGE_KEY) ?? '{}')
       return isPlainObject(stored) ? (stored as unknown as Record<string, StoredAttempt>) : {}
@@ -42,10 +47,12 @@ export function createAttemptStore(storage: Pick<Storage, 'getItem' | 'setItem'>
   }
 
   function write(entries: Record<string, StoredAttempt>): void {
+    if (!storage) return
     try {
-      storage?.setItem(STORAGE_KEY, JSON.stringify(entries))
+      storage.setItem(STORAGE_KEY, JSON.stringify(entries))
+      unwritten.delete(storage)
     } catch {
-      // The payment goes on all the same; the server knows of it.
+      unwritten.set(storage, entries)
     }
   }
 
