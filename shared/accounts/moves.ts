@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { addDays } from '../core/time.ts'
 import { allowKeys, assertId, assertISODate, assertMoney, isPlainObject } from '../core/validate.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { accountDuesOf, owedOf } from './dues.ts'
 import { receivableBalance } from './ledger.ts'
@@ -45,8 +45,7 @@ function transferPair(state: State, transfer: Transfer, command: Command): [Acco
   if (rowById(state.valueEntries, out)) fail('DUPLICATE', `entries of "${baseId}" already exist`)
   const terms = termsOf(state, to, storeId)
   const dueAt = transfer.dueAt ?? (terms > 0 ? addDays(command.at, terms) : command.at)
-  const { actor, deviceId, at } = command
-  const common = { storeId, actor, deviceId, at, ...why, kind, commandId: baseId }
+  const common = { storeId, ...traceOf(command), ...why, kind, commandId: baseId }
   const pair: [AccountMove, AccountMove] = [
     {
       id: out,
@@ -209,9 +208,7 @@ export function writeOffBalance(state: State, command: Command<BalanceWriteOff>)
     kind: 'writeoff',
     ...why,
     storeId: store.id,
-    actor: command.actor,
-    deviceId: command.deviceId,
-    at: command.at,
+    ...traceOf(command),
   }
   state.valueEntries.push(entry)
   return entry

@@ -12,7 +12,7 @@ import {
   type PlainObject,
 } from '../core/validate.ts'
 import { resolveShift } from '../sale/shift.ts'
-import type { Command, Received } from '../state/command.ts'
+import { type Command, type Received, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { addPiece, isReceiptId } from '../value/new-piece.ts'
 import { receivableBalance } from './ledger.ts'
@@ -144,8 +144,6 @@ export function postAccountCharge(
         overLimit: { limit, balance: after, policy: limitPolicyOf(state, account, store.id), external: true as const },
       }),
     shiftId: shift?.id ?? null,
-    actor,
-    deviceId,
-    at,
+    ...traceOf(command),
   })
 }

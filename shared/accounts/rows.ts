@@ -1,9 +1,10 @@
-import type { AccountRoute, PaymentRow } from '../sale/rows.ts'
+import type { AccountRoute, MoneyPiece, PaymentRow } from '../sale/rows.ts'
 import type { LimitPolicy } from '../schemas/stores.ts'
+import type { DrawerTrace, Trace } from '../state/command.ts'
 
 /**
  * Who owes the shop money, and whatever changed that beside the receipts. No balance is stored: each follows from these
- * rows and from what receipts charged. Key order is part of the format.
+ * rows and from what receipts charged. The order in which their keys are written is part of the format.
  */
 
 export type OpenedKind = 'folio' | 'agent' | 'company' | 'provider' | 'authority' | 'bearer'
@@ -66,7 +67,7 @@ export interface CustomerAccount extends Closing {
 export type AccountRow = OpenedAccount | CustomerAccount
 
 /** One side of an amount that moves to another account: it leaves the first and enters the second. */
-export interface AccountMove {
+export interface AccountMove extends Trace {
   id: string
   accountId: string
   bucket: Pocket
@@ -83,9 +84,6 @@ export interface AccountMove {
   /** The side of an earlier move that it takes back, after a refund. */
   undoes?: string
   storeId: string
-  actor: string
-  deviceId: string
-  at: string
   reason: string
   reasonId?: string
   /** `carry` takes along what was left on an account that closed. */
@@ -95,7 +93,7 @@ export interface AccountMove {
 }
 
 /** What nobody will pay any more. */
-export interface WriteOff {
+export interface WriteOff extends Trace {
   id: string
   accountId: string
   bucket: Pocket
@@ -104,9 +102,6 @@ export interface WriteOff {
   reason: string
   reasonId?: string
   storeId: string
-  actor: string
-  deviceId: string
-  at: string
 }
 
 export type AccountEntry = AccountMove | WriteOff
@@ -145,32 +140,17 @@ export interface CarriedDue {
 }
 
 /** Money received against what a customer owes. */
-export interface CustomerSettlement {
-  id: string
+export interface CustomerSettlement extends MoneyPiece {
   type: 'SETTLEMENT'
   customerId: string
   customerName: string
-  storeId: string
-  storeName: string
-  amount: number
-  payments: PaymentRow[]
-  tendered: number
-  change: number
-  surcharge?: number
   balanceBefore: number
   balanceAfter: number
-  note: string
-  shiftId: string | null
-  staffId: string
-  actor: string
-  deviceId: string
-  at: string
   allocations?: Allocation[]
 }
 
 /** Money received against what an account owes. */
-export interface AccountSettlement {
-  id: string
+export interface AccountSettlement extends MoneyPiece {
   type: 'SETTLEMENT'
   accountId: string
   accountName: string
@@ -180,23 +160,10 @@ export interface AccountSettlement {
   customerId: string | null
   /** Empty without a customer. */
   customerName: string
-  storeId: string
-  storeName: string
-  amount: number
-  payments: PaymentRow[]
-  tendered: number
-  change: number
-  surcharge?: number
   balanceBefore: number
   balanceAfter: number
-  note: string
   /** The provider's own: a notice that comes twice is recorded once. */
   reference?: string
-  shiftId: string | null
-  staffId: string
-  actor: string
-  deviceId: string
-  at: string
   allocations?: Allocation[]
 }
 
@@ -207,7 +174,7 @@ export interface MigratedSettlement extends CustomerSettlement {
 }
 
 /** A payment that is taken back, all or a part of it: what it had paid is owed again. */
-export interface SettlementRefund {
+export interface SettlementRefund extends DrawerTrace {
   id: string
   type: 'SETTLEMENT_REFUND'
   settlementId: string
@@ -223,16 +190,10 @@ export interface SettlementRefund {
   balanceAfter: number
   reason: string
   reasonId?: string
-  /** Null where it leaves no open drawer. */
-  shiftId: string | null
-  staffId: string
-  actor: string
-  deviceId: string
-  at: string
 }
 
 /** A charge from outside the till: no revenue of the shop, and no money in a drawer. */
-export interface AccountPost {
+export interface AccountPost extends Trace {
   id: string
   type: 'ACCOUNT_POST'
   accountId: string
@@ -255,7 +216,4 @@ export interface AccountPost {
   balanceAfter: number
   overLimit?: { limit: number; balance: number; policy: LimitPolicy; external: true }
   shiftId: string | null
-  actor: string
-  deviceId: string
-  at: string
 }

@@ -1,11 +1,11 @@
-import { moneyGiven, moneyShift, SETTLED, type TakenMoney, takeMoney } from '../cash/outside-sales.ts'
+import { moneyGiven, moneyShift, SETTLED, takeMoney } from '../cash/outside-sales.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { allocate, sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertId, assertMoney, assertString, type PlainObject } from '../core/validate.ts'
-import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
-import type { Command, Received } from '../state/command.ts'
+import type { PaymentInput, PaymentRow, TakenMoney } from '../sale/rows.ts'
+import { type Command, type Received, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { addPiece, isReceiptId, pieceStore } from '../value/new-piece.ts'
 import { accountDuesOf, byTime, type DueRow } from './dues.ts'
@@ -72,7 +72,7 @@ function paidBy(state: State, account: Payable, amount: number, store: Store, da
       : allocationsOf(accountDuesOf(state, account.id, command.at).rows, data.allocations, amount)
   return {
     money: { ...given, ...moneyShift(state, data.shiftId, store.id, command) },
-    trail: { actor: command.actor, deviceId: command.deviceId, at: command.at, ...(allocations && { allocations }) },
+    trail: { ...traceOf(command), ...(allocations && { allocations }) },
   }
 }
 
@@ -286,9 +286,7 @@ function settleGroup(
       ...reference,
       shiftId: money.shiftId,
       staffId: money.staffId,
-      actor: command.actor,
-      deviceId: command.deviceId,
-      at: command.at,
+      ...traceOf(command),
       ...(allocations.length && { allocations }),
     }
   })

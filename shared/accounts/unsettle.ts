@@ -4,7 +4,8 @@ import { fail } from '../core/errors.ts'
 import { prorate } from '../core/money.ts'
 import { allowKeys, assertId, assertMoney, findById } from '../core/validate.ts'
 import type { PaymentRow, RefundPaymentInput } from '../sale/rows.ts'
-import type { Command } from '../state/command.ts'
+import { ofDrawer } from '../sale/shift.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { addPiece, isReceiptId, pieceId } from '../value/new-piece.ts'
 import { receivableBalance, type Settlement, settledAccount, settlementById } from './ledger.ts'
@@ -62,12 +63,9 @@ export function unsettle(state: State, command: Command<SettlementReturn>): Sett
     fail('SETTLEMENT_TAKEN_BACK', `${amount} exceeds the ${left} left of settlement "${saleId}"`)
   }
   const why = reasonGiven(data)
-  const { actor, deviceId, at } = command
   const given = data.payments == null ? null : giveMoney(state, amount, data.payments)
   const shift = ownShift(state, settlement)
-  const drawer = given
-    ? moneyShift(state, data.shiftId, settlement.storeId, command)
-    : { shiftId: shift?.id ?? null, staffId: shift?.staffId ?? actor }
+  const drawer = given ? moneyShift(state, data.shiftId, settlement.storeId, command) : ofDrawer(shift, command)
 
   let rest = amount
   const parts = rowsOfPayment(state, settlement).flatMap((row) => {
@@ -107,9 +105,7 @@ export function unsettle(state: State, command: Command<SettlementReturn>): Sett
       balanceAfter: before + share,
       ...why,
       ...drawer,
-      actor,
-      deviceId,
-      at,
+      ...traceOf(command),
     })
   })
 }

@@ -9,7 +9,7 @@ import {
   findById,
   type PlainObject,
 } from '../core/validate.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { parseReason } from '../state/reasons.ts'
 import type { CashMovement } from './rows.ts'
@@ -70,9 +70,7 @@ export function cashMove(state: State, command: Command<CashMove>): CashMovement
     type: assertEnum(data.type, ['in', 'out'], 'data.type'),
     amount: assertMoney(data.amount, 'data.amount', { min: 1 }),
     note: noteOf(data.note),
-    actor: command.actor,
-    deviceId: command.deviceId,
-    at: command.at,
+    ...traceOf(command),
   }
   if (movement.type === 'out') Object.assign(movement, cashOut(state, data, movement))
   else if (OUT_KEYS.some((key) => given(data[key]))) {

@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { DRAWER_ORIGINS, type DrawerOpening, type DrawerOrigin, type Shift } from './rows.ts'
 import { rowId } from './shift-rows.ts'
@@ -99,14 +99,11 @@ export function drawerCommand(state: State, command: Command<DrawerOpened>): Dra
   const source = noSale ? withoutSale(state, data, command) : ofOperation(state, origin, data)
   const reason = noSale ? reasonOf(state, source.storeId, data.reason) : ''
   const note = given(data.note) ? assertString(data.note, 'data.note', { max: 300 }).trim() : ''
-  const { actor, deviceId, at } = command
   const opening: DrawerOpening = {
     id,
     origin,
     ...source,
-    actor,
-    deviceId,
-    at,
+    ...traceOf(command),
     ...(reason && { reason }),
     ...(note && { note }),
   }

@@ -2,10 +2,10 @@ import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { allowKeys, assertArray, assertId, assertMoney, assertString, findById } from '../core/validate.ts'
 import { refuseQris } from '../sale/refund-payments.ts'
-import type { PaymentRow } from '../sale/rows.ts'
+import type { TakenMoney } from '../sale/rows.ts'
 import { MAX_PAYMENTS, settlePayments } from '../sale/settlement.ts'
-import { resolveShift } from '../sale/shift.ts'
-import type { Command } from '../state/command.ts'
+import { ofDrawer, resolveShift } from '../sale/shift.ts'
+import type { Command, DrawerTrace } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { PREPAID_METHOD_ID, valueMethod } from '../value/payments.ts'
 import type { ExitPayment } from '../value/rows.ts'
@@ -16,18 +16,7 @@ import type { ExitPayment } from '../value/rows.ts'
  */
 
 /** The drawer that money goes into or comes out of. */
-export interface MoneyShift {
-  shiftId: string | null
-  staffId: string
-}
-
-/** The money part of a row that takes some. */
-export interface TakenMoney extends MoneyShift {
-  payments: PaymentRow[]
-  tendered: number
-  change: number
-  surcharge?: number
-}
+type MoneyShift = Pick<DrawerTrace, 'shiftId' | 'staffId'>
 
 /** What it says where somebody would pay with an account. */
 const HELD = [
@@ -40,8 +29,7 @@ export const SETTLED = [
 ] as const
 
 export function moneyShift(state: State, shiftId: unknown, storeId: string, command: Command): MoneyShift {
-  const shift = resolveShift(state, shiftId, storeId, command.deviceId)
-  return { shiftId: shift?.id ?? null, staffId: shift?.staffId ?? command.actor }
+  return ofDrawer(resolveShift(state, shiftId, storeId, command.deviceId), command)
 }
 
 /** What was handed over, before anybody asks for its drawer. */
@@ -51,7 +39,7 @@ export function moneyGiven(
   payments: unknown,
   storeId: string,
   onAccount: typeof HELD | typeof SETTLED = HELD,
-): Omit<TakenMoney, keyof MoneyShift> {
+): TakenMoney {
   const path = 'data.payments'
   const inputs = assertArray(payments, path, { min: 1, max: MAX_PAYMENTS })
   const { due, paid, tendered, change, surcharge, ...settled } = settlePayments(
@@ -76,7 +64,7 @@ export function takeMoney(
   storeId: string,
   shiftId: unknown,
   onAccount?: typeof HELD | typeof SETTLED,
-): TakenMoney {
+): TakenMoney & MoneyShift {
   const given = moneyGiven(state, amount, payments, storeId, onAccount)
   return { ...given, ...moneyShift(state, shiftId, storeId, command) }
 }

@@ -1,4 +1,4 @@
-import type { FrozenApproval } from '../state/command.ts'
+import type { FrozenApproval, Trace } from '../state/command.ts'
 
 export interface DenominationCount {
   value: number
@@ -37,16 +37,13 @@ export interface Shift {
   approval?: FrozenApproval
 }
 
-export interface CashMovement {
+export interface CashMovement extends Trace {
   id: string
   shiftId: string
   storeId: string
   type: 'in' | 'out'
   amount: number
   note: string
-  actor: string
-  deviceId: string
-  at: string
   reasonId?: string | null
   reason?: string
   supplierId?: string
@@ -58,15 +55,12 @@ export const DRAWER_ORIGINS = ['sale', 'refund', 'cash_move', 'no_sale'] as cons
 export type DrawerOrigin = (typeof DRAWER_ORIGINS)[number]
 
 /** The trace of one opening of the cash drawer; it never moves money. */
-export interface DrawerOpening {
+export interface DrawerOpening extends Trace {
   id: string
   origin: DrawerOrigin
   refId: string | null
   storeId: string
   shiftId: string | null
-  actor: string
-  deviceId: string
-  at: string
   reason?: string
   note?: string
 }

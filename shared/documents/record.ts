@@ -1,6 +1,6 @@
-import { settlementById, settlementPieces } from '../accounts/ledger.ts'
+import { settlementById } from '../accounts/ledger.ts'
 import { joinPayments } from '../accounts/settle.ts'
-import { leftOfSettlement } from '../accounts/taken-back.ts'
+import { leftOfSettlement, rowsOfPayment } from '../accounts/taken-back.ts'
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import { effectiveSale } from '../sale/records.ts'
@@ -12,9 +12,7 @@ import type { PaperWords } from './words.ts'
 function settlementRecord(state: State, id: string, { t, money }: PaperWords): ReceiptRecord | null {
   const row = settlementById(state, id)
   if (!row) return null
-  // What a company paid for its whole group stands in a row for each of its accounts.
-  const groupId = 'groupId' in row ? row.groupId : undefined
-  const pieces = groupId ? settlementPieces(state).filter((piece) => piece.groupId === groupId) : [row]
+  const pieces = rowsOfPayment(state, row)
   const [amount, change] = [sum(pieces, (piece) => piece.amount), sum(pieces, (piece) => piece.change)]
   const { note, balanceAfter, ...paid } = {
     ...row,
@@ -23,7 +21,8 @@ function settlementRecord(state: State, id: string, { t, money }: PaperWords): R
   }
   const who = 'accountName' in row && !row.customerId ? row.accountName : ''
   const back = amount - leftOfSettlement(state, id)
-  const left = !groupId && `${t('account.balanceAfter')}: ${money(balanceAfter + back)}`
+  const isOfGroup = 'groupId' in row && row.groupId !== undefined
+  const left = !isOfGroup && `${t('account.balanceAfter')}: ${money(balanceAfter + back)}`
   const takenBack = back > 0 && t('unsettle.onReceipt', { amount: money(back) })
   return {
     ...paid,

@@ -1,10 +1,5 @@
+import type { Trace } from '../state/command.ts'
 /** Which paper exists, who made it and when. None of these rows moves money or is ever edited. */
-
-interface Trace {
-  actor: string
-  deviceId: string
-  at: string
-}
 
 /** One original per receipt, then its copies. */
 export interface ReceiptDocument extends Trace {

@@ -6,7 +6,7 @@ import { allowKeys, assertBoolean, assertEnum, assertId, assertMoney, assertStri
 import type { RefundPaymentInput } from '../sale/rows.ts'
 import { OUTCOMES, type Outcome } from '../schemas/features.ts'
 import type { Store } from '../schemas/stores.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { closeEngagement } from '../value/engagements.ts'
 import { addPiece, pieceStore } from '../value/new-piece.ts'
@@ -128,9 +128,7 @@ function giveBack(state: State, command: Command, data: CancelData, given: Retur
     reason,
     note: data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 }),
     ...shift,
-    actor: command.actor,
-    deviceId: command.deviceId,
-    at: command.at,
+    ...traceOf(command),
   }
   return addPiece(state, piece).id
 }

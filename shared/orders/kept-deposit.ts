@@ -2,9 +2,9 @@ import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { assertId } from '../core/validate.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
-import { resolveShift } from '../sale/shift.ts'
+import { ofDrawer, resolveShift } from '../sale/shift.ts'
 import type { Store } from '../schemas/stores.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { isReceiptId } from '../value/new-piece.ts'
 import { DEPOSIT_METHOD_ID } from '../value/payments.ts'
@@ -94,11 +94,8 @@ export function keptDepositSale(
     paid: amount,
     tendered: amount,
     change: 0,
-    shiftId: shift?.id ?? null,
-    staffId: shift?.staffId ?? command.actor,
-    actor: command.actor,
-    deviceId: command.deviceId,
-    at: command.at,
+    ...ofDrawer(shift, command),
+    ...traceOf(command),
   } as unknown as SaleRow
   state.sales.push(sale)
   return sale

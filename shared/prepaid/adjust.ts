@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { allowKeys, assertId, assertInteger, assertISODate, assertString, type PlainObject } from '../core/validate.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { accountCode } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
@@ -89,8 +89,6 @@ export function adjustLot(state: State, command: Command<LotChange>): PrepaidAdj
     ...(data.expiresAt !== undefined && { expiresAt }),
     reason: assertString(data.reason, 'data.reason', { min: 1, max: 300 }),
     note: data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 }),
-    actor: command.actor,
-    deviceId: command.deviceId,
-    at: command.at,
+    ...traceOf(command),
   })
 }

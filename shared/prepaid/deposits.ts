@@ -3,7 +3,7 @@ import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { allowKeys, assertId, assertMoney, assertString } from '../core/validate.ts'
 import type { PaymentInput, RefundPaymentInput } from '../sale/rows.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { depositNamed } from '../value/deposits.ts'
 import { addPiece, pieceCustomer, pieceId, pieceStore } from '../value/new-piece.ts'
@@ -60,9 +60,7 @@ export function takeDeposit(state: State, command: Command<DepositTaking>): Depo
     ...money,
     reference: text(data.reference, 'data.reference', 120),
     note: text(data.note, 'data.note', 1000),
-    actor: command.actor,
-    deviceId: command.deviceId,
-    at: command.at,
+    ...traceOf(command),
     ...(engagementId && { engagementId }),
   })
 }
@@ -109,8 +107,6 @@ export function refundDeposit(state: State, command: Command<DepositReturn>): De
     reason,
     note: text(data.note, 'data.note', 1000),
     ...drawer,
-    actor: command.actor,
-    deviceId: command.deviceId,
-    at: command.at,
+    ...traceOf(command),
   })
 }

@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { allowKeys } from '../core/validate.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { prepaidLots } from '../value/lots.ts'
 import { addPiece, pieceId } from '../value/new-piece.ts'
@@ -43,9 +43,7 @@ export function expireLots(state: State, command: Command<LotExpiry>): PrepaidEx
     type: 'PREPAID_EXPIRE',
     lots,
     amount: sum(lots, (lot) => lot.amount),
-    actor: command.actor,
-    deviceId: command.deviceId,
-    at: command.at,
+    ...traceOf(command),
   })
 }
 

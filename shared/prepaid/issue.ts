@@ -10,7 +10,7 @@ import {
   type PlainObject,
 } from '../core/validate.ts'
 import type { PaymentInput } from '../sale/rows.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { assertCode, cardAccount, cardExists, cardTail, isCardRef, maskCode } from '../value/cards.ts'
 import { addPiece, pieceCustomer, pieceId, pieceStore } from '../value/new-piece.ts'
@@ -98,8 +98,6 @@ export function issuePrepaid(state: State, command: Command<PrepaidIssuing>): Pr
     expiresAt,
     ...money,
     note: data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 }),
-    actor: command.actor,
-    deviceId: command.deviceId,
-    at: command.at,
+    ...traceOf(command),
   })
 }

@@ -4,7 +4,7 @@ import { assertModifierRules } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
 import { editRow, rowById, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import { pluginActive, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { assertDiscountReason } from '../state/reasons.ts'
@@ -18,7 +18,7 @@ import { payBasket } from './pay-basket.ts'
 import type { SaleRow } from './receipt-rows.ts'
 import { RECEIPT_NUMBER } from './records.ts'
 import type { BasketLine, PricedBasket, SalePayload } from './rows.ts'
-import { resolveShift } from './shift.ts'
+import { ofDrawer, resolveShift } from './shift.ts'
 import { moveSoldStock } from './sold-stock.ts'
 import { defaultTipStaff, saleTip } from './tips.ts'
 
@@ -130,11 +130,8 @@ export function completeSale(
     ...(settlement.surcharge && { surcharge: settlement.surcharge }),
     ...(settlement.rounding && { rounding: settlement.rounding }),
     ...(settlement.back.amount && { sharesBack: settlement.back.amount }),
-    shiftId: shift?.id ?? null,
-    staffId: shift?.staffId ?? command.actor,
-    actor: command.actor,
-    deviceId: command.deviceId,
-    at,
+    ...ofDrawer(shift, command),
+    ...traceOf(command),
     ...(data.offlineAt && { offlineAt: data.offlineAt }),
   }
   const servedBy = defaultTipStaff(state, data, sale)

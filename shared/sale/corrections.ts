@@ -7,7 +7,7 @@ import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import { allowKeys, assertArray, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { MAX_REASON_TEXT, parseReason } from '../state/reasons.ts'
 import { storeCashRounding } from './cash-rounding.ts'
@@ -145,9 +145,7 @@ export function repaySale(state: State, command: Command<PaymentChange>): Paymen
     ...(reasonId && { reasonId }),
     ...(note && { note }),
     shiftId: sale.shiftId ?? null,
-    actor: command.actor,
-    deviceId: command.deviceId,
-    at: command.at,
+    ...traceOf(command),
   }
   state.paymentCorrections ??= []
   state.paymentCorrections.push(row)

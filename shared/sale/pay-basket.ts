@@ -6,7 +6,7 @@ import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { assertMoney } from '../core/validate.ts'
 import { assertSaleProofs, parseOfflineAt } from '../payments/proofs.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { dishesSold } from '../tickets/ticket-shares.ts'
 import { redeemRows } from '../value/punch-cards.ts'
@@ -15,6 +15,7 @@ import { billOf, heldSettlement, partsOfSale } from './held-parts.ts'
 import type { PaymentRow, PricedBasket, SalePayload, Settlement } from './rows.ts'
 import { settlePayments } from './settlement.ts'
 import { type SharesBack, sharesBack } from './shares-back.ts'
+import { ofDrawer } from './shift.ts'
 import { freezeValueShares, imputeValueRows, valueDue } from './value-rows.ts'
 
 const amountOf = (rows: ReadonlyArray<{ amount: number }>) => sum(rows, (row) => row.amount)
@@ -71,8 +72,7 @@ export function payBasket(
   const data = command.data as unknown as SalePayload
   const expected = data.expectedPaid == null ? null : assertMoney(data.expectedPaid, 'data.expectedPaid')
   const redeemed = redeemRows(basket)
-  const { actor, deviceId, at } = command
-  const trail = { shiftId: shift?.id ?? null, staffId: shift?.staffId ?? actor, actor, deviceId, at }
+  const trail = { ...ofDrawer(shift, command), ...traceOf(command) }
   const paid = partsOfSale(state, data)
   const back = sharesBack(state, data, paid, valueDue(basket, redeemed), saleId, trail)
   const parts = back.kept

@@ -1,22 +1,17 @@
 import type { Ext } from '../schemas/ext.ts'
 import type { ValueItemType } from '../schemas/items.ts'
 import type { TaxClass } from '../schemas/validators.ts'
-import type { FrozenApproval } from '../state/command.ts'
+import type { DrawerTrace, FrozenApproval, Trace } from '../state/command.ts'
 import type { FrozenComponent, PaymentRow, PricedBasket, TaxDetail, TipShare } from './rows.ts'
 
 /**
  * Receipts as they are stored, and what is written down about them later. Rows are never edited; a key that does not
- * apply is absent, never null or 0, so that a receipt keeps exactly the keys it had before a feature existed. Key order
- * is part of the format.
+ * apply is absent, never null or 0, so that a receipt keeps exactly the keys it had before a feature existed. The order
+ * in which keys are written is part of the format.
  */
 
 /** Members that every receipt row ends with. */
-interface ReceiptTrail {
-  shiftId: string | null
-  staffId: string
-  actor: string
-  deviceId: string
-  at: string
+interface ReceiptTrail extends DrawerTrace {
   approval?: FrozenApproval
   archived?: true
   source?: { system: string; ref: string; device?: string }
@@ -141,7 +136,7 @@ export interface RefundRow extends ReceiptTrail {
 export type ReceiptRow = SaleRow | RefundRow
 
 /** How a stored sale was paid, as put right later; the sale itself never changes. */
-export interface PaymentCorrection {
+export interface PaymentCorrection extends Trace {
   id: string
   saleId: string
   storeId: string
@@ -157,9 +152,6 @@ export interface PaymentCorrection {
   reasonId?: string
   note?: string
   shiftId: string | null
-  actor: string
-  deviceId: string
-  at: string
 }
 
 /** A sale with its latest payment correction and customer change read into it. */
@@ -168,7 +160,7 @@ export interface EffectiveSale extends SaleRow {
 }
 
 /** A tip added to a sale after it was paid: cash left on the table, or a tip written on a card slip. */
-export interface TipRow {
+export interface TipRow extends Trace {
   id: string
   saleId: string
   storeId: string
@@ -180,7 +172,4 @@ export interface TipRow {
   amount: number
   staff: TipShare[]
   note?: string
-  actor: string
-  deviceId: string
-  at: string
 }

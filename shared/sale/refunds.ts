@@ -16,7 +16,7 @@ import {
   type PlainObject,
   roundQuantity,
 } from '../core/validate.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { parseReason } from '../state/reasons.ts'
@@ -38,7 +38,7 @@ import {
 import { refundedSoFar } from './refund-status.ts'
 import { restock } from './refund-stock.ts'
 import type { PaymentRow, RefundPaymentInput } from './rows.ts'
-import { shiftGivingBack } from './shift.ts'
+import { ofDrawer, shiftGivingBack } from './shift.ts'
 import { refundTip, type TipFields } from './tips.ts'
 
 export const REFUND_KEYS = [
@@ -321,7 +321,7 @@ export interface Refunding {
 /** `sale.refund`: gives back part or all of a sale. A void is a refund of the whole, through the shift that took it. */
 export function refundSale(state: State, command: Command<Refunding>): RefundRow {
   const data = allowKeys(command.data, REFUND_KEYS, 'data')
-  const { at, actor, deviceId } = command
+  const { at, deviceId } = command
   const sale = refundableSale(state, data.saleId)
   const { storeId, storeName } = sale
   const { id, voided, reason, reasonId, note, entries } = refundRequest(state, data, command.id)
@@ -362,11 +362,8 @@ export function refundSale(state: State, command: Command<Refunding>): RefundRow
     ...(reasonId !== null && { reasonId }),
     ...(voided && { void: true }),
     note,
-    shiftId: shift?.id ?? null,
-    staffId: shift?.staffId ?? actor,
-    actor,
-    deviceId,
-    at,
+    ...ofDrawer(shift, command),
+    ...traceOf(command),
   }
   issueCards(state, refund)
   if (voided) creditVoidAvailability(state, sale, command)

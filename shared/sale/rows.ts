@@ -5,6 +5,7 @@ import type { MenuAllocation } from '../schemas/menus.ts'
 import type { Commission, OrderFee, OrderTypeKind } from '../schemas/order-types.ts'
 import type { PromotionType } from '../schemas/promotions.ts'
 import type { TaxClass } from '../schemas/validators.ts'
+import type { DrawerTrace } from '../state/command.ts'
 
 /** What a sale is made of: what a command gives, and the lines, payments and sums that its receipt stores. */
 
@@ -200,6 +201,23 @@ export interface PaymentRow {
   issue?: true
   deposits?: Array<{ depositId: string; amount: number }>
   newLot?: { lotId: string; amount: number }
+}
+
+/** What was handed over outside a sale: for a deposit, for prepaid value, or for what somebody owes. */
+export interface TakenMoney {
+  payments: PaymentRow[]
+  tendered: number
+  change: number
+  surcharge?: number
+}
+
+/** The row of such money. */
+export interface MoneyPiece extends TakenMoney, DrawerTrace {
+  id: string
+  storeId: string
+  storeName: string
+  amount: number
+  note: string
 }
 
 export interface DiscountDetail {

@@ -2,6 +2,7 @@ import type { Shift } from '../cash/rows.ts'
 import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { assertId } from '../core/validate.ts'
+import type { DrawerTrace, Trace } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 
 function namedShift(state: State, value: unknown, storeId: string, path: string): Shift {
@@ -38,6 +39,12 @@ export function resolveShift(
   }
   return shift
 }
+
+/** Whose drawer money moves through: without one, whoever moved it answers for it. */
+export const ofDrawer = (shift: Shift | null, { actor }: Trace): Pick<DrawerTrace, 'shiftId' | 'staffId'> => ({
+  shiftId: shift?.id ?? null,
+  staffId: shift?.staffId ?? actor,
+})
 
 /** The drawer that gives money back: a void takes it out of the one that it came into. */
 export function shiftGivingBack(

@@ -6,7 +6,7 @@ import { rowById, rowsWith } from '../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import { allowKeys, assertArray, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { heldPart } from './held-parts.ts'
 import { assertTip, assertTipMethod, NO_TIP_TYPES, tipsEnabled } from './payment-tips.ts'
@@ -282,9 +282,7 @@ export function tipCommand(state: State, command: Command<TipTaking>): TipRow {
     amount,
     staff,
     ...(note && { note }),
-    actor: command.actor,
-    deviceId: command.deviceId,
-    at: command.at,
+    ...traceOf(command),
   }
   state.tips ??= []
   state.tips.push(row)

@@ -1,5 +1,6 @@
 import type { ErrorCode } from '../core/errors.ts'
 import { MAX_MONEY, type PlainObject } from '../core/validate.ts'
+import type { Trace } from '../state/command.ts'
 import type { DraftCategory, DraftGroup, DraftItem, DraftSummary, MenuDraft } from './menu-document.ts'
 import { cleanText, MenuError, refuseMenu } from './menu-reading.ts'
 
@@ -88,14 +89,11 @@ export function importPrefix(jobId: unknown): string {
   return `imp-${jobId}`
 }
 
-export interface DraftRecord {
+export interface DraftRecord extends Trace {
   id: string
   type: 'entity.upsert'
   entity: 'categories' | 'modifierGroups' | 'items'
   data: PlainObject & { id: string }
-  actor: string
-  deviceId: string
-  at: string
 }
 
 export interface DraftOptions {

@@ -40,6 +40,22 @@ export interface FrozenApproval extends ApprovalRecord {
   at: string
 }
 
+/** Who did something, where and when: on a command, and on each row that it writes. */
+export interface Trace {
+  actor: string
+  deviceId: string
+  at: string
+}
+
+/** The same of money, with the drawer that it moved through. */
+export interface DrawerTrace extends Trace {
+  /** Null where it moved through none. */
+  shiftId: string | null
+  staffId: string
+}
+
+export const traceOf = ({ actor, deviceId, at }: Trace): Trace => ({ actor, deviceId, at })
+
 /** What came from outside: its members have names, and are anything until they are judged. */
 export type Received<Data> = unknown extends Data ? PlainObject : { readonly [Member in keyof Data]?: unknown }
 
@@ -47,16 +63,13 @@ export type Received<Data> = unknown extends Data ? PlainObject : { readonly [Me
  * The unit of change: everything a handler may know of who, where and when stands on it. `Data` is what a sender has to
  * write; a type judges nothing, so the handler reads it as `Received`.
  */
-export interface Command<Data = unknown> {
+export interface Command<Data = unknown> extends Trace {
   id: string
   type: string
   entity?: unknown
   data: Received<Data>
   /** Carries the type of the data to those who send the command; never set. */
   sent?(data: Data): void
-  actor: string
-  deviceId: string
-  at: string
   approval?: Approval
 }
 

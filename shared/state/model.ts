@@ -41,7 +41,7 @@ import type { CompedGoods, PastSlot, StockMovement } from '../stock/rows.ts'
 import type { KitchenOrder, Ticket, TicketPayment, VoidRow } from '../tickets/rows.ts'
 import type { TrainingMarker, TrainingSession, TrainingStore } from '../training/rows.ts'
 import type { CompactLot, LotCarry, ValueReceipt } from '../value/rows.ts'
-import type { ApprovalRecord } from './command.ts'
+import type { ApprovalRecord, Trace } from './command.ts'
 
 /** A row of any list, for rules that read the same members of several. */
 export interface OpaqueRow {
@@ -49,13 +49,10 @@ export interface OpaqueRow {
   [member: string]: unknown
 }
 
-export interface AuditRow {
+export interface AuditRow extends Trace {
   id: string
   type: string
   entity: unknown
-  actor: string
-  deviceId: string
-  at: string
   refId: string | null
   data?: PlainObject
   approval?: ApprovalRecord

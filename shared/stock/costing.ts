@@ -3,7 +3,7 @@ import { sum } from '../core/money.ts'
 import { allowKeys, assertId, assertString, findById } from '../core/validate.ts'
 import type { FrozenComponent } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import {
   assertUnitCost,
@@ -130,9 +130,7 @@ export function costCorrectCommand(state: State, command: Command<CostCorrection
     reason,
     refType: documentId ? 'document' : command.type,
     refId: documentId ?? command.id,
-    actor: command.actor,
-    deviceId: command.deviceId,
-    at: command.at,
+    ...traceOf(command),
     unitCost,
     value: stockValue(quantity, unitCost - old.unitCost),
     costBefore: old.source === 'none' ? null : old.unitCost,

@@ -1,3 +1,4 @@
+import type { Trace } from '../state/command.ts'
 /** Where a cost comes from: the average kept for the slot, the catalogue, or nowhere. */
 export type CostSource = 'average' | 'reference' | 'none'
 
@@ -12,7 +13,7 @@ export interface MovementValuation {
 }
 
 /** One change of a quantity on hand. Rows are only appended; a slot holds the `after` of its last row. */
-export interface StockMovement extends MovementValuation {
+export interface StockMovement extends MovementValuation, Trace {
   id: string
   type: string
   itemId: string
@@ -27,9 +28,6 @@ export interface StockMovement extends MovementValuation {
   reason: string
   refType: string
   refId: string
-  actor: string
-  deviceId: string
-  at: string
   reasonId?: string
   /** When it happened on the shelf, where that was before a manager approved it. */
   countedAt?: string

@@ -17,10 +17,10 @@ import { assertTip, assertTipMethod, tipsEnabled } from '../sale/payment-tips.ts
 import type { SalePayload } from '../sale/rows.ts'
 import { cashTendered, surchargeRate } from '../sale/settlement.ts'
 import { partBack } from '../sale/shares-back.ts'
-import { resolveShift } from '../sale/shift.ts'
+import { ofDrawer, resolveShift } from '../sale/shift.ts'
 import { parseTipStaff } from '../sale/tips.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import { paymentProvider, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket, TicketPart, TicketPartRefund, TicketPayment } from './rows.ts'
@@ -106,8 +106,7 @@ function partMethod(state: State, value: unknown): PaymentMethod {
 /** Whose drawer the money moves through, and who moved it. */
 function trail(state: State, command: Command, storeId: string) {
   const shift = resolveShift(state, command.data.shiftId, storeId, command.deviceId)
-  const { actor, deviceId, at } = command
-  return { shiftId: shift?.id ?? null, staffId: shift?.staffId ?? actor, actor, deviceId, at }
+  return { ...ofDrawer(shift, command), ...traceOf(command) }
 }
 
 /** What the till noted of a part: its reference, that somebody saw the money, its proof, and who paid. */

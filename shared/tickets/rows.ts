@@ -2,7 +2,7 @@ import type { Allergy } from '../catalogue/allergens.ts'
 import type { BasketLine, DiscountSpec, TipShare } from '../sale/rows.ts'
 import type { Allergen } from '../schemas/allergens.ts'
 import type { Ext } from '../schemas/ext.ts'
-import type { FrozenApproval } from '../state/command.ts'
+import type { DrawerTrace, FrozenApproval, Trace } from '../state/command.ts'
 
 /** One operator holds a ticket for a few minutes; the expiry is frozen by the command that made it. */
 export interface TicketClaim {
@@ -54,7 +54,7 @@ export interface Ticket {
   feeWith?: string
 }
 
-interface PartBase {
+interface PartBase extends DrawerTrace {
   id: string
   ticketId: string
   storeId: string
@@ -67,11 +67,6 @@ interface PartBase {
   rounding?: number
   /** Came with it, or went back: it is a tip of the sale that closes the ticket. */
   tip?: number
-  shiftId: string | null
-  staffId: string
-  actor: string
-  deviceId: string
-  at: string
 }
 
 /** A share of a ticket paid while it stays open: real money from the moment it is taken. */
@@ -114,7 +109,7 @@ export interface VoidLine extends VoidDish {
 }
 
 /** Lines that left a ticket after the stations had received them, or a whole ticket deleted. */
-export interface VoidRow {
+export interface VoidRow extends Trace {
   id: string
   kind: 'line' | 'ticket'
   ticketId: string
@@ -127,9 +122,6 @@ export interface VoidRow {
   reasonId: string | null
   reason: string
   note?: string
-  actor: string
-  deviceId: string
-  at: string
   approval?: FrozenApproval
 }
 

@@ -6,7 +6,7 @@ import { rowById } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { type FrozenReason, parseReason } from '../state/reasons.ts'
 import { unitSalePrice } from '../stock/units.ts'
@@ -175,9 +175,7 @@ export function recordVoid(
     amount: sum(lines, (line) => line.amount),
     sent: kind === 'line' || sentQuantities(state, ticket.id).size > 0,
     ...reason,
-    actor: command.actor,
-    deviceId: command.deviceId,
-    at: command.at,
+    ...traceOf(command),
   }
   state.voids = [...(state.voids ?? []), row]
   return row

@@ -1,32 +1,20 @@
 import type { AccountPost, AccountSettlement, MigratedSettlement, SettlementRefund } from '../accounts/rows.ts'
-import type { PaymentRow } from '../sale/rows.ts'
+import type { MoneyPiece, PaymentRow } from '../sale/rows.ts'
 import type { ValueItemType, ValueTargets } from '../schemas/items.ts'
+import type { DrawerTrace, Trace } from '../state/command.ts'
 
 /**
  * Money and value that the shop holds for others, outside its revenue. Rows are never edited: what is left of a deposit or
- * a lot follows from them and from the receipts that used it. Key order is part of the format.
+ * a lot follows from them and from the receipts that used it. The order in which their keys are written is part of the
+ * format.
  */
 
 /** Money taken from a customer before the sale. */
-export interface Deposit {
-  id: string
+export interface Deposit extends MoneyPiece {
   type: 'DEPOSIT'
   customerId: string
   customerName: string
-  storeId: string
-  storeName: string
-  amount: number
-  payments: PaymentRow[]
-  tendered: number
-  change: number
-  surcharge?: number
-  shiftId: string | null
-  staffId: string
   reference: string
-  note: string
-  actor: string
-  deviceId: string
-  at: string
   /** The order that it is held for: it pays nothing else. */
   engagementId?: string
 }
@@ -34,7 +22,7 @@ export interface Deposit {
 /** Money that leaves as it came in, without change or fees. */
 export type ExitPayment = Pick<PaymentRow, 'methodId' | 'name' | 'type' | 'amount' | 'reference'>
 
-export interface DepositRefund {
+export interface DepositRefund extends DrawerTrace {
   id: string
   type: 'DEPOSIT_REFUND'
   depositId: string
@@ -52,17 +40,10 @@ export interface DepositRefund {
   lotId?: string
   reason: string
   note: string
-  /** Null when no money leaves a drawer. */
-  shiftId: string | null
-  staffId: string
-  actor: string
-  deviceId: string
-  at: string
 }
 
 /** Prepaid value sold outside a basket, to a customer or on a card. */
-export interface PrepaidIssue {
-  id: string
+export interface PrepaidIssue extends MoneyPiece {
   type: 'PREPAID_ISSUE'
   account: string
   customerId?: string
@@ -70,23 +51,10 @@ export interface PrepaidIssue {
   /** A card's end. Cards older than fingerprints keep their code instead. */
   last4?: string
   code?: string
-  storeId: string
-  storeName: string
-  amount: number
   expiresAt: string | null
-  payments: PaymentRow[]
-  tendered: number
-  change: number
-  surcharge?: number
-  shiftId: string | null
-  staffId: string
-  note: string
-  actor: string
-  deviceId: string
-  at: string
 }
 
-export interface PrepaidAdjustment {
+export interface PrepaidAdjustment extends Trace {
   id: string
   type: 'PREPAID_ADJUST'
   account: string
@@ -98,9 +66,6 @@ export interface PrepaidAdjustment {
   expiresAt?: string | null
   reason: string
   note: string
-  actor: string
-  deviceId: string
-  at: string
 }
 
 export interface ExpiredLot {
@@ -112,14 +77,11 @@ export interface ExpiredLot {
   residual?: true
 }
 
-export interface PrepaidExpiry {
+export interface PrepaidExpiry extends Trace {
   id: string
   type: 'PREPAID_EXPIRE'
   lots: ExpiredLot[]
   amount: number
-  actor: string
-  deviceId: string
-  at: string
 }
 
 /** The lot of a value line. Its money stands on the sale. */
