@@ -2,95 +2,42 @@ import type { Client } from '../web/app/client.ts'
 
 /** A guest house on a Friday: folios that leave and stay, an agency that pays late, and regulars with a tab. */
 
-const FOLIOS = ['[data-action="navigate"][data-id="folios"]']
-const OFFICE = ['[data-action="navigate"][data-id="accounts"]']
-
-const CUSTOMERS = ['[data-action="navigate"][data-id="customers"]']
+const FOLIOS = ['navigate:folios']
+const OFFICE = ['navigate:accounts']
+const HARTONO = ['navigate:customers', 'customer-detail:hartono']
+/** In the sheet that was opened before. */
+const here = (action: string) => `#modal-root [data-action="${action}"]`
+const CHARGE = ['.item-card:nth-child(2)', 'checkout', '.method[data-id="account"]']
+const OVER_LIMIT = [...CHARGE, 'pick-account:wisata', 'pick-confirm', '#modal-form [type="submit"]']
 
 export const ACCOUNT_SCENES: Readonly<Record<string, readonly string[]>> = {
-  'customer-detail': [...CUSTOMERS, '[data-action="customer-detail"][data-id="hartono"]'],
-  'customer-settle': [
-    ...CUSTOMERS,
-    '[data-action="customer-detail"][data-id="hartono"]',
-    '[data-action="settle-account"]',
-  ],
-  'customer-edit': [
-    ...CUSTOMERS,
-    '[data-action="customer-detail"][data-id="hartono"]',
-    '#modal-root [data-action="edit-entity"]',
-  ],
-  'customer-new': [...CUSTOMERS, '[data-action="add-customer"]'],
-  'customer-attach': ['.item-card:nth-child(2)', '[data-action="choose-customer"]'],
-  'folio-new': [...FOLIOS, '[data-action="tf-create"]'],
-  folio: [...FOLIOS, '[data-action="tf-open"][data-id="villa-3"]'],
-  'folio-tab': [...FOLIOS, '[data-action="tf-open"][data-id="wisata"]'],
-  'folio-checkout': [...FOLIOS, '[data-action="tf-checkout"][data-id="villa-3"]'],
-  'folio-paid': [...FOLIOS, '[data-action="tf-checkout"][data-id="kamar-5"]'],
-  'folio-credit': [...FOLIOS, '[data-action="tf-open"][data-id="kamar-7"]', '#modal-root [data-action="tf-checkout"]'],
-  'folio-statement': [
-    ...FOLIOS,
-    '[data-action="tf-open"][data-id="villa-3"]',
-    '#modal-root [data-action="tf-statement"]',
-  ],
-  'folio-remind': [...FOLIOS, '[data-action="tf-open"][data-id="wisata"]', '#modal-root [data-action="tf-remind"]'],
-  'folio-sign': [...FOLIOS, '[data-action="tf-checkout"][data-id="villa-3"]', '#modal-root [data-action="tf-sign"]'],
-  'folio-settle': [...FOLIOS, '[data-action="tf-open"][data-id="villa-1"]', '#modal-root [data-action="tf-settle"]'],
-  'folio-carry': [...FOLIOS, '[data-action="tf-checkout"][data-id="villa-3"]', '#modal-root [data-action="tf-carry"]'],
-  'account-pick': ['.item-card:nth-child(2)', '[data-action="checkout"]', '.method[data-id="account"]'],
-  'account-chosen': [
-    '.item-card:nth-child(2)',
-    '[data-action="checkout"]',
-    '.method[data-id="account"]',
-    '[data-action="pick-account"][data-id="wisata"]',
-  ],
-  'account-create': [
-    '.item-card:nth-child(2)',
-    '[data-action="checkout"]',
-    '.method[data-id="account"]',
-    '[data-action="pick-new"]',
-  ],
-  'account-charged': [
-    '.item-card:nth-child(2)',
-    '[data-action="checkout"]',
-    '.method[data-id="account"]',
-    '[data-action="pick-account"][data-id="cust:weber"]',
-    '[data-action="pick-confirm"]',
-  ],
-  'account-limit': [
-    '.item-card:nth-child(2)',
-    '[data-action="checkout"]',
-    '.method[data-id="account"]',
-    '[data-action="pick-account"][data-id="wisata"]',
-    '[data-action="pick-confirm"]',
-    '#modal-form [type="submit"]',
-  ],
-  'account-raised': [
-    '.item-card:nth-child(2)',
-    '[data-action="checkout"]',
-    '.method[data-id="account"]',
-    '[data-action="pick-account"][data-id="wisata"]',
-    '[data-action="pick-confirm"]',
-    '#modal-form [type="submit"]',
-    '[data-action="limit-raise"]',
-  ],
-  'account-part': [
-    '.item-card:nth-child(2)',
-    '[data-action="checkout"]',
-    '.method[data-id="account"]',
-    '[data-action="pick-account"][data-id="wisata"]',
-    '[data-action="pick-confirm"]',
-    '#modal-form [type="submit"]',
-    '[data-action="limit-part"]',
-  ],
-  account: [...OFFICE, '[data-action="folio-open"][data-id="wisata"]'],
-  'account-transfer': [
-    ...OFFICE,
-    '[data-action="folio-open"][data-id="wisata"]',
-    '.fold > summary',
-    '[data-action="folio-transfer"]',
-  ],
-  'account-settings': ['[data-id="settings"]', '[data-action="folio-settings"]'],
-  'account-new': [...OFFICE, '[data-action="folio-new"]'],
+  'customer-detail': HARTONO,
+  'customer-settle': [...HARTONO, 'settle-account'],
+  'customer-edit': [...HARTONO, here('edit-entity')],
+  'customer-new': ['navigate:customers', 'add-customer'],
+  'customer-attach': ['.item-card:nth-child(2)', 'choose-customer'],
+  'folio-new': [...FOLIOS, 'tf-create'],
+  folio: [...FOLIOS, 'tf-open:villa-3'],
+  'folio-tab': [...FOLIOS, 'tf-open:wisata'],
+  'folio-checkout': [...FOLIOS, 'tf-checkout:villa-3'],
+  'folio-paid': [...FOLIOS, 'tf-checkout:kamar-5'],
+  'folio-credit': [...FOLIOS, 'tf-open:kamar-7', here('tf-checkout')],
+  'folio-statement': [...FOLIOS, 'tf-open:villa-3', here('tf-statement')],
+  'folio-remind': [...FOLIOS, 'tf-open:wisata', here('tf-remind')],
+  'folio-sign': [...FOLIOS, 'tf-checkout:villa-3', here('tf-sign')],
+  'folio-settle': [...FOLIOS, 'tf-open:villa-1', here('tf-settle')],
+  'folio-carry': [...FOLIOS, 'tf-checkout:villa-3', here('tf-carry')],
+  'account-pick': CHARGE,
+  'account-chosen': [...CHARGE, 'pick-account:wisata'],
+  'account-create': [...CHARGE, 'pick-new'],
+  'account-charged': [...CHARGE, 'pick-account:cust:weber', 'pick-confirm'],
+  'account-limit': OVER_LIMIT,
+  'account-raised': [...OVER_LIMIT, 'limit-raise'],
+  'account-part': [...OVER_LIMIT, 'limit-part'],
+  account: [...OFFICE, 'folio-open:wisata'],
+  'account-transfer': [...OFFICE, 'folio-open:wisata', '.fold > summary', 'folio-transfer'],
+  'account-settings': ['[data-id="settings"]', 'folio-settings'],
+  'account-new': [...OFFICE, 'folio-new'],
 }
 
 const DAY_MS = 86_400_000

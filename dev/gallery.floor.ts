@@ -2,30 +2,26 @@ import type { Client } from '../web/app/client.ts'
 
 /** A restaurant's floor on a busy evening: three zones, and every state that a table can have. */
 
-const FLOOR = ['[data-action="navigate"][data-id="tickets"]', '[data-action="navigate"][data-id="floor"]']
+const FLOOR = ['navigate:tickets', 'navigate:floor']
+
+const OCCUPIED = [
+  ...FLOOR,
+  '[data-id="inside-1"]',
+  'floor-move',
+  '[data-action="floor-move-to"][data-state="occupied"]',
+]
 
 export const FLOOR_SCENES: Readonly<Record<string, readonly string[]>> = {
   'floor-covers': [...FLOOR, '[data-id="inside-2"]'],
   'floor-ticket': [...FLOOR, '[data-id="inside-1"]'],
   'floor-taken': [...FLOOR, '[data-id="inside-6"]'],
-  'floor-move': [...FLOOR, '[data-id="inside-1"]', '[data-action="floor-move"]'],
-  'floor-settings': [...FLOOR, '[data-action="floor-settings"]'],
-  'floor-zone': [...FLOOR, '[data-action="floor-settings"]', '[data-action="floor-zone-edit"]'],
-  'floor-tables': [...FLOOR, '[data-action="floor-settings"]', '[data-action="floor-tables-add"]'],
-  'floor-table': [...FLOOR, '[data-action="floor-settings"]', '[data-action="floor-table-edit"]'],
-  'floor-occupied': [
-    ...FLOOR,
-    '[data-id="inside-1"]',
-    '[data-action="floor-move"]',
-    '[data-action="floor-move-to"][data-state="occupied"]',
-  ],
-  'floor-preview': [
-    ...FLOOR,
-    '[data-id="inside-1"]',
-    '[data-action="floor-move"]',
-    '[data-action="floor-move-to"][data-state="occupied"]',
-    '[data-action="floor-merge-into"]',
-  ],
+  'floor-move': [...FLOOR, '[data-id="inside-1"]', 'floor-move'],
+  'floor-settings': [...FLOOR, 'floor-settings'],
+  'floor-zone': [...FLOOR, 'floor-settings', 'floor-zone-edit'],
+  'floor-tables': [...FLOOR, 'floor-settings', 'floor-tables-add'],
+  'floor-table': [...FLOOR, 'floor-settings', 'floor-table-edit'],
+  'floor-occupied': OCCUPIED,
+  'floor-preview': [...OCCUPIED, 'floor-merge-into'],
 }
 
 const ZONES: readonly [id: string, name: string, seats: readonly number[]][] = [

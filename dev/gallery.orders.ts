@@ -2,22 +2,19 @@ import type { Client } from '../web/app/client.ts'
 
 /** A small bakery before Saturday: cakes to make, some paid ahead, and one that nobody came for. */
 
-const ORDERS = ['[data-action="navigate"][data-id="orders"]', '[data-action="order-filter"][data-id="all"]']
-const RINA = '[data-action="order-open"][data-id="o-4f21c8"]'
+const ORDERS = ['navigate:orders', 'order-filter:all']
+const RINA = 'order-open:o-4f21c8'
 
 export const ORDER_SCENES: Readonly<Record<string, readonly string[]>> = {
   'orders-all': ORDERS,
   order: [...ORDERS, RINA],
-  'order-ready': [...ORDERS, '[data-action="order-open"][data-id="o-a1d940"]'],
-  'order-cancel': [...ORDERS, RINA, '[data-action="order-cancel"]'],
-  'order-deposit': [...ORDERS, RINA, '[data-action="order-deposit"]'],
-  'order-voucher': [...ORDERS, RINA, '[data-action="order-voucher"]'],
-  'order-pickup': [...ORDERS, RINA, '[data-action="order-pickup"]'],
-  'order-customer': [
-    '[data-action="navigate"][data-id="customers"]',
-    '[data-action="customer-detail"][data-id="c-o-4f21c8"]',
-  ],
-  'order-new': ['.item-card:nth-child(3)', '.item-card:nth-child(4)', '[data-action="order-create"]'],
+  'order-ready': [...ORDERS, 'order-open:o-a1d940'],
+  'order-cancel': [...ORDERS, RINA, 'order-cancel'],
+  'order-deposit': [...ORDERS, RINA, 'order-deposit'],
+  'order-voucher': [...ORDERS, RINA, 'order-voucher'],
+  'order-pickup': [...ORDERS, RINA, 'order-pickup'],
+  'order-customer': ['navigate:customers', 'customer-detail:c-o-4f21c8'],
+  'order-new': ['.item-card:nth-child(3)', '.item-card:nth-child(4)', 'order-create'],
 }
 
 const CAKES = {

@@ -4,7 +4,10 @@ import type { Client } from '../web/app/client.ts'
 /** A studio: classes, a pass for ten of them, balances and gift cards, some half spent. */
 
 export const GIFT_CODE = 'K7M2Q4WX9B1T7Q4M'
-const PAY = ['.item-card[data-id="class"]', '.item-card[data-id="tea"]', '[data-action="checkout"]']
+const PAY = ['.item-card[data-id="class"]', '.item-card[data-id="tea"]', 'checkout']
+
+const SARIANI = ['navigate:customers', 'customer-detail:sariani']
+const OFFICE = ['[data-family="accounts"]', 'navigate:prepaid']
 
 export const PREPAID_SCENES: Readonly<Record<string, readonly string[]>> = {
   'prepaid-till': ['.item-card[data-id="class"]', '.item-card[data-id="tea"]'],
@@ -15,35 +18,16 @@ export const PREPAID_SCENES: Readonly<Record<string, readonly string[]>> = {
   'prepaid-receipt': [
     '.item-card[data-id="pass"]',
     '#modal-form [type="submit"]',
-    '[data-action="checkout"]',
+    'checkout',
     '#modal-form [type="submit"]',
   ],
-  'prepaid-check': ['[data-action="till-more"]', '[data-action="card-check"]'],
-  'prepaid-batch': ['[data-action="till-more"]', '[data-action="card-check"]', '[data-action="card-batch"]'],
-  'prepaid-customer': [
-    '[data-action="navigate"][data-id="customers"]',
-    '[data-action="customer-detail"][data-id="sariani"]',
-  ],
-  'prepaid-deposit': [
-    '[data-action="navigate"][data-id="customers"]',
-    '[data-action="customer-detail"][data-id="sariani"]',
-    '[data-action="deposit-take"]',
-  ],
-  'prepaid-back': [
-    '[data-action="navigate"][data-id="customers"]',
-    '[data-action="customer-detail"][data-id="sariani"]',
-    '[data-action="deposit-refund"]',
-  ],
-  'prepaid-lot': [
-    '[data-family="accounts"]',
-    '[data-action="navigate"][data-id="prepaid"]',
-    '[data-action="prepaid-adjust"]',
-  ],
-  'prepaid-item': [
-    '[data-family="accounts"]',
-    '[data-action="navigate"][data-id="prepaid"]',
-    '[data-action="prepaid-item"]',
-  ],
+  'prepaid-check': ['till-more', 'card-check'],
+  'prepaid-batch': ['till-more', 'card-check', 'card-batch'],
+  'prepaid-customer': SARIANI,
+  'prepaid-deposit': [...SARIANI, 'deposit-take'],
+  'prepaid-back': [...SARIANI, 'deposit-refund'],
+  'prepaid-lot': [...OFFICE, 'prepaid-adjust'],
+  'prepaid-item': [...OFFICE, 'prepaid-item'],
 }
 
 const DAY = 86_400_000

@@ -6,7 +6,7 @@ import type { RejectedRow } from '../web/device/envelope.ts'
 
 /** A till that was without its network while others served its tables: what the shop refused of its work. */
 
-export const REFUSAL_SCENES = { refusals: ['[data-action="sync-status"]'] }
+export const REFUSAL_SCENES = { refusals: ['sync-status'] }
 
 const line = (itemId: string, quantity: number): BasketLine => ({ id: itemId, itemId, quantity, modifierIds: [] })
 

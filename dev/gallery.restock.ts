@@ -3,26 +3,21 @@ import type { Client } from '../web/app/client.ts'
 /** The restocking page of a shop that knows who sells its goods, and how much of each it wants. */
 
 const page = ['[data-id="inventory"]', '.subnav [data-id="replenish"]']
-const settings = ['[data-id="settings"]', '[data-action="tab"][data-id="stores"]']
-const tab = (id: string) => `[data-action="rp-tab"][data-id="${id}"]`
-const SUPPLIER = [...page, tab('toorder'), '[data-action="rp-supplier"][data-id="sari"]']
+const settings = ['[data-id="settings"]', 'tab:stores']
+const tab = (id: string) => `rp-tab:${id}`
+const SUPPLIER = [...page, tab('toorder'), 'rp-supplier:sari']
 
 export const RESTOCK_SCENES: Record<string, readonly string[]> = {
   'restock-order': SUPPLIER,
-  'restock-po': [...SUPPLIER, '[data-action="rp-make-po"]'],
-  'restock-orders': [...SUPPLIER, '[data-action="rp-make-po"]', '#modal-form [type="submit"]'],
-  'restock-receive': [
-    ...SUPPLIER,
-    '[data-action="rp-make-po"]',
-    '#modal-form [type="submit"]',
-    '[data-action="rp-receive"]',
-  ],
+  'restock-po': [...SUPPLIER, 'rp-make-po'],
+  'restock-orders': [...SUPPLIER, 'rp-make-po', '#modal-form [type="submit"]'],
+  'restock-receive': [...SUPPLIER, 'rp-make-po', '#modal-form [type="submit"]', 'rp-receive'],
   'restock-dormant': [...page, tab('dormant')],
-  'restock-store': [...settings, '[data-action="rp-store-edit"]'],
-  'restock-supplier': [...settings, '[data-action="rp-supplier-edit"]'],
-  'restock-elsewhere': ['[data-id="inventory"]', '.item-open', '[data-action="rp-ask-transfer"]'],
-  labels: ['[data-id="catalog"]', '[data-label-item]', '[data-label-all]', '[data-action="labels-print"]'],
-  'labels-generate': ['[data-id="catalog"]', '[data-action="labels-generate"]'],
+  'restock-store': [...settings, 'rp-store-edit'],
+  'restock-supplier': [...settings, 'rp-supplier-edit'],
+  'restock-elsewhere': ['[data-id="inventory"]', '.item-open', 'rp-ask-transfer'],
+  labels: ['[data-id="catalog"]', '[data-label-item]', '[data-label-all]', 'labels-print'],
+  'labels-generate': ['[data-id="catalog"]', 'labels-generate'],
   'restock-rules': [...page, tab('rules')],
 }
 

@@ -6,18 +6,18 @@ import type { Client } from '../web/app/client.ts'
 const TABLE = 'table-7'
 const line = (itemId: string, quantity: number, ext = {}) => ({ id: itemId, itemId, quantity, modifierIds: [], ext })
 
-const SEND = ['[data-action="navigate"][data-id="tickets"]', '[data-action="kitchen-send"][data-id="table-7"]']
+const SEND = ['navigate:tickets', 'kitchen-send:table-7']
 
-const STATIONS = ['[data-action="navigate"][data-id="settings"]', '[data-action="production-stations"]']
+const STATIONS = ['navigate:settings', 'production-stations']
 
 export const SEND_SCENES = {
   send: SEND,
   'send-failed': SEND,
   'send-nothing': SEND,
-  'send-message': [...SEND, '[data-action="production-message"]'],
+  'send-message': [...SEND, 'production-message'],
   'station-list': STATIONS,
-  'station-form': [...STATIONS, '[data-action="production-station"][data-id="grill"]'],
-  'send-save': ['.item-card:nth-child(2)', '[data-action="save-ticket"]'],
+  'station-form': [...STATIONS, 'production-station:grill'],
+  'send-save': ['.item-card:nth-child(2)', 'save-ticket'],
 }
 
 export async function openStations({ state, page, command }: Client, scene: string): Promise<void> {

@@ -2,10 +2,7 @@ import type { Client } from '../web/app/client.ts'
 
 /** The staff's pages on a busy morning: a count and a delivery wait, and papers wait for the manager. */
 
-const go = (page: string) => [
-  `[data-action="navigate"][data-pages*="${page}"]`,
-  `[data-action="navigate"][data-id="${page}"]`,
-]
+const go = (page: string) => [`[data-action="navigate"][data-pages*="${page}"]`, `navigate:${page}`]
 const staff = (action: string) => `[data-staff-action="${action}"]`
 const lines = (...places: number[]) =>
   places.map((place) => `.list-group > :nth-child(${place}) [data-staff-action="qty-step"][data-step="1"]`)

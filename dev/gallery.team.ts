@@ -5,21 +5,21 @@ import type { Client } from '../web/app/client.ts'
 
 /** A café's team in the middle of its week: who worked, who came late, and who went home without a word. */
 
-const PAGE = ['[data-action="navigate"][data-id="timeclock"]']
-const POOL = ['[data-action="navigate"][data-id="service-pool"]']
-const COMMISSIONS = ['[data-action="navigate"][data-id="settings"]', '[data-action="commissions-open"]']
+const PAGE = ['navigate:timeclock']
+const POOL = ['navigate:service-pool']
+const COMMISSIONS = ['navigate:settings', 'commissions-open']
 
 export const TEAM_SCENES: Readonly<Record<string, readonly string[]>> = {
   'clock-punch': [...PAGE, '.page-heading [data-tc-action="punch"]'],
   'clock-forgotten': [...PAGE, '.page-heading [data-tc-action="punch"]', '[data-pin-person="yoga"]'],
   'clock-correct': [...PAGE, '.is-forgotten [data-tc-action="correct"]'],
   'clock-add': [...PAGE, '[data-tc-action="manual"]'],
-  'clock-shift': ['[data-action="navigate"][data-id="shifts"]', '[data-action="shift-detail"]'],
-  'clock-labor': ['[data-action="navigate"][data-id="reports"]'],
+  'clock-shift': ['navigate:shifts', 'shift-detail'],
+  'clock-labor': ['navigate:reports'],
   'clock-settings': [...PAGE, '[data-tc-action="config"]'],
-  'pool-preview': [...POOL, '[data-action="pool-preview"]'],
+  'pool-preview': [...POOL, 'pool-preview'],
   commissions: [...COMMISSIONS, '[data-commission-action="preview"]'],
-  'commission-rule': [...COMMISSIONS, '[data-action="commission-rule"]'],
+  'commission-rule': [...COMMISSIONS, 'commission-rule'],
 }
 
 const CREW = [

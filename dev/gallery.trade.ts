@@ -2,16 +2,16 @@ import type { Client } from '../web/app/client.ts'
 
 /** A wholesaler in Denpasar on a Friday: warungs that buy rice and sugar on their nota, and pay what they can. */
 
-const HOME = ['[data-action="navigate"][data-id="pos"]']
+const HOME = ['navigate:pos']
 
 export const TRADE_SCENES: Readonly<Record<string, readonly string[]>> = {
-  trade: ['[data-action="navigate"][data-id="dashboard"]'],
+  trade: ['navigate:dashboard'],
   'trade-home': HOME,
-  'trade-sell': [...HOME, '[data-action="trade-sale"]'],
-  'trade-debtors': [...HOME, '[data-action="trade-collect"]'],
-  'trade-collect': [...HOME, '[data-action="trade-collect"]', '[data-action="trade-collect-customer"]'],
-  'trade-count': ['[data-action="navigate"][data-id="dashboard"]', '[data-action="trade-count"]'],
-  'trade-costs': ['[data-action="navigate"][data-id="dashboard"]', '[data-action="trade-costs"]'],
+  'trade-sell': [...HOME, 'trade-sale'],
+  'trade-debtors': [...HOME, 'trade-collect'],
+  'trade-collect': [...HOME, 'trade-collect', 'trade-collect-customer'],
+  'trade-count': ['navigate:dashboard', 'trade-count'],
+  'trade-costs': ['navigate:dashboard', 'trade-costs'],
 }
 
 const GOODS = [

@@ -25,47 +25,34 @@ import { openTrade, TRADE_SCENES } from './gallery.trade.ts'
 const ITEM = '.item-card:nth-child(2)'
 const OTHER_ITEM = '.item-card:nth-child(3)'
 
-/** What to tap, one after the other, from the till on. */
+/**
+ * What to tap, one after the other, from the till on: a button by its action, and by its id where there are several, or anything
+ * by a selector.
+ */
 const SCENES: Record<string, readonly string[]> = {
   ticket: [ITEM, OTHER_ITEM, '.item-card:nth-child(4)'],
-  line: [ITEM, '[data-action="edit-line"]'],
-  discount: [ITEM, '[data-action="ticket-discount"]'],
-  checkout: [ITEM, OTHER_ITEM, '[data-action="checkout"]'],
-  split: ['[data-action="navigate"][data-id="tickets"]', '[data-action="split-ticket"]'],
-  merge: ['[data-action="navigate"][data-id="tickets"]', '[data-action="merge-tickets"]'],
-  share: [
-    '[data-action="navigate"][data-id="tickets"]',
-    '.primary[data-action="load-ticket"]',
-    '[data-action="checkout"]',
-  ],
-  customer: [ITEM, '[data-action="choose-customer"]'],
-  options: [ITEM, '[data-action="basket-options"]'],
-  hold: [ITEM, OTHER_ITEM, '[data-action="save-ticket"]'],
-  payers: [ITEM, OTHER_ITEM, '[data-action="checkout"]', '[data-action="split-open"]'],
-  parts: [
-    ITEM,
-    OTHER_ITEM,
-    '[data-action="checkout"]',
-    '[data-action="split-open"]',
-    '[data-id="items"]',
-    '[data-action="split-step"][data-step="1"]',
-  ],
-  'stock-document': ['[data-id="inventory"]', '[data-id="documents"]', '[data-action="new-document"]'],
+  line: [ITEM, 'edit-line'],
+  discount: [ITEM, 'ticket-discount'],
+  checkout: [ITEM, OTHER_ITEM, 'checkout'],
+  split: ['navigate:tickets', 'split-ticket'],
+  merge: ['navigate:tickets', 'merge-tickets'],
+  share: ['navigate:tickets', '.primary[data-action="load-ticket"]', 'checkout'],
+  customer: [ITEM, 'choose-customer'],
+  options: [ITEM, 'basket-options'],
+  hold: [ITEM, OTHER_ITEM, 'save-ticket'],
+  payers: [ITEM, OTHER_ITEM, 'checkout', 'split-open'],
+  parts: [ITEM, OTHER_ITEM, 'checkout', 'split-open', '[data-id="items"]', '[data-action="split-step"][data-step="1"]'],
+  'stock-document': ['[data-id="inventory"]', '[data-id="documents"]', 'new-document'],
   'stock-item': ['[data-id="inventory"]', '.item-open'],
   'stock-movements': ['[data-id="inventory"]', '[data-stock-tab="movements"]'],
   'stock-valuation': ['[data-id="inventory"]', '[data-stock-tab="valuation"]'],
-  'stock-adjust': ['[data-id="inventory"]', '[data-action="stock-adjust"]'],
-  receipt: [ITEM, '[data-action="checkout"]', '#modal-form [type="submit"]'],
-  'order-type': ['[data-id="settings"]', '[data-id="orderTypes"]', '[data-action="order-type-edit"]'],
-  plugins: ['[data-id="settings"]', '[data-action="plugins-open"]'],
-  bill: ['[data-action="navigate"][data-id="tickets"]', '[data-action="print-bill"]'],
-  'bill-chat': ['[data-action="navigate"][data-id="tickets"]', '[data-action="whatsapp-bill"]'],
-  billed: [
-    '[data-action="navigate"][data-id="tickets"]',
-    '[data-action="print-bill"]',
-    '[data-bill-state]',
-    '[data-action="split-ticket"]',
-  ],
+  'stock-adjust': ['[data-id="inventory"]', 'stock-adjust'],
+  receipt: [ITEM, 'checkout', '#modal-form [type="submit"]'],
+  'order-type': ['[data-id="settings"]', '[data-id="orderTypes"]', 'order-type-edit'],
+  plugins: ['[data-id="settings"]', 'plugins-open'],
+  bill: ['navigate:tickets', 'print-bill'],
+  'bill-chat': ['navigate:tickets', 'whatsapp-bill'],
+  billed: ['navigate:tickets', 'print-bill', '[data-bill-state]', 'split-ticket'],
   ...ACCOUNT_SCENES,
   ...FLOOR_SCENES,
   ...ORDER_SCENES,
@@ -83,10 +70,15 @@ const shown = asked.get('show') ?? ''
 const language = asked.get('lang')
 if (isLanguage(language)) saveDeviceLanguage(language)
 
+function selectorOf(step: string): string {
+  const [, action, id] = /^([\w-]+)(?::(.+))?$/.exec(step) ?? []
+  return action ? `[data-action="${action}"]${id ? `[data-id="${id}"]` : ''}` : step
+}
+
 /** What only the office has: a page, or a scene that begins at one. */
 function isOfficeOnly(name: string): boolean {
   const start = SCENES[name]?.[0]
-  const page = start ? /data-(?:id|family)="(.+?)"/.exec(start)?.[1] : name.split('/')[0]
+  const page = start ? /data-(?:id|family)="(.+?)"/.exec(selectorOf(start))?.[1] : name.split('/')[0]
   return pageEntry(page ?? '')?.surface === 'dashboard'
 }
 
@@ -173,7 +165,7 @@ async function moveStock({ page, command }: Client): Promise<void> {
   await command('stock.adjust', { itemId: 'coffee', quantity: -21, reason: 'Stock count of the week', storeId })
 }
 
-const tap = async (selector: string) => (await find(selector)).click()
+const tap = async (step: string) => (await find(selectorOf(step))).click()
 
 async function open(): Promise<void> {
   const offline = async () => {
@@ -195,7 +187,7 @@ async function open(): Promise<void> {
     { asked: new URLSearchParams(), registerWorker: () => undefined, opened: () => undefined },
   )
   await start()
-  await tap('[data-action="start-demo"]')
+  await tap('start-demo')
   if (office) {
     await find('.main')
     await moveStock(client)
@@ -223,7 +215,7 @@ async function open(): Promise<void> {
   )
   const [view = '', tab] = shown.split('/')
   if (pages.includes(view)) client.navigate(view, tab)
-  else if (SCENES[shown]) for (const selector of SCENES[shown]) await tap(selector)
+  else if (SCENES[shown]) for (const step of SCENES[shown]) await tap(step)
   else list(pages)
 }
 

@@ -11,51 +11,39 @@ const NAMED = /['"]([^'"\n]+\.ts)['"?]/g
 const FOR_TESTS = /\.test\.ts$|^e2e\/|(?:^|\/)(?:testing(?:\/|\.ts$)|test-|fake-)/
 const PROGRAM = /^(?:shared|web|server|dev)\/.*(?<!\.test)\.ts$/
 
-/** Files that no other one names, unless the business's documents name what they offer. */
-function unnamedFiles(texts, program, callersOf) {
-  const namesOf = new Map(
-    texts.map(([file, text]) => {
-      const named = [...text.matchAll(NAMED)].flatMap(([, name]) => [
-        posix.join(posix.dirname(file), name),
-        posix.normalize(name.replace(/^\//, '')),
-      ])
-      return [file, named]
-    }),
-  )
-  const [byAny, byProgram] = [texts, program].map((callers) => new Set(callers.flatMap(([file]) => namesOf.get(file))))
-  return texts.flatMap(([file, text]) => {
-    const named = callersOf(file) === texts ? byAny : byProgram
-    const isForgotten = PROGRAM.test(file) && !named.has(file) && !text.includes('@public')
-    return isForgotten ? `${file}: no file imports it${byAny.has(file) ? ' but tests' : ''}.` : []
-  })
-}
-
-function mentionsIn(texts) {
-  const mentions = new Map()
-  for (const [, text] of texts) {
-    for (const [word] of text.matchAll(/[\w$]+/g)) mentions.set(word, (mentions.get(word) ?? 0) + 1)
+/** The files that some texts name, and how often each word stands in them. */
+function readBy(texts) {
+  const [files, words] = [new Set(), new Map()]
+  for (const [file, text] of texts) {
+    for (const [, name] of text.matchAll(NAMED)) {
+      files.add(posix.join(posix.dirname(file), name)).add(posix.normalize(name.replace(/^\//, '')))
+    }
+    for (const [word] of text.matchAll(/[\w$]+/g)) words.set(word, (words.get(word) ?? 0) + 1)
   }
-  return mentions
+  return { files, words }
 }
 
 /**
  * Names files, and what they offer, that nothing else mentions: they were forgotten where their kind is listed, or are dead.
- * What only tests use is dead too.
+ * What only tests use is dead too, unless the business's documents name it.
  */
 export function allListed() {
   const { stdout } = spawnSync('git', ['ls-files', '-z', '-co', '--exclude-standard', '*.ts', '*.mjs', '*.html'])
-  const files = String(stdout).split('\0').filter(existsSync)
-  const texts = files.map((file) => [file, readFileSync(file, 'utf8')])
-  const program = texts.filter(([file]) => !FOR_TESTS.test(file))
-  const isTool = (file) => FOR_TESTS.test(file) || file.startsWith('dev/')
-  const callersOf = (file) => (isTool(file) ? texts : program)
-  const mentions = new Map([texts, program].map((callers) => [callers, mentionsIn(callers)]))
-  const unlisted = texts.flatMap(([file, text]) =>
-    [...text.matchAll(OFFERED)]
-      .filter(([, comment = '', name]) => mentions.get(callersOf(file)).get(name) === 1 && !comment.includes('@public'))
-      .map(([, , name]) => `${file}: nobody uses ${name}. Name it where its kind is listed, or delete it.`),
-  )
-  const forgotten = [...unnamedFiles(texts, program, callersOf), ...unlisted]
+  const paths = String(stdout).split('\0').filter(existsSync)
+  const texts = paths.map((file) => [file, readFileSync(file, 'utf8')])
+  const byAny = readBy(texts)
+  const byProgram = readBy(texts.filter(([file]) => !FOR_TESTS.test(file)))
+  const forgotten = texts.flatMap(([file, text]) => {
+    const { files, words } = FOR_TESTS.test(file) || file.startsWith('dev/') ? byAny : byProgram
+    const isAlone = PROGRAM.test(file) && !files.has(file) && !text.includes('@public')
+    const unused = [...text.matchAll(OFFERED)].filter(
+      ([, comment = '', name]) => words.get(name) === 1 && !comment.includes('@public'),
+    )
+    return [
+      ...(isAlone ? [`${file}: no file imports it${byAny.files.has(file) ? ' but tests' : ''}.`] : []),
+      ...unused.map(([, , name]) => `${file}: nobody uses ${name}. Name it where its kind is listed, or delete it.`),
+    ]
+  })
   if (forgotten.length) console.log(forgotten.join('\n'))
   return forgotten.length === 0
 }
