@@ -138,17 +138,18 @@ export function outsideFacts({ paymentMethods }: State, { type, data }: ClientCo
   const given = isPlainObject(data.deposit) ? data.deposit : data
   const { amount, payments } = given as Partial<TakenOutside>
   if (type.startsWith('sale.') || !Array.isArray(payments)) return null
+  const isBack = accessSpec(type)?.needs === 'sale.refund'
   const money = (payments as readonly PaymentInput[]).flatMap((row) => {
     const method = findById(paymentMethods, row.methodId)
-    return method
-      ? { type: method.type, amount: number(row.amount), fee: surchargeFor(method, number(row.amount)) }
-      : []
+    const amount = number(row.amount)
+    // Money leaves without a fee.
+    return method ? { type: method.type, amount, fee: isBack ? 0 : surchargeFor(method, amount) } : []
   })
   // Only cash is handed over beyond the amount, and that went back at once.
   const change = amount === undefined ? 0 : sum(payments, (row) => number(row.amount)) - number(amount)
   const cash = sum(money, (row) => (row.type === 'cash' ? row.amount : 0)) - change
   const total = sum(money, (row) => row.amount + row.fee) - change
-  const sign = accessSpec(type)?.needs === 'sale.refund' ? -1 : 1
+  const sign = isBack ? -1 : 1
   const [storeId, shiftId] = [firstText(data.storeId), firstText(given.shiftId)]
   return total ? { total: sign * total, cash: sign * cash, storeId, shiftId } : null
 }

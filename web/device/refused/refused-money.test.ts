@@ -81,6 +81,7 @@ test('refused money beside the sales is in the drawer too, or missing there', ()
     paymentMethods: [
       { id: 'cash', name: 'Cash', type: 'cash', active: true },
       { id: 'card', name: 'Card', type: 'card', active: true },
+      { id: 'bank', name: 'Bank', type: 'transfer', surchargePercent: 2, active: true },
     ],
   })
   const refused = (id: string, type: string, data: object) => {
@@ -98,10 +99,15 @@ test('refused money beside the sales is in the drawer too, or missing there', ()
       payments: [cash(5_000), { methodId: PREPAID_METHOD_ID, amount: 2_000 }],
     }),
     refused('d', 'prepaid.adjust', { amount: 7_000 }),
+    refused('e', 'account.unsettle', {
+      saleId: 'paid',
+      amount: 4_000,
+      payments: [{ methodId: 'bank', amount: 4_000 }],
+    }),
   ]
   const where = { shiftId: 'morning' }
   expect(pendingRefusals(rows, where)).toEqual({ count: 2, amount: 39_000, cash: 30_000 })
-  expect(pendingRefunds(rows, where)).toEqual({ count: 1, amount: -5_000, cash: -5_000 })
+  expect(pendingRefunds(rows, where)).toEqual({ count: 2, amount: -9_000, cash: -5_000 })
   // What a card was to pay, nobody can hand back.
   const byCard = {
     lines: [{ itemId: 'coffee', quantity: 1 }],
