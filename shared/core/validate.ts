@@ -161,6 +161,16 @@ export function roundQuantity(value: number): number {
   return Math.round(value * 1000) / 1000 || 0
 }
 
+/** What is left of each line; one that is gone as a whole goes. */
+export const linesWithout = <Line extends { quantity: number }>(
+  lines: readonly Line[],
+  goneOf: (line: Line, index: number) => number,
+): Line[] =>
+  lines.flatMap((line, index) => {
+    const quantity = roundQuantity(line.quantity - goneOf(line, index))
+    return quantity > 0 ? { ...line, quantity } : []
+  })
+
 export interface QuantityRules {
   integer?: boolean
   allowNegative?: boolean

@@ -1,10 +1,11 @@
 import { fail } from '../core/errors.ts'
-import { replaceRow, rowById } from '../core/row-index.ts'
-import { allowKeys, assertBoolean, assertId } from '../core/validate.ts'
+import { replaceRow } from '../core/row-index.ts'
+import { allowKeys, assertBoolean } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { nextSlip, slipsAround } from './next-slip.ts'
 import { notMadeAmong } from './not-made.ts'
+import { slipNamed } from './ticket-slips.ts'
 
 export interface StationAnswer {
   /** The slip that its station cancelled. */
@@ -16,9 +17,7 @@ export interface StationAnswer {
 /** Somebody deals with what a station cancelled: every till hears of it. Who comes second changes nothing. */
 export function answerStation(state: State, command: Command<StationAnswer>): void {
   const data = allowKeys(command.data, ['id', 'again'], 'data')
-  const slip =
-    rowById(state.kitchenOrders, assertId(data.id, 'data.id', { command: true })) ??
-    fail('UNKNOWN_KITCHEN_ORDER', 'unknown preparation slip')
+  const slip = slipNamed(state, data.id)
   const again = data.again !== undefined && assertBoolean(data.again, 'data.again')
   if (slip.status !== 'cancelled') fail('KITCHEN_TRANSITION_INVALID', 'its station makes this slip')
   if (slip.answered) return

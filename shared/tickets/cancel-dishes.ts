@@ -1,11 +1,12 @@
 import { fail } from '../core/errors.ts'
-import { replaceRow, rowById } from '../core/row-index.ts'
-import { allowKeys, assertArray, assertId, assertString, roundQuantity } from '../core/validate.ts'
+import { replaceRow } from '../core/row-index.ts'
+import { allowKeys, assertArray, assertString, linesWithout } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { closeSlip } from './hand-over.ts'
 import { nextSlip, slipsAround } from './next-slip.ts'
 import { takenOff } from './taken-off.ts'
+import { slipNamed } from './ticket-slips.ts'
 
 export interface DishesCancelled {
   /** The slip on which they stand. */
@@ -20,19 +21,13 @@ const MAX_KEY = 1000
 /** A station makes some of an order, and says which dishes it doesn't: they stand on a slip of their own, which is cancelled. */
 export function cancelDishes(state: State, command: Command<DishesCancelled>): void {
   const data = allowKeys(command.data, ['id', 'keys'], 'data')
-  const slip =
-    rowById(state.kitchenOrders, assertId(data.id, 'data.id', { command: true })) ??
-    fail('UNKNOWN_KITCHEN_ORDER', 'unknown preparation slip')
+  const slip = slipNamed(state, data.id)
   const keys = assertArray(data.keys, 'data.keys', { min: 1, max: MAX_LINES }).map((key, at) =>
     assertString(key, `data.keys[${at}]`, { max: MAX_KEY }),
   )
   if (slip.closedAt) fail('KITCHEN_TRANSITION_INVALID', 'this slip is done')
   const off = takenOff(slipsAround(state, slip))
-  /** What its guests sent back before stays struck out on the slip. */
-  const due = slip.lines.flatMap((line) => {
-    const quantity = roundQuantity(line.quantity - off.of(slip, line.key))
-    return quantity > 0 ? { ...line, quantity } : []
-  })
+  const due = linesWithout(slip.lines, off.of)
   const cancelled = due.filter(({ key }) => keys.includes(key))
   if (!cancelled.length) return
   if (cancelled.length === due.length) {
@@ -40,8 +35,9 @@ export function cancelDishes(state: State, command: Command<DishesCancelled>): v
     return
   }
   const lines = slip.lines.flatMap((line) => {
-    const quantity = roundQuantity(line.quantity - (cancelled.find(({ key }) => key === line.key)?.quantity ?? 0))
-    return quantity > 0 || line.quantity < 0 ? { ...line, quantity } : []
+    if (line.quantity < 0 || !keys.includes(line.key)) return line
+    // What its guests sent back before stays struck out on the slip.
+    return off.of(line) > 0 ? { ...line, quantity: off.of(line) } : []
   })
   const { deviceId, actor, createdAt } = slip
   // Whoever sent the order hears of it.

@@ -1,6 +1,6 @@
 import { shopAt } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
-import { replaceRow, rowById } from '../core/row-index.ts'
+import { replaceRow } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertString, findById } from '../core/validate.ts'
 import { activeStationIds } from '../schemas/stations.ts'
 import type { Command } from '../state/command.ts'
@@ -20,7 +20,7 @@ import {
   ticketDiningOption,
 } from './slips.ts'
 import { stationPicture } from './station-picture.ts'
-import { slipsOf } from './ticket-slips.ts'
+import { slipNamed, slipsOf } from './ticket-slips.ts'
 
 const NEXT_STATUSES: Readonly<Record<SlipStatus, readonly SlipStatus[]>> = {
   new: ['preparing', 'ready', 'cancelled'],
@@ -91,8 +91,7 @@ export interface SlipStep {
 
 export function changeKitchenStatus(state: State, command: Command<SlipStep>): KitchenOrder {
   const data = allowKeys(command.data, ['id', 'status'], 'data')
-  const slip = rowById(state.kitchenOrders, assertId(data.id, 'data.id', { command: true }))
-  if (!slip) return fail('UNKNOWN_KITCHEN_ORDER', 'unknown preparation slip')
+  const slip = slipNamed(state, data.id)
   const status = assertEnum(data.status, SLIP_STATUSES, 'data.status')
   if (!NEXT_STATUSES[slip.status]?.includes(status)) {
     fail('KITCHEN_TRANSITION_INVALID', 'this slip status change is not allowed')

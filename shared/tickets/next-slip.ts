@@ -20,6 +20,8 @@ export function slipsAround(state: State, slip: KitchenOrder): KitchenOrder[] {
   )
 }
 
+const KEPT = ['stationName', 'saleId', 'source', 'copies', 'printMode', 'allergy'] as const
+
 /**
  * Dishes of a slip on one of their own. What the station holds of the table stays as it was, so that nothing counts twice.
  */
@@ -29,16 +31,11 @@ export function nextSlip(state: State, command: Command, slip: KitchenOrder, lin
   const { ticketName } = slipNow(state, { ...slip, lines })
   const snapshot = previous ? slipPicture(previous) : lines
   const content = { ticketId, ticketName, stationId, storeId, lines, snapshot, note, diningOption, previous }
-  const { kind, stationName, sendId, saleId, source, copies, printMode, allergy } = slip
+  const { kind, sendId } = slip
   return {
     ...newSlip(state, command, command.id, content),
-    ...(kind && { kind: 'items' }),
-    ...(stationName && { stationName }),
+    ...(kind && { kind: kind === 'expo' ? kind : 'items' }),
     ...(sendId && { sendId: command.id }),
-    ...(saleId && { saleId }),
-    ...(source && { source }),
-    ...(copies && { copies }),
-    ...(printMode && { printMode }),
-    ...(allergy && { allergy }),
+    ...Object.fromEntries(KEPT.flatMap((key) => (slip[key] ? [[key, slip[key]]] : []))),
   }
 }

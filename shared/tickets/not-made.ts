@@ -1,22 +1,18 @@
 import { rowsWith } from '../core/row-index.ts'
-import { findById, roundQuantity } from '../core/validate.ts'
+import { findById, linesWithout, roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { dayBegan } from './earlier-slips.ts'
 import type { KitchenOrder, SlipLine } from './rows.ts'
-import { waitingParties } from './slip-now.ts'
+import { type Party, waitingParties } from './slip-now.ts'
 import { dishOfKey, slipDishes } from './slips.ts'
 import { stationPicture, ticketSlips } from './station-picture.ts'
 import { takenOff } from './taken-off.ts'
 
 /** Dishes that a station cancelled while their guests wait for them, until somebody deals with it. */
 
-export interface NotMade {
+export interface NotMade extends Party {
   slip: KitchenOrder
   lines: SlipLine[]
-  /** The open order on which they stand, */
-  ticketId?: string
-  /** or the sale with which their guests have paid. */
-  saleId?: string
 }
 
 /** Who cancels an order later than this clears the board: its guests have eaten. */
@@ -72,18 +68,16 @@ export function notMadeAmong(state: State, slips: readonly KitchenOrder[], at: s
   const isGivenBack = (saleId: string) => rowsWith(state.sales, 'originalSaleId', saleId).length > 0
 
   return refused.flatMap((slip) => {
-    const left = slip.lines.flatMap((line) => {
-      const quantity = roundQuantity(line.quantity - off.of(slip, line.key))
-      return quantity > 0 ? { ...line, quantity } : []
-    })
+    const isOld = Date.parse(slip.createdAt) < dayBegan(state, slip.storeId, at)
     const rows = new Map<string, NotMade>()
-    for (const { line, ticketId, saleId } of waitingParties(state, { ...slip, lines: left })) {
-      const quantity = ticketId ? stillOrdered(ticketId, slip.stationId, line) : line.quantity
-      const isOver =
-        saleId !== undefined && (Date.parse(slip.createdAt) < dayBegan(state, slip.storeId, at) || isGivenBack(saleId))
-      const guests = ticketId ?? saleId
-      if (!guests || isOver || quantity <= 0) continue
-      const row: NotMade = rows.get(guests) ?? { slip, lines: [], ...(ticketId ? { ticketId } : { saleId: guests }) }
+    for (const { line, guests, hasPaid } of waitingParties(state, {
+      ...slip,
+      lines: linesWithout(slip.lines, off.of),
+    })) {
+      if (hasPaid && (isOld || isGivenBack(guests))) continue
+      const quantity = hasPaid ? line.quantity : stillOrdered(guests, slip.stationId, line)
+      if (quantity <= 0) continue
+      const row = rows.get(guests) ?? { slip, lines: [], guests, hasPaid }
       row.lines.push({ ...line, quantity })
       rows.set(guests, row)
     }

@@ -1,6 +1,7 @@
-import { findById, isPlainObject } from '../core/validate.ts'
+import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
+import { tableOf } from './seats.ts'
 
 /** A shop's tables, rooms and seats are names; a ticket takes the place whose name it bears. */
 
@@ -10,9 +11,9 @@ export const placeNames = (state: State, storeId: string): readonly string[] =>
 export const ticketKey = (name: string | null | undefined): string => (name ?? '').trim().toLowerCase()
 
 /** Where a dish is carried to: an order may bear the name of its guest, who sits at a table all the same. */
-export function servedAt({ restaurantTables }: State, { name = '', ext }: Pick<Ticket, 'name' | 'ext'>): string {
-  const seat = isPlainObject(ext) ? ext.restaurant : undefined
-  const table = isPlainObject(seat) ? findById(restaurantTables, seat.tableId)?.name : undefined
+export function servedAt({ restaurantTables }: State, ticket: Pick<Ticket, 'name' | 'ext'>): string {
+  const { name = '' } = ticket
+  const table = findById(restaurantTables, tableOf(ticket))?.name
   if (!table || `${ticketKey(name)} `.startsWith(`${ticketKey(table)} `)) return name
   return name ? `${table} · ${name}` : table
 }

@@ -73,20 +73,24 @@ function waitingFor(state: State, slip: KitchenOrder, home: Guests | undefined):
   })
 }
 
-/** The lines of a slip by who waits for them: the guests of an open order, or of a sale that is paid. */
-export function waitingParties(
-  state: State,
-  slip: KitchenOrder,
-): Array<{ line: SlipLine; ticketId?: string | undefined; saleId?: string | undefined }> {
+export interface Party {
+  /** Their open order, or the sale with which they paid. */
+  guests: string
+  hasPaid: boolean
+}
+
+/** The lines of a slip by who waits for them. */
+export function waitingParties(state: State, slip: KitchenOrder): Array<Party & { line: SlipLine }> {
   const home = guestsOf(state, slip)
-  const party = (guests: Guests | undefined) =>
-    guests?.ticket ? { ticketId: guests.ticket.id } : { saleId: guests?.paid?.saleId ?? slip.saleId }
   return waitingFor(state, slip, home).flatMap(({ line, quantity, guests }) => {
-    const stays = roundQuantity(line.quantity - quantity)
-    return [
-      ...(stays > 0 ? [{ line: { ...line, quantity: stays }, ...party(home) }] : []),
-      ...(quantity > 0 ? [{ line: { ...line, quantity }, ...party(guests) }] : []),
+    const shares = [
+      { of: home, quantity: roundQuantity(line.quantity - quantity) },
+      { of: guests, quantity },
     ]
+    return shares.flatMap(({ of, quantity: share }) => {
+      const id = of?.ticket?.id ?? of?.paid?.saleId ?? slip.saleId
+      return id && share > 0 ? { line: { ...line, quantity: share }, guests: id, hasPaid: !of?.ticket } : []
+    })
   })
 }
 

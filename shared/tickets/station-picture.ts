@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import { inOrder } from '../core/row-index.ts'
-import { findById, roundQuantity } from '../core/validate.ts'
+import { findById, linesWithout, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder, SlipLine } from './rows.ts'
@@ -10,16 +10,8 @@ import { slipsBefore, slipsOf } from './ticket-slips.ts'
 /** What each station holds of a ticket, also after its dishes went on to another one. */
 
 /** What a slip still stands for, without what went on to other tickets. */
-export function slipPicture({ snapshot, left = [] }: KitchenOrder): SlipLine[] {
-  return (snapshot ?? []).flatMap((line) => {
-    const gone = sum(
-      left.filter(({ key }) => key === line.key),
-      ({ quantity }) => quantity,
-    )
-    const quantity = roundQuantity(line.quantity - gone)
-    return quantity > 0 ? { ...line, quantity } : []
-  })
-}
+export const slipPicture = ({ snapshot, left = [] }: KitchenOrder): SlipLine[] =>
+  linesWithout(snapshot ?? [], ({ key }) => sum(left, (row) => (row.key === key ? row.quantity : 0)))
 
 interface Arrival {
   slip: KitchenOrder

@@ -1,6 +1,6 @@
 import { ticketsWith } from '../catalogue/as-ordered.ts'
 import { sameJson } from '../core/json.ts'
-import { roundQuantity } from '../core/validate.ts'
+import { linesWithout } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -96,10 +96,7 @@ export function changesOf({ data }: ClientCommand): Changes {
   const before = firstNamed(data, linesOf((data.changedFrom ?? {}) as Data))
   const after = firstNamed(data, linesOf(data))
   const more = (lines: readonly BasketLine[], than: readonly BasketLine[]) =>
-    lines.flatMap((line) => {
-      const quantity = roundQuantity(line.quantity - (lineWith(than, line.id)?.quantity ?? 0))
-      return quantity > 0 ? { ...line, quantity } : []
-    })
+    linesWithout(lines, ({ id }) => lineWith(than, id)?.quantity ?? 0)
   return {
     added: more(after, before),
     takenOff: more(before, after),

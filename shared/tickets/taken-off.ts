@@ -1,4 +1,3 @@
-import { sum } from '../core/money.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { KitchenOrder, SlipLine } from './rows.ts'
 
@@ -8,8 +7,8 @@ import type { KitchenOrder, SlipLine } from './rows.ts'
  */
 
 export interface TakenOff {
-  /** How much of a dish on this slip was cancelled later. */
-  of(slip: KitchenOrder, key: string): number
+  /** How much of a line was cancelled later. */
+  of(line: SlipLine): number
   /** The slips that ordered what a line cancels; none where some of it stands on no slip that was still open. */
   struckOn(line: SlipLine): readonly KitchenOrder[]
 }
@@ -37,7 +36,7 @@ function likeliest(slips: readonly KitchenOrder[], at: string): KitchenOrder[] {
 
 /** Takes the slips of a shop in the order in which they were written. */
 export function takenOff(slips: readonly KitchenOrder[]): TakenOff {
-  const off = new Map<string, Map<string, number>>()
+  const off = new Map<SlipLine, number>()
   const places = new Map<SlipLine, readonly KitchenOrder[]>()
   const written = new Map<string, KitchenOrder[]>()
   const arrived = new Map<string, Array<{ from: string; key: string; quantity: number }>>()
@@ -49,18 +48,19 @@ export function takenOff(slips: readonly KitchenOrder[]): TakenOff {
       arrived.set(place, [...(arrived.get(place) ?? []), { from: ticketId, key, quantity }])
     }
   }
-  const offOf = ({ id }: KitchenOrder, key: string) => off.get(id)?.get(key) ?? 0
+  const of = (line: SlipLine) => off.get(line) ?? 0
 
   /** Strikes out at most so much of a dish, and answers how much it found. */
   function strike(from: readonly KitchenOrder[], key: string, most: number, found: Set<KitchenOrder>): number {
     let due = most
     for (const slip of from) {
-      const ordered = sum(slip.lines, (line) => (line.key === key ? Math.max(0, line.quantity) : 0))
-      const taken = Math.min(due, roundQuantity(ordered - offOf(slip, key)))
-      if (taken <= 0) continue
-      off.set(slip.id, new Map(off.get(slip.id)).set(key, roundQuantity(offOf(slip, key) + taken)))
-      found.add(slip)
-      due = roundQuantity(due - taken)
+      for (const line of slip.lines) {
+        const taken = line.key === key ? Math.min(due, roundQuantity(line.quantity - of(line))) : 0
+        if (taken <= 0) continue
+        off.set(line, roundQuantity(of(line) + taken))
+        found.add(slip)
+        due = roundQuantity(due - taken)
+      }
     }
     return roundQuantity(most - due)
   }
@@ -95,5 +95,5 @@ export function takenOff(slips: readonly KitchenOrder[]): TakenOff {
     if (before) before.push(slip)
     else written.set(place, [slip])
   }
-  return { of: offOf, struckOn: (line) => places.get(line) ?? [] }
+  return { of, struckOn: (line) => places.get(line) ?? [] }
 }

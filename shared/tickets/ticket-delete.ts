@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { allowKeys, findById, roundQuantity } from '../core/validate.ts'
+import { allowKeys, findById, linesWithout } from '../core/validate.ts'
 import type { BasketLine, ReasonSpec } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -50,10 +50,7 @@ export function deleteTicket(state: State, command: Command<TicketDeletion>): vo
     assertExpectedRevision(ticket, data.expectedRevision, data.expectedVersion)
   }
   assertNoParts(state, ticket)
-  const lines = ticket.lines.flatMap((line, index) => {
-    const quantity = line.quantity - (findLine(since, ticketLineKey(line, index))?.quantity ?? 0)
-    return quantity > 0 ? { ...line, quantity: roundQuantity(quantity) } : []
-  })
+  const lines = linesWithout(ticket.lines, (line, index) => findLine(since, ticketLineKey(line, index))?.quantity ?? 0)
   ticketDeleteVoid(state, command, { ...ticket, lines }, data.voidReason)
   noteTakenBack(state, command as unknown as Command)
   closeTicket(state, ticket, since, command)

@@ -2,7 +2,7 @@ import { isNextOrder, ticketsWith } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { editRow, rowsWith } from '../core/row-index.ts'
-import { findById, idText, isPlainObject, roundQuantity } from '../core/validate.ts'
+import { findById, idText, isPlainObject, linesWithout, roundQuantity } from '../core/validate.ts'
 import { settledWith } from '../sale/held-parts.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
@@ -173,13 +173,8 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
 }
 
 /** The dishes that were paid, where a sale leaves these on the ticket. */
-function linesTaken({ lines }: Ticket, left: readonly BasketLine[]): BasketLine[] {
-  return lines.flatMap((line, index) => {
-    const key = ticketLineKey(line, index)
-    const open = left.find((row) => row.id === key)?.quantity ?? 0
-    return open < line.quantity ? { ...line, quantity: roundQuantity(line.quantity - open) } : []
-  })
-}
+const linesTaken = ({ lines }: Ticket, left: readonly BasketLine[]): BasketLine[] =>
+  linesWithout(lines, (line, index) => left.find(({ id }) => id === ticketLineKey(line, index))?.quantity ?? 0)
 
 /** The amount off and the points went with the sale. */
 const withoutGiven = (state: State, { redeemedPoints: _spent, ...ticket }: Ticket): Ticket =>

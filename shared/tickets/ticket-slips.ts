@@ -1,4 +1,6 @@
-import { inOrder, replaceRow, rowsNaming, rowsWith } from '../core/row-index.ts'
+import { fail } from '../core/errors.ts'
+import { inOrder, replaceRow, rowById, rowsNaming, rowsWith } from '../core/row-index.ts'
+import { assertId } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder } from './rows.ts'
 import { wentTo } from './where-dishes-went.ts'
@@ -17,6 +19,11 @@ export const slipsBefore = ({ kitchenOrders }: Slips, ticketId: string): Kitchen
 /** Both, in the order in which they were written. */
 export const concerning = (state: Slips, ticketId: string): KitchenOrder[] =>
   inOrder(state.kitchenOrders ?? [], [...slipsOf(state, ticketId), ...slipsBefore(state, ticketId)])
+
+/** The slip that a command is about. */
+export const slipNamed = ({ kitchenOrders }: Slips, id: unknown, path = 'data.id'): KitchenOrder =>
+  rowById(kitchenOrders, assertId(id, path, { command: true })) ??
+  fail('UNKNOWN_KITCHEN_ORDER', 'unknown preparation slip')
 
 /** Puts a changed copy in the place of each; one that comes back as it was stays. */
 export function changeSlips(

@@ -3,7 +3,7 @@ import { findItemOption } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
 import { mulMoney, sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
-import { findById, roundQuantity } from '../core/validate.ts'
+import { findById, linesWithout, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import { type Command, traceOf } from '../state/command.ts'
@@ -41,12 +41,11 @@ function menuDishes(state: State, going: readonly BasketLine[], key: string, qua
   })
 }
 
-/** One void line for each dish that is counted, made from the first line that has it; `going` are those that leave. */
+/** One void line for each dish that is counted, made from the first line that has it. */
 export function voidLines(
   state: State,
   source: readonly BasketLine[],
   counts: ReadonlyMap<string, number>,
-  going = source,
 ): VoidLine[] {
   return [...counts].flatMap(([key, quantity]) => {
     const line = quantity > 0 && source.find((row) => dishKey(row) === key)
@@ -61,7 +60,7 @@ export function voidLines(
       variantName: soldAs(findById(item?.variants, line.variantId), unit),
       quantity,
       amount: mulMoney(unitPrice(state, item, line), quantity),
-      ...(isMenu(item) && { components: menuDishes(state, going, key, quantity) }),
+      ...(isMenu(item) && { components: menuDishes(state, source, key, quantity) }),
     }
   })
 }
@@ -76,12 +75,8 @@ function menusOf(state: State, lines: readonly BasketLine[]): Array<Item | null>
 }
 
 /** What leaves a line, or goes with it. */
-function goingLines(lines: readonly BasketLine[], next: readonly BasketLine[]): BasketLine[] {
-  return lines.flatMap((line) => {
-    const quantity = roundQuantity(line.quantity - (next.find(({ id }) => id && id === line.id)?.quantity ?? 0))
-    return quantity > 0 ? { ...line, quantity } : []
-  })
-}
+const goingLines = (lines: readonly BasketLine[], next: readonly BasketLine[]): BasketLine[] =>
+  linesWithout(lines, (line) => next.find(({ id }) => id && id === line.id)?.quantity ?? 0)
 
 /** Of each dish, what the stations hold and the next lines don't. What was gone before is on record, or went elsewhere. */
 function lostDishes(held: Quantities, stored: readonly BasketLine[], next: readonly BasketLine[]): Quantities {

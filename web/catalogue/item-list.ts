@@ -1,7 +1,6 @@
 import { itemText } from '../../shared/catalogue/item-text.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
-import type { State } from '../../shared/state/model.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
 import { type StockStatus, stockStatus } from '../../shared/stock/thresholds.ts'
 import type { Client } from '../app/client.ts'
@@ -10,6 +9,7 @@ import type { LabelTicks } from '../stock/label-selection.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { type LiveMarkup, live, longList } from '../ui/live.ts'
+import { remembered } from '../ui/remembered.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { buttonsHead } from '../ui/tables.ts'
 import { editButton } from './entity-table.ts'
@@ -34,16 +34,13 @@ export function createItemList(
   { itemVisual, labels }: ItemListDeps,
 ) {
   /** Drawn lines, for as long as nothing else may show in them. */
-  let drawn = { state: null as State | null, key: '', rows: new Map<Item, DrawnRow>() }
-  let last = { items: [] as readonly Item[], search: '', found: [] as readonly Item[] }
+  const drawn = remembered<Map<Item, DrawnRow>>()
+  const matching = remembered<readonly Item[]>()
 
   function found(): readonly Item[] {
     const { items } = client.state
     const search = client.page.search.trim().toLowerCase()
-    if (last.items === items && last.search === search) return last.found
-    const matching = items.filter((item) => !item.deleted && itemText(item).includes(search))
-    last = { items, search, found: matching }
-    return matching
+    return matching([items, search], () => items.filter((item) => !item.deleted && itemText(item).includes(search)))
   }
 
   /** Its stock in words, marked when it asks for a look. */
@@ -80,13 +77,12 @@ export function createItemList(
 
   function rowOf(item: Item): Markup {
     const { state, page } = client
-    const key = `${page.activeStore} ${getLanguage()}`
-    if (drawn.state !== state || drawn.key !== key) drawn = { state, key, rows: new Map() }
+    const rows = drawn([state, page.activeStore, getLanguage()], () => new Map())
     const ticked = labels.has(item.id)
-    const known = drawn.rows.get(item)
+    const known = rows.get(item)
     if (known?.ticked === ticked) return known.row
     const row = draw(item)
-    drawn.rows.set(item, { row, ticked })
+    rows.set(item, { row, ticked })
     return row
   }
 

@@ -11,13 +11,13 @@ import {
 } from '../../shared/customers/search.ts'
 import { customersOf } from '../../shared/payments/sale-customer.ts'
 import { signedTotal } from '../../shared/sale/receipt-lists.ts'
-import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
+import { remembered } from '../ui/remembered.ts'
 import { empty, pageSearch, showMore, tag } from '../ui/states.ts'
 import { buttonsHead, initialsAttribute, pageHeading, rowButton } from '../ui/tables.ts'
 
@@ -27,14 +27,13 @@ export type StatsOf = (customerId: string) => CustomerStats
 
 /** Read once for each state of the receipts, however often somebody types a letter. */
 export function createStats(client: Pick<Client, 'state'>): StatsOf {
-  let known: { sales: readonly ReceiptRow[]; count: string; stats: Map<string, CustomerStats> } | undefined
+  const known = remembered<Map<string, CustomerStats>>()
   return (customerId) => {
     const { sales, saleCustomers = [] } = client.state
-    const count = `${sales.length} ${saleCustomers.length}`
-    if (known?.sales !== sales || known.count !== count) {
-      known = { sales, count, stats: customerStats(sales, signedTotal, customersOf(client.state)) }
-    }
-    const held = known.stats.get(customerId) ?? { count: 0, total: 0 }
+    const stats = known([sales, sales.length, saleCustomers.length], () =>
+      customerStats(sales, signedTotal, customersOf(client.state)),
+    )
+    const held = stats.get(customerId) ?? { count: 0, total: 0 }
     return addStats(valueById(client.state.history?.bought, customerId), held)
   }
 }

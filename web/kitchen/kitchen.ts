@@ -1,4 +1,4 @@
-import { findById } from '../../shared/core/validate.ts'
+import { findById, linesWithout } from '../../shared/core/validate.ts'
 import type { KitchenOrder, SlipStatus } from '../../shared/tickets/rows.ts'
 import { ticketOfSlip } from '../../shared/tickets/slip-now.ts'
 import { takenOff } from '../../shared/tickets/taken-off.ts'
@@ -44,7 +44,7 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
     const { id = '' } = dataset
     const off = takenOff(kitchenOrders.filter((slip) => slip.storeId === page.activeStore))
     const slip = findById(kitchenOrders, id)
-    const dishes = slip?.lines.filter(({ key, quantity }) => quantity - off.of(slip, key) > 0) ?? []
+    const dishes = linesWithout(slip?.lines ?? [], off.of)
     const run = async (form: HTMLFormElement) => {
       const keys = checkedValues(form, 'dish')
       if (keys.length) await client.command('kitchen.cancel', { id, keys })

@@ -4,6 +4,7 @@ import type { State } from '../../shared/state/model.ts'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { Action } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
+import { createKitchenVoids } from '../tickets/kitchen-voids.ts'
 import { createNotMade } from './not-made.ts'
 
 const lines = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 2, modifierIds: [] }))
@@ -40,6 +41,7 @@ function till(deviceId = 'till-1', isPaying = false) {
     toast: (text: string) => log.push(text),
   }
   const says = (what: string) => () => log.push(what)
+  const voids = createKitchenVoids(client as never, says('asks why') as never)
   const news = createNotMade(client as never, {
     locked: () => false,
     covered: () => false,
@@ -47,6 +49,7 @@ function till(deviceId = 'till-1', isPaying = false) {
       Object.assign(page, { currentTicket: id, basket: [...(world.state.tickets[0]?.lines ?? [])] })
     },
     deleteTicket: says('deletes the order'),
+    explainVoids: voids.explainVoids,
     showReceipt: says('receipt'),
     sendSheet: says('send'),
     sent: says('sent'),
@@ -54,7 +57,14 @@ function till(deviceId = 'till-1', isPaying = false) {
   })
   const act = (name: keyof typeof news.actions) =>
     (news.actions[name] as Action)({ dataset: { id: 't1' } } as unknown as HTMLElement)
-  return { news, page, log, act, slips: () => world.state.kitchenOrders }
+  return {
+    news,
+    page,
+    log,
+    act,
+    asksWhy: () => voids.needVoidReason(() => undefined),
+    slips: () => world.state.kitchenOrders,
+  }
 }
 
 test('the till that sent a dish hears that its kitchen cancelled it, and others see it on the order', () => {
@@ -71,6 +81,7 @@ test('it is taken off, asked for again or left on the bill, and the payment goes
   await off.act('not-made-off')
   expect(off.page.basket.map(({ id }) => id)).toEqual(['tea'])
   expect(off.page.basketVoidReason).toMatchObject({ reason: 'Cancelled by the kitchen' })
+  expect(off.asksWhy()).toBe(false)
   await again.act('not-made-again')
   expect([again.slips().at(-1)?.status, again.log.at(-1), again.news.mark('t1')]).toEqual(['new', 'sent', undefined])
   await leave.act('not-made-leave')

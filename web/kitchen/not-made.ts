@@ -1,6 +1,6 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
-import type { BasketLine } from '../../shared/sale/rows.ts'
+import type { BasketLine, ReasonSpec } from '../../shared/sale/rows.ts'
 import { activeStationIds } from '../../shared/schemas/stations.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -13,6 +13,7 @@ import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, primary } from '../ui/kit.ts'
+import { minuteOf, remembered } from '../ui/remembered.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
 import { dishNames, stationLabel, ticketTitle } from './slip-words.ts'
@@ -32,6 +33,8 @@ export interface NotMadeDeps {
   covered(): boolean
   loadTicket(id: string): void
   deleteTicket(id: string): unknown
+  /** Says why dishes were taken off the order at hand, so that nobody is asked. */
+  explainVoids(reason: ReasonSpec): void
   showReceipt(id: string): unknown
   /** Shows what each station would get of an order. */
   sendSheet(ticketId: string): unknown
@@ -45,10 +48,7 @@ type NotMadeClient = Pick<
   'state' | 'envelope' | 'page' | 'now' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'can'
 >
 
-const MINUTE_PLACES = 16
 const CLOCK: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
-
-const guestsOf = ({ ticketId, saleId }: NotMade): string => ticketId ?? saleId ?? ''
 
 /** Takes dishes off an order, the latest lines first. A set menu stays whole: its guest may choose another dish. */
 function without(state: State, lines: readonly BasketLine[], rows: readonly NotMade[]): BasketLine[] {
@@ -70,7 +70,7 @@ function without(state: State, lines: readonly BasketLine[], rows: readonly NotM
 
 export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
   const { page } = client
-  let known: { state: State; key: string; rows: NotMade[] } | undefined
+  const known = remembered<NotMade[]>()
   const told = new Set<string>()
   let inSight: string[] = []
   let asked = ''
@@ -79,14 +79,12 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
   function rows(): NotMade[] {
     const { state } = client
     const now = client.now()
-    const key = `${now.slice(0, MINUTE_PLACES)} ${page.activeStore}`
-    if (known?.state !== state || known.key !== key) known = { state, key, rows: notMade(state, page.activeStore, now) }
-    return known.rows
+    return known([state, page.activeStore, minuteOf(now)], () => notMade(state, page.activeStore, now))
   }
-  const of = (guests: string | null) => rows().filter((row) => guestsOf(row) === guests)
+  const of = (guests: string | null) => rows().filter((row) => row.guests === guests)
 
-  const placeOf = ({ ticketId, slip }: NotMade): string =>
-    ticketTitle(ticketId ? findById(client.state.tickets, ticketId)?.name : slip.ticketName)
+  const placeOf = ({ guests, hasPaid, slip }: NotMade): string =>
+    ticketTitle(hasPaid ? slip.ticketName : findById(client.state.tickets, guests)?.name)
 
   const textOf = ({ slip, lines }: NotMade): string =>
     t('notMade.text', { station: stationLabel(slip), dishes: dishNames(lines) })
@@ -121,11 +119,8 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
   }
 
   /** Sent from here; or paid here, where its money can go back. */
-  const isOwn = ({ slip, saleId }: NotMade) => {
-    const { state, envelope } = client
-    const paidAt = saleId ? rowById(state.sales, saleId)?.deviceId : undefined
-    return [slip.deviceId, paidAt].includes(envelope?.deviceId)
-  }
+  const isOwn = ({ slip, guests }: NotMade) =>
+    [slip.deviceId, rowById(client.state.sales, guests)?.deviceId].includes(client.envelope?.deviceId)
 
   /** The till that sent it says so at once, and again with an empty basket until somebody dealt with it. */
   function banner(): Markup | false {
@@ -135,7 +130,7 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
     const [first] = shown
     if (!first) return false
     const more = shown.length > 1 && ` · +${shown.length - 1}`
-    return html`<div class="banner is-error" role="status">${uiIcon('alert')}<span><b>${placeOf(first)}</b> · ${textOf(first)}${more}</span>${settle(guestsOf(first))}</div>`
+    return html`<div class="banner is-error" role="status">${uiIcon('alert')}<span><b>${placeOf(first)}</b> · ${textOf(first)}${more}</span>${settle(first.guests)}</div>`
   }
 
   function tell(): void {
@@ -145,11 +140,11 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
     for (const { slip } of fresh) told.add(slip.id)
     const isSeen = ({ slip }: NotMade) => inSight.includes(slip.id) && !deps.covered()
     for (const row of fresh.filter((one) => isOwn(one) && !isSeen(one))) {
-      const action = { label: t('notMade.settle'), run: () => deps.locked() || open(guestsOf(row)) }
+      const action = { label: t('notMade.settle'), run: () => deps.locked() || open(row.guests) }
       client.toast(`${placeOf(row)} · ${textOf(row)}`, { error: true, ...(!deps.locked() && { action }) })
     }
     // Its guests may be paying for it this very moment.
-    if (deps.payment.isOpen() && fresh.some((row) => row.ticketId === page.currentTicket)) deps.payment.redraw()
+    if (deps.payment.isOpen() && fresh.some((row) => row.guests === page.currentTicket)) deps.payment.redraw()
   }
 
   // ---------- what becomes of it ----------
@@ -167,11 +162,12 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
       return html`<li><b>${textOf(one)}</b>${words && html` <small class="muted">${words}</small>`}</li>`
     }
     const again = ghost(t('notMade.again'), 'not-made-again')
-    const leave = ghost(t(first.ticketId ? 'notMade.leave' : 'notMade.done'), 'not-made-leave')
-    const next = first.ticketId
-      ? primary(t('notMade.takeOff'), 'not-made-off')
-      : first.saleId && primary(t('notMade.receipt'), 'not-made-receipt')
-    const paid = !first.ticketId && html`<p>${t('notMade.paid')}</p>`
+    const { hasPaid } = first
+    const leave = ghost(t(hasPaid ? 'notMade.done' : 'notMade.leave'), 'not-made-leave')
+    const next = hasPaid
+      ? primary(t('notMade.receipt'), 'not-made-receipt')
+      : primary(t('notMade.takeOff'), 'not-made-off')
+    const paid = hasPaid && html`<p>${t('notMade.paid')}</p>`
     const body = html`<ul class="dish-list">${found.map(row)}</ul>${paid}<div class="answers">${next}<div class="side-by-side">${again}${leave}</div></div>`
     client.showModal(placeOf(first), body, null, { kind: 'sheet', footer: false, name: 'not-made' })
   }
@@ -202,7 +198,7 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
     if (!without(client.state, lines, found).length) return deps.deleteTicket(asked)
     if (page.currentTicket !== asked) deps.loadTicket(asked)
     page.basket = without(client.state, page.basket, found)
-    page.basketVoidReason ??= { reason: t('notMade.reason') }
+    if (!page.basketVoidReason) deps.explainVoids({ reason: t('notMade.reason') })
     goOn()
     if (!wasPaying) client.toast(t('notMade.takenOff', { dishes: dishNames(found.flatMap((row) => row.lines)) }))
     return undefined

@@ -49,18 +49,14 @@ export const isFinished = ({ status }: KitchenOrder): boolean => FINISHED.includ
 
 /** An order as it is now: with the table where its guests sit, and what was cancelled struck out where it stands. */
 export function slipToRead(state: State, slip: KitchenOrder, off: TakenOff, isElsewhere: (line: SlipLine) => boolean) {
-  const due = new Map(slip.lines.map(({ key }) => [key, off.of(slip, key)]))
-  const rows = slip.lines.flatMap((line) => {
-    if (line.quantity < 0) return isElsewhere(line) ? [] : { line, left: line.quantity, gone: 0 }
-    const gone = Math.min(line.quantity, due.get(line.key) ?? 0)
-    due.set(line.key, roundQuantity((due.get(line.key) ?? 0) - gone))
-    return { line, left: roundQuantity(line.quantity - gone), gone }
-  })
-  const kept = rows.filter(({ left }) => left !== 0)
-  const now = slipNow(state, { ...slip, lines: kept.map(({ line, left }) => ({ ...line, quantity: left })) })
-  const lines = rows.flatMap((row): SlipLine[] => [
-    ...now.lines.slice(kept.indexOf(row), kept.includes(row) ? kept.indexOf(row) + 1 : 0),
-    ...(row.gone > 0 ? [{ ...row.line, quantity: -row.gone }] : []),
+  const rows = slip.lines.filter((line) => !isElsewhere(line))
+  const isLeft = (line: SlipLine) => line.quantity !== off.of(line)
+  const kept = rows.filter(isLeft).map((line) => ({ ...line, quantity: roundQuantity(line.quantity - off.of(line)) }))
+  const now = slipNow(state, { ...slip, lines: kept })
+  const left = [...now.lines]
+  const lines = rows.flatMap((line): SlipLine[] => [
+    ...(isLeft(line) ? left.splice(0, 1) : []),
+    ...(off.of(line) > 0 ? [{ ...line, quantity: -off.of(line) }] : []),
   ])
   return { ...now, lines }
 }

@@ -9,6 +9,7 @@ import { formatDate, getLanguage, t } from '../i18n.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { chips, dataAttr, ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { live, longList, type Piece } from '../ui/live.ts'
+import { remembered } from '../ui/remembered.ts'
 import { empty, pageSearch, phoneFold, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { BUCKETS, type Bucket, bucketsAt, dayAhead, leftToPay, numbered, statusKey, statusOf } from './order-words.ts'
@@ -38,15 +39,6 @@ export interface OrdersPageDeps {
   document: Document
   /** Saves the list of the shop's orders as a file; null where the device has no files. */
   exportOrders: (() => unknown) | null
-}
-
-/** Gives what was made last, as long as it follows from the same. */
-function remembered<Made>() {
-  let last: { from: readonly unknown[]; made: Made } | undefined
-  return (from: readonly unknown[], make: () => Made): Made => {
-    if (!last?.from.every((one, at) => one === from[at])) last = { from, made: make() }
-    return last.made
-  }
 }
 
 export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps) {

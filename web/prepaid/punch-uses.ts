@@ -3,7 +3,6 @@ import { sum } from '../../shared/core/money.ts'
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ValueTargets } from '../../shared/schemas/items.ts'
-import type { State } from '../../shared/state/model.ts'
 import { cardTail } from '../../shared/value/cards.ts'
 import { lineEligible, prepaidLots } from '../../shared/value/lots.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
@@ -11,6 +10,7 @@ import { isServiceVoucher } from '../../shared/value/value-items.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { minuteOf, remembered } from '../ui/remembered.ts'
 import type { CardSheet } from './card-sheet.ts'
 
 /**
@@ -18,13 +18,8 @@ import type { CardSheet } from './card-sheet.ts'
  * customer with enough uses, so that the basket keeps its price in any case. `null` declines the card for good.
  */
 
-const MINUTE = 60_000
-
-/** What may pay lines of the basket, and of which moment that was. */
+/** What may pay lines of the basket. */
 interface Offers {
-  state: State
-  customerId: string
-  minute: number
   cards: PrepaidLot[]
   vouchers: ValueTargets[]
 }
@@ -70,18 +65,14 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
     })
   }
 
-  let known: Offers | undefined
+  const known = remembered<Offers>()
 
   /** A basket is priced many times a tap: its cards are looked up again once the shop, the customer or the minute is another. */
-  function offers(): Offers {
-    const { state } = client
-    const { customerId } = page
-    const minute = Math.floor(Date.parse(client.now()) / MINUTE)
-    if (known?.state !== state || known.customerId !== customerId || known.minute !== minute) {
-      known = { state, customerId, minute, cards: ownCards(), vouchers: serviceVouchers() }
-    }
-    return known
-  }
+  const offers = (): Offers =>
+    known([client.state, page.customerId, minuteOf(client.now())], () => ({
+      cards: ownCards(),
+      vouchers: serviceVouchers(),
+    }))
 
   /** The lines as they are sold. Naming the card lets a sale pass whose last use another till was quicker to take. */
   function lines(given: readonly BasketLine[]): BasketLine[] {

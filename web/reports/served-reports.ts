@@ -4,13 +4,13 @@ import { type SalesBreakdown, salesBreakdown } from '../../shared/reports/breakd
 import type { ReportFilters } from '../../shared/reports/filters.ts'
 import { type CellRow, salesExportRows, salesInRange } from '../../shared/reports/sales-export.ts'
 import { report, type SummaryReport } from '../../shared/reports/summary.ts'
-import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import { serverReports } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 import type { OlderReceipts } from '../sales/older-receipts.ts'
+import { remembered } from '../ui/remembered.ts'
 
 /** Reports over any days: counted here where this device holds their receipts, else by the server. */
 
@@ -43,17 +43,16 @@ const USUAL_DAYS = 7
 
 export function createServedReports(client: ServedReportsClient, older: Pick<OlderReceipts, 'partial' | 'windowFrom'>) {
   const answers = new Map<string, Answer>()
-  let known: { state: State; receipts: number; reports: Map<string, unknown> } | undefined
+  const known = remembered<Map<string, unknown>>()
 
   /** By this device alone; once for each state, however often a page is drawn. */
   function counted<Kind extends keyof Reports>(kind: Kind, filters: ReportFilters): Reports[Kind] {
     const { state } = client
-    const receipts = state.sales.length
-    if (known?.state !== state || known.receipts !== receipts) known = { state, receipts, reports: new Map() }
+    const reports = known([state, state.sales.length], () => new Map())
     const key = JSON.stringify([kind, filters])
     const build = kind === 'breakdown' ? salesBreakdown : report
-    const value = known.reports.get(key) ?? build(state, filters)
-    known.reports.set(key, value)
+    const value = reports.get(key) ?? build(state, filters)
+    reports.set(key, value)
     return value as Reports[Kind]
   }
 

@@ -23,6 +23,7 @@ import { payIcon } from '../ui/icons.ts'
 import { primary } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { methodName } from '../ui/method-name.ts'
+import { remembered } from '../ui/remembered.ts'
 import { empty, tag } from '../ui/states.ts'
 import { cells, type ListColumn, rowButton, table } from '../ui/tables.ts'
 
@@ -48,17 +49,12 @@ interface DrawnRow {
 
 export function createSaleTable(client: SaleTableClient) {
   const drawn = new WeakMap<ReceiptRow, DrawnRow>()
-  let known: { sales: readonly ReceiptRow[]; count: number; refunds: ReadonlyMap<string, Refunds> } | undefined
-
-  let summed: { all: readonly ReceiptRow[]; totals: ReadonlyMap<number, number> } | undefined
+  const [known, summed] = [remembered<ReadonlyMap<string, Refunds>>(), remembered<ReadonlyMap<number, number>>()]
 
   /** Read once for each state of the receipts, however often a screen asks. */
   function refunds(): ReadonlyMap<string, Refunds> {
     const { sales } = client.state
-    if (known?.sales !== sales || known.count !== sales.length) {
-      known = { sales, count: sales.length, refunds: refundsBySale(sales) }
-    }
-    return known.refunds
+    return known([sales, sales.length], () => refundsBySale(sales))
   }
 
   const refundInfo = ({ id }: Pick<ReceiptRow, 'id'>): RefundInfo => {
@@ -143,16 +139,15 @@ export function createSaleTable(client: SaleTableClient) {
   }
 
   /** Of the whole list, so that a day cut short by the page still shows all it took. */
-  function dayTotals(all: readonly ReceiptRow[]): ReadonlyMap<number, number> {
-    if (summed?.all === all) return summed.totals
-    const totals = new Map<number, number>()
-    for (const sale of all) {
-      const day = dayNumber(saleTime(sale))
-      totals.set(day, (totals.get(day) ?? 0) + signedTotal(sale))
-    }
-    summed = { all, totals }
-    return totals
-  }
+  const dayTotals = (all: readonly ReceiptRow[]): ReadonlyMap<number, number> =>
+    summed([all], () => {
+      const totals = new Map<number, number>()
+      for (const sale of all) {
+        const day = dayNumber(saleTime(sale))
+        totals.set(day, (totals.get(day) ?? 0) + signedTotal(sale))
+      }
+      return totals
+    })
 
   function nothing(): Markup {
     if (client.state.sales.length) return empty(t('list.noResults'), t('list.noResultsHint'), { icon: 'sales' })

@@ -1,6 +1,5 @@
 import { findSales, type SaleQuery } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
-import type { State } from '../../shared/state/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { watchPresses } from '../app/watch-presses.ts'
@@ -8,6 +7,7 @@ import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
+import { remembered } from '../ui/remembered.ts'
 import { pageSearch, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { KEPT_DAYS } from './older-receipts.ts'
@@ -34,7 +34,7 @@ export interface SalesDeps extends TicketsDeps {
 export function createSalesUI(client: SalesClient, deps: SalesDeps) {
   const { saleTable, refundInfo } = createSaleTable(client)
   const { renderTickets, groupTickets, placesPanel, startPlace } = createTicketsPage(client, deps)
-  let last: { state: State; count: number; key: string; found: ReceiptRow[] } | undefined
+  const found = remembered<ReceiptRow[]>()
 
   /** "Show more" and a return to the page find the list as it was. */
   function kept(): ReceiptRow[] {
@@ -45,16 +45,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
       actorId: client.actor(),
       text: page.search,
     }
-    const key = JSON.stringify(query)
-    if (last?.state !== state || last.count !== state.sales.length || last.key !== key) {
-      last = {
-        state,
-        count: state.sales.length,
-        key,
-        found: findSales(state, query),
-      }
-    }
-    return last.found
+    return found([state, state.sales.length, JSON.stringify(query)], () => findSales(state, query))
   }
 
   function older(): Markup | false {

@@ -1,4 +1,3 @@
-import type { State } from '../../shared/state/model.ts'
 import { type ReorderRule, reorderRule } from '../../shared/stock/reorder-rules.ts'
 import { type SlotName, storeSlots } from '../../shared/stock/replenish.ts'
 import type { Client } from '../app/client.ts'
@@ -6,6 +5,7 @@ import { t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { type Buttons, primary } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
+import { remembered } from '../ui/remembered.ts'
 import { empty, pageSearch } from '../ui/states.ts'
 import {
   lineLabel,
@@ -46,23 +46,20 @@ export function createRulesTab(
       rule: reorderRule(item, view.storeId, variantId),
     }))
 
-  let last = { state: null as State | null, key: '', found: [] as readonly RuleRow[] }
+  const last = remembered<readonly RuleRow[]>()
 
   /** Asked for several times while a page is drawn. */
   function found(): readonly RuleRow[] {
-    const { state } = client
     const words = client.page.search.trim().toLowerCase()
-    const key = `${view.storeId} ${words}`
-    if (last.state === state && last.key === key) return last.found
     const { compare } = new Intl.Collator()
-    const rows = allRows()
-      .filter(({ slot }) => lineLabel(slot).toLowerCase().includes(words))
-      .sort(
-        (one, other) =>
-          Number(other.rule !== null) - Number(one.rule !== null) || compare(one.slot.name, other.slot.name),
-      )
-    last = { state, key, found: rows }
-    return rows
+    return last([client.state, view.storeId, words], () =>
+      allRows()
+        .filter(({ slot }) => lineLabel(slot).toLowerCase().includes(words))
+        .sort(
+          (one, other) =>
+            Number(other.rule !== null) - Number(one.rule !== null) || compare(one.slot.name, other.slot.name),
+        ),
+    )
   }
 
   function line(row: RuleRow): Markup {

@@ -2,7 +2,6 @@ import { itemText } from '../../shared/catalogue/item-text.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
-import type { State } from '../../shared/state/model.ts'
 import { costOf, stockValue } from '../../shared/stock/average-cost.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
 import { keepsStock } from '../../shared/stock/slots.ts'
@@ -12,6 +11,7 @@ import { formatDate, formatNumber, getLanguage, t } from '../i18n.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { primary, textButton } from '../ui/kit.ts'
 import { type LiveMarkup, live, longList } from '../ui/live.ts'
+import { remembered } from '../ui/remembered.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { buttonsHead } from '../ui/tables.ts'
 import { latestMovements, reasonOf } from './movement-table.ts'
@@ -27,9 +27,9 @@ const LATEST = 25
 
 export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money' | 'envelope' | 'can'>) {
   let filter: LevelFilter = 'all'
-  let last = { state: null as State | null, key: '', found: [] as readonly Item[] }
+  const last = remembered<readonly Item[]>()
   /** Drawn lines, for as long as nothing else may show in them. */
-  let drawn = { state: null as State | null, key: '', rows: new Map<Item, Markup>() }
+  const drawn = remembered<Map<Item, Markup>>()
 
   const slotCosts = (item: Item) => {
     const { state, page } = client
@@ -48,12 +48,11 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
   function found(): readonly Item[] {
     const { state, page } = client
     const words = page.search.trim().toLowerCase()
-    const key = `${page.activeStore} ${filter} ${words}`
-    if (last.state === state && last.key === key) return last.found
     const listed = (item: Item) =>
       !item.deleted && item.active !== false && keepsStock(item) && itemText(item).includes(words)
-    last = { state, key, found: state.items.filter((item) => listed(item) && matches(item)) }
-    return last.found
+    return last([state, page.activeStore, filter, words], () =>
+      state.items.filter((item) => listed(item) && matches(item)),
+    )
   }
 
   // ---------- one line ----------
@@ -93,16 +92,15 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
   }
 
   /** Nothing of a line that was drawn before may have changed. */
-  function keepDrawn(): void {
+  function rowsNow(): (item: Item) => Markup {
     const { state, page } = client
-    const key = `${page.activeStore} ${getLanguage()} ${seesCosts(client)} ${receivesGoods(client)}`
-    if (drawn.state !== state || drawn.key !== key) drawn = { state, key, rows: new Map() }
-  }
-
-  function rowOf(item: Item): Markup {
-    const row = drawn.rows.get(item) ?? draw(item)
-    drawn.rows.set(item, row)
-    return row
+    const shows = [state, page.activeStore, getLanguage(), seesCosts(client), receivesGoods(client)]
+    const rows = drawn(shows, () => new Map())
+    return (item) => {
+      const row = rows.get(item) ?? draw(item)
+      rows.set(item, row)
+      return row
+    }
   }
 
   // ---------- the page's parts ----------
@@ -124,7 +122,6 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
   }
 
   function table(): LiveMarkup {
-    keepDrawn()
     const all = found()
     const shown = all.slice(0, client.page.listLimit)
     const costs =
@@ -137,7 +134,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
       live(
         'div',
         { class: 'table-wrap as-cards' },
-        shown.length > 0 && live('table', {}, head, longList('tbody', {}, shown, rowOf)),
+        shown.length > 0 && live('table', {}, head, longList('tbody', {}, shown, rowsNow())),
         !shown.length && nothing(),
       ),
       showMore(all.length, shown.length),

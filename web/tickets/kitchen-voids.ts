@@ -27,6 +27,10 @@ export function createKitchenVoids(client: Pick<Client, 'state' | 'page' | 'clos
 
   /** The dishes that the reason at hand was given for. */
   let explained = ''
+  function explainVoids(reason: unknown): void {
+    page.basketVoidReason = reason
+    explained = voidList(pendingVoids())
+  }
 
   /** Asks once for the same dishes; `then` runs again with the answer. True when it asked. */
   function needVoidReason(then: () => unknown): boolean {
@@ -38,13 +42,12 @@ export function createKitchenVoids(client: Pick<Client, 'state' | 'page' | 'clos
       note: true,
     }
     askReason('void', options, (reason) => {
-      page.basketVoidReason = reason
-      explained = lines
+      explainVoids(reason)
       client.closeModal()
       return then()
     })
     return true
   }
 
-  return { pendingVoids, needVoidReason }
+  return { pendingVoids, explainVoids, needVoidReason }
 }

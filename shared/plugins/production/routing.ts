@@ -1,4 +1,4 @@
-import { findById, isPlainObject, roundQuantity } from '../../core/validate.ts'
+import { findById, roundQuantity } from '../../core/validate.ts'
 import type { BasketLine } from '../../sale/rows.ts'
 import type { Item } from '../../schemas/items.ts'
 import type { ModifierGroup } from '../../schemas/modifiers.ts'
@@ -7,6 +7,7 @@ import { pluginActive } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import type { SlipLine, Ticket } from '../../tickets/rows.ts'
+import { tableOf } from '../../tickets/seats.ts'
 import { freezeTicketLines } from '../../tickets/slips.ts'
 import { ownRoute } from './routes.ts'
 import { productionSetting } from './settings.ts'
@@ -50,9 +51,7 @@ export function routeOf(state: State, itemId: string): StationRoute {
 /** The part of the floor in which a ticket's guests sit. */
 export function ticketZone(state: State, ticket: Pick<Ticket, 'ext' | 'storeId'> | null | undefined): string | null {
   if (!ticket || !pluginActive(state, 'restaurant', ticketStore(ticket))) return null
-  const seat = isPlainObject(ticket.ext) ? ticket.ext.restaurant : undefined
-  const tableId = isPlainObject(seat) ? seat.tableId : undefined
-  return findById(state.restaurantTables, tableId)?.zoneId ?? null
+  return findById(state.restaurantTables, tableOf(ticket))?.zoneId ?? null
 }
 
 /** The terrace may have a bar of its own. */

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { State } from '../../state/model.ts'
-import { command, item, refusal, run, shop } from '../../testing/shop.ts'
+import { command, item, NOON, refusal, run, shop } from '../../testing/shop.ts'
+import { notMade } from '../../tickets/not-made.ts'
 import { unsentDishes } from './unsent.ts'
 
 const kitchen = (config: object = {}, more: Partial<State> = {}): State =>
@@ -40,6 +41,14 @@ test('one send tells each station its own dishes, and the pass all of them', () 
   expect([soup?.lines[0]?.allergens, tea?.copies, pass?.lines[1]?.stationName]).toEqual([['peanuts'], 2, 'Bar'])
   expect(refusal(() => run(state, again()))).toContain('KITCHEN_NO_CHANGES')
   expect(refusal(() => run(kitchen(), save(['bread', 1]), send()))).toContain('KITCHEN_NOTHING_TO_SEND')
+})
+
+test('a dish that the pass takes off its list is still made: nobody tells its guests otherwise', () => {
+  const state = run(kitchen(), save(['soup', 2], ['tea', 1]), send())
+  const pass = state.kitchenOrders.at(-1)
+  const without = run(state, command('kitchen.cancel', { id: pass?.id, keys: [pass?.lines[0]?.key] }))
+  expect(told(without, 2)).toEqual(['pass expo 1 tea', 'pass expo 2 soup'])
+  expect(notMade(without, 'main', NOON)).toEqual([])
 })
 
 test('what waits goes out once it is released, and what was already there stays', () => {

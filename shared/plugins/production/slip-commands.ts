@@ -1,5 +1,4 @@
 import { fail } from '../../core/errors.ts'
-import { rowById } from '../../core/row-index.ts'
 import {
   allowKeys,
   assertArray,
@@ -15,7 +14,7 @@ import type { State } from '../../state/model.ts'
 import { MAIN_STORE, ticketStore } from '../../state/shops.ts'
 import { servedAt } from '../../tickets/places.ts'
 import { type KitchenOrder, PRINT_TRANSPORTS, type PrintAttempt } from '../../tickets/rows.ts'
-import { changeSlips } from '../../tickets/ticket-slips.ts'
+import { changeSlips, slipNamed } from '../../tickets/ticket-slips.ts'
 import { MAX_ROUTE_STATIONS } from './routes.ts'
 import { addSlips, assertKitchenStore } from './send.ts'
 import { stationSlip } from './slip.ts'
@@ -76,9 +75,7 @@ export function messageCommand(state: State, command: Command<StationMessage>): 
 }
 
 function replaceSlip(state: State, value: unknown, change: (slip: KitchenOrder) => KitchenOrder): void {
-  const id = assertId(value, 'data.orderId', { command: true })
-  const slip = rowById(state.kitchenOrders, id) ?? fail('UNKNOWN_KITCHEN_ORDER', 'unknown preparation slip')
-  changeSlips(state, [slip], change)
+  changeSlips(state, [slipNamed(state, value, 'data.orderId')], change)
 }
 
 export interface SlipReprint {

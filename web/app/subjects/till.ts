@@ -327,8 +327,7 @@ export function createTill(core: Core, hands: TillHands) {
   const unmade = createNotMade(client, {
     locked: core.identity.locked,
     covered: core.sheets.modalOpen,
-    loadTicket: tickets.loadTicket,
-    deleteTicket: tickets.deleteTicket,
+    ...tickets,
     showReceipt: receipts.showReceipt,
     sendSheet: kitchen.sendKitchen,
     sent(command) {

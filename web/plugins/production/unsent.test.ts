@@ -34,6 +34,11 @@ function till(state: State) {
   const read = (markup: ReturnType<typeof unsent.banner>) => (markup ? plainText(markup) : '')
   return {
     sent,
+    order: (id: string) => page.basket.push(line(id)),
+    /** Somebody takes a dish off the menu. */
+    remove(id: string) {
+      client.state = run(client.state, command('entity.delete', { id }, { entity: 'items' }))
+    },
     asks: () => read(unsent.payment.headline?.(undefined as never) ?? false),
     banner: () => read(unsent.banner()),
     say: (answer: 'unsent-send' | 'unsent-served', id: string) =>
@@ -63,9 +68,19 @@ test('a table says at its payment what becomes of dishes that no cook heard of, 
   expect([served.asks(), sends.sent]).toEqual(['', ['t1']])
   for (const one of [silent, served, sends]) one.pay()
   expect([served.banner(), served.sent]).toEqual(['', []])
+  silent.remove('rice')
   expect(silent.banner()).toContain('Table 1 has paid. Not sent to the kitchen: 1 × rice')
   silent.say('unsent-send', 's1')
   expect([silent.banner(), silent.sent]).toEqual(['', ['s1']])
+})
+
+test('guests who had their dishes, and order more before they pay, are asked about that too', () => {
+  const paying = till(run(restaurant(), table('rice')))
+  paying.say('unsent-served', 't1')
+  paying.order('soup')
+  expect(paying.asks()).toContain('1 × soup')
+  paying.pay()
+  expect(paying.banner()).toContain('1 × soup')
 })
 
 test('nobody is asked where no station makes it, or where all that is paid goes to the kitchen', () => {

@@ -2,7 +2,6 @@ import { findById } from '../../../shared/core/validate.ts'
 import { unsentOfSale } from '../../../shared/plugins/production/plan.ts'
 import { productionSetting } from '../../../shared/plugins/production/settings.ts'
 import { unsentDishes } from '../../../shared/plugins/production/unsent.ts'
-import type { SaleRow } from '../../../shared/sale/receipt-rows.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { ticketStore } from '../../../shared/state/shops.ts'
 import { ranOut } from '../../../shared/tickets/ran-out.ts'
@@ -32,7 +31,8 @@ export interface UnsentDeps {
 
 type UnsentClient = HearingClient & Pick<Client, 'state' | 'page' | 'render' | 'now'>
 
-type Answer = 'send' | 'served'
+/** They go to the kitchen. */
+const SEND = 'send'
 
 /** What decides where a dish is made, and whether it is. */
 const factsOf = ({ kitchenOrders, items, categories, stations, settings }: State): readonly unknown[] => [
@@ -46,10 +46,10 @@ const factsOf = ({ kitchenOrders, items, categories, stations, settings }: State
 export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
   const { page } = client
   const known = new WeakMap<Ticket, { facts: readonly unknown[]; dishes: SlipLine[] }>()
-  /** What was said of a table here, also where it pays in shares. */
-  const answers = new Map<string, Answer>()
+  /** What was said of a table here, also where it pays in shares: that, or the dishes that its guests have had. */
+  const answers = new Map<string, string>()
   /** Tables that paid, and nobody said. */
-  let open: Array<{ sale: SaleRow; place: string }> = []
+  let open: Array<{ saleId: string; place: string; dishes: string }> = []
 
   function dishes(state: State, ticket: Ticket, lines = ticket.lines): SlipLine[] {
     try {
@@ -84,42 +84,43 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
 
   function headline(): Markup | false {
     const ticket = findById(client.state.tickets, page.currentTicket)
-    if (!ticket || answers.has(ticket.id) || goesByItself()) return false
+    if (!ticket || goesByItself()) return false
     const found = dishes(client.state, ticket, page.basket)
-    if (!found.length) return false
+    const names = dishNames(found)
+    if (!names || [SEND, names].includes(answers.get(ticket.id) ?? '')) return false
     const gone = ranOut(client.state, ticketStore(ticket), found, client.now())
     const out = gone.length > 0 && html`<p>${t('plugin.production.send.ranOut', { items: dishNames(gone) })}</p>`
-    const text = html`${dishNames(found)}${out}${sentByOthers(client, ticket)}`
+    const text = html`${names}${out}${sentByOthers(client, ticket)}`
     return notice(text, 'warn', { title: t('plugin.production.unsent.title'), actions: question(ticket.id) })
   }
 
   function paid({ sale, table }: PaidSale): void {
     if (!table.id) return
-    const answer = goesByItself() ? 'send' : answers.get(table.id)
+    const answer = goesByItself() ? SEND : answers.get(table.id)
     answers.delete(table.id)
-    if (answer === 'served' || !unsentOfSale(client.state, sale).length) return
-    if (answer === 'send') deps.sendSale(sale.id)
-    else open = [...open, { sale, place: ticketTitle(table.name) }]
+    const names = dishNames(unsentOfSale(client.state, sale))
+    if (!names || names === answer) return
+    if (answer === SEND) deps.sendSale(sale.id)
+    else open = [...open, { saleId: sale.id, place: ticketTitle(table.name), dishes: names }]
   }
 
   function banner(): Markup | false {
     const [first] = open
     if (!first) return false
-    const dishes = dishNames(unsentOfSale(client.state, first.sale))
-    const text = t('plugin.production.unsent.paid', { place: first.place, dishes })
-    return html`<div class="banner" role="status">${uiIcon('kitchen')}<span>${text}</span><div class="banner-actions">${question(first.sale.id)}</div></div>`
+    const text = t('plugin.production.unsent.paid', first)
+    return html`<div class="banner" role="status">${uiIcon('kitchen')}<span>${text}</span><div class="banner-actions">${question(first.saleId)}</div></div>`
   }
 
-  function say(id: string, answer: Answer): unknown {
-    const after = open.some(({ sale }) => sale.id === id)
-    if (after) {
-      open = open.filter(({ sale }) => sale.id !== id)
-      client.render()
-      return answer === 'send' && deps.sendSale(id)
+  function say(id: string, isToCome: boolean): unknown {
+    const ticket = findById(client.state.tickets, id)
+    if (ticket) {
+      answers.set(id, isToCome ? SEND : dishNames(dishes(client.state, ticket, page.basket)))
+      deps.payment.redraw()
+      return isToCome && deps.sendTicket(id)
     }
-    answers.set(id, answer)
-    deps.payment.redraw()
-    return answer === 'send' && deps.sendTicket(id)
+    open = open.filter(({ saleId }) => saleId !== id)
+    client.render()
+    return isToCome && deps.sendSale(id)
   }
 
   const payment: PayExtra = { name: 'unsent', headline }
@@ -131,8 +132,8 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
     watcher,
     banner,
     actions: {
-      'unsent-send': ({ dataset }) => say(dataset.id ?? '', 'send'),
-      'unsent-served': ({ dataset }) => say(dataset.id ?? '', 'served'),
+      'unsent-send': ({ dataset }) => say(dataset.id ?? '', true),
+      'unsent-served': ({ dataset }) => say(dataset.id ?? '', false),
     },
   } satisfies Screen & Record<string, unknown>
 }
