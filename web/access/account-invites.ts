@@ -1,5 +1,5 @@
 import { roleList } from '../../shared/access/roles.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { watchPresses } from '../app/watch-presses.ts'
 import { failure } from '../device/failure.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
@@ -28,10 +28,7 @@ const LINK_LANGUAGES = [
   { id: 'en', name: 'English' },
 ]
 
-type InviteClient = Pick<
-  Client,
-  'envelope' | 'state' | 'page' | 'role' | 'request' | 'showModal' | 'closeModal' | 'render' | 'toast'
->
+type InviteClient = Pick<Client, 'envelope' | 'state' | 'page' | 'role' | 'request' | OpensSheets>
 
 export function createAccountInvites(client: InviteClient) {
   const { get, post, tellFailure } = createAccountCalls(client)

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { codeInFragment, ENROLL_CODE, enrollCode, groupedCode } from '../../shared/wire/enroll-code.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
 import { failure } from '../device/failure.ts'
 import { clearMediaCache } from '../device/media.ts'
@@ -20,17 +20,7 @@ import type { Session } from './session.ts'
 
 type EnrolmentClient = Pick<
   Client,
-  | 'envelope'
-  | 'state'
-  | 'request'
-  | 'persist'
-  | 'sync'
-  | 'render'
-  | 'showModal'
-  | 'closeModal'
-  | 'toast'
-  | 'showError'
-  | 'uid'
+  'envelope' | 'state' | 'request' | 'persist' | 'sync' | 'showError' | 'uid' | OpensSheets
 >
 
 export interface EnrolmentDeps {

@@ -10,7 +10,7 @@ import {
 import { isSeededRole, roleApprovals, roleList, rolePermissions } from '../../shared/access/roles.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { ROLE_LIMIT_KEYS, type Role, type RoleLimits } from '../../shared/schemas/roles.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { failure } from '../device/failure.ts'
 import { t, tIf } from '../i18n.ts'
@@ -33,10 +33,7 @@ const LIMITS = {
 } as const
 const MOST_PERCENT = 100
 
-type RolesClient = Pick<
-  Client,
-  'state' | 'command' | 'roleId' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid'
->
+type RolesClient = Pick<Client, 'state' | 'command' | 'roleId' | 'uid' | OpensSheets>
 
 /** No ceiling of its own reads as null, which clears those it had. */
 export function readLimits(values: Readonly<Record<string, string | boolean>>): RoleLimits | null {

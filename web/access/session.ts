@@ -2,7 +2,7 @@ import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type PullAnswer, readPull } from '../../shared/wire/exchange.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
 import { enterWorkspace } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -28,15 +28,12 @@ type SessionClient = Pick<
   | 'request'
   | 'persist'
   | 'sync'
-  | 'render'
-  | 'showModal'
-  | 'closeModal'
-  | 'toast'
   | 'errorText'
   | 'showError'
   | 'homeView'
   | 'uid'
   | 'now'
+  | OpensSheets
 >
 
 export interface SessionDeps {

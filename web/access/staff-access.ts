@@ -9,7 +9,7 @@ import {
 import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { watchPresses } from '../app/watch-presses.ts'
 import { failure } from '../device/failure.ts'
@@ -26,20 +26,7 @@ import { currentPasswordField, newPasswordFields, readNewPassword } from './pass
 
 /** What a member may open beyond their main role: another role in some shops, and the office with a password. */
 
-type AccessClient = Pick<
-  Client,
-  | 'envelope'
-  | 'state'
-  | 'page'
-  | 'actor'
-  | 'role'
-  | 'command'
-  | 'request'
-  | 'render'
-  | 'showModal'
-  | 'closeModal'
-  | 'toast'
->
+type AccessClient = Pick<Client, 'envelope' | 'state' | 'page' | 'actor' | 'role' | 'command' | 'request' | OpensSheets>
 
 interface PasswordState {
   set: boolean

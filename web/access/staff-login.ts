@@ -1,6 +1,6 @@
 import { roleBase } from '../../shared/access/roles.ts'
 import { DEMO_PIN } from '../../shared/engine/demo.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { roleName } from '../shell/role-name.ts'
@@ -14,19 +14,7 @@ import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
 
 /** The team's faces with the pad, and what happens when one of them has typed their PIN. */
 
-type LoginClient = Pick<
-  Client,
-  | 'envelope'
-  | 'state'
-  | 'page'
-  | 'showModal'
-  | 'closeModal'
-  | 'toast'
-  | 'errorText'
-  | 'showError'
-  | 'render'
-  | 'homeView'
->
+type LoginClient = Pick<Client, 'envelope' | 'state' | 'page' | 'errorText' | 'showError' | 'homeView' | OpensSheets>
 
 export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pick<StaffGrants, 'authenticateStaff'>) {
   /** The owner hands their own device to somebody else: they must know how to come back. */

@@ -227,3 +227,6 @@ export interface Client {
   /** Now, as an ISO instant. */
   now(): string
 }
+
+/** What a screen names together that opens sheets: each closes again, the page shows the outcome, and a notice says it. */
+export type OpensSheets = 'showModal' | 'closeModal' | 'render' | 'toast'

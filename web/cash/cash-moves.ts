@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { ActionTable, Client, SubmitHandler } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets, SubmitHandler } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
@@ -9,10 +9,7 @@ import { ghost, textButton } from '../ui/kit.ts'
 
 /** Petty cash: money put into the drawer of the current shift, or taken out of it. */
 
-export type CashMovesClient = Pick<
-  Client,
-  'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'money' | 'currentShift'
->
+export type CashMovesClient = Pick<Client, 'state' | 'command' | 'money' | 'currentShift' | OpensSheets>
 
 type Values = Record<string, string | boolean>
 

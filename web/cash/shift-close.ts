@@ -3,7 +3,7 @@ import type { Shift } from '../../shared/cash/rows.ts'
 import { assertSmallDifferences, closeCounts } from '../../shared/cash/shift-close.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'
-import type { Client, SubmitHandler } from '../app/client.ts'
+import type { Client, OpensSheets, SubmitHandler } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -29,8 +29,7 @@ import { closeReview, type ReviewContext } from './shift-review.ts'
 
 /** The close of a shift: the count, then a review of it, and only then is anything sent. */
 
-export type ShiftCloseClient = HearingClient &
-  Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'money' | 'now'>
+export type ShiftCloseClient = HearingClient & Pick<Client, 'state' | 'command' | 'money' | 'now' | OpensSheets>
 
 export interface ShiftCloseDeps {
   /** Warns of money that refused sales left in the drawer. */

@@ -2,7 +2,7 @@ import { roleCan, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
-import type { Client, SubmitHandler } from '../app/client.ts'
+import type { Client, OpensSheets, SubmitHandler } from '../app/client.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -24,15 +24,12 @@ export type ShiftOpenClient = Pick<
   | 'networkDown'
   | 'page'
   | 'command'
-  | 'render'
-  | 'showModal'
-  | 'closeModal'
-  | 'toast'
   | 'actor'
   | 'role'
   | 'can'
   | 'currentShift'
   | 'uid'
+  | OpensSheets
 >
 
 export interface ShiftOpenDeps {

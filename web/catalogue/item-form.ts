@@ -11,7 +11,7 @@ import {
 import { Fault } from '../../shared/core/errors.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
-import type { Client, SheetListener, SheetListeners } from '../app/client.ts'
+import type { Client, OpensSheets, SheetListener, SheetListeners } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
@@ -56,19 +56,7 @@ export interface ItemFormDeps extends RowsDeps, FieldsDeps {
 
 type ItemFormClient = Pick<
   Client,
-  | 'state'
-  | 'page'
-  | 'uid'
-  | 'can'
-  | 'money'
-  | 'command'
-  | 'errorText'
-  | 'roleId'
-  | 'mediaSrc'
-  | 'render'
-  | 'showModal'
-  | 'closeModal'
-  | 'toast'
+  'state' | 'page' | 'uid' | 'can' | 'money' | 'command' | 'errorText' | 'roleId' | 'mediaSrc' | OpensSheets
 >
 
 export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {

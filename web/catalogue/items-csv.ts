@@ -5,7 +5,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { type ItemImport, itemImport } from '../../shared/setup/item-import.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { download, pickFile } from '../shell/files.ts'
@@ -43,10 +43,7 @@ async function textOf(file: File): Promise<string> {
   }
 }
 
-type CsvClient = Pick<
-  Client,
-  'state' | 'page' | 'uid' | 'now' | 'money' | 'command' | 'errorText' | 'render' | 'showModal' | 'closeModal' | 'toast'
->
+type CsvClient = Pick<Client, 'state' | 'page' | 'uid' | 'now' | 'money' | 'command' | 'errorText' | OpensSheets>
 
 export function createItemsCSV(client: CsvClient) {
   function exportItems(): void {

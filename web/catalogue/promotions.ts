@@ -14,7 +14,7 @@ import { DAY_MS } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { PROMOTION_TYPES, type Promotion, type PromotionType } from '../../shared/schemas/promotions.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -38,10 +38,7 @@ const PROBLEM_FIELD: Readonly<Record<PromotionProblem, string>> = {
   'error.PROMOTION_TARGET_REQUIRED': 'tags',
 }
 
-type PromotionsClient = Pick<
-  Client,
-  'state' | 'page' | 'money' | 'now' | 'uid' | 'command' | 'roleId' | 'render' | 'showModal' | 'closeModal' | 'toast'
->
+type PromotionsClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'uid' | 'command' | 'roleId' | OpensSheets>
 
 const dayName = (day: number): string => formatDate(SUNDAY + day * DAY_MS, { weekday: 'short' })
 

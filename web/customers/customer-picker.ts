@@ -4,7 +4,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { customerDraft, exactCustomer, recentCustomerIds, searchCustomers } from '../../shared/customers/search.ts'
 import { customersOf } from '../../shared/payments/sale-customer.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html, Markup } from '../ui/html.ts'
@@ -28,7 +28,7 @@ export interface PickerDeps {
   editCustomer(draft: Partial<Customer>, saved: (id: string) => unknown): unknown
 }
 
-type PickerClient = Pick<Client, 'state' | 'page' | 'can' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+type PickerClient = Pick<Client, 'state' | 'page' | 'can' | 'money' | OpensSheets>
 
 export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   const { page } = client

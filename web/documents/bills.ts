@@ -9,7 +9,7 @@ import { priceTicket } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketDiningOption } from '../../shared/tickets/slips.ts'
 import { heldOf } from '../../shared/tickets/ticket-shares.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -22,10 +22,7 @@ import type { ChatMessage } from './whatsapp.ts'
 
 /** The bill of a table: printed before the guests pay, and what that binds until they do. */
 
-export type BillsClient = Pick<
-  Client,
-  'state' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'actor' | 'role'
->
+export type BillsClient = Pick<Client, 'state' | 'page' | 'command' | 'now' | 'actor' | 'role' | OpensSheets>
 
 /** What the customer display shows of a bill that was just printed. */
 export interface PrintedBill extends Pick<NextBill, 'ticketId' | 'version' | 'copyIndex'> {

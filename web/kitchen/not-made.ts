@@ -6,7 +6,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type NotMade, notMade } from '../../shared/tickets/not-made.ts'
 import { slipDishes } from '../../shared/tickets/slips.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import type { PayExtra } from '../checkout/pay-session.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -43,10 +43,7 @@ export interface NotMadeDeps {
   payment: OpenPayment
 }
 
-type NotMadeClient = Pick<
-  Client,
-  'state' | 'envelope' | 'page' | 'now' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'can'
->
+type NotMadeClient = Pick<Client, 'state' | 'envelope' | 'page' | 'now' | 'command' | 'can' | OpensSheets>
 
 const CLOCK: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 

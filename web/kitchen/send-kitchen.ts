@@ -2,7 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import { slipNow } from '../../shared/tickets/slip-now.ts'
 import { slipsOf } from '../../shared/tickets/ticket-slips.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import type { HearingClient } from '../app/hear-others.ts'
 import type { PrintJob } from '../documents/dispatch.ts'
 import { t } from '../i18n.ts'
@@ -16,8 +16,7 @@ import { stationLabel, ticketTitle } from './slip-words.ts'
 
 /** Tells a station what to prepare, and prints what it was told. */
 
-export type KitchenClient = HearingClient &
-  Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+export type KitchenClient = HearingClient & Pick<Client, 'state' | 'command' | OpensSheets>
 
 export interface KitchenDeps {
   dispatch(job: PrintJob): Promise<unknown>

@@ -3,7 +3,7 @@ import type { Engagement } from '../../shared/orders/rows.ts'
 import { orderTotal } from '../../shared/orders/save.ts'
 import type { State } from '../../shared/state/model.ts'
 import { engagementPaid, openEngagement } from '../../shared/value/orders.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { readWhen, whenChanges, whenFields } from './order-when.ts'
@@ -13,10 +13,7 @@ import { basketLines } from './take-order.ts'
 
 /** Changes an order that was taken: its day and its note, or its goods as they stand in the basket. */
 
-type ChangeClient = Pick<
-  Client,
-  'state' | 'page' | 'command' | 'money' | 'now' | 'showModal' | 'closeModal' | 'render' | 'toast'
->
+type ChangeClient = Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | OpensSheets>
 
 export interface ChangeOrderDeps {
   resetBasket(): void

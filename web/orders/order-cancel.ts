@@ -4,7 +4,7 @@ import type { Engagement } from '../../shared/orders/rows.ts'
 import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Outcome } from '../../shared/schemas/features.ts'
 import { engagementHeld, openEngagement } from '../../shared/value/orders.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -17,20 +17,7 @@ import { numbered } from './order-words.ts'
 /** Cancels an order: what happens to its deposit was agreed when it was taken. */
 
 export type CancelClient = HearingClient &
-  Pick<
-    Client,
-    | 'state'
-    | 'page'
-    | 'command'
-    | 'money'
-    | 'now'
-    | 'role'
-    | 'showModal'
-    | 'closeModal'
-    | 'render'
-    | 'toast'
-    | 'currentShift'
-  >
+  Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | 'role' | 'currentShift' | OpensSheets>
 
 /** No money goes back by a code that only takes some. */
 const ONE_WAY: readonly string[] = ['account', 'qris']

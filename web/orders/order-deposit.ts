@@ -1,6 +1,6 @@
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { isByHand } from '../../shared/sale/payment-rules.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -15,7 +15,7 @@ import { leftToPay, numbered } from './order-words.ts'
 /** Money for an order that is still to come: a deposit, or the next instalment of a layaway. */
 
 export type DepositClient = HearingClient &
-  Pick<Client, 'state' | 'command' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid' | 'currentShift'>
+  Pick<Client, 'state' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
 /** Money that is held can't be owed at the same time. */
 export function depositMethods({ state }: Pick<Client, 'state'>) {

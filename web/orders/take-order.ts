@@ -8,7 +8,7 @@ import { orderSettings } from '../../shared/orders/settings.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
@@ -23,17 +23,7 @@ import { orderOfTicket } from './ticket-order.ts'
 
 export type TakeOrderClient = Pick<
   Client,
-  | 'state'
-  | 'page'
-  | 'command'
-  | 'money'
-  | 'now'
-  | 'uid'
-  | 'showModal'
-  | 'closeModal'
-  | 'render'
-  | 'toast'
-  | 'currentShift'
+  'state' | 'page' | 'command' | 'money' | 'now' | 'uid' | 'currentShift' | OpensSheets
 >
 
 export interface TakeOrderDeps {

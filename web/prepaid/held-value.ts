@@ -11,7 +11,7 @@ import { accountMembers, customerPrepaid } from '../../shared/value/lots.ts'
 import { engagementDeposits } from '../../shared/value/orders.ts'
 import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { formatDate, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -31,22 +31,7 @@ import { dayName, lotName } from './value-words.ts'
 const MAX_REASON = 300
 
 type HeldClient = HearingClient &
-  Pick<
-    Client,
-    | 'state'
-    | 'page'
-    | 'money'
-    | 'now'
-    | 'can'
-    | 'role'
-    | 'command'
-    | 'render'
-    | 'showModal'
-    | 'closeModal'
-    | 'toast'
-    | 'uid'
-    | 'currentShift'
-  >
+  Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'role' | 'command' | 'uid' | 'currentShift' | OpensSheets>
 
 export interface HeldDeps {
   /** Shows the sheet of a customer again. */

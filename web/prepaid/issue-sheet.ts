@@ -3,7 +3,7 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { cardCodeFor, groupCode, newCardCode, normalizeCardCode, resolveCard } from '../../shared/value/cards.ts'
 import { isBearerValue, isServiceVoucher } from '../../shared/value/value-items.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { owed } from '../ui/deal.ts'
@@ -13,10 +13,7 @@ import { html, type Markup } from '../ui/html.ts'
 
 /** Sells a balance, a punch card, a gift card or a voucher: a line of the basket like any other, and the last one. */
 
-type IssueClient = Pick<
-  Client,
-  'state' | 'page' | 'money' | 'uid' | 'can' | 'render' | 'showModal' | 'closeModal' | 'toast'
->
+type IssueClient = Pick<Client, 'state' | 'page' | 'money' | 'uid' | 'can' | OpensSheets>
 
 export interface IssueDeps {
   basketItem(id: string): Item | undefined

@@ -3,7 +3,7 @@ import { endOfDay } from '../../shared/core/business-day.ts'
 import { accountLabel } from '../../shared/prepaid/report.ts'
 import { accountCode } from '../../shared/value/cards.ts'
 import { prepaidLots } from '../../shared/value/lots.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { owed } from '../ui/deal.ts'
@@ -13,10 +13,7 @@ import { html } from '../ui/html.ts'
 
 /** Puts one lot right: its amount, its uses or its last day, and why. */
 
-type LotClient = Pick<
-  Client,
-  'state' | 'money' | 'now' | 'can' | 'role' | 'uid' | 'command' | 'render' | 'toast' | 'showModal' | 'closeModal'
->
+type LotClient = Pick<Client, 'state' | 'money' | 'now' | 'can' | 'role' | 'uid' | 'command' | OpensSheets>
 
 /** How a command names whoever holds it. */
 function holderOf(account: string) {

@@ -1,7 +1,7 @@
 import { type ValueCells, valueFields } from '../../shared/catalogue/value-fields.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
-import type { Client, SheetListener } from '../app/client.ts'
+import type { Client, OpensSheets, SheetListener } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
@@ -17,7 +17,7 @@ export interface ValueFieldSet {
   readValue(form: HTMLFormElement): ValueCells
 }
 
-type ItemClient = Pick<Client, 'state' | 'can' | 'uid' | 'command' | 'render' | 'toast' | 'showModal' | 'closeModal'>
+type ItemClient = Pick<Client, 'state' | 'can' | 'uid' | 'command' | OpensSheets>
 
 export function createValueItemSheet(client: ItemClient, { valueFieldsHtml, syncValue, readValue }: ValueFieldSet) {
   return function itemSheet(id: string): void {

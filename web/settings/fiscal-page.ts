@@ -3,7 +3,7 @@ import { fiscalPreview } from '../../shared/documents/fiscal-preview.ts'
 import { isOrderTax, storeServiceRate } from '../../shared/sale/charges.ts'
 import type { Tax } from '../../shared/schemas/catalogue.ts'
 import { TAX_CLASSES } from '../../shared/schemas/validators.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
@@ -22,10 +22,7 @@ import { storeAtWork } from './store-rules.ts'
 const REGISTRATION = ['npwpd', 'nitku'] as const
 const LONGEST_NUMBER = 40
 
-type FiscalClient = Pick<
-  Client,
-  'state' | 'page' | 'command' | 'roleId' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'money'
->
+type FiscalClient = Pick<Client, 'state' | 'page' | 'command' | 'roleId' | 'money' | OpensSheets>
 
 const joined = (parts: readonly (string | false | undefined)[]) => parts.filter(Boolean).join(' · ')
 

@@ -7,7 +7,7 @@ import {
   type OrderType,
   orderTypeList,
 } from '../../shared/schemas/order-types.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -21,17 +21,7 @@ import { draftRecord, PREVIEW_BASE, previewTotal } from './order-type-draft.ts'
 
 export type OrderTypeClient = Pick<
   Client,
-  | 'state'
-  | 'page'
-  | 'command'
-  | 'roleId'
-  | 'render'
-  | 'showModal'
-  | 'closeModal'
-  | 'toast'
-  | 'errorText'
-  | 'money'
-  | 'uid'
+  'state' | 'page' | 'command' | 'roleId' | 'errorText' | 'money' | 'uid' | OpensSheets
 >
 
 const isActive = ({ active }: { active?: boolean }) => active !== false

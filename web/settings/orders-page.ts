@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { type CancellationPolicy, type OrderSettings, OUTCOMES } from '../../shared/schemas/features.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -29,10 +29,7 @@ const NEW_POLICY: Omit<CancellationPolicy, 'id'> = {
   noShow: { outcome: 'refund', percent: 100 },
 }
 
-type OrdersClient = Pick<
-  Client,
-  'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'money' | 'uid'
->
+type OrdersClient = Pick<Client, 'state' | 'command' | 'money' | 'uid' | OpensSheets>
 
 export function createOrdersPage(client: OrdersClient) {
   const stored = (): OrderSettings => client.state.settings.orders ?? { enabled: false }

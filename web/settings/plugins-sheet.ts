@@ -5,7 +5,7 @@ import { pluginConfig, pluginStoreOverrides } from '../../shared/plugins/switche
 import type { Store } from '../../shared/schemas/stores.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { formatNumber, type TextKey, t, tIf } from '../i18n.ts'
 import { type FieldOptions, type FieldType, type FieldValue, field, fieldGroup, switchRow } from '../ui/fields.ts'
@@ -26,7 +26,7 @@ const FIELD_TYPES: Record<SettingSpec['kind'], FieldType> = {
   str: 'text',
 }
 
-type PluginsClient = Pick<Client, 'state' | 'role' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast'>
+type PluginsClient = Pick<Client, 'state' | 'role' | 'command' | OpensSheets>
 
 const settingsOf = ({ manifest }: LoadedPlugin) => Object.entries(manifest.settings ?? {})
 

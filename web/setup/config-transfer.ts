@@ -2,7 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { type ConfigDocument, parseConfigFile, validateConfig } from '../../shared/setup/config-document.ts'
 import { exportConfig } from '../../shared/setup/config-export.ts'
 import { type ConfigDiff, configDiff, configPlan, type DiffEntry, diffByArea } from '../../shared/setup/config-plan.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { isMediaRef, mediaRefOf } from '../device/media.ts'
 import { type TextKey, t } from '../i18n.ts'
@@ -21,10 +21,7 @@ const OVERWRITE = 'overwrite:'
 /** New rows that one area lists: a catalogue may have thousands. */
 const MOST_ROWS = 50
 
-type TransferClient = Pick<
-  Client,
-  'state' | 'envelope' | 'request' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'now'
->
+type TransferClient = Pick<Client, 'state' | 'envelope' | 'request' | 'command' | 'now' | OpensSheets>
 
 export function createConfigTransfer(client: TransferClient, { page }: { page: Document }) {
   async function exportFile(): Promise<void> {

@@ -3,7 +3,7 @@ import { PAYMENT_PRESETS } from '../../shared/schemas/payment-methods.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import { loadProfiles } from '../../shared/setup/profile.ts'
 import { profilePlan } from '../../shared/setup/profile-plan.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { getLanguage, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -34,10 +34,7 @@ export interface FirstRunDeps {
   chooseDeviceLanguage(language: string): Promise<void>
 }
 
-type FirstRunClient = Pick<
-  Client,
-  'state' | 'envelope' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid'
->
+type FirstRunClient = Pick<Client, 'state' | 'envelope' | 'command' | 'uid' | OpensSheets>
 
 export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   const profiles = loadProfiles()

@@ -12,7 +12,7 @@ import {
   importPrefix,
   validateDraft,
 } from '../../shared/setup/menu-review.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type TextKey, t, tIf } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
@@ -22,10 +22,7 @@ import type { MenuJob } from './menu-job.ts'
 
 /** The menu as it was read: its owner mends what is wrong, leaves out what isn't sold, and puts the rest on sale. */
 
-type ReviewClient = Pick<
-  Client,
-  'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'money' | 'mediaSrc' | 'now'
->
+type ReviewClient = Pick<Client, 'state' | 'command' | 'money' | 'mediaSrc' | 'now' | OpensSheets>
 
 export interface ReviewDeps {
   sheet: string

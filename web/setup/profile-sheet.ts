@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { loadProfiles, type ProfileId } from '../../shared/setup/profile.ts'
 import { profilePlan } from '../../shared/setup/profile-plan.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { getLanguage, t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
@@ -12,7 +12,7 @@ import { runPlan } from './run-plan.ts'
 
 /** A starting profile for a store that runs already: what it would set, then a tap that sets it. */
 
-type ProfileClient = Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast'>
+type ProfileClient = Pick<Client, 'state' | 'command' | OpensSheets>
 
 export const planList = (lines: readonly string[], icon: IconName, className = ''): Markup =>
   html`<ul class="plan ${className}">${lines.map((line) => html`<li>${uiIcon(icon)}${line}</li>`)}</ul>`

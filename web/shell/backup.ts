@@ -1,6 +1,6 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import { wholeState } from '../../shared/engine/state.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { markExported, quarantine } from '../device/refused/quarantine.ts'
@@ -59,10 +59,7 @@ export interface BackupDeps {
   resetBasket(): void
 }
 
-type BackupClient = Pick<
-  Client,
-  'envelope' | 'persist' | 'toast' | 'showError' | 'showModal' | 'closeModal' | 'render' | 'now'
->
+type BackupClient = Pick<Client, 'envelope' | 'persist' | 'showError' | 'now' | OpensSheets>
 
 export function createBackup(client: BackupClient, { page, storage, resetBasket }: BackupDeps) {
   /** Of a workspace that doesn't open, so that somebody can read what was sold. */

@@ -5,7 +5,7 @@ import { rowsOf } from '../../shared/schemas/fields.ts'
 import { knownRows } from '../../shared/schemas/others-rows.ts'
 import type { RowChange } from '../../shared/setup/commands.ts'
 import { ENTITY_SCHEMAS } from '../../shared/setup/entity-schemas.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -29,7 +29,7 @@ export async function saveEntity(
   await client.command('entity.upsert', changed, { entity })
 }
 
-type EntitiesClient = Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast'>
+type EntitiesClient = Pick<Client, 'state' | 'command' | OpensSheets>
 
 export function createEntities(client: EntitiesClient) {
   /** Takes the place of the form that it was asked from. */

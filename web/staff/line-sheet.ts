@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { Client, SheetListeners } from '../app/client.ts'
+import type { Client, OpensSheets, SheetListeners } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { showRefusal } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
@@ -55,15 +55,12 @@ type SheetClient = Pick<
   | 'envelope'
   | 'command'
   | 'persist'
-  | 'render'
-  | 'toast'
   | 'showError'
   | 'errorText'
-  | 'showModal'
-  | 'closeModal'
   | 'mediaSrc'
   | 'uid'
   | 'now'
+  | OpensSheets
 >
 
 export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {

@@ -2,7 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { defaultStaffConfig, type StaffConfig } from '../../shared/staff/config.ts'
 import { managesPapers } from '../../shared/staff/waiting.ts'
 import { awaitsGoods } from '../../shared/stock/purchase-orders.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText, formValues } from '../ui/forms.ts'
@@ -21,7 +21,7 @@ const POLICIES = ['required', 'optional', 'hidden'] as const
 /** A delivery is expected at noon of its day, in the shops' time. */
 const NOON = 'T12:00:00+08:00'
 
-type FormsClient = Pick<Client, 'state' | 'page' | 'command' | 'render' | 'toast' | 'showModal' | 'closeModal'>
+type FormsClient = Pick<Client, 'state' | 'page' | 'command' | OpensSheets>
 
 export interface ManagerFormsDeps {
   actorId(): string

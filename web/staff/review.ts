@@ -6,7 +6,7 @@ import { costOf, stockValue } from '../../shared/stock/average-cost.ts'
 import { sizesToCount } from '../../shared/stock/counts.ts'
 import { countAfter } from '../../shared/stock/last-count.ts'
 import { pooledAt } from '../../shared/stock/ledger.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
@@ -19,10 +19,7 @@ import { documentName, lineLabel, statusName, typeName } from './words.ts'
 
 /** What a manager reads before the stock follows, and what they decide. */
 
-type ReviewClient = Pick<
-  Client,
-  'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'money' | 'mediaSrc'
->
+type ReviewClient = Pick<Client, 'state' | 'command' | 'money' | 'mediaSrc' | OpensSheets>
 
 const signed = (value: number) => signedMoney(value, (amount) => formatNumber(amount))
 const refuse = (key: Parameters<typeof t>[0]): never => {

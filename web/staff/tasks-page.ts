@@ -3,7 +3,7 @@ import { localDay } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { assigneeOf } from '../../shared/staff/declaring.ts'
 import type { Task } from '../../shared/staff/rows.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { formatDate, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
@@ -25,18 +25,7 @@ const DAY = { day: 'numeric', month: 'short' } as const
 
 type TasksClient = Pick<
   Client,
-  | 'state'
-  | 'page'
-  | 'command'
-  | 'render'
-  | 'toast'
-  | 'showModal'
-  | 'closeModal'
-  | 'mediaSrc'
-  | 'actor'
-  | 'role'
-  | 'uid'
-  | 'now'
+  'state' | 'page' | 'command' | 'mediaSrc' | 'actor' | 'role' | 'uid' | 'now' | OpensSheets
 >
 
 export interface TasksDeps {

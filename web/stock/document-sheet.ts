@@ -2,7 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { sizesToCount } from '../../shared/stock/counts.ts'
 import type { SimpleType, StockDocument } from '../../shared/stock/document-rows.ts'
 import { type DocumentSaving, documentKeys, isFinal } from '../../shared/stock/documents.ts'
-import type { Client, SubmitHandler } from '../app/client.ts'
+import type { Client, OpensSheets, SubmitHandler } from '../app/client.ts'
 import { t, tIf } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText, formValues } from '../ui/forms.ts'
@@ -50,10 +50,7 @@ export function documentTypeName(type: string): string {
 export const documentStatusName = (status: string): string =>
   tIf(`docStatus.${status}`) ?? tIf(`rp.status.${status}`) ?? tIf(`common.${status}`) ?? status
 
-type SheetClient = Pick<
-  Client,
-  'state' | 'actor' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'mediaSrc'
->
+type SheetClient = Pick<Client, 'state' | 'actor' | 'page' | 'command' | 'uid' | 'mediaSrc' | OpensSheets>
 
 export interface DocumentSheetDeps {
   lines: Pick<DocumentLines, 'lineList' | 'readLines' | 'scanDocument'>

@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { stockValue } from '../../shared/stock/average-cost.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
@@ -14,10 +14,7 @@ import { nextOrderNumber } from './stock-words.ts'
 
 /** An order of any goods, as somebody writes it: its supplier may bring them in parts. */
 
-type OrderClient = Pick<
-  Client,
-  'state' | 'actor' | 'page' | 'can' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'money'
->
+type OrderClient = Pick<Client, 'state' | 'actor' | 'page' | 'can' | 'command' | 'uid' | 'money' | OpensSheets>
 
 export function createPurchaseOrderForm(
   client: OrderClient,

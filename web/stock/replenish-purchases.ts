@@ -3,7 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { PrintPayload } from '../../shared/documents/paper.ts'
 import type { PurchaseOrder, PurchaseReceipt } from '../../shared/stock/document-rows.ts'
 import { awaitsGoods, purchaseRemaining } from '../../shared/stock/purchase-orders.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -38,7 +38,7 @@ export interface PurchasesDeps {
 }
 
 export function createPurchasesTab(
-  client: Pick<Client, 'state' | 'command' | 'uid' | 'toast' | 'render' | 'showModal' | 'closeModal'>,
+  client: Pick<Client, 'state' | 'command' | 'uid' | OpensSheets>,
   view: ReplenishView,
   { print, done, reveal }: PurchasesDeps,
 ) {

@@ -2,7 +2,7 @@ import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import type { Supplier } from '../../shared/schemas/people.ts'
 import { REPLENISH_METHODS, STORE_KINDS, type Store } from '../../shared/schemas/stores.ts'
 import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -18,9 +18,7 @@ const MAX_LEAD_TIME = 120
 
 const joined = (parts: readonly (string | false | undefined)[]) => parts.filter(Boolean).join(' · ')
 
-export function createReplenishSettings(
-  client: Pick<Client, 'state' | 'command' | 'roleId' | 'render' | 'toast' | 'showModal' | 'closeModal'>,
-) {
+export function createReplenishSettings(client: Pick<Client, 'state' | 'command' | 'roleId' | OpensSheets>) {
   const activeStores = () => client.state.stores.filter(({ active }) => active !== false)
 
   function replenishSettings(): Content {

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { keepsStock } from '../../shared/stock/slots.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -11,7 +11,7 @@ import { countStep } from '../ui/number-field.ts'
 
 /** Puts the count of one item right, with a reason that stays in its history. */
 
-type AdjustClient = Pick<Client, 'state' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast'>
+type AdjustClient = Pick<Client, 'state' | 'page' | 'command' | OpensSheets>
 
 export function createStockAdjust(client: AdjustClient) {
   const items = () =>

@@ -1,4 +1,4 @@
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -8,10 +8,7 @@ import { writtenStores } from './stock-access.ts'
 
 /** Goods carried from one store to another at once, by somebody who may write in both. */
 
-type TransferClient = Pick<
-  Client,
-  'state' | 'actor' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast'
->
+type TransferClient = Pick<Client, 'state' | 'actor' | 'page' | 'command' | OpensSheets>
 
 export function createStockTransfer(
   client: TransferClient,

@@ -5,7 +5,7 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import { tableOf } from '../../shared/tickets/seats.ts'
 import { builtOn } from '../../shared/tickets/ticket-record.ts'
 import { dishLines } from '../../shared/tickets/voids.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { checkedValues } from '../ui/forms.ts'
@@ -23,10 +23,7 @@ export interface MergeDeps extends SplitDeps {
   billChip(ticket: Ticket): Content
 }
 
-export function createMergeTickets(
-  client: Pick<Client, 'state' | 'page' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>,
-  deps: MergeDeps,
-) {
+export function createMergeTickets(client: Pick<Client, 'state' | 'page' | 'command' | OpensSheets>, deps: MergeDeps) {
   const done = (text: string) => {
     deps.followTicket()
     client.closeModal()

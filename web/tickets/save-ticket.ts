@@ -7,7 +7,7 @@ import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { tableOf } from '../../shared/tickets/seats.ts'
 import { fixedDiscount } from '../../shared/tickets/split.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -22,20 +22,7 @@ import { createSeatOffer } from './seat-offer.ts'
 /** Puts the basket aside as an open ticket, under the name of its table or its guest. */
 
 export type SaveClient = HearingClient &
-  Pick<
-    Client,
-    | 'state'
-    | 'command'
-    | 'showModal'
-    | 'closeModal'
-    | 'render'
-    | 'toast'
-    | 'showError'
-    | 'actor'
-    | 'now'
-    | 'uid'
-    | 'money'
-  >
+  Pick<Client, 'state' | 'command' | 'showError' | 'actor' | 'now' | 'uid' | 'money' | OpensSheets>
 
 export interface SaveDeps {
   salePayload(): SalePayload

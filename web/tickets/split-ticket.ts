@@ -5,7 +5,7 @@ import type { SaleLine } from '../../shared/sale/rows.ts'
 import { priceTicket } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { builtOn, ticketLineKey } from '../../shared/tickets/ticket-record.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -26,8 +26,7 @@ export interface SplitDeps {
 }
 
 export function createSplitTicket(
-  client: HearingClient &
-    Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'uid' | 'money' | 'now'>,
+  client: HearingClient & Pick<Client, 'state' | 'command' | 'uid' | 'money' | 'now' | OpensSheets>,
   deps: SplitDeps,
 ) {
   let ticket: Ticket | null = null

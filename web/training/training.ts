@@ -5,7 +5,7 @@ import {
   trainingSandbox,
 } from '../../shared/training/sandbox.ts'
 import { trainingOptions } from '../../shared/training/sessions.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import type { Envelope } from '../device/envelope.ts'
 import type { BridgeHost } from '../device/hardware/bridge.ts'
@@ -36,21 +36,7 @@ export interface TrainingDeps {
 
 type TrainingClient = Pick<
   Client,
-  | 'envelope'
-  | 'state'
-  | 'page'
-  | 't'
-  | 'command'
-  | 'persist'
-  | 'sync'
-  | 'render'
-  | 'showModal'
-  | 'closeModal'
-  | 'toast'
-  | 'actor'
-  | 'role'
-  | 'uid'
-  | 'now'
+  'envelope' | 'state' | 'page' | 't' | 'command' | 'persist' | 'sync' | 'actor' | 'role' | 'uid' | 'now' | OpensSheets
 >
 
 const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))

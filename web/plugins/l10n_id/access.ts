@@ -1,6 +1,6 @@
 import { endOfDay } from '../../../shared/core/business-day.ts'
 import { findById } from '../../../shared/core/validate.ts'
-import type { ActionTable, Client } from '../../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { field, fieldGroup, switchRow } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'
@@ -22,7 +22,7 @@ export interface AccessDeps {
   reload(): Promise<unknown>
 }
 
-type AccessClient = Pick<Client, 'state' | 'request' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'now'>
+type AccessClient = Pick<Client, 'state' | 'request' | 'now' | OpensSheets>
 
 export function createAccesses(client: AccessClient, { document, known, reload }: AccessDeps) {
   const shopNames = (ids: readonly string[]) =>

@@ -13,7 +13,7 @@ import {
 import { itemTaxClass } from '../../../shared/sale/charges.ts'
 import { fiscalTimeZone, localParts } from '../../../shared/sale/fiscal-month.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
-import type { ActionTable, Client } from '../../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { saveEntity } from '../../shell/entities.ts'
 import { switchRow } from '../../ui/fields.ts'
@@ -27,20 +27,7 @@ import { dayName, joined, percent, taxClassName, x } from './words.ts'
 
 /** The scale of the shop's region, and the taxes that it implies beside those that the shop has. */
 
-type ScaleClient = Pick<
-  Client,
-  | 'state'
-  | 'page'
-  | 'navigate'
-  | 'command'
-  | 'roleId'
-  | 'render'
-  | 'showModal'
-  | 'closeModal'
-  | 'toast'
-  | 'money'
-  | 'now'
->
+type ScaleClient = Pick<Client, 'state' | 'page' | 'navigate' | 'command' | 'roleId' | 'money' | 'now' | OpensSheets>
 
 const toConfirm = () => statusLine(x('scale.confirm'), 'warn')
 const onOff = (on: boolean) => (on ? statusLine(x('state.on')) : statusLine(x('state.off'), 'off'))

@@ -1,6 +1,6 @@
 import { productionActive } from '../../../shared/plugins/production/settings.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import type { ActionTable, Client } from '../../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import type { HearingClient } from '../../app/hear-others.ts'
 import type { Screen } from '../../app/screen.ts'
 import type { Bridge } from '../../device/hardware/bridge.ts'
@@ -31,10 +31,7 @@ export interface ProductionDeps {
 }
 
 type ProductionClient = HearingClient &
-  Pick<
-    Client,
-    'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'showError' | 'errorText' | 'now'
-  >
+  Pick<Client, 'state' | 'command' | 'showError' | 'errorText' | 'now' | OpensSheets>
 
 export function createProductionUI(client: ProductionClient, deps: ProductionDeps) {
   const { isBusy, isSaving } = deps

@@ -4,7 +4,7 @@ import { ownRoute } from '../../../shared/plugins/production/routes.ts'
 import { stationKind } from '../../../shared/plugins/production/routing.ts'
 import { stationCopies } from '../../../shared/plugins/production/slip.ts'
 import { type Station, type StationPrinter, stationList } from '../../../shared/schemas/stations.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client, OpensSheets } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { stationName } from '../../kitchen/slip-words.ts'
 import { FieldRefused } from '../../shell/form-check.ts'
@@ -16,10 +16,7 @@ import { notice } from '../../ui/states.ts'
 
 /** One station: what it prepares, and where its slips come out. */
 
-export type StationClient = Pick<
-  Client,
-  'state' | 'command' | 'role' | 'uid' | 'showModal' | 'closeModal' | 'render' | 'toast'
->
+export type StationClient = Pick<Client, 'state' | 'command' | 'role' | 'uid' | OpensSheets>
 
 export interface StationPrinters {
   available(): boolean

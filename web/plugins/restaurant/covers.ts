@@ -3,7 +3,7 @@ import { pluginConfig } from '../../../shared/plugins/switches.ts'
 import type { Table } from '../../../shared/schemas/floor.ts'
 import { coversOf, seatOf, tableOf } from '../../../shared/tickets/seats.ts'
 import { builtOn, pricedTicket } from '../../../shared/tickets/ticket-record.ts'
-import type { ActionTable, Client } from '../../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { t } from '../../i18n.ts'
 import { FieldRefused } from '../../shell/form-check.ts'
@@ -15,8 +15,7 @@ import { dataAttr } from '../../ui/kit.ts'
 
 /** How many guests sit down: asked when a table is opened, and corrected when one more comes. */
 
-export type CoversClient = HearingClient &
-  Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+export type CoversClient = HearingClient & Pick<Client, 'state' | 'command' | OpensSheets>
 
 export interface CoversDeps {
   /** Throws while the till holds a basket, which another order would replace. */

@@ -6,7 +6,7 @@ import type { Table } from '../../../shared/schemas/floor.ts'
 import { ticketStore } from '../../../shared/state/shops.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import { tableOf } from '../../../shared/tickets/seats.ts'
-import type { ActionTable, Client } from '../../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { signedMoney, t } from '../../i18n.ts'
 import { ticketById } from '../../tickets/ticket-words.ts'
@@ -20,10 +20,7 @@ import type { Tables } from './tables.ts'
 /** Guests change tables, or join others: where to, and what it does to their bill before it is done. */
 
 export type MoveClient = HearingClient &
-  Pick<
-    Client,
-    'state' | 'command' | 'can' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast' | 'actor' | 'now'
-  >
+  Pick<Client, 'state' | 'command' | 'can' | 'money' | 'actor' | 'now' | OpensSheets>
 
 export interface MoveDeps {
   ticketTotal(ticket: Ticket): number

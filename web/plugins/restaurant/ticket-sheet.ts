@@ -7,7 +7,7 @@ import type { Table } from '../../../shared/schemas/floor.ts'
 import { ticketStore } from '../../../shared/state/shops.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import { coversOf, tableOf } from '../../../shared/tickets/seats.ts'
-import type { ActionTable, Client } from '../../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { formatDate, t } from '../../i18n.ts'
 import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
 import { dishWords, ticketById, ticketPaidLine } from '../../tickets/ticket-words.ts'
@@ -18,10 +18,7 @@ import { CLOCK, type Tables } from './tables.ts'
 
 /** What a tap on a table leads to: its order, or the choice among several. */
 
-export type SheetClient = Pick<
-  Client,
-  'state' | 'page' | 'command' | 'can' | 'money' | 'showModal' | 'closeModal' | 'render' | 'toast'
->
+export type SheetClient = Pick<Client, 'state' | 'page' | 'command' | 'can' | 'money' | OpensSheets>
 
 export interface SheetDeps extends Pick<KitchenNews, 'aboutCancelled' | 'unsent'> {
   ticketTotal(ticket: Ticket): number

@@ -1,6 +1,6 @@
 import { clockConfig, SELFIE_MODES, selfieMode } from '../../../shared/plugins/team/time-entries.ts'
 import { activeStaff } from '../../access/active-staff.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client, OpensSheets } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { activeStores } from '../../settings/plugin-changes.ts'
 import { field, fieldGroup } from '../../ui/fields.ts'
@@ -9,7 +9,7 @@ import { html } from '../../ui/html.ts'
 
 /** Whether people show their face when they come, and when they should come. */
 
-type SettingsClient = Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+type SettingsClient = Pick<Client, 'state' | 'command' | OpensSheets>
 
 export function openClockSettings(client: SettingsClient): void {
   const { state } = client

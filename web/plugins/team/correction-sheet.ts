@@ -3,7 +3,7 @@ import type { Break, TimeCorrection, TimeEntry } from '../../../shared/plugins/t
 import { nameOfStaff } from '../../../shared/plugins/team/timesheet.ts'
 import { fromWitaInput, witaInput } from '../../../shared/plugins/team/wita.ts'
 import { activeStaff } from '../../access/active-staff.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client, OpensSheets } from '../../app/client.ts'
 import { sendToServer } from '../../app/send-to-server.ts'
 import { failure } from '../../device/failure.ts'
 import { formatDate, t } from '../../i18n.ts'
@@ -20,17 +20,7 @@ import { clockAction, dayText, timeText } from './clock-words.ts'
 
 type CorrectionClient = Pick<
   Client,
-  | 'state'
-  | 'envelope'
-  | 'page'
-  | 'command'
-  | 'sync'
-  | 'persist'
-  | 'showModal'
-  | 'closeModal'
-  | 'render'
-  | 'toast'
-  | 'uid'
+  'state' | 'envelope' | 'page' | 'command' | 'sync' | 'persist' | 'uid' | OpensSheets
 >
 
 /** The instant of a field; what was not touched stays to the second. */

@@ -11,7 +11,7 @@ import { lineDetail, lineTitle } from '../../../shared/documents/statement.ts'
 import type { PaymentProofRow } from '../../../shared/payments/rows.ts'
 import { debtorsOf } from '../../../shared/plugins/trade/figures.ts'
 import { isByHand } from '../../../shared/sale/payment-rules.ts'
-import type { ActionTable, Client } from '../../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { dayOf } from '../../app/page-memory.ts'
 import type { Screen } from '../../app/screen.ts'
@@ -31,10 +31,7 @@ import '../../ui/styles/trade.css'
 /** Somebody comes by on a Friday and pays what stands on their notas, all or a part of it. */
 
 export type CollectClient = HearingClient &
-  Pick<
-    Client,
-    'state' | 'page' | 'command' | 'money' | 'uid' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'currentShift'
-  >
+  Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
 export interface CollectDeps {
   document: Document

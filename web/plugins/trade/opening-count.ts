@@ -4,7 +4,7 @@ import type { Item } from '../../../shared/schemas/items.ts'
 import { OPENING, openingStock } from '../../../shared/stock/counts.ts'
 import { pooledAt, stockOf } from '../../../shared/stock/ledger.ts'
 import { codeEntry } from '../../../shared/stock/stock-entries.ts'
-import type { Client } from '../../app/client.ts'
+import type { Client, OpensSheets } from '../../app/client.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { formatNumber, t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'
@@ -16,8 +16,7 @@ import '../../ui/styles/trade.css'
 
 /** What lies in the shop, counted once: it starts from what is known, and only what differs is sent. */
 
-type CountClient = HearingClient &
-  Pick<Client, 'state' | 'command' | 'now' | 'showModal' | 'closeModal' | 'render' | 'toast'>
+type CountClient = HearingClient & Pick<Client, 'state' | 'command' | 'now' | OpensSheets>
 
 /** A shop may have thousands; the others are found by name or code. */
 const SHOWN = 50

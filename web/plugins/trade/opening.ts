@@ -1,5 +1,5 @@
 import { countedItems } from '../../../shared/plugins/trade/figures.ts'
-import type { ActionTable, Client } from '../../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import type { HearingClient } from '../../app/hear-others.ts'
 import type { Screen } from '../../app/screen.ts'
 import { t } from '../../i18n.ts'
@@ -13,8 +13,7 @@ import { runsShop } from './ways.ts'
 
 /** Two things that a shop does once: it counts what lies there, and says what that cost. */
 
-type OpeningClient = HearingClient &
-  Pick<Client, 'state' | 'role' | 'command' | 'now' | 'showModal' | 'closeModal' | 'render' | 'navigate' | 'toast'>
+type OpeningClient = HearingClient & Pick<Client, 'state' | 'role' | 'command' | 'now' | 'navigate' | OpensSheets>
 
 export function createOpeningSheets(client: OpeningClient, { document }: { document: Document }) {
   const { page } = client
