@@ -12,6 +12,7 @@ import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { ROLE_LIMIT_KEYS, type Role, type RoleLimits } from '../../shared/schemas/roles.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { failure } from '../device/failure.ts'
 import { t, tIf } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
@@ -182,9 +183,7 @@ export function createRolesUI(client: RolesClient) {
     ]
     const submit = async (form: HTMLFormElement) => {
       await saveEntity(client, 'roles', copy ? undefined : role, readRole(role, form))
-      client.closeModal()
-      client.render()
-      client.toast(t('roles.saved'))
+      sheetDone(client, t('roles.saved'))
     }
     const title = `${t(copy ? 'roles.new' : 'common.edit')} · ${t('roles.label')}`
     const change = [{ on: `[name^="${PERMISSION}"]`, run: syncApproval }]

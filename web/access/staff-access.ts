@@ -11,6 +11,7 @@ import type { Staff } from '../../shared/schemas/people.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { watchPresses } from '../app/watch-presses.ts'
 import { failure } from '../device/failure.ts'
 import type { ServerError } from '../device/transport.ts'
@@ -103,9 +104,7 @@ export function createStaffAccess(client: AccessClient) {
       const chosen = shops.flatMap(({ id }, at) => (values[`storeRole${at}`] ? [[id, values[`storeRole${at}`]]] : []))
       const storeRoles = chosen.length ? Object.fromEntries(chosen) : null
       await client.command('entity.upsert', { id: member.id, storeRoles }, { entity: 'staff' })
-      client.closeModal()
-      client.render()
-      client.toast(t('staff.storeRoles.saved', { name: member.name }))
+      sheetDone(client, t('staff.storeRoles.saved', { name: member.name }))
     }
     const body = fieldGroup('', choices, { help: t('staff.storeRoles.help') })
     client.showModal(`${t('staff.storeRoles.title')} · ${member.name}`, body, submit, { name: 'store-roles' })

@@ -1,6 +1,7 @@
 import { roleBase } from '../../shared/access/roles.ts'
 import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { roleName } from '../shell/role-name.ts'
@@ -47,9 +48,7 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
   function switchStaff(): void {
     const submit = async (form: HTMLFormElement) => {
       if (!(await proveMember(form))) return
-      client.closeModal()
-      client.render()
-      client.toast(t('lock.connected'))
+      sheetDone(client, t('lock.connected'))
     }
     const options = { kind: 'sheet', footer: false, name: 'switch-staff', autofocus: '[data-pin-input]' } as const
     client.showModal(t('lock.switchTitle'), staffLoginFields(), submit, options)

@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client, OpensSheets, SubmitHandler } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
@@ -106,9 +107,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       const photos = photosOf(values, paid, limit)
       await first(paid)
       await client.command('cash.move', { shiftId: shift.id, type: 'out', amount: paid, reason, ...photos })
-      client.closeModal()
-      client.render()
-      client.toast(t('shift.cashDone'))
+      sheetDone(client, t('shift.cashDone'))
       after()
     }
     client.showModal(reason, html`${amountField}${limit > 0 && photoField(limit)}`, submit, {
@@ -142,9 +141,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       const out = type === 'out' && cashOut(values, amount, limit)
       if (!out && !note) throw new FieldRefused('note', t('shift.cashNoteRequired'))
       await client.command('cash.move', { shiftId: shift.id, type, amount, note, ...out })
-      client.closeModal()
-      client.render()
-      client.toast(t('shift.cashDone'))
+      sheetDone(client, t('shift.cashDone'))
     }
     client.showModal(t('shift.cashTitle'), body, submit, {
       name: 'cash-move',

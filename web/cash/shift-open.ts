@@ -3,6 +3,7 @@ import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -208,9 +209,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
       ${cashField('startingCash')}${operatorField('staffId', staff)}`
     const submit: SubmitHandler = async (form) => {
       await startShift(formValues(form))
-      client.closeModal()
-      client.render()
-      client.toast(t('shift.opened'))
+      sheetDone(client, t('shift.opened'))
       if (andCheckout) await deps.checkout()
     }
     client.showModal(t('shift.openTitle'), body, submit, {

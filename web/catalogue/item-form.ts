@@ -1,3 +1,4 @@
+import { sheetDone } from '../app/sheet-done.ts'
 import '../ui/styles/item-form.css'
 import '../ui/styles/edit-rows.css'
 import { stoppedBy } from '../../shared/catalogue/ingredient-users.ts'
@@ -158,9 +159,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
         await client.command('stock.adjust', { itemId: item.id, storeId, variantId, quantity, reason })
         rows.stockWritten(form, variantId, storeId)
       }
-      client.closeModal()
-      client.render()
-      client.toast(t('item.saved'))
+      sheetDone(client, t('item.saved'))
     }
 
     client.showModal(t(stored ? 'item.editTitle' : 'item.createTitle'), body, save, {

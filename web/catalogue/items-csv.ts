@@ -7,6 +7,7 @@ import { type ItemImport, itemImport } from '../../shared/setup/item-import.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { download, pickFile } from '../shell/files.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -185,9 +186,7 @@ export function createItemsCSV(client: CsvClient) {
         await client.command('entity.import', created, { entity: 'categories' })
       }
       await client.command('entity.import', { entity: 'items', rows }, { entity: 'items' })
-      client.closeModal()
-      client.render()
-      client.toast(t('import.done', { count: rows.length }))
+      sheetDone(client, t('import.done', { count: rows.length }))
     }
 
     const body = html`${summary(result)}${doubled(result)}${priceless(result)}${uncounted(result)}${keptStock(result)}${errorList(result)}${correct}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`

@@ -15,6 +15,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { PROMOTION_TYPES, type Promotion, type PromotionType } from '../../shared/schemas/promotions.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -187,9 +188,7 @@ export function createPromotionsUI(client: PromotionsClient) {
       const offeredStores = offered.map((store) => store.id)
       const record = promotionRecord(stored, entry, { id: stored?.id ?? newId, offeredStores })
       await saveEntity(client, 'promotions', stored, { ...record })
-      client.closeModal()
-      client.render()
-      client.toast(t('promo.saved'))
+      sheetDone(client, t('promo.saved'))
     }
     client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${t('promo.label')}`, body, save, {
       name: 'edit-promotions',

@@ -4,6 +4,7 @@ import { slipNow } from '../../shared/tickets/slip-now.ts'
 import { slipsOf } from '../../shared/tickets/ticket-slips.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { HearingClient } from '../app/hear-others.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import type { PrintJob } from '../documents/dispatch.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -39,9 +40,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
     async function send(form: HTMLFormElement): Promise<void> {
       const { stationId } = formValues(form)
       await client.command('kitchen.send', { ticketId, stationId: String(stationId) })
-      client.closeModal()
-      client.render()
-      client.toast(t('kitchenSend.done'))
+      sheetDone(client, t('kitchenSend.done'))
     }
     const station = field('stationId', t('kitchenSend.station'), 'kitchen', 'select', {
       options: [

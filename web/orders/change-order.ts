@@ -4,6 +4,7 @@ import { orderTotal } from '../../shared/orders/save.ts'
 import type { State } from '../../shared/state/model.ts'
 import { engagementPaid, openEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { readWhen, whenChanges, whenFields } from './order-when.ts'
@@ -44,9 +45,7 @@ export function createChangeOrder(client: ChangeClient, deps: ChangeOrderDeps) {
         lines: isSpecial ? readOrderedIn(form, lines) : lines,
       })
       done()
-      client.closeModal()
-      client.render()
-      client.toast(t('orders.created', { number: numbered(order).slice(1) }))
+      sheetDone(client, t('orders.created', { number: numbered(order).slice(1) }))
       deps.openSheet(id)
     }
 

@@ -6,6 +6,7 @@ import type { Outcome } from '../../shared/schemas/features.ts'
 import { engagementHeld, openEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { owed } from '../ui/deal.ts'
@@ -91,9 +92,7 @@ export function createCancelSheet(client: CancelClient, document: Document) {
         ...(shift && { shiftId: shift.id }),
         ...(refunds(outcome) && { payments: [{ methodId: formText(form, 'methodId'), amount: held }] }),
       })
-      client.closeModal()
-      client.render()
-      client.toast(t('orders.cancelled'))
+      sheetDone(client, t('orders.cancelled'))
     }
 
     client.showModal(t('orders.cancel'), body, submit, {

@@ -2,6 +2,7 @@ import type { Engagement } from '../../shared/orders/rows.ts'
 import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { owed } from '../ui/deal.ts'
@@ -55,9 +56,7 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
         payments: [{ methodId: formText(form, 'methodId'), amount }],
         ...(shift && { shiftId: shift.id }),
       })
-      client.closeModal()
-      client.render()
-      client.toast(t('value.depositTaken', { amount: client.money(amount) }))
+      sheetDone(client, t('value.depositTaken', { amount: client.money(amount) }))
       await taken(id)
     }
 

@@ -9,6 +9,7 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
@@ -106,9 +107,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
         }),
       })
       deps.resetBasket()
-      client.closeModal()
-      client.render()
-      client.toast(t('orders.created', { number: numbered({ id }).slice(1) }))
+      sheetDone(client, t('orders.created', { number: numbered({ id }).slice(1) }))
       const order = findEngagement(client.state, id)
       if (order) await deps.givePaper(order, amount > 0 ? 'deposit' : 'voucher')
     }

@@ -13,6 +13,7 @@ import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { owed } from '../ui/deal.ts'
@@ -167,9 +168,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
         ...(note && { note }),
         ...taking.read(form),
       })
-      client.closeModal()
-      client.render()
-      client.toast(taking.done(money(amount)))
+      sheetDone(client, taking.done(money(amount)))
       reopen(customerId)
     }
     client.showModal(taking.title, body, submit, {
@@ -252,9 +251,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
         reason,
         ...drawer(),
       })
-      client.closeModal()
-      client.render()
-      client.toast(t('value.refunded', { amount: money(amount) }))
+      sheetDone(client, t('value.refunded', { amount: money(amount) }))
       if (done) done()
       else reopen(customerId)
     }

@@ -5,6 +5,7 @@ import type { Tax } from '../../shared/schemas/catalogue.ts'
 import { TAX_CLASSES } from '../../shared/schemas/validators.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -193,9 +194,7 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
         storeIds: picked.length < stores.length ? picked : [],
         ...(taxClass && { taxClass }),
       })
-      client.closeModal()
-      client.render()
-      client.toast(t('settings.applied'))
+      sheetDone(client, t('settings.applied'))
     }
     client.showModal(
       tax.name,

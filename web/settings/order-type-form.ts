@@ -8,6 +8,7 @@ import {
   orderTypeList,
 } from '../../shared/schemas/order-types.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -177,9 +178,7 @@ export function createOrderTypeForm(client: OrderTypeClient) {
       const { storeIds: _stores, color: _color, key, ...said } = draft
       const row = { ...said, name: ownName(draft), ...(key && { key }) }
       await saveEntity(client, 'orderTypes', fresh ? undefined : type, row)
-      client.closeModal()
-      client.render()
-      client.toast(t('settings.applied'))
+      sheetDone(client, t('settings.applied'))
     }
     const title = fresh ? t('orderTypes.new') : orderTypeLabel(type, t, t('orderTypes.unnamed'))
     client.showModal(title, body(type, fresh), save, {

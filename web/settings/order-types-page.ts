@@ -4,6 +4,7 @@ import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { type OrderType, orderTypeList } from '../../shared/schemas/order-types.ts'
 import type { ActionTable } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
@@ -134,9 +135,7 @@ export function createOrderTypeSettings(client: OrderTypeClient) {
     if (!type) return
     const confirm = async () => {
       await client.command('entity.delete', { id: type.id }, { entity: 'orderTypes' })
-      client.closeModal()
-      client.render()
-      client.toast(t('settings.applied'))
+      sheetDone(client, t('settings.applied'))
     }
     const text = html`<p>${t('orderTypes.deleteBody', { name: nameOf(type) })}</p>`
     const options = { kind: 'dialog', danger: true, submit: t('orderTypes.delete') } as const

@@ -2,6 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { type CancellationPolicy, type OrderSettings, OUTCOMES } from '../../shared/schemas/features.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
@@ -195,9 +196,7 @@ export function createOrdersPage(client: OrdersClient) {
   }
 
   function done(): void {
-    client.closeModal()
-    client.render()
-    client.toast(t('settings.applied'))
+    sheetDone(client, t('settings.applied'))
   }
 
   function policySheet(id: string | undefined): void {

@@ -7,6 +7,7 @@ import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { formatNumber, type TextKey, t, tIf } from '../i18n.ts'
 import { type FieldOptions, type FieldType, type FieldValue, field, fieldGroup, switchRow } from '../ui/fields.ts'
 import type { FormValues } from '../ui/forms.ts'
@@ -144,9 +145,7 @@ export function createPluginsUI(client: PluginsClient) {
   /** Those sent before a refusal stay: saving again sends what is left. */
   async function save(form: HTMLFormElement): Promise<void> {
     for (const [type, data] of pluginChanges(client.state, readForm(form))) await client.command(type, data)
-    client.closeModal()
-    client.render()
-    client.toast(t('plugins.saved'))
+    sheetDone(client, t('plugins.saved'))
   }
 
   /** At the setting that somebody came for, as `plugin:setting`. */

@@ -4,6 +4,7 @@ import { exportConfig } from '../../shared/setup/config-export.ts'
 import { type ConfigDiff, configDiff, configPlan, type DiffEntry, diffByArea } from '../../shared/setup/config-plan.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { isMediaRef, mediaRefOf } from '../device/media.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { download, pickFile } from '../shell/files.ts'
@@ -99,9 +100,7 @@ export function createConfigTransfer(client: TransferClient, { page }: { page: D
       const overwrite = ticked.map(([name]) => name.slice(OVERWRITE.length))
       const { commands } = configPlan(client.state, doc, storeId, { overwrite })
       await runPlan(client, commands)
-      client.closeModal()
-      client.render()
-      client.toast(t('configx.applied', { count: commands.length }))
+      sheetDone(client, t('configx.applied', { count: commands.length }))
     }
     client.showModal(t('configx.importTitle'), body, submit, { submit: t('configx.apply'), name: SHEET })
   }

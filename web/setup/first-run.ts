@@ -5,6 +5,7 @@ import { loadProfiles } from '../../shared/setup/profile.ts'
 import { profilePlan } from '../../shared/setup/profile-plan.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { getLanguage, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { formValues } from '../ui/forms.ts'
@@ -171,9 +172,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   }
 
   function close(message: 'onboarding.done' | 'onboarding.skipped'): void {
-    client.closeModal()
-    client.render()
-    client.toast(t(message))
+    sheetDone(client, t(message))
   }
 
   function back(): void {

@@ -13,6 +13,7 @@ import {
   validateDraft,
 } from '../../shared/setup/menu-review.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { type TextKey, t, tIf } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
@@ -322,9 +323,7 @@ export function createMenuReview(client: ReviewClient, { sheet, confirm, applied
       await assertTaken(sent)
       await applied(open.job.id, sent)
       review = null
-      client.closeModal()
-      client.render()
-      client.toast(t('mi.created', { count: items }))
+      sheetDone(client, t('mi.created', { count: items }))
     } finally {
       open.creating = false
     }

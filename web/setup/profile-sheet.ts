@@ -3,6 +3,7 @@ import { loadProfiles, type ProfileId } from '../../shared/setup/profile.ts'
 import { profilePlan } from '../../shared/setup/profile-plan.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { getLanguage, t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -61,9 +62,7 @@ export function createProfileSheet(client: ProfileClient) {
   async function apply(): Promise<void> {
     const { commands } = plan()
     await runPlan(client, commands)
-    client.closeModal()
-    client.render()
-    client.toast(t('profiles.applied', { count: commands.length }))
+    sheetDone(client, t('profiles.applied', { count: commands.length }))
   }
 
   const choose = (field: HTMLInputElement) => {

@@ -2,6 +2,7 @@ import { isPlainObject } from '../../shared/core/validate.ts'
 import { wholeState } from '../../shared/engine/state.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { markExported, quarantine } from '../device/refused/quarantine.ts'
 import type { EnvelopeStorage } from '../device/store/storage.ts'
@@ -101,9 +102,7 @@ export function createBackup(client: BackupClient, { page, storage, resetBasket 
       async () => {
         await client.persist({ ...backup, demo: true, deviceId: envelope.deviceId })
         resetBasket()
-        client.closeModal()
-        client.render()
-        client.toast(t('backup.restored'))
+        sheetDone(client, t('backup.restored'))
       },
       { submit: t('backup.restoreSubmit') },
     )

@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Client, OpensSheets, SheetListeners } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { showRefusal } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
@@ -335,9 +336,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
       throw error
     }
     sheet = null
-    client.closeModal()
-    client.render()
-    client.toast(doneText(type, serverApplied))
+    sheetDone(client, doneText(type, serverApplied))
   }
 
   const listeners: SheetListeners = {

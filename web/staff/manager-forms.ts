@@ -3,6 +3,7 @@ import { defaultStaffConfig, type StaffConfig } from '../../shared/staff/config.
 import { managesPapers } from '../../shared/staff/waiting.ts'
 import { awaitsGoods } from '../../shared/stock/purchase-orders.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText, formValues } from '../ui/forms.ts'
@@ -34,9 +35,7 @@ const refuse = (key: TextKey): never => {
 
 export function createManagerForms(client: FormsClient, { actorId, sheet }: ManagerFormsDeps) {
   const done = (key: TextKey) => {
-    client.closeModal()
-    client.render()
-    client.toast(t(key))
+    sheetDone(client, t(key))
   }
   const given = (form: HTMLFormElement, ...names: string[]) =>
     Object.fromEntries(names.flatMap((name) => (formText(form, name) ? [[name, formText(form, name)]] : [])))

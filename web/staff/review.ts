@@ -7,6 +7,7 @@ import { sizesToCount } from '../../shared/stock/counts.ts'
 import { countAfter } from '../../shared/stock/last-count.ts'
 import { pooledAt } from '../../shared/stock/ledger.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
@@ -265,9 +266,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     async function cancel(form: HTMLFormElement): Promise<void> {
       const note = formText(form, 'note')
       await client.command('staff.transfer.cancel', { id, ...(note && { note }) })
-      client.closeModal()
-      client.render()
-      client.toast(t('staff.toast.transferCancelled'))
+      sheetDone(client, t('staff.toast.transferCancelled'))
     }
     const body = html`<p>${t('staff.cancelTransferNotice')}</p>${field('note', t('common.reason'), '', 'textarea', { full: true })}`
     client.showModal(t('staff.cancelTransferTitle'), body, cancel, {

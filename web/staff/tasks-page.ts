@@ -1,3 +1,4 @@
+import { sheetDone } from '../app/sheet-done.ts'
 import '../ui/styles/staff.css'
 import { localDay } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -85,9 +86,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
     html`<div class="field full photo-field"><input type="hidden" name="photo" value="${photo}">${ghost(t('common.addPhoto'), 'task-photo', { icon: 'camera' })}<img class="task-photo" data-photo-preview="photo" alt="${t('common.proof')}" hidden></div>`
 
   async function saved(text: 'task.saved' | 'task.completed'): Promise<void> {
-    client.closeModal()
-    client.render()
-    client.toast(t(text))
+    sheetDone(client, t(text))
   }
 
   function editTask(id?: string): void {

@@ -1,3 +1,4 @@
+import { sheetDone } from '../app/sheet-done.ts'
 import '../ui/styles/restock.css'
 import '../ui/styles/labels.css'
 import { INTERNAL_PREFIX, missingBarcodeTargets, planBarcodes } from '../../shared/catalogue/barcodes.ts'
@@ -216,9 +217,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
 
     async function assign(): Promise<void> {
       await client.command('items.barcodes', { assignments: plan }, { entity: 'items' })
-      client.closeModal()
-      client.render()
-      client.toast(t('labels.generated', { count }))
+      sheetDone(client, t('labels.generated', { count }))
       if (reopen && lastEntries.length) open(lastEntries)
     }
     client.showModal(t('labels.generateTitle'), body, assign, {

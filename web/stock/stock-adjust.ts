@@ -2,6 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { keepsStock } from '../../shared/stock/slots.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { type Choice, field } from '../ui/fields.ts'
@@ -57,9 +58,7 @@ export function createStockAdjust(client: AdjustClient) {
     if (!delta) throw new FieldRefused('quantity', t('stock.deltaZero'))
     const storeId = client.page.activeStore
     await client.command('stock.adjust', { itemId, ...(variantId && { variantId }), quantity: delta, reason, storeId })
-    client.closeModal()
-    client.render()
-    client.toast(t('stock.adjusted'))
+    sheetDone(client, t('stock.adjusted'))
   }
 
   /** Another item has variants of its own, whose ids may be the same. */

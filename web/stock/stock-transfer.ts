@@ -1,4 +1,5 @@
 import type { Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -18,9 +19,7 @@ export function createStockTransfer(
     const [fromStoreId, toStoreId] = [formText(form, 'fromStoreId'), formText(form, 'toStoreId')]
     const goods = { lines: lines.readLines(form), note: formText(form, 'note') }
     await client.command('stock.transfer', { fromStoreId, toStoreId, ...goods })
-    client.closeModal()
-    client.render()
-    client.toast(t('stock.transferred'))
+    sheetDone(client, t('stock.transferred'))
   }
 
   function stockTransfer(): void {

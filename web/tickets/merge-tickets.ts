@@ -6,6 +6,7 @@ import { tableOf } from '../../shared/tickets/seats.ts'
 import { builtOn } from '../../shared/tickets/ticket-record.ts'
 import { dishLines } from '../../shared/tickets/voids.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { checkedValues } from '../ui/forms.ts'
@@ -26,9 +27,7 @@ export interface MergeDeps extends SplitDeps {
 export function createMergeTickets(client: Pick<Client, 'state' | 'page' | 'command' | OpensSheets>, deps: MergeDeps) {
   const done = (text: string) => {
     deps.followTicket()
-    client.closeModal()
-    client.render()
-    client.toast(text)
+    sheetDone(client, text)
   }
 
   /** Money stays where it was paid, and guests where they sit. */

@@ -9,6 +9,7 @@ import { tableOf } from '../../shared/tickets/seats.ts'
 import { fixedDiscount } from '../../shared/tickets/split.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -58,9 +59,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
   function finish(text: string): void {
     deps.resetBasket()
-    client.closeModal()
-    client.render()
-    client.toast(text)
+    sheetDone(client, text)
   }
 
   /** The stations make for the other version what it holds as well: here that waits, and only what is new goes out. */

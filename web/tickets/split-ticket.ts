@@ -7,6 +7,7 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import { builtOn, ticketLineKey } from '../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -106,9 +107,7 @@ export function createSplitTicket(
       const data = { id, newId: client.uid(), name, ...builtOn(current), ...selection(current) }
       await client.command('ticket.split', data)
       deps.followTicket()
-      client.closeModal()
-      client.render()
-      client.toast(t('ticket.split'))
+      sheetDone(client, t('ticket.split'))
     }
     const name = field('name', t('ticket.splitName'), `${found.name ?? ''} · 2`, 'text', {
       full: true,

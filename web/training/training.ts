@@ -7,6 +7,7 @@ import {
 import { trainingOptions } from '../../shared/training/sessions.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import type { Envelope } from '../device/envelope.ts'
 import type { BridgeHost } from '../device/hardware/bridge.ts'
 import { fieldGroup, switchRow } from '../ui/fields.ts'
@@ -73,9 +74,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     if (chosen.enabled !== stored.enabled || chosen.printKitchen !== stored.printKitchen) {
       await client.command('training.configure', { storeId: page.activeStore, ...chosen })
     }
-    client.closeModal()
-    client.render()
-    client.toast(t('training.saved'))
+    sheetDone(client, t('training.saved'))
   }
 
   function open(): void {
@@ -131,9 +130,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
       trainingOf: real,
     }))
     Object.assign(page, { activeStore, currentStaff, currentGrant })
-    client.closeModal()
-    client.render()
-    client.toast(t('training.started'))
+    sheetDone(client, t('training.started'))
   }
 
   async function stop(): Promise<void> {
@@ -152,9 +149,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     const enrolled = client.envelope?.principal?.kind === 'device'
     if (client.envelope) deps.restoreBasket(client.envelope)
     Object.assign(page, { activeStore, ...(!enrolled && { currentStaff, currentGrant }) })
-    client.closeModal()
-    client.render()
-    client.toast(t('training.stopped'))
+    sheetDone(client, t('training.stopped'))
   }
 
   /** Pressed twice, the practice itself would be laid aside, and its end lead back into it instead of to the real till. */

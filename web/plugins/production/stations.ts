@@ -5,6 +5,7 @@ import { productionSetting } from '../../../shared/plugins/production/settings.t
 import { type Station, stationList } from '../../../shared/schemas/stations.ts'
 import type { ActionTable } from '../../app/client.ts'
 import type { Screen } from '../../app/screen.ts'
+import { sheetDone } from '../../app/sheet-done.ts'
 import { t } from '../../i18n.ts'
 import { stationName } from '../../kitchen/slip-words.ts'
 import { field } from '../../ui/fields.ts'
@@ -70,9 +71,7 @@ export function createStations(client: StationClient, printers: StationPrinters)
       if (defaultStationId && defaultStationId !== productionSetting(client.state, 'defaultStationId')) {
         await client.command('plugins.configure', { id: 'production', config: { defaultStationId } })
       }
-      client.closeModal()
-      client.render()
-      client.toast(t('plugin.production.stations.saved'))
+      sheetDone(client, t('plugin.production.stations.saved'))
     }
     client.showModal(t('plugin.production.stations.title'), body, isOwner ? save : null, {
       kind: 'sheet',

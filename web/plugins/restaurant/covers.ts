@@ -5,6 +5,7 @@ import { coversOf, seatOf, tableOf } from '../../../shared/tickets/seats.ts'
 import { builtOn, pricedTicket } from '../../../shared/tickets/ticket-record.ts'
 import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
+import { sheetDone } from '../../app/sheet-done.ts'
 import { t } from '../../i18n.ts'
 import { FieldRefused } from '../../shell/form-check.ts'
 import { ticketById } from '../../tickets/ticket-words.ts'
@@ -85,9 +86,7 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
         ext: { ...ticket.ext, restaurant },
         ...builtOn(ticket),
       })
-      client.closeModal()
-      client.render()
-      client.toast(t('plugin.restaurant.coversSaved', { covers }))
+      sheetDone(client, t('plugin.restaurant.coversSaved', { covers }))
     }
     const title = t('plugin.restaurant.coversTitle', { name: opened.name || t('common.openTicket') })
     client.showModal(title, coversPad(coversOf(opened)), save, { kind: 'sheet', cta: true, name: 'floor-covers' })

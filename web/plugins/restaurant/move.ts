@@ -8,6 +8,7 @@ import type { Ticket } from '../../../shared/tickets/rows.ts'
 import { tableOf } from '../../../shared/tickets/seats.ts'
 import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
+import { sheetDone } from '../../app/sheet-done.ts'
 import { signedMoney, t } from '../../i18n.ts'
 import { ticketById } from '../../tickets/ticket-words.ts'
 import { html, type Markup } from '../../ui/html.ts'
@@ -130,9 +131,7 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
       // What a colleague changed at these tables is then refused here, and not once the guests have sat down.
       await hearOthers(client)
       const done = await send()
-      client.closeModal()
-      client.render()
-      client.toast(done)
+      sheetDone(client, done)
     }
     client.showModal(
       t(merges ? 'plugin.restaurant.previewMerge' : 'plugin.restaurant.previewMove'),

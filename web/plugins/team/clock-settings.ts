@@ -1,6 +1,7 @@
 import { clockConfig, SELFIE_MODES, selfieMode } from '../../../shared/plugins/team/time-entries.ts'
 import { activeStaff } from '../../access/active-staff.ts'
 import type { Client, OpensSheets } from '../../app/client.ts'
+import { sheetDone } from '../../app/sheet-done.ts'
 import { t } from '../../i18n.ts'
 import { activeStores } from '../../settings/plugin-changes.ts'
 import { field, fieldGroup } from '../../ui/fields.ts'
@@ -30,9 +31,7 @@ export function openClockSettings(client: SettingsClient): void {
       plannedStart: Object.fromEntries(staff.map(({ id }) => [id, formText(form, `start-${id}`)])),
       lateGraceMinutes: Number(formText(form, 'grace') || 0),
     })
-    client.closeModal()
-    client.render()
-    client.toast(t('timeclock.settingsSaved'))
+    sheetDone(client, t('timeclock.settingsSaved'))
   }
   client.showModal(t('timeclock.settings'), body, save, { name: 'timeclock-settings' })
 }

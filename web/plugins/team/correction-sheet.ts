@@ -5,6 +5,7 @@ import { fromWitaInput, witaInput } from '../../../shared/plugins/team/wita.ts'
 import { activeStaff } from '../../access/active-staff.ts'
 import type { Client, OpensSheets } from '../../app/client.ts'
 import { sendToServer } from '../../app/send-to-server.ts'
+import { sheetDone } from '../../app/sheet-done.ts'
 import { failure } from '../../device/failure.ts'
 import { formatDate, t } from '../../i18n.ts'
 import { activeStores } from '../../settings/plugin-changes.ts'
@@ -115,9 +116,7 @@ export function createCorrectionSheet(client: CorrectionClient, { document, entr
       const data = { ...change, reason }
       const isHeld = !entry || findById(client.state.timeEntries, entry.id) !== undefined
       await (isHeld ? client.command('staff.clock.correct', data) : sendToServer(client, 'staff.clock.correct', data))
-      client.closeModal()
-      client.render()
-      client.toast(t(entry ? 'timeclock.correctionSaved' : 'timeclock.entrySaved'))
+      sheetDone(client, t(entry ? 'timeclock.correctionSaved' : 'timeclock.entrySaved'))
     }
     const title = entry ? t('timeclock.correctTitle') : t('timeclock.addEntry')
     const submit = t(entry ? 'timeclock.saveCorrection' : 'timeclock.saveEntry')

@@ -4,6 +4,7 @@ import { payrollCsv, poolCsv } from '../../../shared/plugins/team/pool-files.ts'
 import type { ServicePool } from '../../../shared/plugins/team/rows.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { sendToServer } from '../../app/send-to-server.ts'
+import { sheetDone } from '../../app/sheet-done.ts'
 import { failure } from '../../device/failure.ts'
 import { withParams } from '../../device/transport.ts'
 import { formatDate, t } from '../../i18n.ts'
@@ -91,9 +92,7 @@ export function createPoolTold(client: Client, { document, print, openExternal }
       const reason = formText(form, 'reason')
       if (reason.length < MIN_REASON) throw failure('plugin.team.pool.reasonRequired')
       await sendToServer(client, 'team.pool.void', { id, storeId: pool.storeId, reason })
-      client.closeModal()
-      client.render()
-      client.toast(t('plugin.team.pool.voided'))
+      sheetDone(client, t('plugin.team.pool.voided'))
     }
     const reason = field('reason', t('plugin.team.pool.voidReason'), '', 'text', { required: true, full: true })
     const options = { kind: 'dialog', danger: true, submit: t('plugin.team.pool.void'), name: 'pool-void' } as const

@@ -1,3 +1,4 @@
+import { sheetDone } from '../../app/sheet-done.ts'
 import '../../ui/styles/pool.css'
 import { roleBase } from '../../../shared/access/roles.ts'
 import { staffInStore } from '../../../shared/access/write-stores.ts'
@@ -196,9 +197,7 @@ export function createServicePoolUI(
       throw error
     }
     shown = undefined
-    client.closeModal()
-    client.render()
-    client.toast(t('plugin.team.pool.validated'))
+    sheetDone(client, t('plugin.team.pool.validated'))
     // The next sync brings it, where this one broke off.
     if (findById(client.state.servicePools, id)) told.openTold(id)
   }
