@@ -1,3 +1,4 @@
+import { reasonGiven } from '../accounts/named.ts'
 import { giveMoney, moneyShift } from '../cash/outside-sales.ts'
 import { fail } from '../core/errors.ts'
 import { percentOf, sum } from '../core/money.ts'
@@ -18,7 +19,6 @@ import { allowedOutcomes, type Proposal, policyOutcome } from './policy.ts'
 import { byCommand } from './record.ts'
 import type { Cancellation, Engagement } from './rows.ts'
 import { assertOrdersOn } from './settings.ts'
-import { orderReason } from './status.ts'
 
 /** Ends an order that nobody picks up: its deposits are given back, kept, or left with the customer as credit. */
 
@@ -147,7 +147,7 @@ export function endEngagement(
   engagement: Engagement,
   { outcome, override, auto }: Decision,
 ): Engagement {
-  const why = orderReason(data)
+  const why = reasonGiven(data)
   const proposal = policyOutcome(engagement, command.at)
   if (!override && !auto && !allowedOutcomes(proposal).includes(outcome)) {
     const code = outcome === 'keep' ? 'POLICY_FORBIDS_KEEP' : 'POLICY_FORBIDS_REFUND'

@@ -1,21 +1,13 @@
+import { reasonGiven } from '../accounts/named.ts'
 import { fail } from '../core/errors.ts'
 import { editRow } from '../core/row-index.ts'
-import { allowKeys, assertEnum, assertId, assertString } from '../core/validate.ts'
+import { allowKeys, assertEnum } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { OPEN_STATUSES, openEngagement } from '../value/orders.ts'
 import { byCommand } from './record.ts'
 import type { Engagement, OpenStatus } from './rows.ts'
 import { assertOrdersOn } from './settings.ts'
-
-const MAX_REASON = 300
-
-/** Why an order is cancelled or waited in vain for. */
-export function orderReason(data: { reason?: unknown; reasonId?: unknown }): { reason: string; reasonId?: string } {
-  const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }).trim()
-  if (!reason) fail('INVALID_STRING', 'data.reason is required')
-  return { reason, ...(data.reasonId != null && { reasonId: assertId(data.reasonId, 'data.reasonId') }) }
-}
 
 export interface OrderMark {
   id: string
@@ -33,7 +25,7 @@ export function markEngagement(state: State, command: Command<OrderMark>): Engag
   if (status === 'no_show' && Date.parse(command.at) < Date.parse(stored.dueAt)) {
     fail('NO_SHOW_TOO_EARLY', `engagement "${stored.id}" is due at ${stored.dueAt}`)
   }
-  const why = data.reason == null ? {} : orderReason(data)
+  const why = data.reason == null ? {} : reasonGiven(data)
   const engagement = editRow(state.engagements ?? [], stored)
   engagement.status = status
   engagement.log.push({ status, ...byCommand(command), ...why })

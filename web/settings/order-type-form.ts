@@ -62,7 +62,7 @@ export function createOrderTypeForm(client: OrderTypeClient) {
 
   function priceGroup(type: OrderType): Markup {
     const { fee } = type
-    const lists = (client.state.priceLists ?? []).filter(isActive).map(({ id, name }) => ({ id, name }))
+    const lists = (client.state.priceLists ?? []).filter(isActive)
     return fieldGroup(t('orderTypes.group.price'), [
       field('serviceCharge', t('orderTypes.f.serviceCharge'), type.serviceCharge !== false, 'checkbox'),
       field('serviceChargeRate', t('orderTypes.f.serviceRate'), type.serviceChargeRate, 'number', {
@@ -98,7 +98,7 @@ export function createOrderTypeForm(client: OrderTypeClient) {
   }
 
   function platformGroup({ settlementCustomerId, commission }: OrderType): Markup {
-    const customers = client.state.customers.map(({ id, name }) => ({ id, name }))
+    const { customers } = client.state
     return fieldGroup(
       t('orderTypes.group.platform'),
       [

@@ -136,7 +136,7 @@ export function createMenuReview(client: ReviewClient, { sheet, confirm, applied
     const { selected, bulk } = open
     const all = selectable(open)
     const isAll = all.length > 0 && all.every(({ key }) => selected.has(key))
-    const taxes = [{ id: '', name: '—' }, ...client.state.taxes.map(({ id, name }) => ({ id, name }))]
+    const taxes = [{ id: '', name: '—' }, ...client.state.taxes]
     const choice = (name: 'category' | 'tax', label: TextKey, options: ReturnType<typeof categoryChoices>) =>
       field(`bulk-${name}`, t(label), bulk[name], 'select', { options, attrs: { 'data-mi-bulk': name } })
     return fieldGroup(t('mi.bulk'), [

@@ -61,7 +61,7 @@ export function createDocumentLines(
     // Two lines have the same fields: a label finds its own by its number.
     const at = ++drawn
     const variants = item?.variants ?? []
-    const options = [{ id: '', name: t('common.noVariant') }, ...variants.map(({ id, name }) => ({ id, name }))]
+    const options = [{ id: '', name: t('common.noVariant') }, ...variants]
     const variant = field(`variant-${at}`, t('common.variant'), line.variantId, 'select', {
       options,
       attrs: { 'data-line-variant': true },

@@ -66,9 +66,8 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
   function details(values: DocumentSaving, type: string, isCounting: boolean): Markup {
     const { state } = client
     const { supplier, toStore, atOnce } = asksOf(type)
-    const choice = ({ id, name }: { id: string; name: string }) => ({ id, name })
     const named = (ids: readonly string[], name: (id: string) => string) => ids.map((id) => ({ id, name: name(id) }))
-    const stores = state.stores.map(choice)
+    const { stores, suppliers } = state
     const storeId = String(values.storeId ?? client.page.activeStore)
     const own = writtenStores(client)
     // A paper that came from another shop goes on naming it.
@@ -83,7 +82,7 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
     }${
       (supplier || values.supplierId) &&
       field('supplierId', t('common.supplier'), values.supplierId, 'select', {
-        options: [{ id: '', name: t('common.none') }, ...state.suppliers.map(choice)],
+        options: [{ id: '', name: t('common.none') }, ...suppliers],
       })
     }${field('status', t('common.status'), status, 'select', {
       options: named([...new Set([...statuses, status])], documentStatusName),

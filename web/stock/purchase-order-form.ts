@@ -46,8 +46,7 @@ export function createPurchaseOrderForm(
 
   function open(): void {
     const { state, page } = client
-    const choice = ({ id, name }: { id: string; name: string }) => ({ id, name })
-    const suppliers = state.suppliers.map(choice)
+    const { suppliers } = state
     if (!suppliers.length) {
       const action =
         client.can('catalog.write') && primary(t('documents.newSupplier'), 'new-entity', 'suppliers', { icon: 'plus' })

@@ -99,12 +99,11 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
 
   function details(): Markup {
     const { suppliers } = client.state
-    const choice = ({ id, name }: { id: string; name: string }) => ({ id, name })
     return fieldGroup(t('doc.section.details'), [
       field('reference', t('doc.reference'), '', 'text', { attrs: { maxlength: 120 } }),
       field('storeId', t('common.store'), client.page.activeStore, 'select', { options: writtenStores(client) }),
       field('supplierId', t('common.supplier'), '', 'select', {
-        options: [{ id: '', name: t('common.none') }, ...suppliers.map(choice)],
+        options: [{ id: '', name: t('common.none') }, ...suppliers],
       }),
       field('note', t('common.note')),
     ])

@@ -19,7 +19,5 @@ export const receivesGoods = ({ can }: Reader): boolean => can('stock.write')
 /** The shops whose papers somebody may write, as a list offers them: staff of some shops leave the others alone. */
 export function writtenStores({ state, actor }: Pick<Client, 'state' | 'actor'>): Array<{ id: string; name: string }> {
   const member = findById(state.staff, actor())
-  return state.stores
-    .filter(({ id, active }) => active !== false && staffInStore(state, member, id))
-    .map(({ id, name }) => ({ id, name }))
+  return state.stores.filter(({ id, active }) => active !== false && staffInStore(state, member, id))
 }

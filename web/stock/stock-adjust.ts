@@ -15,15 +15,13 @@ import { countStep } from '../ui/number-field.ts'
 type AdjustClient = Pick<Client, 'state' | 'page' | 'command' | OpensSheets>
 
 export function createStockAdjust(client: AdjustClient) {
-  const items = () =>
-    client.state.items.filter((item) => !item.deleted && item.active !== false && keepsStock(item)).map(choice)
-  const choice = ({ id, name }: { id: string; name: string }) => ({ id, name })
+  const items = () => client.state.items.filter((item) => !item.deleted && item.active !== false && keepsStock(item))
 
   const stepOf = (itemId: string | undefined) => countStep(findById(client.state.items, itemId)?.soldByWeight)
 
   const variantsOf = (itemId: string | undefined): Choice[] => [
     { id: '', name: t('common.noVariant') },
-    ...(findById(client.state.items, itemId)?.variants ?? []).map(choice),
+    ...(findById(client.state.items, itemId)?.variants ?? []),
   ]
 
   function stockAdjust(itemId = ''): void {

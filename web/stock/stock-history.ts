@@ -97,8 +97,6 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
 
   // ---------- what is asked for ----------
 
-  const choice = ({ id, name }: { id: string; name: string }) => ({ id, name })
-
   function input(name: Filter, label: string, type: 'select' | 'date' | 'text', options = {}): Markup {
     return field(name, label, chosen[name], type, { ...options, attrs: { 'data-stock-filter': name } })
   }
@@ -110,8 +108,8 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     const tracked = items.filter((item) => !item.deleted && keepsStock(item))
     const variants = findById(items, chosen.itemId)?.variants ?? []
     return html`<div class="stock-filters">
-      ${input('itemId', t('common.item'), 'select', { options: [{ id: '', name: t('stockcard.choose') }, ...tracked.map(choice)] })}
-      ${input('variantId', t('doc.lineVariant'), 'select', { options: [{ id: '', name: t('stockcard.all') }, ...variants.map(choice)] })}
+      ${input('itemId', t('common.item'), 'select', { options: [{ id: '', name: t('stockcard.choose') }, ...tracked] })}
+      ${input('variantId', t('doc.lineVariant'), 'select', { options: [{ id: '', name: t('stockcard.all') }, ...variants] })}
       ${input('from', t('stockcard.from'), 'date')}${input('to', t('stockcard.to'), 'date')}
       ${input('types', t('common.type'), 'select', { options: [{ id: '', name: t('stockcard.allTypes') }, ...movementKinds()] })}${input('reason', t('inventory.reasonCol'), 'text')}
     </div>`
