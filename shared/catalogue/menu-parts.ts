@@ -1,24 +1,13 @@
 import { allocate, roundMoney } from '../core/money.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { RefundLine } from '../sale/receipt-rows.ts'
-import type { FrozenModifier, MenuPart, SaleLine } from '../sale/rows.ts'
+import type { MenuPart, SaleLine } from '../sale/rows.ts'
 
 /** One pick of a sold menu as reports count it: in its own category, at its share of the line. */
-export interface MenuPartShare {
+export interface MenuPartShare extends Omit<MenuPart, 'modifierIds' | 'weight'> {
   menuItemId: string
   menuName: string
-  stepId: string
-  stepName: string
-  itemId: string
-  name: string
-  variantId: string | null
-  variantName: string | null
-  categoryId: string | null
-  quantity: number
-  supplement: number
-  modifiers: FrozenModifier[]
   total: number
-  net: number
   tax: number
   serviceCharge: number
   cost: number

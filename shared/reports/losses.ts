@@ -1,31 +1,19 @@
 import type { ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import { amountOf } from './amounts.ts'
-import { staffNameOf } from './control.ts'
+import { type ControlRow, staffNameOf } from './control.ts'
 import { amountsOf, eventsOf, groupBy, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
 import { dishToday } from './names.ts'
 import { isCancelled } from './receipts.ts'
 import { writtenAt } from './written.ts'
 
 /** Goods given back that did not return to stock. */
-export interface LossRow {
-  ref: string
+export interface LossRow extends Omit<ControlRow, 'kind' | 'type' | 'saleId' | 'ticketName' | 'note'> {
   saleId: string | null
-  at: string
-  storeId: string | null
-  shiftId: string | null
   kind: 'void' | 'refund'
-  staffId: string
   staffName: string | null
-  reasonId: string | null
-  reason: string
-  itemId: string
-  name: string
-  variantName: string | null
-  quantity: number
-  /** What they had cost, and what they had been sold for. */
+  /** What they had cost; the amount is what they had been sold for. */
   cost: number
-  amount: number
 }
 
 interface Lost {

@@ -16,19 +16,7 @@ export interface MenuRow {
   cost: number
 }
 
-export interface MenuPartRow {
-  menuItemId: string
-  menuName: string
-  stepId: string
-  stepName: string
-  itemId: string
-  name: string
-  variantId: string | null
-  variantName: string | null
-  categoryId: string | null
-  quantity: number
-  net: number
-}
+export type MenuPartRow = Omit<MenuPartShare, 'supplement' | 'modifiers' | 'total' | 'tax' | 'serviceCharge' | 'cost'>
 
 export interface MenuLineRow {
   at: string

@@ -1,8 +1,6 @@
-import type { Ext } from '../schemas/ext.ts'
 import type { ValueItemType } from '../schemas/items.ts'
-import type { TaxClass } from '../schemas/validators.ts'
 import type { DrawerTrace, FrozenApproval, Trace } from '../state/command.ts'
-import type { FrozenComponent, PaymentRow, PricedBasket, TaxDetail, TipShare } from './rows.ts'
+import type { PaymentRow, PricedBasket, SaleLine, TipShare } from './rows.ts'
 
 /**
  * Receipts as they are stored, and what is written down about them later. Rows are never edited; a key that does not
@@ -39,42 +37,15 @@ export interface SaleRow extends PricedBasket, ReceiptTrail {
   system?: string
 }
 
-export interface RefundLine {
-  id: number
+/** What a refund says of a line. How its price came about, and who sold what in it, stands on the sale. */
+export interface RefundLine
+  extends Omit<
+    SaleLine,
+    | ('barcode' | 'unit' | 'modifiers' | 'note' | 'system' | 'menu' | 'redeem' | 'engagementLineId')
+    | ('basePrice' | 'priceList' | 'negotiated' | 'discountDetail' | 'promotions')
+  > {
   lineId: number
-  itemId: string
-  name: string
-  sku: string
-  categoryId: string | null
-  variantId: string | null
-  variantName: string | null
-  modifierIds: string[]
-  soldByWeight: boolean
-  quantity: number
-  unitId?: string
-  unitName?: string
-  unitFactor?: number
-  baseQuantity?: number
-  unitPrice: number
-  subtotal: number
-  discount: number
-  promotion?: number
-  ticketDiscount: number
-  taxable: number
-  tax: number
-  taxExclusive: number
-  taxInclusive: number
-  taxDetails: TaxDetail[]
-  serviceCharge: number
-  orderFee?: number
-  total: number
-  costTotal: number
-  pricesInclude?: 'all'
-  stockComponents?: FrozenComponent[]
-  optionComponents?: FrozenComponent[]
   restocked?: false
-  ext?: Ext
-  taxClass?: TaxClass | 'unclassified'
 }
 
 export interface RefundValueLine {
@@ -89,37 +60,19 @@ export interface RefundValueLine {
   units?: number
 }
 
-export interface RefundRow extends ReceiptTrail {
+export interface RefundRow
+  extends Omit<
+      PricedBasket,
+      | ('lines' | 'valueLines' | 'promotion' | 'ticketDiscountDetail' | 'redeemedPoints' | 'loyaltyEarned')
+      | ('diningOption' | 'orderType' | 'externalRef' | 'customerGroupId' | 'engagementId')
+      | ('serviceInTaxBase' | 'pricedAt' | 'ext')
+    >,
+    ReceiptTrail {
   id: string
   type: 'REFUND'
   originalSaleId: string
-  storeId: string
-  storeName: string
-  customerId: string | null
-  customerName: string | null
   lines: RefundLine[]
-  itemCount: number
-  subtotal: number
-  lineDiscount: number
-  ticketDiscount: number
-  discount: number
-  taxable: number
-  tax: number
-  taxExclusive: number
-  taxInclusive: number
-  taxSummary: TaxDetail[]
-  serviceCharge: number
-  serviceChargeRate: number
-  serviceChargeName: string
-  pricesInclude?: 'all'
-  orderTypeId?: string
-  orderFee?: number
-  orderFeeName?: string
-  channelCommission?: number
-  total: number
-  costTotal: number
   valueLines?: RefundValueLine[]
-  valueTotal?: number
   payments: PaymentRow[]
   surcharge?: number
   rounding?: number
@@ -130,7 +83,6 @@ export interface RefundRow extends ReceiptTrail {
   reason: string
   reasonId?: string
   void?: true
-  note: string
 }
 
 export type ReceiptRow = SaleRow | RefundRow

@@ -7,23 +7,12 @@ import type { TipShare } from './rows.ts'
 
 /** One list of signed movements out of every place where a tip is frozen; all tip figures are read from it. */
 
-export interface TipMovement {
+export interface TipMovement extends Omit<TipRow, 'number' | 'actor' | 'deviceId'> {
   kind: 'sale' | 'later' | 'refund'
-  id: string
-  saleId: string
   number: string | null
-  storeId: string
-  shiftId: string | null
-  methodId: string
-  name: string
-  type: string
-  amount: number
-  staff: TipShare[]
-  note?: string
   actor?: string
   /** Its money came before, with a share of the ticket, and counts in the shift that took that. */
   held?: true
-  at: string
 }
 
 export interface TipScope {

@@ -59,18 +59,13 @@ function assertDueDate(value: unknown): void {
   if (typeof value !== 'string' || !DAY.test(value)) fail('INVALID_DATE', 'dueDate must be YYYY-MM-DD')
 }
 
-export interface TaskSaving {
+export interface TaskSaving
+  extends Pick<
+    Task,
+    'title' | 'description' | 'assignedTo' | 'assigneeId' | 'dueAt' | 'dueDate' | 'photo' | 'storeId' | 'note'
+  > {
   id?: string
-  title?: string
-  description?: string | null
-  assignedTo?: string | null
-  assigneeId?: string | null
-  dueAt?: string | null
-  dueDate?: string | null
-  photo?: string | null
-  storeId?: string | null
   status?: 'pending' | 'in_progress'
-  note?: string | null
 }
 
 export function saveTask(state: State, command: Command<TaskSaving>): void {

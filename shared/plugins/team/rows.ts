@@ -118,27 +118,31 @@ export interface CommissionAdjustment {
   by: string
 }
 
-/** The commissions of a period as they are owed: never worked out again. */
-export interface CommissionStatement {
+/** What a manager has settled of a period: it is never worked out again. */
+interface Settled {
   id: string
   storeId: string
   from: string
   to: string
+  fingerprint: string
+  note: string
+  validatedBy: string
+  at: string
+  voidedBy?: string
+  voidedAt?: string
+  voidReason?: string
+}
+
+/** The commissions of a period as they are owed. */
+export interface CommissionStatement extends Settled {
   rows: Array<StaffCommission & { adjustments: CommissionAdjustment[]; total: number }>
   /** Before adjustments. */
   commission: number
   total: number
-  fingerprint: string
-  note: string
   status: 'validated' | 'paid' | 'voided'
-  validatedBy: string
-  at: string
   paidBy?: string
   paidAt?: string
   reference?: string
-  voidedBy?: string
-  voidedAt?: string
-  voidReason?: string
 }
 
 /** What a manager sets by hand for one member of a pool. */
@@ -167,10 +171,8 @@ export interface PoolShare {
   total: number
 }
 
-/** The service charge of a period, shared between those who worked it: never worked out again. */
-export interface ServicePool {
-  id: string
-  storeId: string
+/** The service charge of a period, shared between those who worked it. */
+export interface ServicePool extends Settled {
   period: { from: string; to: string }
   preset: 'restaurant' | 'hotel'
   options: {
@@ -198,14 +200,5 @@ export interface ServicePool {
   participants: PoolShare[]
   shared: number
   carriedOut: number
-  from: string
-  to: string
-  fingerprint: string
-  note: string
   status: 'validated' | 'voided'
-  validatedBy: string
-  at: string
-  voidedBy?: string
-  voidedAt?: string
-  voidReason?: string
 }
