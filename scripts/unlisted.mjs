@@ -10,37 +10,46 @@ const NAMED = /['"]([^'"\n]+\.ts)['"?]/g
 /** Tests, and what serves them alone: they keep nothing alive that the shop doesn't use. */
 const FOR_TESTS = /\.test\.ts$|^e2e\/|(?:^|\/)(?:testing(?:\/|\.ts$)|test-|fake-)/
 const PROGRAM = /^(?:shared|web|server|dev)\/.*(?<!\.test)\.ts$/
+/** Other programs start them, and know what they offer by its name alone. */
+const TOOLS = /^(?:dev|scripts)\//
 
-/** The files that some texts name, and how often each word stands in them. */
-function readBy(texts) {
-  const [files, words] = [new Set(), new Map()]
+/** The files that name each file, with what they say. */
+function readersIn(texts) {
+  const readers = new Map()
   for (const [file, text] of texts) {
-    for (const [, name] of text.matchAll(NAMED)) {
-      files.add(posix.join(posix.dirname(file), name)).add(posix.normalize(name.replace(/^\//, '')))
-    }
-    for (const [word] of text.matchAll(/[\w$]+/g)) words.set(word, (words.get(word) ?? 0) + 1)
+    const named = [...text.matchAll(NAMED)].flatMap(([, name]) => [
+      posix.join(posix.dirname(file), name),
+      posix.normalize(name.replace(/^\//, '')),
+    ])
+    for (const name of new Set(named)) readers.set(name, [...(readers.get(name) ?? []), text])
   }
-  return { files, words }
+  return readers
 }
 
+const mentions = (text, word) =>
+  text.match(new RegExp(`(?<![\\w$])${word.replaceAll('$', '\\$')}(?![\\w$])`, 'g'))?.length ?? 0
+
 /**
- * Names files, and what they offer, that nothing else mentions: they were forgotten where their kind is listed, or are dead.
- * What only tests use is dead too, unless the business's documents name it.
+ * Names files that nobody imports, and what files offer to nobody: forgotten where its kind is listed, or dead. What only tests
+ * use is dead too, unless the business's documents name it.
  */
 export function allListed() {
   const { stdout } = spawnSync('git', ['ls-files', '-z', '-co', '--exclude-standard', '*.ts', '*.mjs', '*.html'])
   const paths = String(stdout).split('\0').filter(existsSync)
   const texts = paths.map((file) => [file, readFileSync(file, 'utf8')])
-  const byAny = readBy(texts)
-  const byProgram = readBy(texts.filter(([file]) => !FOR_TESTS.test(file)))
+  const byAny = readersIn(texts)
+  const byProgram = readersIn(texts.filter(([file]) => !FOR_TESTS.test(file)))
   const forgotten = texts.flatMap(([file, text]) => {
-    const { files, words } = FOR_TESTS.test(file) || file.startsWith('dev/') ? byAny : byProgram
-    const isAlone = PROGRAM.test(file) && !files.has(file) && !text.includes('@public')
+    const isTool = TOOLS.test(file)
+    const importers = (isTool || FOR_TESTS.test(file) ? byAny : byProgram).get(file) ?? []
+    const readers = isTool ? texts.flatMap(([other, said]) => (other === file ? [] : said)) : importers
+    const isAlone = PROGRAM.test(file) && !importers.length && !text.includes('@public')
     const unused = [...text.matchAll(OFFERED)].filter(
-      ([, comment = '', name]) => words.get(name) === 1 && !comment.includes('@public'),
+      ([, comment = '', name]) =>
+        mentions(text, name) === 1 && !comment.includes('@public') && !readers.some((reader) => mentions(reader, name)),
     )
     return [
-      ...(isAlone ? [`${file}: no file imports it${byAny.files.has(file) ? ' but tests' : ''}.`] : []),
+      ...(isAlone ? [`${file}: no file imports it${byAny.has(file) ? ' but tests' : ''}.`] : []),
       ...unused.map(([, , name]) => `${file}: nobody uses ${name}. Name it where its kind is listed, or delete it.`),
     ]
   })

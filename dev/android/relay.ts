@@ -1,4 +1,4 @@
-import { toBase64 } from '../../web/device/relay/protocol.ts'
+import { toBase64, utf8 } from '../../web/device/bytes.ts'
 
 /**
  * The app's part of the relay: it finds the hub in its room, moves lines between the two, and keeps the till's key and the
@@ -103,8 +103,8 @@ export function createRelayApp(memory: RelayMemory, wire: Wire, tell: (detail: o
     publicKey: async () => ({ ok: true, publicKey: (await key()).publicKey }),
     async sign({ text }: { text: string }) {
       const secret = await crypto.subtle.importKey('jwk', (await key()).secret, CURVE, false, ['sign'])
-      const bytes = new TextEncoder().encode(text)
-      return { ok: true, signature: toBase64(await crypto.subtle.sign({ ...CURVE, hash: 'SHA-256' }, secret, bytes)) }
+      const signature = await crypto.subtle.sign({ ...CURVE, hash: 'SHA-256' }, secret, utf8(text))
+      return { ok: true, signature: toBase64(signature) }
     },
     configure({ roster }: { roster: object }) {
       memory.roster = roster

@@ -1,3 +1,4 @@
+import { fromBase64, toHex } from './bytes.ts'
 import { MEDIA_CACHE } from './updates/offline-worker.ts'
 
 /** The server's state names a stored photo by the hash of its bytes; the address carries no key. */
@@ -14,9 +15,7 @@ export function mediaId(value: unknown): string | null {
 
 /** The name that the server gives to an encoded photo. */
 export async function mediaRefOf(photo: string): Promise<string> {
-  const bytes = Uint8Array.from(atob(photo.slice(photo.indexOf(',') + 1)), (letter) => letter.charCodeAt(0))
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))
-  return `media:${[...digest].map((byte) => byte.toString(16).padStart(2, '0')).join('')}`
+  return `media:${toHex(await crypto.subtle.digest('SHA-256', fromBase64(photo.slice(photo.indexOf(',') + 1))))}`
 }
 
 export const isMediaRef = (value: unknown): boolean => mediaId(value) !== null

@@ -1,5 +1,6 @@
-import { isPlainObject } from '../../shared/core/validate.ts'
+import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
+import { type Bytes, fromBase64, toBase64, toHex, utf8 } from './bytes.ts'
 import { failure } from './failure.ts'
 
 /** PINs are kept as slow hashes, and a grant for offline use opens only with the PIN it was sealed with. */
@@ -7,8 +8,6 @@ import { failure } from './failure.ts'
 const ITERATIONS = 100_000
 const SALT_BYTES = 16
 const IV_BYTES = 12
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 export interface PinHash {
   pinSalt: string
@@ -32,11 +31,7 @@ export interface SealedGrant {
   rightsVersion?: string
 }
 
-const utf8 = (text: string): Bytes => new TextEncoder().encode(text)
 const random = (length: number): Bytes => crypto.getRandomValues(new Uint8Array(length))
-const toBase64 = (bytes: Bytes): string => btoa(String.fromCharCode(...bytes))
-const fromBase64 = (text: string): Bytes => Uint8Array.from(atob(text), (sign) => sign.charCodeAt(0))
-const toHex = (bytes: Bytes): string => [...bytes].map((byte) => byte.toString(16).padStart(2, '0')).join('')
 
 const derivation = (salt: Bytes, iterations: number): Pbkdf2Params => ({
   name: 'PBKDF2',
@@ -49,7 +44,7 @@ const pinKey = (pin: string, usage: KeyUsage) => crypto.subtle.importKey('raw', 
 
 async function pinDigest(pin: string, salt: Bytes, iterations: number): Promise<string> {
   const bits = await crypto.subtle.deriveBits(derivation(salt, iterations), await pinKey(pin, 'deriveBits'), 256)
-  return toHex(new Uint8Array(bits))
+  return toHex(bits)
 }
 
 export async function hashPin(pin: string, salt: Bytes = random(SALT_BYTES)): Promise<PinHash> {
@@ -71,12 +66,16 @@ export async function sealGrant(pin: string, grant: string, expiresAt: number): 
   const salt = random(SALT_BYTES)
   const iv = random(IV_BYTES)
   const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, await sealingKey(pin, salt), utf8(grant))
-  return { encrypted: toBase64(new Uint8Array(sealed)), salt: toBase64(salt), iv: toBase64(iv), expiresAt }
+  return { encrypted: toBase64(sealed), salt: toBase64(salt), iv: toBase64(iv), expiresAt }
 }
 
-function factsOf(grant: string): unknown {
+/** What a member's grant says; only the server can tell whether it is true. */
+export function grantPayload(grant: unknown): PlainObject | null {
   try {
-    return JSON.parse(atob(grant.slice(0, grant.lastIndexOf('.')).replaceAll('-', '+').replaceAll('_', '/')))
+    const [text = ''] = String(grant ?? '').split('.')
+    const bytes = fromBase64(text.replaceAll('-', '+').replaceAll('_', '/'))
+    const payload = JSON.parse(new TextDecoder().decode(bytes))
+    return isPlainObject(payload) ? payload : null
   } catch {
     return null
   }
@@ -89,14 +88,14 @@ const PROOF = /\.[0-9a-f]{64}$/
  * understands it, this proof for one command takes its place.
  */
 async function proofFor(grant: string, purpose: readonly unknown[]): Promise<string> {
-  const facts = factsOf(grant)
+  const facts = grantPayload(grant)
   // A page that came without encryption can't make one.
-  if (!crypto.subtle || PROOF.test(grant) || !isPlainObject(facts) || facts.proves !== 'command') return grant
+  if (!crypto.subtle || PROOF.test(grant) || facts?.proves !== 'command') return grant
   const at = grant.lastIndexOf('.') + 1
   const secret = await crypto.subtle.digest('SHA-256', utf8(grant.slice(at)))
   const key = await crypto.subtle.importKey('raw', secret, { name: 'HMAC', hash: 'SHA-256' }, false, ['sign'])
   const proof = await crypto.subtle.sign('HMAC', key, utf8(JSON.stringify(purpose)))
-  return grant.slice(0, at) + toHex(new Uint8Array(proof))
+  return grant.slice(0, at) + toHex(proof)
 }
 
 /** An approval waits in the queue, and in the list of refusals for days. */

@@ -1,4 +1,5 @@
 import type { Client } from '../app/client.ts'
+import { createTurns } from '../device/turns.ts'
 import { t } from '../i18n.ts'
 import { validationText } from '../shell/form-check.ts'
 import { isNumberField, numberFault } from '../ui/number-field.ts'
@@ -19,14 +20,8 @@ function assertWithin(field: HTMLInputElement): void {
   if (isWrong || field.validity.valueMissing) throw new Error(validationText(field))
 }
 
-let last: Promise<unknown> = Promise.resolve()
-
 /** One change after the other: the next one builds on what the last has stored. */
-export function inTurn<T>(work: () => Promise<T>): Promise<T> {
-  const mine = last.then(work)
-  last = mine.catch(() => undefined)
-  return mine
-}
+export const { inTurn } = createTurns()
 
 /** What a control said when it was changed; the page may be drawn anew before its turn comes. */
 export type Said = Readonly<Pick<HTMLInputElement, 'type' | 'checked' | 'value'>>

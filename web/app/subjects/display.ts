@@ -20,7 +20,7 @@ function displayUrl({ platform }: Core, code: string, server = platform.apiUrl()
 }
 
 async function openLink(core: Core, { basket, payment }: Till, billShown: () => ShownBill | null) {
-  const [{ createDisplayFeed }, { createDisplayLink }, pictures] = await Promise.all([
+  const [{ createDisplayFeed }, { createDisplayLink }, { readPicture, smallPicture }] = await Promise.all([
     import('../../device/display/feed.ts'),
     import('../../device/display/link.ts'),
     import('../../device/display/pictures.ts'),
@@ -32,7 +32,8 @@ async function openLink(core: Core, { basket, payment }: Till, billShown: () => 
   const { displaySnapshot } = createDisplayFeed(client, {
     basket,
     billShown,
-    ...pictures,
+    readPicture,
+    smallPicture,
     payment: () => openPayment(page, client, payment),
     paidInfo: () => link.paidInfo(),
     update: () => link.update(),

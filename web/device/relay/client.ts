@@ -1,8 +1,8 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { commandText, helloText } from '../../../shared/wire/relay-texts.ts'
 import type { RelayEntry } from '../envelope.ts'
+import { createTurns } from '../turns.ts'
 import { type Identity, RelayError, type RelayMessage, type RelaySnapshot } from './protocol.ts'
-import { createTurns } from './turns.ts'
 
 /** A till that follows the hub: it takes what the others did in the hub's order, and asks it about its own. */
 

@@ -6,13 +6,13 @@ import type { Envelope, RelayEntry, TakenEntry } from '../envelope.ts'
 import type { BridgeHost } from '../hardware/bridge.ts'
 import { parsed } from '../parsed.ts'
 import type { ServerRequest } from '../transport.ts'
+import { createTurns } from '../turns.ts'
 import { createRelayClient, type Position, type RelayClient, type Verdict } from './client.ts'
 import { createRelayHub, type RelayHub } from './hub.ts'
 import { createKnownTills } from './known-tills.ts'
 import { nativeStore } from './native-log.ts'
 import { RelayError, type RelayMessage, type RelaySnapshot, relaySnapshot, verifySignature } from './protocol.ts'
 import type { RelayMode } from './routing.ts'
-import { createTurns } from './turns.ts'
 
 /** The relay on one till of the Android app: it is the shop's hub or follows it, as the server says. */
 

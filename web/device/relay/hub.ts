@@ -5,8 +5,9 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { canonical, commandText, helloText, type Roster } from '../../../shared/wire/relay-texts.ts'
 import type { RelayEntry } from '../envelope.ts'
+import { grantPayload } from '../pin-crypto.ts'
+import { createTurns } from '../turns.ts'
 import {
-  grantPayload,
   RELAY_RETENTION,
   RelayError,
   type RelayMessage,
@@ -15,7 +16,6 @@ import {
   verifySignature,
 } from './protocol.ts'
 import { isRelayed } from './routing.ts'
-import { createTurns } from './turns.ts'
 
 /** The till whose word counts in the room: it judges what the others do, gives it its place, and tells everybody. */
 
@@ -220,7 +220,6 @@ export function createRelayHub(deps: HubDeps) {
     submit,
     peers,
     status,
-    entriesAfter,
     connections: () => [...connections.keys()],
   }
 }

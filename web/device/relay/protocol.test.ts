@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { canonical, commandText } from '../../../shared/wire/relay-texts.ts'
-import { createIdentity, grantPayload, importStoreKey, seal, toBase64, unseal, verifySignature } from './protocol.ts'
+import { toBase64 } from '../bytes.ts'
+import { grantPayload } from '../pin-crypto.ts'
+import { createIdentity, importStoreKey, seal, unseal, verifySignature } from './protocol.ts'
 
 test('a command is signed as the same text on every device', async () => {
   expect(canonical({ a: 1, B: 2, 10: 3, 9: 4, '09': 5, x: undefined })).toBe('{"9":4,"10":3,"09":5,"B":2,"a":1}')

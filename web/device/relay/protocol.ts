@@ -2,6 +2,7 @@ import { isPlainObject, type PlainObject } from '../../../shared/core/validate.t
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { RELAY_VERSION } from '../../../shared/wire/relay-texts.ts'
+import { fromBase64, toBase64, utf8 } from '../bytes.ts'
 
 /** What the tills of one room tell each other, and how: sealed with the shop's key, signed by whoever wrote it. */
 
@@ -32,33 +33,6 @@ export class RelayError extends Error {
 export const unauthorized = (message: string) => new RelayError('RELAY_UNAUTHORIZED', message)
 export const isUnreachable = (error: unknown) => (error as RelayError | undefined)?.code === 'RELAY_UNREACHABLE'
 
-// ---------- texts that are signed ----------
-
-// ---------- bytes ----------
-
-export const toBase64 = (bytes: ArrayBuffer | Uint8Array): string => {
-  let text = ''
-  for (const byte of new Uint8Array(bytes)) text += String.fromCharCode(byte)
-  return btoa(text)
-}
-
-export const fromBase64 = (text: string): Uint8Array<ArrayBuffer> =>
-  Uint8Array.from(atob(text), (sign) => sign.charCodeAt(0))
-
-const encoded = (text: string) => new TextEncoder().encode(text)
-
-/** What a member's grant says; only the server can tell whether it is true. */
-export function grantPayload(grant: unknown): PlainObject | null {
-  try {
-    const [text = ''] = String(grant ?? '').split('.')
-    const bytes = fromBase64(text.replaceAll('-', '+').replaceAll('_', '/'))
-    const payload = JSON.parse(new TextDecoder().decode(bytes))
-    return isPlainObject(payload) ? payload : null
-  } catch {
-    return null
-  }
-}
-
 // ---------- signatures ----------
 
 const CURVE = { name: 'ECDSA', namedCurve: 'P-256' }
@@ -74,12 +48,15 @@ export interface Identity {
   sign(text: string): Promise<string>
 }
 
-/** For a device without a key store of its own. */
+/**
+ * For a device without a key store of its own.
+ * @public
+ */
 export async function createIdentity(): Promise<Identity & { publicKey: string }> {
   const { privateKey, publicKey } = await subtle().generateKey(CURVE, false, ['sign', 'verify'])
   return {
     publicKey: toBase64(await subtle().exportKey('spki', publicKey)),
-    sign: async (text) => toBase64(await subtle().sign(SIGNING, privateKey, encoded(text))),
+    sign: async (text) => toBase64(await subtle().sign(SIGNING, privateKey, utf8(text))),
   }
 }
 
@@ -96,7 +73,7 @@ function importPublicKey(text: string): Promise<CryptoKey> {
 export async function verifySignature(publicKey: string, text: string, signature: unknown): Promise<boolean> {
   try {
     const key = await importPublicKey(publicKey)
-    return await subtle().verify(SIGNING, key, fromBase64(String(signature)), encoded(text))
+    return await subtle().verify(SIGNING, key, fromBase64(String(signature)), utf8(text))
   } catch {
     return false
   }
@@ -116,13 +93,13 @@ export const importStoreKey = (raw: string): Promise<CryptoKey> =>
 const cipher = (iv: Uint8Array<ArrayBuffer>, { keyId, storeId }: Seal) => ({
   name: 'AES-GCM',
   iv,
-  additionalData: encoded(`tobrena-relay-v${RELAY_VERSION}|${storeId}|${keyId}`),
+  additionalData: utf8(`tobrena-relay-v${RELAY_VERSION}|${storeId}|${keyId}`),
   tagLength: 128,
 })
 
 export async function seal(key: CryptoKey, place: Seal, message: object): Promise<string> {
   const nonce = crypto.getRandomValues(new Uint8Array(12))
-  const content = await subtle().encrypt(cipher(nonce, place), key, encoded(JSON.stringify(message)))
+  const content = await subtle().encrypt(cipher(nonce, place), key, utf8(JSON.stringify(message)))
   return JSON.stringify({ v: RELAY_VERSION, k: place.keyId, n: toBase64(nonce), c: toBase64(content) })
 }
 

@@ -4,6 +4,7 @@ import { t } from '../../i18n.ts'
 import type { Envelope, Stored } from '../envelope.ts'
 import { randomId } from '../random-id.ts'
 import { pendingForServer } from '../refused/quarantine.ts'
+import { createTurns } from '../turns.ts'
 import type { EnvelopeStorage } from './storage.ts'
 
 /** What a write gives: a whole workspace (`null` signs out), or the change to make to the latest one. */
@@ -82,13 +83,7 @@ export const sameWorkspace = (one: Envelope, other: Envelope) =>
 export function createWrites(deps: WritesDeps) {
   const { storage, getEnvelope, setEnvelope, channel } = deps
   const tab = randomId('tab')
-  let queue: Promise<unknown> = Promise.resolve()
-
-  function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const run = queue.then(work)
-    queue = run.catch(() => undefined)
-    return run
-  }
+  const { inTurn } = createTurns()
 
   async function takeOver(): Promise<void> {
     setEnvelope(await storage.load())
