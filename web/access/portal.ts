@@ -1,5 +1,5 @@
-import { isPlainObject } from '../../shared/core/validate.ts'
 import type { AppConfig } from '../device/hardware/bridge.ts'
+import { type NoteStore, notesOf } from '../device/notes.ts'
 
 /** The platform's public server: it finds the workspaces of an account, and opens new ones. */
 
@@ -39,21 +39,11 @@ export interface LastSignIn {
   workspace?: string
 }
 
-export function readLastSignIn(preferences: Pick<Storage, 'getItem'> | undefined): LastSignIn {
-  try {
-    const value: unknown = JSON.parse(preferences?.getItem(LAST_SIGN_IN) ?? '')
-    return isPlainObject(value) ? value : {}
-  } catch {
-    return {}
-  }
-}
+export const readLastSignIn = (preferences: NoteStore | undefined): LastSignIn =>
+  notesOf(preferences).record<string>(LAST_SIGN_IN)
 
-export function writeLastSignIn(preferences: Pick<Storage, 'setItem'> | undefined, last: LastSignIn): void {
-  try {
-    preferences?.setItem(LAST_SIGN_IN, JSON.stringify(last))
-  } catch {
-    // The next sign-in types the address again.
-  }
+export function writeLastSignIn(preferences: NoteStore | undefined, last: LastSignIn): void {
+  notesOf(preferences).write(LAST_SIGN_IN, JSON.stringify(last))
 }
 
 /** The server on which a forgotten password is asked for; empty while none is known. */

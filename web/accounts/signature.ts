@@ -1,8 +1,8 @@
 import { findAccount } from '../../shared/accounts/model.ts'
-import { isPlainObject } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { watchPresses } from '../app/watch-presses.ts'
 import { askOnDisplay } from '../device/display/ask.ts'
+import { notesOf } from '../device/notes.ts'
 import { createSignaturePad, type SignaturePad } from '../device/signature-pad.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import { t } from '../i18n.ts'
@@ -25,25 +25,14 @@ export interface Signature {
 }
 
 export function createSignatures(store: Storage | undefined) {
-  function read(): Record<string, Signature> {
-    try {
-      const stored = JSON.parse(store?.getItem(SIGN_KEY) ?? '')
-      return isPlainObject(stored) ? (stored as unknown as Record<string, Signature>) : {}
-    } catch {
-      return {}
-    }
-  }
+  const notes = notesOf(store)
+  const read = () => notes.record<Signature>(SIGN_KEY)
 
   /** False where the device has no room for it. */
   function keep(key: string, signature: Signature): boolean {
     const others = Object.entries(read()).filter(([other]) => other !== key)
-    const kept = Object.fromEntries([...others, [key, signature]].slice(-MAX_SIGNATURES))
-    try {
-      store?.setItem(SIGN_KEY, JSON.stringify(kept))
-    } catch {
-      // What is read back tells.
-    }
-    return read()[key]?.image === signature.image
+    const kept = [...others, [key, signature] as const].slice(-MAX_SIGNATURES)
+    return notes.write(SIGN_KEY, JSON.stringify(Object.fromEntries(kept)))
   }
 
   return { imageOf: (key: string): string | undefined => read()[key]?.image, keep }

@@ -12,6 +12,7 @@ import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { storeAllowed as accountSees, accountSession } from '../access/account-session.ts'
 import type { Envelope } from '../device/envelope.ts'
+import { type NoteStore, notesOf } from '../device/notes.ts'
 import { canOpen, type Host, homeOf, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
 import type { PageMemory } from './client.ts'
 
@@ -26,7 +27,7 @@ export interface IdentityDeps {
   envelope(): Envelope | null
   host: Host
   /** The device's small store of preferences; a page without one works all the same. */
-  preferences: Pick<Storage, 'getItem' | 'setItem'> | undefined
+  preferences: NoteStore | undefined
   /** Pages without a screen are never offered. */
   shows(page: string): boolean
   /** The pages of the till and those of the office stand in one place for whoever works here. */
@@ -34,6 +35,7 @@ export interface IdentityDeps {
 }
 
 export function createIdentity({ page, envelope, host, preferences, shows, everywhere }: IdentityDeps) {
+  const notes = notesOf(preferences)
   /** A till in training stays what it is: its real workspace says whose it is, and who may open it. */
   const real = () => envelope()?.trainingOf ?? envelope()
   const principal = () => (real()?.demo ? undefined : real()?.principal)
@@ -102,19 +104,7 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
 
   function chooseStore(storeId: string): void {
     page.activeStore = storeId
-    try {
-      preferences?.setItem(STORE_KEY, storeId)
-    } catch {
-      // The choice lasts as long as the page.
-    }
-  }
-
-  function savedStore(): string | null {
-    try {
-      return preferences?.getItem(STORE_KEY) ?? null
-    } catch {
-      return null
-    }
+    notes.write(STORE_KEY, storeId)
   }
 
   /** Keeps the page in a shop that this session may work in, and that still exists. */
@@ -165,7 +155,7 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
     boundStore,
     storeAllowed,
     chooseStore,
-    savedStore,
+    savedStore: () => notes.read(STORE_KEY),
     applyBoundStore,
     currentShift,
     byAccount,

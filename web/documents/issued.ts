@@ -5,6 +5,7 @@ import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptTime } from '../../shared/documents/source.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { Client } from '../app/client.ts'
+import { notesOf } from '../device/notes.ts'
 import { receiptWords } from './receipt-words.ts'
 
 /** Which print of a receipt is its original: the first one, on the till that made the sale, soon after it. */
@@ -26,8 +27,7 @@ export interface IssuedDeps {
 
 export function createIssued(client: IssuedClient, { preferences, isBusy }: IssuedDeps) {
   const tried = new Set<string>()
-  /** A device whose storage is full or closed still knows what this page printed. */
-  const printedNow = new Set<string>()
+  const notes = notesOf(preferences)
   let waiting = false
 
   const isRecent = (time: string | null) => Date.parse(client.now()) - Date.parse(time ?? '') <= ISSUE_WINDOW_MS
@@ -35,22 +35,13 @@ export function createIssued(client: IssuedClient, { preferences, isBusy }: Issu
   // ---------- what this device printed ----------
 
   function printed(): string[] {
-    try {
-      const ids: unknown = JSON.parse(preferences?.getItem(PRINTED) ?? '[]')
-      return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : []
-    } catch {
-      return []
-    }
+    const ids = notes.json(PRINTED)
+    return Array.isArray(ids) ? ids : []
   }
 
   function markPrinted(id: string): void {
-    printedNow.add(id)
-    const ids = [...printed().filter((other) => other !== id), id].slice(-KEEP_PRINTED)
-    try {
-      preferences?.setItem(PRINTED, JSON.stringify(ids))
-    } catch {
-      // Copies stay known by their commands.
-    }
+    const others = printed().filter((other) => other !== id)
+    notes.write(PRINTED, JSON.stringify([...others, id].slice(-KEEP_PRINTED)))
   }
 
   const isQueued = (saleId: string) =>
@@ -59,13 +50,7 @@ export function createIssued(client: IssuedClient, { preferences, isBusy }: Issu
   /** Whether one more print of it is a copy. */
   function isCopy(sale: ReceiptRecord & { deviceId?: string }): boolean {
     const { state, envelope } = client
-    if (
-      receiptCopies(state, sale.id).length ||
-      printedNow.has(sale.id) ||
-      printed().includes(sale.id) ||
-      isQueued(sale.id)
-    )
-      return true
+    if (receiptCopies(state, sale.id).length || printed().includes(sale.id) || isQueued(sale.id)) return true
     return sale.deviceId !== envelope?.deviceId || !isRecent(receiptTime(sale))
   }
 

@@ -1,9 +1,10 @@
 import { sheetDone } from '../app/sheet-done.ts'
+import { notesOf } from '../device/notes.ts'
 import '../ui/styles/restock.css'
 import '../ui/styles/labels.css'
 import { INTERNAL_PREFIX, missingBarcodeTargets, planBarcodes } from '../../shared/catalogue/barcodes.ts'
 import { isEan13 } from '../../shared/catalogue/ean13.ts'
-import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
 import { catalogEntries, type Label, type LabelEntry, labelData, receivedEntries } from '../../shared/stock/labels.ts'
 import type { ActionTable, Client, SheetListener } from '../app/client.ts'
@@ -52,22 +53,9 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
 
   // ---------- what this device printed last ----------
 
-  function savedRun(): PlainObject {
-    try {
-      const saved: unknown = JSON.parse(preferences?.getItem(PREFS) ?? '')
-      return isPlainObject(saved) ? saved : {}
-    } catch {
-      return {}
-    }
-  }
-
-  function saveRun(run: LabelRun): void {
-    try {
-      preferences?.setItem(PREFS, JSON.stringify(run))
-    } catch {
-      // A device that keeps nothing still prints.
-    }
-  }
+  const notes = notesOf(preferences)
+  const savedRun = (): PlainObject => notes.record(PREFS)
+  const saveRun = (run: LabelRun) => notes.write(PREFS, JSON.stringify(run))
 
   const presets = () =>
     (Object.keys(LABEL_PRESETS) as LabelPresetId[]).filter(

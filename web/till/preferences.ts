@@ -1,3 +1,5 @@
+import { type NoteStore, notesOf } from '../device/notes.ts'
+
 /** What belongs to one device and is never synced: how its till looks, and what it does without asking. */
 
 export const TILE_SIZES = ['compact', 'normal', 'list'] as const
@@ -18,38 +20,14 @@ const TABLET_SIDE = 600
 const LOW = 640
 
 export interface PreferenceDeps {
-  /** The device's small store; a page without one works all the same. */
-  preferences: Pick<Storage, 'getItem' | 'setItem'> | undefined
+  preferences: NoteStore | undefined
   viewport: Pick<Window, 'innerWidth' | 'innerHeight' | 'addEventListener'> | undefined
   /** The page runs in the Android app. */
   native(): boolean
 }
 
 export function createTillPreferences({ preferences, viewport, native }: PreferenceDeps) {
-  /** What the store refused to take: it holds until the page is closed. */
-  const refused = new Map<string, string>()
-
-  function read(key: string): string | null {
-    const kept = refused.get(key)
-    if (kept !== undefined) return kept
-    try {
-      return preferences?.getItem(key) ?? null
-    } catch {
-      return null
-    }
-  }
-
-  function save(key: string, value: string): boolean {
-    refused.set(key, value)
-    try {
-      if (!preferences) return false
-      preferences.setItem(key, value)
-      refused.delete(key)
-      return true
-    } catch {
-      return false
-    }
-  }
+  const { read, write: save } = notesOf(preferences)
 
   /** Read again only after a resize: asking inside a render would lay out the page that is about to go. */
   let size: { width: number; height: number } | null = null

@@ -1,3 +1,4 @@
+import { notesOf } from '../notes.ts'
 import { randomId } from '../random-id.ts'
 import { type ServerRequest, withParams } from '../transport.ts'
 import { SIGN_EVENT, type SignDetail } from './ask.ts'
@@ -39,10 +40,9 @@ export interface DisplayLinkDeps {
 }
 
 export function createDisplayLink(deps: DisplayLinkDeps) {
-  const { request, store, page } = deps
+  const { request, page } = deps
+  const notes = notesOf(deps.store)
   const windowId = randomId('window')
-  /** The device can't note that it publishes. */
-  let unnoted = false
   let seen = ''
   let last: { text: string; at: number } | null = null
   let sending = false
@@ -57,29 +57,15 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
   let askedFor = ''
   let watching = false
 
-  function note(key: string, value: string | null): void {
-    try {
-      if (value) store?.setItem(key, value)
-      else store?.removeItem(key)
-    } catch {
-      // It then lasts as long as the page.
-    }
-  }
-
   /** Another window of this device may have paired it. */
-  const active = () => unnoted || store?.getItem(LINK_KEY) === '1'
-
-  function setActive(on: boolean): void {
-    unnoted = false
-    note(LINK_KEY, on ? '1' : null)
-    unnoted = on && !active()
-  }
+  const active = () => notes.read(LINK_KEY) === '1'
+  const setActive = (on: boolean) => notes.write(LINK_KEY, on ? '1' : null)
 
   /** Of two windows of a till, the customer sees the one that changed last. */
   function isShown(text: string): boolean {
-    if (text !== seen) note(WINDOW_KEY, windowId)
+    if (text !== seen) notes.write(WINDOW_KEY, windowId)
     seen = text
-    return (store?.getItem(WINDOW_KEY) ?? windowId) === windowId
+    return (notes.read(WINDOW_KEY) ?? windowId) === windowId
   }
 
   // ---------- what the customer sees ----------
@@ -240,7 +226,7 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
   page.addEventListener('click', (event) => void pressed(event))
   page.defaultView?.addEventListener(SIGN_EVENT, (event) => signing.take((event as CustomEvent<SignDetail>).detail))
   page.defaultView?.addEventListener('pagehide', () => {
-    if (store?.getItem(WINDOW_KEY) === windowId) note(WINDOW_KEY, null)
+    if (notes.read(WINDOW_KEY) === windowId) notes.write(WINDOW_KEY, null)
   })
   setInterval(() => void publish(true), HEARTBEAT_MS)
 

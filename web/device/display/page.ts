@@ -1,5 +1,6 @@
 import { deviceLanguage, isLanguage, setLanguage } from '../../i18n.ts'
 import { fill } from '../../ui/html.ts'
+import { notesOf } from '../notes.ts'
 import { askShop } from '../own-answer.ts'
 import { preferences } from '../preferences.ts'
 import { createSignaturePad } from '../signature-pad.ts'
@@ -28,40 +29,16 @@ interface FeedAnswer {
 /** What it says without a till. */
 const brandOf = ({ lang, currency, store }: Known): Known => JSON.parse(JSON.stringify({ lang, currency, store }))
 
-/** A store that can't be used is one for as long as the page is open. */
-function createMemory() {
-  const store = preferences()
-  const copy = new Map<string, string>()
-  return {
-    get(key: string): string {
-      try {
-        return copy.get(key) ?? store?.getItem(key) ?? ''
-      } catch {
-        return ''
-      }
-    },
-    set(key: string, value: string): void {
-      copy.set(key, value)
-      try {
-        if (value) store?.setItem(key, value)
-        else store?.removeItem(key)
-      } catch {
-        // The copy holds it.
-      }
-    },
-  }
-}
-
 /** `apiBase` is the address of the shop server; empty where it serves this page. */
 export function startCustomerDisplay(apiBase = ''): void {
-  const memory = createMemory()
+  const notes = notesOf(preferences())
   const root = document.createElement('main')
   root.className = 'display'
   document.body.classList.add('customer-display')
   document.body.append(root)
 
-  let token = memory.get(TOKEN_KEY)
-  let snapshot: Known = {}
+  let token = notes.read(TOKEN_KEY) ?? ''
+  let snapshot: Known = notes.record(BRAND_KEY)
   let sequence = 0
   let online = false
   let reachable = true
@@ -71,12 +48,6 @@ export function startCustomerDisplay(apiBase = ''): void {
   let signedId = ''
   let signing = ''
   let shown = ''
-
-  try {
-    snapshot = (JSON.parse(memory.get(BRAND_KEY) || '{}') as Known | null) ?? {}
-  } catch {
-    // It comes again with the first answer.
-  }
 
   const ask = (path: string, init: RequestInit = {}): Promise<Response> =>
     askShop(`${apiBase}${path}`, { credentials: 'omit', cache: 'no-store', ...init })
@@ -158,7 +129,7 @@ export function startCustomerDisplay(apiBase = ''): void {
 
   function keepToken(next: string): void {
     token = next
-    memory.set(TOKEN_KEY, next)
+    notes.write(TOKEN_KEY, next || null)
     // Of another till, or for another customer.
     snapshot = brandOf(snapshot)
     sequence = 0
@@ -224,7 +195,7 @@ export function startCustomerDisplay(apiBase = ''): void {
     reachable = true
     if (next) {
       snapshot = next
-      memory.set(BRAND_KEY, JSON.stringify(brandOf(next)))
+      notes.write(BRAND_KEY, JSON.stringify(brandOf(next)))
     }
     draw()
   }

@@ -2,6 +2,8 @@ import { isPlainObject, type PlainObject } from '../../../shared/core/validate.t
 import type { Client } from '../../app/client.ts'
 import { tIf } from '../../i18n.ts'
 import type { Envelope, HardwareIntent, HardwareOperation } from '../envelope.ts'
+import { notesOf } from '../notes.ts'
+import { createTurns } from '../turns.ts'
 import type { Bridge } from './bridge.ts'
 import { hashText, KEEP_INTENTS, requestId, requestText, textOnly } from './hardware-intents.ts'
 import { type HardwareJob, isDecided, isJob, PENDING_STATES } from './hardware-jobs.ts'
@@ -51,10 +53,11 @@ type HardwareClient = Pick<Client, 'envelope' | 'persist' | 't' | 'now' | 'uid'>
 
 export function createHardware(client: HardwareClient, deps: HardwareDeps) {
   const { t } = client
-  const { bridge, preferences } = deps
+  const { bridge } = deps
+  const notes = notesOf(deps.preferences)
   const jobs = new Map<string, HardwareJob>()
   let started = false
-  let turn: Promise<unknown> = Promise.resolve()
+  const { inTurn } = createTurns()
 
   const time = () => Date.parse(client.now())
   const intents = (): readonly HardwareIntent[] => client.envelope?.hwIntents ?? []
@@ -136,7 +139,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
   async function submitNext(job: JobSpec): Promise<Submitted> {
     const { operation = 'print.submit', kind = 'document', id = client.uid(), destination = null } = job
     const count = intents().filter(({ source }) => source.kind === kind && source.id === id).length
-    const plain = ['receipt', 'test'].includes(kind) && preferences?.getItem(TEXT_ONLY) === '1'
+    const plain = ['receipt', 'test'].includes(kind) && notes.read(TEXT_ONLY) === '1'
     const payload = JSON.stringify((plain && job.payload ? textOnly(job.payload) : job.payload) ?? {})
     const payloadHash = await hashText(`${operation}\n${payload}`)
     const request = job.requestId ? { id: requestId(job.requestId), copy: count + 1 } : nextCopy(`${kind}.${id}`, count)
@@ -173,9 +176,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     if (!available()) throw new Error(t('hw.noBridge'))
     await start()
     // One after the other: two copies asked for at once get two numbers.
-    const run = turn.then(() => submitNext(job))
-    turn = run.catch(() => undefined)
-    return run
+    return inTurn(() => submitNext(job))
   }
 
   // ---------- what became of them ----------
@@ -273,21 +274,13 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
 
   // ---------- which printer serves what, on this device ----------
 
-  function bindings(): Record<string, string> {
-    try {
-      const stored: unknown = JSON.parse(preferences?.getItem(BINDINGS) ?? '{}')
-      return isPlainObject(stored) ? (stored as Record<string, string>) : {}
-    } catch {
-      return {}
-    }
-  }
-
+  const bindings = () => notes.record<string>(BINDINGS)
   const profileFor = (destination: string): string => bindings()[destination] || 'default'
 
   function bind(destination: string, profileId: string): void {
     const { [destination]: _before, ...others } = bindings()
     const next = profileId && profileId !== 'default' ? { ...others, [destination]: profileId } : others
-    preferences?.setItem(BINDINGS, JSON.stringify(next))
+    notes.write(BINDINGS, JSON.stringify(next))
     notify()
   }
 

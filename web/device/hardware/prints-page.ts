@@ -6,6 +6,7 @@ import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, statusLine, type Tone } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
+import { notesOf } from '../notes.ts'
 import { type Hardware, TEXT_ONLY } from './hardware.ts'
 import type { PrintRow, PrintRows } from './print-rows.ts'
 import type { PrinterProfile, Printers } from './printers.ts'
@@ -66,7 +67,8 @@ const OF_PAPER: readonly Decision[] = ['mark_done', 'reprint_copy']
 type PageClient = Pick<Client, 'render' | 'toast'>
 
 export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
-  const { hardware, prints, printers, scanner, preferences } = deps
+  const { hardware, prints, printers, scanner } = deps
+  const notes = notesOf(deps.preferences)
 
   function causeLine({ state, error, deviceResult, operation }: PrintRow): string {
     // Whether it is open is seen at a glance; no paper tells.
@@ -125,7 +127,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
       switchRow({
         label: t('hw.textOnly'),
         help: t('hw.textOnlyHelp'),
-        checked: preferences?.getItem(TEXT_ONLY) === '1',
+        checked: notes.read(TEXT_ONLY) === '1',
         attrs: { 'data-hw-text-only': true },
       }),
     )
@@ -170,8 +172,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
       in: 'anywhere',
       on: '[data-hw-text-only]',
       run({ checked }) {
-        if (checked) preferences?.setItem(TEXT_ONLY, '1')
-        else preferences?.removeItem(TEXT_ONLY)
+        notes.write(TEXT_ONLY, checked ? '1' : null)
         client.render()
       },
     },

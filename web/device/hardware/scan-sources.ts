@@ -1,4 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
+import { type NoteStore, notesOf } from '../notes.ts'
 import type { ScanField } from './scan-listener.ts'
 
 /** Every way in which a code reaches this device, made into one event that is heard once. */
@@ -45,7 +46,7 @@ export function normalizeScan(delivery: unknown, { source, deviceId, now, uid }:
 
 export interface ScanSourcesOptions {
   onScan(text: string, field: ScanField | null, event: ScanEvent): boolean
-  store: Pick<Storage, 'getItem' | 'setItem'> | undefined
+  store: NoteStore | undefined
   deviceId(): string
   now?(): number
   uid?(): string
@@ -56,17 +57,14 @@ export interface ScanSourcesOptions {
 export function createScanSources(options: ScanSourcesOptions) {
   const { onScan, store, deviceId, key = 'tobrena-scan-source', keep = 64 } = options
   const { now = Date.now, uid = () => `scan-${Math.random().toString(36).slice(2)}` } = options
+  const notes = notesOf(store)
   const seen: string[] = []
 
   const known = (source: unknown): source is ScanSource => (SCAN_SOURCES as readonly unknown[]).includes(source)
 
   function active(): ScanSource {
-    try {
-      const stored = store?.getItem(key)
-      return known(stored) ? stored : 'hid'
-    } catch {
-      return 'hid'
-    }
+    const stored = notes.read(key)
+    return known(stored) ? stored : 'hid'
   }
 
   return {
@@ -74,7 +72,7 @@ export function createScanSources(options: ScanSourcesOptions) {
     sources: () => [...SCAN_SOURCES],
     setActive(source: string): ScanSource {
       if (!known(source)) throw new Error(`unknown scan source ${source}`)
-      store?.setItem(key, source)
+      notes.write(key, source)
       return source
     },
     accept(delivery: unknown, { source, field = null }: { source?: string; field?: ScanField | null } = {}): boolean {

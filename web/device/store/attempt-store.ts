@@ -1,5 +1,5 @@
-import { isPlainObject } from '../../../shared/core/validate.ts'
 import type { AttemptStart, KnownAttempt } from '../../../shared/payments/rows.ts'
+import { type NoteStore, notesOf } from '../notes.ts'
 
 /** Payments whose sale isn't booked yet. One that a provider is asked for is kept from before the request leaves: an answer may never come. */
 
@@ -31,30 +31,10 @@ export const placeholder = ({ id, amount, methodId }: AttemptStart): KnownAttemp
   local: true,
 })
 
-/** What a storage that is full didn't take, by that storage: as long as its page is open, no money is forgotten for it. */
-const unwritten = new WeakMap<object, Record<string, StoredAttempt>>()
-
-export function createAttemptStore(storage: Pick<Storage, 'getItem' | 'setItem'> | undefined) {
-  function all(): Record<string, StoredAttempt> {
-    const kept = storage && unwritten.get(storage)
-    if (kept) return kept
-    try {
-      const stored: unknown = JSON.parse(storage?.getItem(STORAGE_KEY) ?? '{}')
-      return isPlainObject(stored) ? (stored as unknown as Record<string, StoredAttempt>) : {}
-    } catch {
-      return {}
-    }
-  }
-
-  function write(entries: Record<string, StoredAttempt>): void {
-    if (!storage) return
-    try {
-      storage.setItem(STORAGE_KEY, JSON.stringify(entries))
-      unwritten.delete(storage)
-    } catch {
-      unwritten.set(storage, entries)
-    }
-  }
+export function createAttemptStore(storage: NoteStore | undefined) {
+  const notes = notesOf(storage)
+  const all = () => notes.record<StoredAttempt>(STORAGE_KEY)
+  const write = (entries: Record<string, StoredAttempt>) => notes.write(STORAGE_KEY, JSON.stringify(entries))
 
   return {
     get: (id: string): StoredAttempt | undefined => all()[id],

@@ -6,6 +6,7 @@ import { type Content, html, type Markup } from '../../ui/html.ts'
 import { type IconName, uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow, statusLine, type Tone } from '../../ui/kit.ts'
 import { type BridgeHost, createBridge } from '../hardware/bridge.ts'
+import { type NoteStore, notesOf } from '../notes.ts'
 import { compareVersions } from '../version.ts'
 import type { BuildInfo } from './build-info.ts'
 import { notesIn, type Release, type ReleaseInfo, releasesBetween, selfVersion, updateState } from './update-state.ts'
@@ -21,7 +22,7 @@ export const CHECK_EVERY_MS = 1_800_000
 export interface AppUpdateDeps {
   win: (EventTarget & BridgeHost) | null
   page: Document
-  storage: Pick<Storage, 'getItem' | 'setItem'> | undefined
+  storage: NoteStore | undefined
   now(): number
   loadBuild(): Promise<BuildInfo>
 }
@@ -58,6 +59,7 @@ function releaseList(releases: readonly Release[]): Markup {
 
 export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
   const { win, page, now } = deps
+  const notes = notesOf(deps.storage)
   let info: ReleaseInfo | null = null
   let readAt = Number.NEGATIVE_INFINITY
   let reading = false
@@ -85,24 +87,15 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
 
   // ---------- what runs, and what there is ----------
 
-  function seenVersion(next?: number): number {
-    try {
-      if (next !== undefined) deps.storage?.setItem(SEEN_KEY, String(next))
-      return Number(deps.storage?.getItem(SEEN_KEY)) || 0
-    } catch {
-      return 0
-    }
-  }
-
   async function loadBuild(): Promise<void> {
     if (loading) return
     loading = true
     build = await deps.loadBuild().catch(() => ({}))
     const { versionCode = 0 } = build ?? {}
-    const seen = seenVersion()
+    const seen = Number(notes.read(SEEN_KEY)) || 0
     if (versionCode) {
       if (seen && versionCode > seen) updatedFrom = seen
-      if (versionCode !== seen) seenVersion(versionCode)
+      if (versionCode !== seen) notes.write(SEEN_KEY, String(versionCode))
     }
     client.render()
   }
