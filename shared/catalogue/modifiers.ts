@@ -1,4 +1,5 @@
 import { type ErrorCode, fail } from '../core/errors.ts'
+import { groupBy } from '../core/groups.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { BasketLine, FrozenModifier } from '../sale/rows.ts'
@@ -161,7 +162,6 @@ export function ingredientUsers(state: State, itemId: string): ModifierGroup[] {
 
 /** The options as slips and receipts print them: "Milk: Oat", then the add-ons without a group. */
 export function optionLabels(modifiers: readonly Pick<FrozenModifier, 'name' | 'groupName'>[]): string[] {
-  const names = new Map<string, string[]>()
-  for (const { name, groupName = '' } of modifiers) names.set(groupName, [...(names.get(groupName) ?? []), name])
-  return [...names].map(([group, options]) => (group ? `${group}: ` : '') + options.join(', '))
+  const groups = groupBy(modifiers, ({ groupName = '' }) => groupName)
+  return [...groups].map(([group, options]) => (group ? `${group}: ` : '') + options.map(({ name }) => name).join(', '))
 }

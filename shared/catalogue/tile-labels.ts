@@ -1,3 +1,4 @@
+import { groupBy } from '../core/groups.ts'
 import type { Item } from '../schemas/items.ts'
 
 /** The two to four signs that stand for an item without a picture, worked out so that no two look alike. */
@@ -102,14 +103,8 @@ function oneByOne(group: readonly Candidate[], taken: ReadonlySet<string>): stri
 /** The label of each item by its id. Always over the whole catalogue, so that a search never changes one. */
 export function tileLabels(items: ReadonlyArray<Pick<Item, 'id' | 'name'>>): Map<string, string> {
   const { compare } = new Intl.Collator()
-  const groups = new Map<string, Candidate[]>()
-  for (const item of items) {
-    const labels = candidates(item.name)
-    const form = same(labels[0] ?? '?')
-    const group = groups.get(form)
-    if (group) group.push({ item, labels })
-    else groups.set(form, [{ item, labels }])
-  }
+  const all = items.map((item): Candidate => ({ item, labels: candidates(item.name) }))
+  const groups = groupBy(all, ({ labels }) => same(labels[0] ?? '?'))
 
   const result = new Map<string, string>()
   const taken = new Set<string>()

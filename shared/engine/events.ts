@@ -1,5 +1,6 @@
 import { writesEntity } from '../access/command-permissions.ts'
 import type { Shift } from '../cash/rows.ts'
+import { groupBy } from '../core/groups.ts'
 import { isPlainObject, roundQuantity } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { Command } from '../state/command.ts'
@@ -131,13 +132,9 @@ function partEvent(part: TicketPayment): IntegrationEvent {
 
 /** One event for each item, variant and store, whatever the number of its movements. */
 function stockEvents(movements: readonly StockMovement[], at: string): IntegrationEvent[] {
-  const slots = new Map<string, StockMovement[]>()
-  for (const movement of movements) {
-    const slot = JSON.stringify([movement.itemId, movement.variantId ?? null, movement.storeId])
-    slots.set(slot, [...(slots.get(slot) ?? []), movement])
-  }
-  return [...slots.values()].map((rows) => {
-    const { itemId, variantId = null, storeId, at: moved } = rows[0] as StockMovement
+  const slotOf = ({ itemId, variantId = null, storeId }: StockMovement) => JSON.stringify([itemId, variantId, storeId])
+  return [...groupBy(movements, slotOf).values()].map((rows) => {
+    const { itemId, variantId = null, storeId, at: moved } = rows[0]
     const quantity = rows.reduce((total, row) => roundQuantity(total + (Number(row.quantity) || 0)), 0)
     const after = rows.at(-1)?.after ?? null
     const updatedAt = moved ?? at

@@ -1,4 +1,5 @@
 import { toCSV } from '../core/csv.ts'
+import { groupBy } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import type { State } from '../state/model.ts'
 import { maskAccount, maskCards } from '../value/cards.ts'
@@ -41,8 +42,7 @@ function rowsOf(state: State, options: CsvOptions = {}): Cell[][] {
       return [move.at, lotId, type, maskAccount(account), shop(move.storeId), kind, amount, units ?? '', ref]
     })
   }
-  const byLot = new Map<string, LotMove[]>()
-  for (const move of moves) byLot.set(move.lotId, [...(byLot.get(move.lotId) ?? []), move])
+  const byLot = groupBy(moves, ({ lotId }) => lotId)
   return prepaidLots(state, { at })
     .filter(ofShop)
     .map((lot): Cell[] => {

@@ -1,4 +1,5 @@
 import type { Shift } from '../cash/rows.ts'
+import { groupBy } from '../core/groups.ts'
 import { rowById, rowsWhere } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
@@ -6,7 +7,7 @@ import type { ApprovalAction, ApprovedNeed } from '../state/command.ts'
 import type { AuditRow, State } from '../state/model.ts'
 import { rowOf } from './amounts.ts'
 import { staffNameOf } from './control.ts'
-import { groupBy, type Selection } from './groups.ts'
+import type { Selection } from './groups.ts'
 import { labelOrder } from './order-types.ts'
 import { approvalDay } from './written.ts'
 
@@ -99,7 +100,7 @@ export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection,
     .map((row) => approvalRow(state, row as Approved, shiftAt))
     .filter((row) => keep(row.at, row.storeId, row.shiftId))
   const selfOf = (group: readonly ApprovalRow[]) => group.filter((row) => row.self).length
-  const approvers = groupBy(rows, (row) => row.approverId).map((group) => {
+  const approvers = [...groupBy(rows, (row) => row.approverId).values()].map((group) => {
     const { approverId: staffId, approverName: staffName } = group[0]
     return { staffId, staffName, count: group.length, self: selfOf(group) }
   })

@@ -1,9 +1,10 @@
 import type { CashMovement } from '../cash/rows.ts'
+import { groupBy } from '../core/groups.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { amountOf } from './amounts.ts'
 import { staffNameOf } from './control.ts'
-import { amountsOf, groupBy, newestFirst, reasonKey, type Selection } from './groups.ts'
+import { amountsOf, newestFirst, reasonKey, type Selection } from './groups.ts'
 import { labelOrder } from './order-types.ts'
 import { writtenAt } from './written.ts'
 
@@ -52,7 +53,7 @@ export function cashOutSummary(state: State, { keep }: Pick<Selection, 'keep'>):
   )
   const rows = counted.map((row) => cashOutRow(state, row))
   const amount = (group: readonly CashOutRow[]) => amountsOf(group, (row) => row.amount)
-  const categories = groupBy(rows, reasonKey).map((group) => {
+  const categories = [...groupBy(rows, reasonKey).values()].map((group) => {
     const { reasonId, reason } = group[0]
     return { reasonId, reason, count: group.length, amount: amount(group) }
   })

@@ -1,9 +1,10 @@
+import { groupBy } from '../core/groups.ts'
 import { findById } from '../core/validate.ts'
 import type { ReceiptRow, RefundRow, SaleRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import type { VoidRow } from '../tickets/rows.ts'
 import { amountOf } from './amounts.ts'
-import { amountsOf, eventsOf, groupBy, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
+import { amountsOf, eventsOf, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
 import { dishToday } from './names.ts'
 import { isCancelled, isVoid, lineComp, ticketComp } from './receipts.ts'
 import { writtenAt } from './written.ts'
@@ -160,7 +161,10 @@ export function controlSummary(
     of('comp'),
   ]
   const groups = <Fields extends object>(key: (row: ControlRow) => string, fields: (row: ControlRow) => Fields) =>
-    groupBy(rows, (row) => `${row.type} ${key(row)}`).map((group) => ({ ...fields(group[0]), ...figures(group) }))
+    [...groupBy(rows, (row) => `${row.type} ${key(row)}`).values()].map((group) => ({
+      ...fields(group[0]),
+      ...figures(group),
+    }))
   const day = (row: ControlRow) => dayOf(row.at, row.storeId)
   return {
     totals: {

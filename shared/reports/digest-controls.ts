@@ -1,4 +1,5 @@
 import { OWNER_KEYS } from '../access/owner-key.ts'
+import { groupBy } from '../core/groups.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { ReasonType } from '../schemas/reasons.ts'
@@ -7,7 +8,7 @@ import { stateReasons } from '../state/reasons.ts'
 import type { SalesBreakdown } from './breakdown.ts'
 import type { ControlRow, ControlType } from './control.ts'
 import type { ControlGroup, Person, ReasonText, WeekRow } from './digest-rows.ts'
-import { amountsOf, groupBy } from './groups.ts'
+import { amountsOf } from './groups.ts'
 
 export function personOf(state: State, id: string | null | undefined): Person {
   const name = findById(state.staff, id)?.name ?? null
@@ -41,7 +42,7 @@ const holderOf = (state: State, row: ControlRow): string =>
   rowById(state.sales, row.ref)?.staffId ?? findById(state.shifts, row.shiftId)?.staffId ?? row.staffId
 
 export function controlEvents(state: State, { voids }: SalesBreakdown): ControlEvent[] {
-  return groupBy(voids.rows, (row) => row.ref).map((rows) => {
+  return [...groupBy(voids.rows, (row) => row.ref).values()].map((rows) => {
     const [first] = rows
     const { type, reasonId, reason, staffId } = first
     const amount = amountsOf(rows, (row) => row.amount)
@@ -52,7 +53,7 @@ export function controlEvents(state: State, { voids }: SalesBreakdown): ControlE
 export function controlGroups(state: State, events: readonly ControlEvent[]): ControlGroup[] {
   const key = ({ type, reasonId, reason, holder, byId }: ControlEvent) =>
     [type, reasonId ?? reason, holder, byId].join('\n')
-  return groupBy(events, key)
+  return [...groupBy(events, key).values()]
     .map((group): ControlGroup => {
       const { type, holder, byId } = group[0]
       return {

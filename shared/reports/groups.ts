@@ -13,17 +13,6 @@ export interface Selection {
   keep(at: string, storeId: string | null, shiftId: string | null): boolean
 }
 
-/** The rows that share a key, in the order in which they are first met. */
-export function groupBy<Row>(rows: readonly Row[], keyOf: (row: Row) => string): Array<[first: Row, ...rest: Row[]]> {
-  const groups = new Map<string, [Row, ...Row[]]>()
-  for (const row of rows) {
-    const group = groups.get(keyOf(row))
-    if (group) group.push(row)
-    else groups.set(keyOf(row), [row])
-  }
-  return [...groups.values()]
-}
-
 /** A reason is the same when it has the same id or, typed by hand, the same words. */
 export function reasonKey({ reasonId, reason }: { reasonId: string | null; reason: string }): string {
   return reasonId ?? reason.trim().toLowerCase()

@@ -1,8 +1,9 @@
+import { groupBy } from '../core/groups.ts'
 import type { ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import { amountOf } from './amounts.ts'
 import { type ControlRow, staffNameOf } from './control.ts'
-import { amountsOf, eventsOf, groupBy, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
+import { amountsOf, eventsOf, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
 import { dishToday } from './names.ts'
 import { isCancelled } from './receipts.ts'
 import { writtenAt } from './written.ts'
@@ -72,10 +73,10 @@ export function lossSummary(state: State, { receipts, keep }: Selection): LossSu
     .flatMap((row) => lossRows(state, row))
   return {
     totals: figures(rows),
-    byReason: groupBy(rows, reasonKey)
+    byReason: [...groupBy(rows, reasonKey).values()]
       .map((group) => ({ reasonId: group[0].reasonId, reason: group[0].reason, ...figures(group) }))
       .sort(dearest),
-    byItem: groupBy(rows, itemKey)
+    byItem: [...groupBy(rows, itemKey).values()]
       .map((group) => {
         const { itemId, name, variantName } = group[0]
         return { itemId, name, variantName, ...figures(group) }

@@ -1,3 +1,4 @@
+import { groupBy } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { DAY_MS } from '../core/time.ts'
 import { findById } from '../core/validate.ts'
@@ -35,13 +36,10 @@ export interface Refunds extends RefundInfo {
 
 /** What was given back, by the sale it belongs to: one walk through the receipts instead of one for each. */
 export function refundsBySale(sales: readonly ReceiptRow[]): ReadonlyMap<string, Refunds> {
-  const rows = new Map<string, RefundRow[]>()
-  for (const sale of sales) {
-    if (sale.type !== 'REFUND' || !sale.originalSaleId) continue
-    const known = rows.get(sale.originalSaleId)
-    if (known) known.push(sale)
-    else rows.set(sale.originalSaleId, [sale])
-  }
+  const rows = groupBy(
+    sales.flatMap((sale) => (sale.type === 'REFUND' ? sale : [])),
+    ({ originalSaleId }) => originalSaleId || null,
+  )
   const summary = (refunds: RefundRow[]): Refunds => ({
     total: sum(refunds, refundedMoney),
     lines: refunds.flatMap((refund) => refund.lines),

@@ -1,3 +1,4 @@
+import { groupBy } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { customerOverride } from '../payments/proofs.ts'
@@ -46,14 +47,12 @@ export function effectivePayments(state: State, sale: ReceiptRow): PaymentRow[] 
 
 /** One entry for each tax of a receipt, in order of first appearance. */
 export function summarizeTaxes(lines: ReadonlyArray<{ taxDetails: TaxDetail[] }>): TaxDetail[] {
-  const byTax = new Map<string, TaxDetail[]>()
-  for (const detail of lines.flatMap((line) => line.taxDetails)) {
-    const details = byTax.get(detail.taxId)
-    if (details) details.push(detail)
-    else byTax.set(detail.taxId, [detail])
-  }
+  const byTax = groupBy(
+    lines.flatMap((line) => line.taxDetails),
+    ({ taxId }) => taxId,
+  )
   return [...byTax.values()].map((details) => {
-    const { taxId, name, rate, included, kind } = details[0] as TaxDetail
+    const { taxId, name, rate, included, kind } = details[0]
     return { taxId, name, rate, included, ...(kind && { kind }), amount: sum(details, (detail) => detail.amount) }
   })
 }

@@ -1,3 +1,4 @@
+import { groupBy } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { roundQuantity } from '../core/validate.ts'
 import { rowsOf } from '../schemas/fields.ts'
@@ -33,8 +34,7 @@ const OPEN_LEGACY_PURCHASE: readonly string[] = ['submitted', 'ordered', 'sent',
 export type SlotQuantity = (itemId: string, variantId: string | null) => number
 
 function bySlot(lines: readonly ArrivingLine[]): SlotQuantity {
-  const byItem = new Map<string, ArrivingLine[]>()
-  for (const line of lines) byItem.set(line.itemId, [...(byItem.get(line.itemId) ?? []), line])
+  const byItem = groupBy(lines, ({ itemId }) => itemId)
   return (itemId, variantId) => {
     const own = byItem.get(itemId) ?? []
     return roundQuantity(

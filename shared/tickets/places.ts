@@ -1,3 +1,4 @@
+import { groupBy } from '../core/groups.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
@@ -19,17 +20,8 @@ export function servedAt({ restaurantTables }: State, ticket: Pick<Ticket, 'name
 }
 
 /** The tickets by the place they take; those without a name only where they are asked for. */
-export function ticketsByKey(tickets: readonly Ticket[], unnamed = false): Map<string, Ticket[]> {
-  const places = new Map<string, Ticket[]>()
-  for (const ticket of tickets) {
-    const key = ticketKey(ticket.name)
-    if (!key && !unnamed) continue
-    const taken = places.get(key)
-    if (taken) taken.push(ticket)
-    else places.set(key, [ticket])
-  }
-  return places
-}
+export const ticketsByKey = (tickets: readonly Ticket[], unnamed = false): Map<string, Ticket[]> =>
+  groupBy(tickets, ({ name }) => ticketKey(name) || (unnamed ? '' : null))
 
 const { compare } = new Intl.Collator('en', { numeric: true })
 

@@ -1,3 +1,4 @@
+import { groupBy } from '../../shared/core/groups.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type StockStatus, variantLabel } from '../../shared/stock/thresholds.ts'
@@ -25,9 +26,7 @@ const KINDS = [
 
 /** The kinds as a list offers them: those that read alike are one choice, which names them all. */
 export function movementKinds(): Array<{ id: string; name: string }> {
-  const codes = new Map<string, string[]>()
-  for (const kind of KINDS) codes.set(movementKind(kind), [...(codes.get(movementKind(kind)) ?? []), kind])
-  return [...codes]
+  return [...groupBy(KINDS, movementKind)]
     .map(([name, kinds]) => ({ id: kinds.join(), name }))
     .sort((one, other) => one.name.localeCompare(other.name))
 }

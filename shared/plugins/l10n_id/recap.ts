@@ -1,5 +1,6 @@
 import { shiftDay } from '../../core/business-day.ts'
 import { fail } from '../../core/errors.ts'
+import { groupBy } from '../../core/groups.ts'
 import { inOrder, rowById } from '../../core/row-index.ts'
 import { findById } from '../../core/validate.ts'
 import { isVoid, voidedSales } from '../../reports/receipts.ts'
@@ -311,12 +312,7 @@ export function documentsBetween(state: State, scope: { storeId: string; from: s
 }
 
 export function fiscalDaily(state: State, scope: { storeId: string; from: string; to: string }): FiscalDay[] {
-  const days = new Map<string, FiscalDocument[]>()
-  for (const document of documentsBetween(state, scope)) {
-    const { date } = document.local
-    days.set(date, [...(days.get(date) ?? []), document])
-  }
-  return [...days]
+  return [...groupBy(documentsBetween(state, scope), ({ local }) => local.date)]
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([date, documents]) => {
       const { classes, sales, refunds, voids, totals } = summarise(state, documents)

@@ -1,3 +1,4 @@
+import { groupBy } from '../../core/groups.ts'
 import { findById, type PlainObject } from '../../core/validate.ts'
 import type { Table, Zone } from '../../schemas/floor.ts'
 import { pluginActive } from '../../state/hooks.ts'
@@ -44,14 +45,8 @@ const inOrder = (one: Zone, other: Zone) =>
 export const isOn = ({ active }: Pick<Zone, 'active'>): boolean => active !== false
 
 /** The tickets of each table, looked up once for the whole floor. */
-function seats(state: State, storeId: string): Map<string, Ticket[]> {
-  const byTable = new Map<string, Ticket[]>()
-  for (const ticket of state.tickets) {
-    const id = tableOf(ticket)
-    if (id && ticketStore(ticket) === storeId) byTable.set(id, [...(byTable.get(id) ?? []), ticket])
-  }
-  return byTable
-}
+const seats = (state: State, storeId: string): Map<string, Ticket[]> =>
+  groupBy(state.tickets, (ticket) => (ticketStore(ticket) === storeId ? tableOf(ticket) : null))
 
 /**
  * What is switched off leaves the floor once its guests have: a till that hadn't heard of it may still have seated some.

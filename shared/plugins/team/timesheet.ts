@@ -1,5 +1,6 @@
 import { shiftDay } from '../../core/business-day.ts'
 import { toCSV } from '../../core/csv.ts'
+import { groupBy } from '../../core/groups.ts'
 import { findById } from '../../core/validate.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE } from '../../state/shops.ts'
@@ -115,15 +116,12 @@ export function timesheet(state: People, options: SheetOptions = {}): Timesheet 
 }
 
 function sheetRows(state: People, entries: readonly SheetEntry[]): SheetRow[] {
-  const members = new Map<string, SheetEntry[]>()
-  for (const entry of entries.filter(isLive)) {
-    members.set(entry.staffId, [...(members.get(entry.staffId) ?? []), entry])
-  }
+  const members = groupBy(entries.filter(isLive), ({ staffId }) => staffId)
   const sum = (list: readonly SheetEntry[], key: 'workedMinutes' | 'breakMinutes' | 'lateMinutes') =>
     list.reduce((total, entry) => total + entry[key], 0)
   const rows = [...members].map(([staffId, own]) => ({
     staffId,
-    name: nameOfStaff(state, staffId, own[0]?.staffName),
+    name: nameOfStaff(state, staffId, own[0].staffName),
     days: new Set(own.map(({ day }) => day)).size,
     workedMinutes: sum(own, 'workedMinutes'),
     breakMinutes: sum(own, 'breakMinutes'),
