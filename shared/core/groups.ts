@@ -13,3 +13,6 @@ export function groupBy<Row, Key>(
   }
   return groups
 }
+
+/** Orders texts by their letters' codes, which every device does alike. */
+export const byText = (one: string, other: string): number => (one < other ? -1 : one > other ? 1 : 0)

@@ -1,3 +1,4 @@
+import { byText } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
@@ -65,7 +66,7 @@ export function depositsHeldReport(
   }
   const rows = [...groups.values()]
     .map((group) => heldRow(state, group, at))
-    .sort((one, other) => (one.since < other.since ? -1 : one.since > other.since ? 1 : 0))
+    .sort((one, other) => byText(one.since, other.since))
   return {
     at,
     rows,

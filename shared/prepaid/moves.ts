@@ -1,3 +1,4 @@
+import { byText } from '../core/groups.ts'
 import { rowsWhere, rowsWith } from '../core/row-index.ts'
 import { effectivePayments } from '../sale/records.ts'
 import type { State } from '../state/model.ts'
@@ -91,5 +92,5 @@ export function prepaidMoves(state: State): LotMove[] {
       if (!lot) return []
       return [{ ...move, storeId: move.storeId ?? lot.storeId ?? null, account: lot.account, type: lotKind(lot) }]
     })
-    .sort((one, other) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0))
+    .sort((one, other) => byText(one.at, other.at))
 }

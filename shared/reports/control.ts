@@ -1,4 +1,4 @@
-import { groupBy } from '../core/groups.ts'
+import { byText, groupBy } from '../core/groups.ts'
 import { findById } from '../core/validate.ts'
 import type { ReceiptRow, RefundRow, SaleRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
@@ -143,7 +143,6 @@ const figures = (rows: readonly ControlRow[]): Grouped => ({
   amount: amountsOf(rows, (row) => row.amount),
 })
 
-const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
 const largest = (one: Grouped & { type: string }, other: Grouped & { type: string }) =>
   other.amount - one.amount || byText(one.type, other.type)
 

@@ -2,6 +2,7 @@ import { type ReceivableMove, receivableMoves } from '../accounts/ledger.ts'
 import { accountCustomerId, servesStore } from '../accounts/model.ts'
 import { accountPockets, pocketsSettled } from '../accounts/pockets.ts'
 import { overdueOf, receivablesReport } from '../accounts/statement.ts'
+import { byText } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
@@ -22,7 +23,7 @@ function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
   const customerOf = ({ accountId }: ReceivableMove) => accountCustomerId(accountId)
   const moves = receivableMoves(state)
     .filter((move) => move.kind !== 'carry' && customerOf(move) !== null && move.at < end)
-    .sort((one, other) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0))
+    .sort((one, other) => byText(one.at, other.at))
   const queues = new Map<string, Charge[]>()
   for (const move of moves) {
     const customerId = customerOf(move) as string

@@ -1,6 +1,7 @@
 import { stockoutSummary } from '../catalogue/stockouts.ts'
 import { type DayWindow, DIGEST_DEFAULTS, dayWindow, isDay, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
+import { byText } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { firstNaming, rowById } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
@@ -40,7 +41,6 @@ const WEEK = 7
 const WEEKS_BACK = [7, 14, 21, 28]
 
 const storeOf = (row: { storeId?: string | null }) => row.storeId ?? 'main'
-const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
 
 /** The store's business days, and what a report is asked for them. */
 function calendarOf(state: State, store: Store) {

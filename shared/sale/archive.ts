@@ -21,11 +21,11 @@ import {
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { lineTotals } from './basket.ts'
 import { isOrderTax } from './charges.ts'
 import { assertSaleIdFree } from './complete.ts'
 import { fiscalMonth, fiscalTimeZone } from './fiscal-month.ts'
 import type { ReceiptRow, SaleRow } from './receipt-rows.ts'
-import { summarizeTaxes } from './records.ts'
 import { refundedQuantity, refundedSoFar, refundsOfLine } from './refund-status.ts'
 import type { PaymentRow, SaleLine, TaxDetail } from './rows.ts'
 
@@ -251,7 +251,6 @@ export function archiveCommand(state: State, command: Command<ArchivedReceipt>):
   const payments = archivedPayments(state, data.payments, total)
   const surcharge = sum(payments, (payment) => payment.surcharge)
   const source = given(data.source) ? archivedSource(data.source) : null
-  const discount = sum(lines, (line) => line.discount)
   const row = {
     id,
     type,
@@ -260,18 +259,7 @@ export function archiveCommand(state: State, command: Command<ArchivedReceipt>):
     storeName: store.name,
     customerId: customer?.id ?? null,
     customerName: customer?.name ?? null,
-    lines,
-    itemCount: roundQuantity(sum(lines, (line) => line.quantity)),
-    subtotal: sum(lines, (line) => line.subtotal),
-    lineDiscount: discount,
-    ticketDiscount: 0,
-    ticketDiscountDetail: null,
-    discount,
-    taxable: sum(lines, (line) => line.taxable),
-    tax: sum(lines, (line) => line.tax),
-    taxExclusive: sum(lines, (line) => line.taxExclusive),
-    taxInclusive: sum(lines, (line) => line.taxInclusive),
-    taxSummary: summarizeTaxes(lines),
+    ...lineTotals(lines, null),
     serviceCharge: 0,
     serviceChargeRate: 0,
     serviceChargeName: '',

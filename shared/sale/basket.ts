@@ -213,8 +213,11 @@ function earnedPoints(state: State, customer: Customer | null, total: number): n
   return customer && Number.isFinite(loyaltyRate) ? wholePercentOf(total, loyaltyRate) : 0
 }
 
+type Summed = Pick<SaleLine, 'quantity' | 'subtotal' | 'discount' | 'promotion' | 'taxDetails'> &
+  Pick<SaleLine, 'taxable' | 'tax' | 'taxExclusive' | 'taxInclusive'>
+
 /** The lines with their sums, which hold each line's share of the order's charges. */
-function lineTotals(lines: SaleLine[], discount: DiscountDetail | null) {
+export function lineTotals<Line extends Summed>(lines: Line[], discount: DiscountDetail | null) {
   const lineDiscount = sum(lines, (line) => line.discount)
   const promotion = sum(lines, (line) => line.promotion)
   const ticketDiscount = discount?.amount ?? 0

@@ -22,7 +22,7 @@ import type { EffectiveSale, RefundLine } from './receipt-rows.ts'
 import { refundedSoFar } from './refund-status.ts'
 import type { PaymentRow, RefundPaymentInput } from './rows.ts'
 import { MAX_PAYMENTS, PAYMENT_KEYS } from './settlement.ts'
-import { assertValueKeys } from './value-rows.ts'
+import { assertValueKeys, shareValue } from './value-rows.ts'
 
 /** The way the money of a refund goes back, and what goes back with it beside the total. */
 
@@ -333,14 +333,7 @@ export function returnValueMoney(sale: EffectiveSale, rows: readonly PaymentRow[
   if (amountOf(money) < valueTotal) {
     fail('VALUE_PAYMENT_METHOD', 'prepaid value is given back in money; name the payments')
   }
-  const shares = allocate(
-    valueTotal,
-    money.map((row) => row.amount),
-  )
-  for (const [index, row] of money.entries()) {
-    const share = shares[index]
-    if (share) row.value = share
-  }
+  shareValue(money, valueTotal)
 }
 
 /**

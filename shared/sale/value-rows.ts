@@ -65,13 +65,17 @@ export function freezeValueShares(basket: PricedBasket, rows: PaymentRow[], good
   if (sum(stored, (row) => row.amount) > goodsDue) {
     fail('VALUE_PAYMENT_METHOD', 'prepaid value is paid with money, not with a deposit or another prepaid value')
   }
-  const money = taken.filter((row) => !isStoredValue(row))
-  const shares = allocate(
+  shareValue(
+    taken.filter((row) => !isStoredValue(row)),
     basket.valueTotal ?? 0,
+  )
+}
+
+/** Notes on each row how much of it is for value, and no revenue. */
+export function shareValue(money: readonly PaymentRow[], valueTotal: number): void {
+  const shares = allocate(
+    valueTotal,
     money.map((row) => row.amount),
   )
-  for (const [index, row] of money.entries()) {
-    const share = shares[index]
-    if (share) row.value = share
-  }
+  for (const [index, row] of money.entries()) if (shares[index]) row.value = shares[index]
 }

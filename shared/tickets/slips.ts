@@ -2,6 +2,7 @@ import { isAsOrdered } from '../catalogue/as-ordered.ts'
 import { expandMenuLines, isMenuNote } from '../catalogue/menus.ts'
 import { assertModifierRules, resolveModifiers } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
+import { byText } from '../core/groups.ts'
 import { clone } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
@@ -24,7 +25,6 @@ export interface SlipContent
 }
 /** English sorts by the root order. Without a language of its own the collator would follow the device's. */
 const collation = new Intl.Collator('en')
-const byCodeUnit = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
 
 type Sold = Pick<BasketLine, 'itemId' | 'unitId'>
 
@@ -104,7 +104,7 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
   const quantity = assertQuantity(line.quantity, 'ticket.quantity', { integer: !item.soldByWeight })
   const variant = variantOf(item, line)
   const unit = findById(item.units, line.unitId)
-  const modifierIds = [...(line.modifierIds ?? [])].sort(byCodeUnit)
+  const modifierIds = [...(line.modifierIds ?? [])].sort(byText)
   for (const id of modifierIds) assertId(id, 'ticket.modifierId')
   const modifiers = resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { ordered: true })
   const note = line.note == null ? '' : assertString(line.note, 'ticket.line.note', { max: MAX_LINE_NOTE })
@@ -164,7 +164,7 @@ export function slipDishes(state: State, lines: readonly BasketLine[]): SlipDish
   for (const line of expandMenuLines(state, lines)) {
     const { itemId, unitId, quantity } = line
     const variantId = line.variantId ?? null
-    const key = lineKey(line, variantId, [...(line.modifierIds ?? [])].sort(byCodeUnit), line.note ?? '')
+    const key = lineKey(line, variantId, [...(line.modifierIds ?? [])].sort(byText), line.note ?? '')
     const before = dishes.get(key)?.quantity ?? 0
     dishes.set(key, {
       key,

@@ -1,4 +1,5 @@
 import { fail } from '../core/errors.ts'
+import { byText } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { rowById, rowsNaming, rowsWith } from '../core/row-index.ts'
 import { assertId } from '../core/validate.ts'
@@ -55,7 +56,7 @@ export const heldDeposits = (state: State, customerId: string): number =>
 export const freeDeposits = (state: State, customerId: string): HeldDeposit[] =>
   deposits(state, { customerId })
     .filter((row) => row.remaining > 0 && !row.engagementId)
-    .sort((one, other) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0))
+    .sort((one, other) => byText(one.at, other.at))
 
 /** The deposit that a command names. */
 export function depositNamed(state: State, value: unknown, path: string): HeldDeposit {

@@ -1,5 +1,6 @@
 import { customerAccountId } from '../accounts/model.ts'
 import { promotionTargets } from '../catalogue/promotions.ts'
+import { byText } from '../core/groups.ts'
 import { roundMoney, sum } from '../core/money.ts'
 import { rowById, rowsNaming, rowsWhere } from '../core/row-index.ts'
 import { valueById } from '../core/validate.ts'
@@ -138,7 +139,6 @@ function withMoves(state: State, lot: Opened, at: string | undefined): PrepaidLo
 }
 
 const endOf = ({ expiresAt }: PrepaidLot) => (expiresAt === null ? Number.POSITIVE_INFINITY : Date.parse(expiresAt))
-const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
 
 /** What ends first is used first, then what is oldest. */
 function inUsageOrder(one: PrepaidLot, other: PrepaidLot): number {

@@ -2,6 +2,7 @@ import { accountDuesOf } from '../../shared/accounts/dues.ts'
 import { holderOf } from '../../shared/accounts/folios.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
 import { endOfDay } from '../../shared/core/business-day.ts'
+import { byText } from '../../shared/core/groups.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
@@ -48,7 +49,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
   const heldBy = (customerId: string) =>
     deposits(client.state, { customerId })
       .filter(({ remaining }) => remaining > 0)
-      .sort((one, other) => (one.at < other.at ? -1 : one.at > other.at ? 1 : 0))
+      .sort((one, other) => byText(one.at, other.at))
 
   // ---------- what there is ----------
 

@@ -1,5 +1,6 @@
 import { shiftDay } from '../../core/business-day.ts'
 import { fail } from '../../core/errors.ts'
+import { byText } from '../../core/groups.ts'
 import {
   allowKeys,
   assertArray,
@@ -32,8 +33,6 @@ export interface RuleVersion extends CommissionRule {
   /** Its last day; null for the latest. */
   effectiveTo: string | null
 }
-
-const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
 
 export function ruleVersions({ commissionRules }: Rules): RuleVersion[] {
   const versions = (commissionRules ?? [])

@@ -1,3 +1,4 @@
+import { byText } from '../../core/groups.ts'
 import { roundMoney } from '../../core/money.ts'
 import { rowById } from '../../core/row-index.ts'
 import { DAY_MS, DEFAULT_TIME_ZONE, dayBefore, dayIn, instantAt, localDay } from '../../core/time.ts'
@@ -120,10 +121,8 @@ export function computeCommissions(state: State, storeId: string | null, from: s
   return { ...preview, fingerprint: fingerprint(JSON.stringify(preview)) }
 }
 
-const compare = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
-
 function staffRows(earned: Earned[]): StaffCommission[] {
-  earned.sort((one, other) => compare(one.staffId, other.staffId) || compare(one.version.id, other.version.id))
+  earned.sort((one, other) => byText(one.staffId, other.staffId) || byText(one.version.id, other.version.id))
   const members = new Map<string, StaffCommission>()
   for (const { staffId, version, sold, returns, lines, units: exact } of earned) {
     const { id: versionId, ruleId, name, basis, type, value } = version

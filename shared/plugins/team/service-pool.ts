@@ -3,6 +3,7 @@ import { createUnpaid } from '../../accounts/unpaid.ts'
 import { addedUp, finished } from '../../core/added-up.ts'
 import { shiftDay } from '../../core/business-day.ts'
 import { EngineError } from '../../core/errors.ts'
+import { byText } from '../../core/groups.ts'
 import { allocate, sum, wholePercentOf } from '../../core/money.ts'
 import { findById, isPlainObject } from '../../core/validate.ts'
 import { fingerprint } from '../../documents/fingerprint.ts'
@@ -156,7 +157,7 @@ export function poolPresence(state: Pick<State, 'timeEntries'>, storeId: string,
 export const standingPools = ({ servicePools }: Pick<State, 'servicePools'>, storeId: string): ServicePool[] =>
   (servicePools ?? [])
     .filter((pool) => pool.storeId === storeId && pool.status !== 'voided')
-    .sort((one, other) => (one.from < other.from ? -1 : one.from > other.from ? 1 : 0))
+    .sort((one, other) => byText(one.from, other.from))
 
 /** What earlier periods collected since they were shared, less what other pools already took of it. */
 export function lateArrivals(
