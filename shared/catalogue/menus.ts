@@ -12,7 +12,7 @@ import {
   roundQuantity,
 } from '../core/validate.ts'
 import type { BasketLine, FrozenComponent, MenuPart, MenuPick } from '../sale/rows.ts'
-import type { Item, Variant } from '../schemas/items.ts'
+import type { Item } from '../schemas/items.ts'
 import { MAX_CHOICES, type MenuStep, type SetMenu } from '../schemas/menus.ts'
 import type { Component } from '../schemas/recipes.ts'
 import type { State } from '../state/model.ts'
@@ -51,19 +51,13 @@ export interface ResolvedMenu {
   unitCost: number
 }
 
-type PickPrice = (item: Item, variant: Variant | null) => number
-
 interface ResolveOptions {
   /** Where the line stands in the command. */
   path: string
   /** How many menus the line holds. */
   quantity: number
   storeId?: string
-  /** What a pick weighs when the menu's amount is spread by price. */
-  pickPrice?: PickPrice
 }
-
-const cataloguePrice: PickPrice = (item, variant) => variant?.price ?? item.price
 
 interface ResolvedPick {
   count: number
@@ -116,7 +110,7 @@ function resolvePick(
   path: string,
   terms: ResolveOptions,
 ): ResolvedPick {
-  const { quantity, pickPrice = cataloguePrice } = terms
+  const { quantity } = terms
   allowKeys(pick, ['stepId', 'itemId', 'variantId', 'modifierIds', 'quantity'], path)
   const { stepName, supplement, item, variant } = pickedChoice(state, menu, pick, path, terms)
   const count = pick.quantity == null ? 1 : assertInteger(pick.quantity, `${path}.quantity`, { min: 1, max: 10 })
@@ -126,7 +120,7 @@ function resolvePick(
   assertUnique(modifierIds, `${path}.modifierIds`, 'modifier')
   const options = resolveModifiers(state, item, modifierIds, `${path}.modifierIds`)
   const optionPrice = sum(options, (option) => option.price)
-  const worth = pickPrice(item, variant) + supplement + optionPrice
+  const worth = (variant?.price ?? item.price) + supplement + optionPrice
   const self: Component = { itemId: item.id, quantity: 1, ...(variant && { variantId: variant.id }) }
   return {
     count,

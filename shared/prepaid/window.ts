@@ -12,8 +12,6 @@ import type { CompactLot, LotCarry, PrepaidLot, ValueReceipt } from '../value/ro
 
 export interface WindowOptions {
   from: string
-  /** Shifts whose rows are held whatever their age. */
-  keptShifts?: ReadonlySet<string>
   /** For a till, which needs no more of old cards than what they hold. */
   compact?: boolean
 }
@@ -61,16 +59,12 @@ function carryOf(whole: PrepaidLot, held: PrepaidLot): LotCarry | null {
 export function prepaidWindow(
   state: State,
   windowed: State,
-  { from, keptShifts = new Set(), compact = false }: WindowOptions,
+  { from, compact = false }: WindowOptions,
 ): PrepaidWindow | null {
   if (!hasPrepaid(state)) return null
-  const isOld = (row: ValueReceipt) => {
-    const shiftId = 'shiftId' in row ? row.shiftId : null
-    return row.at < from && !(shiftId && keptShifts.has(shiftId))
-  }
   const lots = new Map(prepaidLots(state).map((lot) => [lot.lotId, lot]))
   const leaves = (row: ValueReceipt) => {
-    if (!compact || !isOld(row)) return false
+    if (!compact || row.at >= from) return false
     return CHANGES.includes(row.type) || (OPENS.includes(row.type) && accountCode(lots.get(row.id)?.account) !== null)
   }
   const valueReceipts = (windowed.valueReceipts ?? []).filter((row) => !leaves(row))
