@@ -763,6 +763,27 @@ describe('a payment that is not there yet', () => {
     ])
   })
 
+  test('goes back in cash as far as a smaller bill needs less, whoever paid it and whoever is asked next', async () => {
+    const two = [
+      { itemId: 'coffee', quantity: 1, id: 'l1' },
+      { itemId: 'coffee', quantity: 2, id: 'l2' },
+    ]
+    const { tap, type, page, confirm, sale } = till(state, { basket: two, kept: memory() })
+    tap('checkout')
+    type(1, '40000')
+    tap('pay-method', { id: 'edc' })
+    type(1, 'SLIP 1', 'data-edc')
+    tap('pay-method', { id: 'edc' })
+    type(2, 'SLIP 2', 'data-edc')
+    page.basket = two.slice(0, 1)
+    tap('checkout')
+    tap('add-payment')
+    await expect(confirm()).rejects.toThrow('50000 more than the bill')
+    tap('pay-exact')
+    await confirm()
+    expect(sale().payments.map(({ methodId, amount }) => [methodId, amount])).toEqual([['edc', 25_000]])
+  })
+
   test('pays the whole ticket once somebody left the code that was shown for a share', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
     const { tap, page, confirm, ticksQris, log, sent } = till(run(state, command('ticket.save', ticket)), {

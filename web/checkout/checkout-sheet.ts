@@ -10,7 +10,7 @@ import { notice } from '../ui/states.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { moneyShift } from './drawer.ts'
 import { isPricedNow, keptClock, openAgain, openSession, priceAnew } from './open-session.ts'
-import { changeMethod, payDue, proposedFor, rowDue, sayAmount, sharesTooMuch } from './pay-amounts.ts'
+import { changeMethod, payDue, proposedFor, sayAmount, sharesTooMuch, takeNeeded } from './pay-amounts.ts'
 import { createPayRows } from './pay-rows.ts'
 import {
   activeRow,
@@ -29,6 +29,7 @@ import {
   type SavedSheet,
 } from './pay-session.ts'
 import { createQris } from './qris-screen.ts'
+import { payFigures } from './rehearsal.ts'
 import { checkoutBody, headlines } from './sheet-body.ts'
 import { paintedParts } from './sheet-markup.ts'
 
@@ -233,11 +234,9 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     if (sharesTooMuch(open) > 0) {
       open.givesBack = true
       showSheet(open)
-    } else if (isSeen(row)) {
-      // What went back in cash is noted apart: the sale takes what it needs of what came.
-      row.amount = Math.min(row.amount, rowDue(open, row))
-      money.seen(row, open)
-      view.writeAmount(row.id, row.amount)
+    } else if (open.rows.some(isSeen) && payFigures(open).over > 0) {
+      rows.writingAmounts(open, () => takeNeeded(open))
+      for (const paid of open.rows.filter(isSeen)) money.seen(paid, open)
       updatePaymentTotals()
     } else setPayAmount(open, row, proposedFor(open, row), 'exact')
   }
