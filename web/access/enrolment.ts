@@ -3,6 +3,7 @@ import { codeInFragment, ENROLL_CODE, enrollCode, groupedCode } from '../../shar
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
 import { failure } from '../device/failure.ts'
+import { doInApp } from '../device/hardware/bridge.ts'
 import { clearMediaCache } from '../device/media.ts'
 import { pendingForServer } from '../device/refused/quarantine.ts'
 import { t } from '../i18n.ts'
@@ -134,11 +135,8 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
 
   /** The app answers later, by an event of the window. */
   function enrollScan(): void {
+    doInApp(bridge, 'scanBarcode', 'scan.unavailable')
     scanArmed = true
-    const answer = bridge.bridgeCall('scanBarcode') as { ok?: boolean; error?: string } | null
-    if (answer?.ok !== false) return
-    scanArmed = false
-    throw answer.error ? new Error(answer.error) : failure('scan.unavailable')
   }
 
   /** The window's `tobrena-barcode` event: a setup code only while one is awaited. */

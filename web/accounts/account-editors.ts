@@ -1,4 +1,3 @@
-import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { isFolioKind } from '../../shared/accounts/folios.ts'
 import { receivableBalances } from '../../shared/accounts/ledger.ts'
 import { findAccount } from '../../shared/accounts/model.ts'
@@ -8,22 +7,21 @@ import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { CommandData, CommandType } from '../../shared/engine/commands.ts'
 import { LIMIT_POLICIES } from '../../shared/schemas/stores.ts'
-import type { ActionTable, Client, SheetOptions } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets, SheetOptions } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
+import { reasonField, reasonIn } from '../shell/reason.ts'
 import { type FieldOptions, field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText, formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
-import { kindName } from './account-words.ts'
+import { kindName, otherAccounts } from './account-words.ts'
 import { accountId } from './folio-id.ts'
 
 /** What the office changes on an account. Each sheet sends one command, and the account opens again with its new figures. */
 
-type EditorClient = Pick<
-  Client,
-  'state' | 'page' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'role'
->
+type EditorClient = Pick<Client, 'state' | 'page' | 'command' | 'uid' | 'role' | OpensSheets>
 
 export interface EditorDeps {
   openSheet(id: string): unknown
@@ -31,7 +29,6 @@ export interface EditorDeps {
 }
 
 const MAX_TERMS = 365
-const MAX_REASON = 300
 
 /** The digits of a field; null where it has none. */
 function numberIn(form: HTMLFormElement, name: string): number | null {
@@ -39,25 +36,11 @@ function numberIn(form: HTMLFormElement, name: string): number | null {
   return digits ? Number(digits) : null
 }
 
-const reasonField = (): Markup =>
-  field('reason', t('accounts.reason'), '', 'text', {
-    required: true,
-    full: true,
-    autocomplete: 'off',
-    attrs: { maxlength: MAX_REASON },
-  })
-
 const amountField = (): Markup =>
   field('amount', t('accounts.amount'), '', 'number', { money: true, min: 0, help: t('accounts.amountHelp') })
 
 const termsField = (name: string, label: TextKey, value: number | null, options: FieldOptions = {}): Markup =>
   field(name, t(label), value, 'number', { min: 0, max: MAX_TERMS, step: 1, ...options })
-
-function reasonIn(form: HTMLFormElement): string {
-  const reason = formText(form, 'reason')
-  if (!reason) throw new FieldRefused('reason', t('accounts.reasonRequired'))
-  return reason
-}
 
 export function createAccountEditors(client: EditorClient, { openSheet, wrote }: EditorDeps) {
   const storeId = () => client.page.activeStore || 'main'
@@ -77,9 +60,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     async function submit(form: HTMLFormElement): Promise<void> {
       await client.command(type, data(form))
       wrote()
-      client.closeModal()
-      client.toast(t(done))
-      client.render()
+      sheetDone(client, t(done))
       if (id) await openSheet(id)
     }
     client.showModal(title, body, submit, options)
@@ -146,12 +127,8 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
   /** Who else may owe it. */
   function targetField(id: string): Markup {
     const { state } = client
-    const ids = new Set([...(state.accounts ?? []).map((row) => row.id), ...receivableBalances(state).keys()])
-    const options = [...ids].flatMap((other) => {
-      const account = other === id ? null : findAccount(state, other)
-      if (!account || account.status === 'closed') return []
-      return [{ id: other, name: `${accountTitle(state, other) || other} · ${kindName(account.kind)}` }]
-    })
+    const ids = [...(state.accounts ?? []).map((row) => row.id), ...receivableBalances(state).keys()]
+    const options = otherAccounts(state, id, ids)
     return field('toAccountId', t('accounts.transferTo'), options[0]?.id, 'select', {
       required: true,
       full: true,
@@ -170,13 +147,13 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
   const transferEditor = (id: string) =>
     edit({
       title: t('accounts.transfer'),
-      body: html`${targetField(id)}${amountField()}${reasonField()}`,
+      body: html`${targetField(id)}${amountField()}${reasonField(t('accounts.reason'))}`,
       type: 'account.transfer',
       data: (form) => ({
         fromAccountId: id,
         toAccountId: targetIn(form),
         ...given(numberIn(form, 'amount')),
-        reason: reasonIn(form),
+        reason: reasonIn(form, 'accounts.reasonRequired'),
         storeId: storeId(),
       }),
       done: 'accounts.transferred',
@@ -189,13 +166,13 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     const due = field('dueAt', t('accounts.dueAt'), '', 'date', { full: true, help: t('accounts.dueAtHelp') })
     edit({
       title: t('accounts.carry'),
-      body: html`${notice(t('accounts.carryHelp'))}${targetField(id)}${due}${reasonField()}`,
+      body: html`${notice(t('accounts.carryHelp'))}${targetField(id)}${due}${reasonField(t('accounts.reason'))}`,
       type: 'account.close',
       data(form) {
         const day = formText(form, 'dueAt')
         const dueAt = day && endOfDay(day)
         const carryTo = { accountId: targetIn(form), ...(dueAt && { dueAt }) }
-        return { id, carryTo, reason: reasonIn(form), storeId: storeId() }
+        return { id, carryTo, reason: reasonIn(form, 'accounts.reasonRequired'), storeId: storeId() }
       },
       done: 'accounts.carried',
       id,
@@ -208,12 +185,12 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     if (!isOwner()) throw new Error(t('auth.ownerOnly'))
     edit({
       title: t('accounts.writeoff'),
-      body: html`${notice(t('accounts.writeoffHelp'), 'warn')}${amountField()}${reasonField()}`,
+      body: html`${notice(t('accounts.writeoffHelp'), 'warn')}${amountField()}${reasonField(t('accounts.reason'))}`,
       type: 'account.writeoff',
       data: (form) => ({
         accountId: id,
         ...given(numberIn(form, 'amount')),
-        reason: reasonIn(form),
+        reason: reasonIn(form, 'accounts.reasonRequired'),
         storeId: storeId(),
       }),
       done: 'accounts.writtenOff',
@@ -227,9 +204,9 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
   const reopenEditor = (id: string) =>
     edit({
       title: t('accounts.reopen'),
-      body: reasonField(),
+      body: reasonField(t('accounts.reason')),
       type: 'account.reopen',
-      data: (form) => ({ id, reason: reasonIn(form) }),
+      data: (form) => ({ id, reason: reasonIn(form, 'accounts.reasonRequired') }),
       done: 'accounts.reopened',
       id,
       submit: t('accounts.reopen'),
@@ -287,9 +264,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
         { ...current, accountLimitPolicy, accountTermsDays, businessTermsDays, accountVerifyName },
         { entity: 'stores' },
       )
-      client.closeModal()
-      client.toast(t('accounts.saved'))
-      client.render()
+      sheetDone(client, t('accounts.saved'))
     }
     const body = fieldGroup(store.name || store.id, html`${policy}${terms}${verify}`)
     client.showModal(t('accounts.settings'), body, submit, { name: 'account-settings' })

@@ -1,6 +1,6 @@
+import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { type FolioKind, holderOf, isFolioKind } from '../../shared/accounts/folios.ts'
-import type { Account } from '../../shared/accounts/model.ts'
-import { limitPolicyOf } from '../../shared/accounts/model.ts'
+import { type Account, findAccount, limitPolicyOf } from '../../shared/accounts/model.ts'
 import type { AccountKind, OpenedAccount } from '../../shared/accounts/rows.ts'
 import { stayAmongTwins } from '../../shared/accounts/stays.ts'
 import { lineDetail as detailOf, lineTitle as titleOf } from '../../shared/documents/statement.ts'
@@ -37,6 +37,14 @@ export function aboutAccount(state: State, account: Account & Partial<Pick<Opene
   const late = Boolean(to) && formatDate(to, {}) !== formatDate(now, {}) && String(to) < now
   return html`${about}${about && until && ' · '}${until && html`<span class="${late && 'is-late'}">${until}</span>`}`
 }
+
+/** The open accounts among these that may take over what one of them owes. */
+export const otherAccounts = (state: State, id: string, ids: readonly string[]): Array<{ id: string; name: string }> =>
+  [...new Set(ids)].flatMap((other) => {
+    const account = other === id ? null : findAccount(state, other)
+    if (!account || account.status === 'closed') return []
+    return [{ id: other, name: `${accountTitle(state, other) || other} · ${kindName(account.kind)}` }]
+  })
 
 type Line = Parameters<typeof titleOf>[0]
 

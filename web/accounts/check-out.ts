@@ -2,11 +2,13 @@ import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { holderOf } from '../../shared/accounts/folios.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
 import { type AccountStatement, overdueOf } from '../../shared/accounts/statement.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { heldDeposits } from '../../shared/value/deposits.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { reasonField, reasonIn } from '../shell/reason.ts'
 import { deal } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -15,7 +17,7 @@ import { type IconName, uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { withAmount } from '../ui/submit-amount.ts'
-import { balanceFigure, kindName, tile } from './account-words.ts'
+import { balanceFigure, otherAccounts, tile } from './account-words.ts'
 import type { createCredit } from './credit.ts'
 import type { Latest } from './latest.ts'
 import type { SettleSheet } from './settle-sheet.ts'
@@ -25,10 +27,7 @@ import { noonOf } from './stay-fields.ts'
 /** A guest leaves: the statement for them to read, the amount for the reception, and one green button after the other. */
 
 type CheckOutClient = HearingClient &
-  Pick<
-    Client,
-    'state' | 'page' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'role' | 'can'
-  >
+  Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | 'role' | 'can' | OpensSheets>
 
 export interface CheckOutDeps {
   statements: Pick<Statements, 'modelFrom' | 'textOf'>
@@ -37,8 +36,6 @@ export interface CheckOutDeps {
   /** What a manager can do about a guest's credit. */
   creditRows: ReturnType<typeof createCredit>['rows']
 }
-
-const MAX_REASON = 300
 
 export function createCheckOut(
   client: CheckOutClient,
@@ -89,48 +86,24 @@ export function createCheckOut(
     )
   }
 
-  /** Whoever may take over what the guest leaves unpaid: their own account first. */
-  function carryTargets(id: string) {
-    const { accounts = [] } = client.state
-    const own = findAccount(client.state, id)?.customerId
-    const ids = new Set([...accounts.map((row) => row.id), ...(own ? [customerAccountId(own)] : [])])
-    return [...ids]
-      .map((other) => findAccount(client.state, other))
-      .filter((account) => account !== null && account.id !== id && account.status !== 'closed')
-      .map((account) => account as NonNullable<typeof account>)
-  }
-
+  /** The guest's own account first, of whoever may take over what they leave unpaid. */
   function carrySheet(id: string): void {
-    const folio = findAccount(client.state, id)
-    const targets = carryTargets(id)
-    const [first] = targets
+    const { state } = client
+    const folio = findAccount(state, id)
     if (!folio) return
+    const own = folio.customerId ? customerAccountId(folio.customerId) : ''
+    const options = otherAccounts(state, id, [...(state.accounts ?? []).map((row) => row.id), own])
+    const first = findById(options, own) ?? options[0]
     if (!first) throw new Error(t('folios.carry.noTarget'))
-    const own = targets.find((account) => account.id === (folio.customerId && customerAccountId(folio.customerId)))
-    const options = targets.map(({ id: target, kind }) => ({
-      id: target,
-      name: `${accountTitle(client.state, target) || target} · ${kindName(kind)}`,
-    }))
-    const body = html`${field('toAccountId', t('folios.carry.to'), (own ?? first).id, 'select', { full: true, options })}${field(
-      'dueAt',
-      t('folios.carry.due'),
-      '',
-      'date',
-      { full: true, help: t('accounts.dueAtHelp') },
-    )}${field('reason', t('accounts.reason'), '', 'text', {
-      required: true,
-      full: true,
-      autocomplete: 'off',
-      attrs: { maxlength: MAX_REASON },
-    })}`
+    const to = field('toAccountId', t('folios.carry.to'), first.id, 'select', { full: true, options })
+    const due = field('dueAt', t('folios.carry.due'), '', 'date', { full: true, help: t('accounts.dueAtHelp') })
     async function submit(form: HTMLFormElement): Promise<void> {
-      const reason = formText(form, 'reason')
-      if (!reason) throw new FieldRefused('reason', t('accounts.reasonRequired'))
+      const reason = reasonIn(form, 'accounts.reasonRequired')
       const day = formText(form, 'dueAt')
       const carryTo = { accountId: formText(form, 'toAccountId'), ...(day && { dueAt: noonOf(day) }) }
       await close(id, { carryTo, reason })
     }
-    client.showModal(t('folios.departure.carry'), body, submit, {
+    client.showModal(t('folios.departure.carry'), html`${to}${due}${reasonField(t('accounts.reason'))}`, submit, {
       cta: true,
       submit: t('folios.departure.carry'),
       name: 'folio-carry',
@@ -142,9 +115,7 @@ export function createCheckOut(
     // What another till has charged since keeps it open: the server would refuse it once the guest has left.
     await hearOthers(client)
     await client.command('account.close', { id, ...more, storeId: client.page.activeStore })
-    client.closeModal()
-    client.render()
-    client.toast(t('folios.departure.done', { label }))
+    sheetDone(client, t('folios.departure.done', { label }))
   }
 
   const actions: ActionTable = {

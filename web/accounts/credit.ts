@@ -4,9 +4,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
-import { field } from '../ui/fields.ts'
-import { formText } from '../ui/forms.ts'
+import { reasonField, reasonIn } from '../shell/reason.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listRow } from '../ui/kit.ts'
@@ -65,16 +63,9 @@ export function createCredit(client: CreditClient, { payOut, goOn }: CreditDeps)
 
   function strike(id: string): void {
     const [amount, charge] = [creditOf(id), charging(id)]
-    const reason = field('reason', t('accounts.reason'), '', 'text', {
-      required: true,
-      full: true,
-      autocomplete: 'off',
-      attrs: { maxlength: MAX_REASON },
-    })
+    const reason = reasonField(t('accounts.reason'), { longest: MAX_REASON })
     async function submit(form: HTMLFormElement): Promise<void> {
-      const why = formText(form, 'reason')
-      if (!why) throw new FieldRefused('reason', t('accounts.reasonRequired'))
-      await charge(amount, why)
+      await charge(amount, reasonIn(form, 'accounts.reasonRequired'))
       client.render()
       client.toast(t('folios.credit.struck', { amount: money(amount) }))
       goOn(id)

@@ -1,6 +1,7 @@
 import { FOLIO_KINDS, type OpenFolio, openRows } from '../../shared/accounts/folios.ts'
 import { OPEN_KINDS } from '../../shared/accounts/open.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
@@ -18,21 +19,7 @@ import { createStayFields, noonOf, tick } from './stay-fields.ts'
 
 const MAX_LABEL = 120
 
-type FoliosClient = Pick<
-  Client,
-  | 'state'
-  | 'page'
-  | 'command'
-  | 'money'
-  | 'render'
-  | 'showModal'
-  | 'closeModal'
-  | 'toast'
-  | 'uid'
-  | 'now'
-  | 'role'
-  | 'can'
->
+type FoliosClient = Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'now' | 'role' | 'can' | OpensSheets>
 
 const heading = (title: string, count: number): Markup =>
   html`<h2>${title}<span class="option-count">${count}</span></h2>`
@@ -110,9 +97,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
       ...(day && { to: noonOf(day) }),
       ...(limit && { creditLimit: Number(limit) }),
     })
-    client.closeModal()
-    client.toast(t('folios.created', { label }))
-    client.render()
+    sheetDone(client, t('folios.created', { label }))
     openSheet(id)
   }
 

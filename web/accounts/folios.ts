@@ -3,7 +3,7 @@ import { findAccount } from '../../shared/accounts/model.ts'
 import type { OpenedAccount } from '../../shared/accounts/rows.ts'
 import { type AccountStatement, overdueOf } from '../../shared/accounts/statement.ts'
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import type { HearingClient } from '../app/hear-others.ts'
 import type { Screen } from '../app/screen.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
@@ -38,15 +38,12 @@ type FolioClient = HearingClient &
     | 'page'
     | 'command'
     | 'money'
-    | 'render'
-    | 'showModal'
-    | 'closeModal'
-    | 'toast'
     | 'uid'
     | 'now'
     | 'role'
     | 'currentShift'
     | 'networkDown'
+    | OpensSheets
   >
 
 export interface FolioDeps extends Omit<StatementDeps, 'statementOf'> {

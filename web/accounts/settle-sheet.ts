@@ -6,8 +6,9 @@ import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
 import { cashNotes, isByHand, surchargeFor } from '../../shared/sale/payment-rules.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
-import type { ActionTable, Client, SheetListener } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets, SheetListener } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -22,10 +23,7 @@ import { nameAmount } from '../ui/submit-amount.ts'
  */
 
 export type SettleClient = HearingClient &
-  Pick<
-    Client,
-    'state' | 'page' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'currentShift'
-  >
+  Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
 interface Settling {
   title: string
@@ -263,9 +261,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
         const told = reference && !client.networkDown() && { reference }
         await client.command('account.settle', { ...data, accountId, ...told })
         assertRecorded(data.id)
-        client.closeModal()
-        client.render()
-        client.toast(t('folios.settled', { amount: money(data.amount) }))
+        sheetDone(client, t('folios.settled', { amount: money(data.amount) }))
         await done(data.id, data.amount)
       },
     })
@@ -285,10 +281,8 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       async send({ reference: _reference, note, ...data }) {
         await client.command('account.settle', { ...data, customerId, ...(note && { note }) })
         const row = findById(client.state.accountPayments, data.id)
-        client.closeModal()
-        client.render()
         const change = row?.change ? ` · ${t('checkout.doneChange', { change: money(row.change) })}` : ''
-        client.toast(`${t('account.settled', { amount: money(data.amount) })}${change}`)
+        sheetDone(client, `${t('account.settled', { amount: money(data.amount) })}${change}`)
         await showReceipt(data.id)
       },
     })

@@ -2,7 +2,8 @@ import { isFolioKind } from '../../shared/accounts/folios.ts'
 import type { Account } from '../../shared/accounts/model.ts'
 import type { OpenedAccount } from '../../shared/accounts/rows.ts'
 import { rowById } from '../../shared/core/row-index.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
@@ -12,7 +13,7 @@ import { createStayFields, noonOf } from './stay-fields.ts'
 
 /** A guest stays longer, leaves earlier, or gets a name: the open account follows. */
 
-type StayClient = Pick<Client, 'state' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'role'>
+type StayClient = Pick<Client, 'state' | 'command' | 'now' | 'role' | OpensSheets>
 
 export const stayTile = (client: Pick<Client, 'role'>, { id, kind, status }: Account) =>
   isFolioKind(kind) &&
@@ -31,9 +32,7 @@ export function createStaySheet(client: StayClient, document: Document, saved: (
     async function save(form: HTMLFormElement): Promise<void> {
       const [guest, day] = [formText(form, 'customerId'), formText(form, 'to')]
       await client.command('account.update', { id, customerId: guest || null, to: day ? noonOf(day) : null })
-      client.closeModal()
-      client.render()
-      client.toast(t('accounts.saved'))
+      sheetDone(client, t('accounts.saved'))
       saved(id)
     }
     client.showModal(`${t('folios.stay')} · ${account.label}`, body, save, { name: 'folio-stay', ...listeners })

@@ -2,10 +2,12 @@ import { receivableBalance, type Settlement, settledAccount, settlementById } fr
 import { leftOfSettlement, openSettlements } from '../../shared/accounts/taken-back.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { paysOut } from '../../shared/sale/way-back.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
+import { reasonField, reasonIn } from '../shell/reason.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -17,12 +19,10 @@ import { typeWhole, wholeAmount } from '../ui/whole-amount.ts'
 
 /** A payment of somebody's debt was typed too high, or put down to the wrong name: all or a part of it is owed again. */
 
-type UnsettleClient = HearingClient &
-  Pick<Client, 'state' | 'command' | 'money' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'currentShift'>
+type UnsettleClient = HearingClient & Pick<Client, 'state' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
 /** No money is handed out: it had never come. */
 const NEVER_CAME = ''
-const MAX_REASON = 300
 
 export function createUnsettleSheet(
   client: UnsettleClient,
@@ -86,17 +86,14 @@ export function createUnsettleSheet(
       if (!Number.isInteger(amount) || amount < 1 || amount > leftOf(row)) {
         throw new FieldRefused('amount', t('account.amountInvalid', { due: money(leftOf(row)) }))
       }
-      const reason = formText(form, 'reason')
-      if (!reason) throw new FieldRefused('reason', t('accounts.reasonRequired'))
+      const reason = reasonIn(form, 'accounts.reasonRequired')
       const shift = client.currentShift()
       const handedOut = methodId !== NEVER_CAME && {
         payments: [{ methodId, amount }],
         ...(shift && { shiftId: shift.id }),
       }
       await client.command('account.unsettle', { id, saleId: row.id, amount, reason, ...handedOut })
-      client.closeModal()
-      client.render()
-      client.toast(t('unsettle.done', { amount: money(amount), name: who }))
+      sheetDone(client, t('unsettle.done', { amount: money(amount), name: who }))
       await showReceipt(row.id)
     }
 
@@ -110,13 +107,7 @@ export function createUnsettleSheet(
       min: 1,
       required: true,
       full: true,
-    })}${field('methodId', t('unsettle.money'), NEVER_CAME, 'select', { full: true, options: ways })}${field(
-      'reason',
-      t('accounts.reason'),
-      '',
-      'text',
-      { required: true, full: true, autocomplete: 'off', attrs: { maxlength: MAX_REASON } },
-    )}<div class="unsettle-sums" data-unsettle="sums" role="status"></div>`
+    })}${field('methodId', t('unsettle.money'), NEVER_CAME, 'select', { full: true, options: ways })}${reasonField(t('accounts.reason'))}<div class="unsettle-sums" data-unsettle="sums" role="status"></div>`
     client.showModal(t('unsettle.title'), body, submit, {
       cta: true,
       danger: true,

@@ -1,9 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
-import { field } from '../ui/fields.ts'
-import { formText } from '../ui/forms.ts'
+import { reasonField, reasonIn } from '../shell/reason.ts'
 
 const MAX_REASON = 120
 
@@ -18,18 +16,12 @@ export function createNoSale(client: NoSaleClient) {
       await open()
     }
     if (!findById(client.state.stores, storeId)?.noSaleReasonRequired) return record()
-    const reasonField = field('reason', t('drawer.reason'), '', 'text', {
-      required: true,
-      full: true,
-      attrs: { maxlength: MAX_REASON },
-    })
     const submit = (form: HTMLFormElement) => {
-      const reason = formText(form, 'reason')
-      if (!reason) throw new FieldRefused('reason', t('error.REASON_REQUIRED'))
+      const reason = reasonIn(form, 'error.REASON_REQUIRED')
       client.closeModal()
       record(reason).catch(client.showError)
     }
-    client.showModal(t('drawer.noSaleTitle'), reasonField, submit, {
+    client.showModal(t('drawer.noSaleTitle'), reasonField(t('drawer.reason'), { longest: MAX_REASON }), submit, {
       kind: 'sheet',
       submit: t('drawer.open'),
       name: 'no-sale',

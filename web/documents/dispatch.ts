@@ -1,7 +1,6 @@
-import { isPlainObject } from '../../shared/core/validate.ts'
 import { type PrintPayload, printerConfig } from '../../shared/documents/paper.ts'
 import type { Client } from '../app/client.ts'
-import type { Bridge } from '../device/hardware/bridge.ts'
+import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
 import type { TextKey } from '../i18n.ts'
 import { fill, raw } from '../ui/html.ts'
 
@@ -72,10 +71,8 @@ export function createDispatch(client: Pick<Client, 'state' | 't' | 'toast'>, de
   const { t, toast } = client
 
   function printNative({ payload, words }: PrintJob): void {
-    const message = JSON.stringify({ ...payload, printer: printerConfig(client.state.settings) })
-    const reply = deps.bridge.bridgeCall('print', message)
-    const { ok, error, warning, pending } = isPlainObject(reply) ? reply : {}
-    if (error || ok === false) throw new Error(String(error || t(words?.failed ?? 'printer.failed')))
+    const message = { ...payload, printer: printerConfig(client.state.settings) }
+    const { warning, pending } = doInApp(deps.bridge, 'print', words?.failed ?? 'printer.failed', message)
     if (warning) toast(String(warning), { error: true })
     else toast(t(pending ? 'printer.dialogOpen' : (words?.sent ?? 'printer.sent')))
   }

@@ -8,7 +8,7 @@ import type { Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { reasonField, reasonIn } from '../shell/reason.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
@@ -63,16 +63,10 @@ export function createCancelSheet(client: CancelClient, document: Document) {
     const way =
       refunds(first) &&
       html`<div data-refund-way>${field('methodId', t('value.refundTo'), methods[0]?.id, 'select', { options: methods, full: true })}</div>`
-    const reason = field('reason', t('value.reason'), '', 'text', {
-      required: true,
-      full: true,
-      attrs: { maxlength: 300 },
-    })
-    const body = html`${owed({ label: t('value.deposit'), amount: money(held), notes: [about] })}<p data-order-policy-says="${proposal.outcome}">${says.filter(Boolean).join(' ')}</p>${choice}${way}${reason}`
+    const body = html`${owed({ label: t('value.deposit'), amount: money(held), notes: [about] })}<p data-order-policy-says="${proposal.outcome}">${says.filter(Boolean).join(' ')}</p>${choice}${way}${reasonField(t('value.reason'))}`
 
     const submit = async (form: HTMLFormElement): Promise<void> => {
-      const why = formText(form, 'reason')
-      if (!why) throw new FieldRefused('reason', t('value.reasonRequired'))
+      const reason = reasonIn(form, 'value.reasonRequired')
       const outcome = (held > 0 && formChoice(form, 'outcome', outcomes)) || first
       const shift = client.currentShift()
       const needsShift = held > 0 && outcome !== 'credit' && client.state.settings.requireShift !== false
@@ -87,7 +81,7 @@ export function createCancelSheet(client: CancelClient, document: Document) {
       await client.command('engagement.cancel', {
         id,
         outcome,
-        reason: why,
+        reason,
         storeId: client.page.activeStore,
         ...(shift && { shiftId: shift.id }),
         ...(refunds(outcome) && { payments: [{ methodId: formText(form, 'methodId'), amount: held }] }),

@@ -2,7 +2,7 @@ import { type CardLookup, cardLookup } from '../../shared/prepaid/lookup.ts'
 import { cardCodeFor, cardRef, cardTail, normalizeCardCode, resolveCard } from '../../shared/value/cards.ts'
 import { offlineCardLimit } from '../../shared/value/prepaid-payments.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import type { Bridge } from '../device/hardware/bridge.ts'
+import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
 import { type ServerError, withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 import { BACK, type Layer, openLayer } from '../shell/layer.ts'
@@ -189,10 +189,7 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
   const actions: ActionTable = {
     'card-check': () => open({ title: t('prepaid.verify.title') }),
     'card-back': close,
-    'card-camera': () => {
-      const answer = bridge.bridgeCall('scanBarcode') as { ok?: boolean; error?: string } | null
-      if (answer?.ok === false) throw new Error(answer.error || t('scan.unavailable'))
-    },
+    'card-camera': () => void doInApp(bridge, 'scanBarcode', 'scan.unavailable'),
     'card-use': () => {
       const [card, onPick] = [found, asked?.onPick]
       if (!card || !onPick) return

@@ -17,6 +17,7 @@ import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
+import { reasonField, reasonIn } from '../shell/reason.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -29,8 +30,6 @@ import { namesTaken } from '../ui/taken-money.ts'
 import { dayName, lotName } from './value-words.ts'
 
 /** What a customer has with the shop: deposits, balances and passes; and the sheets that take some or give it back. */
-
-const MAX_REASON = 300
 
 type HeldClient = HearingClient &
   Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'role' | 'command' | 'uid' | 'currentShift' | OpensSheets>
@@ -229,19 +228,12 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
       remaining,
       'number',
       { money: true, min: 1, max: remaining, required: true, full: true },
-    )}${field('methodId', t('value.refundTo'), ways[0]?.id, 'select', { full: true, options: ways })}${field(
-      'reason',
-      t('value.reason'),
-      why,
-      'text',
-      { full: true, required: true, autocomplete: 'off', attrs: { maxlength: MAX_REASON } },
-    )}`
+    )}${field('methodId', t('value.refundTo'), ways[0]?.id, 'select', { full: true, options: ways })}${reasonField(t('value.reason'), { value: why })}`
     async function submit(form: HTMLFormElement): Promise<void> {
       const amount = wholeAmount(form)
       if (!Number.isInteger(amount) || amount < 1 || amount > remaining)
         throw new Error(t('error.DEPOSIT_INSUFFICIENT'))
-      const reason = formText(form, 'reason')
-      if (!reason) throw new FieldRefused('reason', t('value.reasonRequired'))
+      const reason = reasonIn(form, 'value.reasonRequired')
       // Used at another till meanwhile, it would be given back twice.
       await hearOthers(client)
       await client.command('deposit.refund', {

@@ -5,7 +5,7 @@ import { accountCode } from '../../shared/value/cards.ts'
 import { prepaidLots } from '../../shared/value/lots.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { reasonField, reasonIn } from '../shell/reason.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -46,16 +46,10 @@ export function createLotSheet(client: LotClient) {
         full: true,
         help: t('prepaid.adjust.expiryHelp'),
       },
-    )}${field('reason', t('prepaid.adjust.reason'), '', 'text', {
-      full: true,
-      required: true,
-      autocomplete: 'off',
-      attrs: { maxlength: 300 },
-    })}`
+    )}${reasonField(t('prepaid.adjust.reason'))}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const reason = formText(form, 'reason')
-      if (!reason) throw new FieldRefused('reason', t('value.reasonRequired'))
+      const reason = reasonIn(form, 'value.reasonRequired')
       const [amount, units, day] = ['amount', 'units', 'expiresAt'].map((name) => formText(form, name))
       if (!amount && !units && !day) throw new Error(t('prepaid.adjust.nothing'))
       await client.command('value.adjust', {

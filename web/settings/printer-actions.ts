@@ -1,7 +1,7 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import { printerConfig } from '../../shared/documents/paper.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import type { Bridge } from '../device/hardware/bridge.ts'
+import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
 import type { Hardware } from '../device/hardware/hardware.ts'
 import { t } from '../i18n.ts'
 import { fill } from '../ui/html.ts'
@@ -81,9 +81,7 @@ export function createPrinterActions(client: Pick<Client, 'state' | 'toast'>, de
       client.toast(t('hw.toast.queued'))
       return
     }
-    const answer = bridge.bridgeCall('openDrawer', JSON.stringify({ printer: printerConfig(client.state.settings) }))
-    const { ok, error } = isPlainObject(answer) ? answer : {}
-    if (error || ok === false) throw new Error(String(error || t('printer.drawerFailed')))
+    doInApp(bridge, 'openDrawer', 'printer.drawerFailed', { printer: printerConfig(client.state.settings) })
     client.toast(t('printer.drawerSent'))
   }
 

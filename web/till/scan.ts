@@ -1,6 +1,6 @@
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import type { Bridge } from '../device/hardware/bridge.ts'
+import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
 import { createScanListener, type ScanField } from '../device/hardware/scan-listener.ts'
 import { createScanSources } from '../device/hardware/scan-sources.ts'
 import type { Sheets } from '../shell/sheets.ts'
@@ -74,8 +74,7 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
 
   function scan(): void {
     if (cameraScan()) {
-      const answer = bridge.bridgeCall('scanBarcode') as { ok?: boolean; error?: string } | null
-      if (answer?.ok === false) throw new Error(answer.error || t('scan.unavailable'))
+      doInApp(bridge, 'scanBarcode', 'scan.unavailable')
       return
     }
     const code = field('code', t('item.barcode'), '', 'text', {

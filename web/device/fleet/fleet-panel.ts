@@ -1,5 +1,6 @@
 import type { DeviceProfile } from '../../../shared/access/device-profile.ts'
-import type { ActionTable, Client } from '../../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
+import { sheetDone } from '../../app/sheet-done.ts'
 import { formatDate, t, tIf } from '../../i18n.ts'
 import { fieldGroup } from '../../ui/fields.ts'
 import { formText } from '../../ui/forms.ts'
@@ -57,10 +58,7 @@ const SIGNS = new Map<unknown, string>([
   [false, '✗'],
 ])
 
-type PanelClient = Pick<
-  Client,
-  'envelope' | 'page' | 'request' | 'render' | 'errorText' | 'role' | 'showModal' | 'closeModal' | 'toast'
->
+type PanelClient = Pick<Client, 'envelope' | 'page' | 'request' | 'errorText' | 'role' | OpensSheets>
 
 export interface FleetPanelDeps {
   online(): boolean
@@ -173,9 +171,7 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     const profile = formText(form, 'profile') as DeviceProfile
     await client.request('POST', '/api/devices/profile', { deviceId: id, profile })
     entry = null
-    client.closeModal()
-    client.render()
-    client.toast(t('device.profile.saved', { device: name, name: purposeName(profile) }))
+    sheetDone(client, t('device.profile.saved', { device: name, name: purposeName(profile) }))
   }
 
   function editPurpose(id: string | undefined): void {

@@ -1,5 +1,5 @@
-import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
-import type { Bridge } from '../hardware/bridge.ts'
+import { isPlainObject } from '../../../shared/core/validate.ts'
+import { appFacts, type Bridge } from '../hardware/bridge.ts'
 import type { Hardware } from '../hardware/hardware.ts'
 import { ATTENTION_STATES, isDecided } from '../hardware/hardware-jobs.ts'
 import type { PrintRows } from '../hardware/print-rows.ts'
@@ -19,15 +19,6 @@ export interface ReportDeps {
 
 const TRANSPORTS = ['tcp', 'usb', 'bluetooth', 'system'] as const
 const ATTENTION_SENT = 20
-
-export function appFacts({ offers, bridgeCall }: Pick<Bridge, 'offers' | 'bridgeCall'>): PlainObject {
-  try {
-    const facts = offers('appInfo') ? bridgeCall('appInfo') : null
-    return isPlainObject(facts) ? facts : {}
-  } catch {
-    return {}
-  }
-}
 
 export function parseAgent(agent: string): { android: string | null; model: string | null } {
   const [, android = '', model = ''] = /Android\s+([\d.]+);\s*([^;)]+?)(?:\s+Build\/|\)|;)/.exec(agent) ?? []
@@ -53,7 +44,7 @@ function profileFacts({ id, transport, config, capabilities = {}, type }: Printe
 }
 
 export function buildReport({ bridge, userAgent, hardware, printers, prints, now }: ReportDeps) {
-  const facts = appFacts(bridge)
+  const facts = appFacts(bridge, 'appInfo')
   const agent = parseAgent(userAgent)
   const { bridge: available, version, transports, profiles } = printers.capabilities()
   const stated = isPlainObject(transports) ? transports : {}

@@ -3,9 +3,9 @@ import type { Client } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
-import type { Bridge } from '../hardware/bridge.ts'
+import { appFacts, type Bridge } from '../hardware/bridge.ts'
 import { compareVersions } from '../version.ts'
-import { appFacts, buildReport, type ReportDeps } from './fleet-report.ts'
+import { buildReport, type ReportDeps } from './fleet-report.ts'
 
 /** What a till and its server tell each other about the till itself, at most every ten minutes. */
 
@@ -66,7 +66,7 @@ export function createFleet(client: FleetClient, deps: FleetDeps) {
       setTimeout(readNotices)
     }
     if (!minVersion || !bridge.native()) return false
-    const version = `${appFacts(bridge).versionName || ''}`
+    const version = `${appFacts(bridge, 'appInfo').versionName || ''}`
     if (compareVersions(version || '0', minVersion) >= 0) return false
     const words = t('client.tooOldBanner', { version: version || '—', min: minVersion })
     return html`<div class="banner is-error" role="status" data-notice="CLIENT_TOO_OLD">${uiIcon('alert')}<span>${words}</span></div>`

@@ -4,7 +4,7 @@ import { tIf } from '../../i18n.ts'
 import type { Envelope, HardwareIntent, HardwareOperation } from '../envelope.ts'
 import { notesOf } from '../notes.ts'
 import { createTurns } from '../turns.ts'
-import type { Bridge } from './bridge.ts'
+import { type Answer, askApp, type Bridge, UNAVAILABLE } from './bridge.ts'
 import { hashText, KEEP_INTENTS, requestId, requestText, textOnly } from './hardware-intents.ts'
 import { type HardwareJob, isDecided, isJob, PENDING_STATES } from './hardware-jobs.ts'
 
@@ -39,7 +39,6 @@ export interface JobSpec {
   requestId?: string
 }
 
-export type Answer = PlainObject & { ok?: boolean; code?: string; error?: string }
 export type Submitted = Answer & { requestId: string; duplicate?: true }
 
 const BINDINGS = 'tobrena-hardware-bindings'
@@ -47,7 +46,6 @@ export const TEXT_ONLY = 'tobrena-hardware-text-only'
 /** Jobs that the bridge holds and that may still have moved. */
 const RECENT_LOOKUP = 25
 const KEEP_JOBS = 100
-const UNAVAILABLE = 'HARDWARE_BRIDGE_UNAVAILABLE'
 
 type HardwareClient = Pick<Client, 'envelope' | 'persist' | 't' | 'now' | 'uid'>
 
@@ -80,15 +78,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     }
   }
 
-  /** Any answer as one of two: taken, or refused with a code. */
-  function ask(operation: string, ...args: string[]): Answer {
-    try {
-      const answer = bridge.bridgeCall(operation, ...args)
-      return isPlainObject(answer) ? answer : { ok: false, code: 'HARDWARE_BAD_REPLY', error: String(answer) }
-    } catch (error) {
-      return { ok: false, code: UNAVAILABLE, error: (error as Error).message }
-    }
-  }
+  const ask = (operation: string, ...args: string[]) => askApp(bridge, operation, ...args)
 
   function causeText(code = '', fallback = ''): string {
     return tIf(`hw.cause.${code.replace(/^HARDWARE_/, '')}`) ?? (fallback || t('hw.cause.UNKNOWN'))

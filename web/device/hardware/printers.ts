@@ -1,6 +1,7 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
 import type { Client } from '../../app/client.ts'
-import type { Answer, Hardware } from './hardware.ts'
+import type { Answer } from './bridge.ts'
+import type { Hardware } from './hardware.ts'
 
 /** What the printers of this device can do, and the cash drawer that hangs on one of them. */
 

@@ -1,5 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
-import type { ActionTable, Client } from '../../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { field, fieldGroup } from '../../ui/fields.ts'
 import { formValues } from '../../ui/forms.ts'
@@ -17,7 +17,7 @@ export interface ScannerChoiceDeps {
   sources: Pick<ScanSources, 'sources' | 'active' | 'setActive'>
 }
 
-type ChoiceClient = Pick<Client, 'render' | 'toast' | 'showModal' | 'closeModal'>
+type ChoiceClient = Pick<Client, OpensSheets>
 
 const LONGEST = 120
 

@@ -1,11 +1,11 @@
-import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
+import { isPlainObject } from '../../../shared/core/validate.ts'
 import type { Client } from '../../app/client.ts'
 import { formatDate, getLanguage, t } from '../../i18n.ts'
 import { fieldGroup } from '../../ui/fields.ts'
 import { type Content, html, type Markup } from '../../ui/html.ts'
 import { type IconName, uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow, statusLine, type Tone } from '../../ui/kit.ts'
-import { type BridgeHost, createBridge } from '../hardware/bridge.ts'
+import { askApp, type BridgeHost, createBridge } from '../hardware/bridge.ts'
 import { type NoteStore, notesOf } from '../notes.ts'
 import { compareVersions } from '../version.ts'
 import type { BuildInfo } from './build-info.ts'
@@ -76,14 +76,7 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
   const state = () => updateState(facts(), info, build?.versionName)
   const canShow = () => page.getElementById('modal-root') !== null
 
-  function ask(name: string, payload?: object): PlainObject {
-    try {
-      const answer = createBridge(win as BridgeHost).bridgeCall(name, ...(payload ? [JSON.stringify(payload)] : []))
-      return isPlainObject(answer) ? answer : {}
-    } catch (error) {
-      return { ok: false, error: (error as Error).message }
-    }
-  }
+  const ask = (name: string, ...args: string[]) => askApp(createBridge(win as BridgeHost), name, ...args)
 
   // ---------- what runs, and what there is ----------
 
@@ -153,7 +146,8 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
   function start(): void {
     const { latest } = state()
     progress = { state: 'starting' }
-    const answer = ask('installUpdate', { sha256: latest?.sha256, versionCode: latest?.versionCode })
+    const { sha256, versionCode } = latest ?? {}
+    const answer = ask('installUpdate', JSON.stringify({ sha256, versionCode }))
     if (answer.ok === false) progress = { state: 'failed', error: answer.error }
     client.render()
   }

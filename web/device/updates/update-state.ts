@@ -1,5 +1,5 @@
-import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
-import { type BridgeHost, createBridge } from '../hardware/bridge.ts'
+import { isPlainObject } from '../../../shared/core/validate.ts'
+import { appFacts, type BridgeHost, createBridge } from '../hardware/bridge.ts'
 import { compareVersions } from '../version.ts'
 
 /** What runs on this till, what the server publishes, and what follows from the two. */
@@ -41,17 +41,9 @@ const whole = (value: unknown): number => (Number.isSafeInteger(value) ? (value 
 export function selfVersion(win: BridgeHost): NativeFacts | null {
   const bridge = createBridge(win)
   if (!bridge.native()) return null
-  const ask = (name: string): PlainObject => {
-    try {
-      const answer = bridge.offers(name) ? bridge.bridgeCall(name) : null
-      return isPlainObject(answer) && answer.ok !== false ? answer : {}
-    } catch {
-      return {}
-    }
-  }
-  const status = ask('updateStatus')
-  const version = text(status.versionName) ? status : ask('appInfo')
-  const bundle = ask('bundleStatus')
+  const status = appFacts(bridge, 'updateStatus')
+  const version = text(status.versionName) ? status : appFacts(bridge, 'appInfo')
+  const bundle = appFacts(bridge, 'bundleStatus')
   return {
     versionCode: whole(version.versionCode),
     versionName: text(version.versionName) || '0',

@@ -1,8 +1,7 @@
-import { isPlainObject } from '../../../shared/core/validate.ts'
 import { ppnTable, sptpdRows } from '../../../shared/plugins/l10n_id/exports.ts'
 import type { PpnRecap } from '../../../shared/plugins/l10n_id/ppn.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
-import type { Bridge } from '../../device/hardware/bridge.ts'
+import { type Bridge, doInApp } from '../../device/hardware/bridge.ts'
 import { withParams } from '../../device/transport.ts'
 import { type TextKey, t } from '../../i18n.ts'
 import { download } from '../../shell/files.ts'
@@ -120,9 +119,7 @@ export function createExports(client: ExportsClient, { document, bridge, shown }
       return
     }
     const job = { text: made.text, html: made.html.text, css: FISCAL_PRINT_CSS, printer: { type: 'system' } }
-    const reply = bridge.bridgeCall('print', JSON.stringify(job))
-    const { ok, error, warning } = isPlainObject(reply) ? reply : {}
-    if (error || ok === false) throw new Error(String(error || t('printer.failed')))
+    const { warning } = doInApp(bridge, 'print', 'printer.failed', job)
     if (warning) client.toast(String(warning), { error: true })
     else client.toast(t('printer.dialogOpen'))
   }
