@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
 import { confirm, connect, goTo, tapItem } from './till.ts'
@@ -12,8 +12,7 @@ test('a new owner sets up a café on a phone in Indonesian and sells, then opens
   const tap = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).tap()
   await connect(page, first)
   await page.getByLabel('Nama usaha').fill('Warung Senja')
-  await page.locator('.chip', { hasText: 'Kafe' }).tap()
-  expect(await page.getByRole('radio', { name: 'Kafe Minuman' }).isChecked()).toBe(true)
+  await page.getByText('Kafe', { exact: true }).tap()
   await tap('Lanjut')
   await page.getByLabel('Nama depan').fill('Wayan')
   await page.getByLabel('PIN', { exact: true }).fill('2468')
@@ -66,4 +65,9 @@ test('a new owner sets up a café on a phone in Indonesian and sells, then opens
   await tapItem(other.page, 'Nasi goreng')
   // 45.000 with the same charges.
   await other.page.getByRole('button', { name: /^Charge.*54\.450/ }).waitFor()
+
+  await goTo(other.page, 'Tickets & tables')
+  await other.page.getByText('Floor', { exact: true }).first().click()
+  await other.page.getByRole('button', { name: 'Switch it on in the settings' }).click()
+  await other.page.locator('[data-plugin-switch="restaurant"]:focus').waitFor()
 })

@@ -24,6 +24,7 @@ import {
 } from './config-incoming.ts'
 import { ENTITY_SCHEMAS } from './entity-schemas.ts'
 import { type IgnoredEntry, type PlanCommand, upsert } from './plan.ts'
+import { givenByProfile } from './profile.ts'
 import { profilePlan } from './profile-plan.ts'
 
 /** What a configuration changes in this shop, and the commands that do it. What the owner changed here is kept. */
@@ -89,6 +90,7 @@ function configWalk(state: State, value: unknown, storeId: string | null, overwr
   if (storeId !== null && !findById(state.stores, storeId)) {
     fail('UNKNOWN_STORE', `configPlan: unknown store ${storeId}`)
   }
+  const isGiven = givenByProfile(state.settings.businessType)
   const diff: ConfigDiff = { add: [], change: [], same: [], ignored: [] }
   const held: DiffEntry[] = []
   const writer = createWriter(state)
@@ -134,7 +136,10 @@ function configWalk(state: State, value: unknown, storeId: string | null, overwr
       const seed = findById(SEEDS[area] as ConfigRow[] | undefined, row.id)
       const defaults = ENTITY_SCHEMAS[area]?.fields ?? {}
       const isOwn = (key: string) =>
-        hasOwn(stored, key) && !sameJson(now[key], defaults[key]?.default) && !(seed && sameJson(now[key], seed[key]))
+        hasOwn(stored, key) &&
+        !sameJson(now[key], defaults[key]?.default) &&
+        !(seed && sameJson(now[key], seed[key])) &&
+        !isGiven(area, row.id, key, now[key])
       if (!changes({ ...entry, fields }, fields.some(isOwn))) continue
       write({
         id: row.id,

@@ -1,4 +1,5 @@
 import { DEFAULT_ROLES } from '../access/roles.ts'
+import { sameJson } from '../core/json.ts'
 import { findById, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { findLoadedPlugin } from '../plugins/loader.ts'
 import activities from '../profiles/activities.json' with { type: 'json' }
@@ -104,4 +105,15 @@ export function validateProfile(value: unknown): Profile {
 /** The delivered profiles, in the order in which they are offered. */
 export function loadProfiles(): Profile[] {
   return [cafe, restaurant, retail, lodging, activities].map(validateProfile)
+}
+
+/** Tells what the starting profiles of a kind of business write: a value that nobody in the shop chose. */
+export function givenByProfile(type: Settings['businessType']) {
+  const profiles = loadProfiles().filter(({ businessType }) => businessType === type)
+  return (area: string, id: string, key: string, value: unknown): boolean =>
+    profiles.some(({ store, paymentMethods, orderTypes }) => {
+      const stores = Object.values(store?.proofTags ?? {}).map((proofTags) => ({ id, proofTags }))
+      const rows: Readonly<Record<string, readonly PlainObject[]>> = { stores, paymentMethods, orderTypes }
+      return rows[area]?.some((row) => row.id === id && hasOwn(row, key) && sameJson(row[key], value))
+    })
 }

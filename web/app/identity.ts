@@ -69,7 +69,9 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
 
   /** Whether a page is theirs at all, here or on the other side of till and office. */
   const opens = (key: string): boolean =>
-    shows(key) && profilePageAllowed(profile(), key) && canOpen(envelope()?.state ?? null, roleId(), key)
+    shows(key) &&
+    profilePageAllowed(profile(), key) &&
+    canOpen(envelope()?.state ?? null, roleId(), key, page.activeStore)
 
   function canView(key: string): boolean {
     if (!opens(key)) return false

@@ -126,7 +126,7 @@ export function createRender(core: Core, parts: RenderParts) {
 
   /** Whoever was on the page of a plugin that the owner switched off must not wonder where it went. */
   function leavePage(): void {
-    const gone = pluginGone(client.state, client.page.view)
+    const gone = pluginGone(client.state, client.page.view, client.page.activeStore)
     client.page.view = identity.fallbackView()
     if (gone) client.toast(t('plugins.offHere', { name: t(`plugin.${gone}.name`) }))
   }

@@ -12,6 +12,7 @@ function screensOf(plugins: Record<string, PluginSettings> = {}) {
   const client = {
     envelope: { state: shop({ settings: { ...shop().settings, plugins } }) },
     page: createPageMemory(),
+    role: () => 'owner',
     render: vi.fn(),
     showError: vi.fn(),
     networkDown: vi.fn(() => false),

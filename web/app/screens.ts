@@ -6,7 +6,7 @@ import { reportMistake } from '../shell/mistake.ts'
 import { PAGE_ROWS } from '../shell/page-list.ts'
 import { pageEntry } from '../shell/pages.ts'
 import { html, type Markup } from '../ui/html.ts'
-import { ghost } from '../ui/kit.ts'
+import { ghost, primary } from '../ui/kit.ts'
 import { empty, skeleton } from '../ui/states.ts'
 import type { Client, SubmitHandler } from './client.ts'
 import type { EnterListener, FieldListener, LateScreen, Screen } from './screen.ts'
@@ -39,7 +39,7 @@ function assertStaysHome(screen: Screen, pages: readonly string[]): void {
 }
 
 export function createScreens(
-  client: Pick<Client, 'envelope' | 'page' | 'render' | 'showError' | 'networkDown'>,
+  client: Pick<Client, 'envelope' | 'page' | 'render' | 'role' | 'showError' | 'networkDown'>,
   slots: Pick<SlotRegistry, 'register'>,
 ) {
   const registry = createActionRegistry(() => ({
@@ -162,8 +162,10 @@ export function createScreens(
   /** Its buttons would do nothing here. */
   function pluginOff(plugin: PluginId): Markup {
     const name = t(`plugin.${plugin}.name`)
-    const hint = tIf(`plugin.${plugin}.off`) ?? t('plugins.offHereHint')
-    return around(empty(t('plugins.offHere', { name }), hint, { icon: 'settings' }))
+    const maySwitch = client.role() === 'owner'
+    const hint = tIf(`plugin.${plugin}.off`) ?? (maySwitch ? '' : t('plugins.offHereHint'))
+    const action = maySwitch && primary(t('plugins.toSwitch'), 'plugins-open', plugin)
+    return around(empty(t('plugins.offHere', { name }), hint, { icon: 'settings', action }))
   }
 
   function draw(key: string): Markup | undefined {

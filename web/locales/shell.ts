@@ -944,6 +944,11 @@ export const shell = {
     id: 'Pemilik dapat mengaktifkannya di pengaturan, atau pilih toko lain.',
     fr: 'Le propriétaire l’active dans les réglages, ou choisissez une autre boutique.',
   },
+  'plugins.toSwitch': {
+    en: 'Switch it on in the settings',
+    id: 'Aktifkan di pengaturan',
+    fr: 'L’activer dans les réglages',
+  },
   'plugins.offNothingSaved': {
     en: 'This plugin is turned off for this store: nothing was saved.',
     id: 'Plugin ini nonaktif untuk toko ini: tidak ada yang disimpan.',

@@ -148,7 +148,7 @@ export function createPluginsUI(client: PluginsClient) {
     sheetDone(client, t('plugins.saved'))
   }
 
-  /** At the setting that somebody came for, as `plugin:setting`. */
+  /** At what somebody came for: a plugin's switch, or a setting as `plugin:setting`. */
   function open(wanted = ''): void {
     if (client.role() !== 'owner') throw new Error(t('auth.ownerOnly'))
     const body = [notice(t('plugins.notice')), loadedPlugins().map(pluginGroup)]
@@ -157,7 +157,7 @@ export function createPluginsUI(client: PluginsClient) {
     }
     client.showModal(t('plugins.title'), body, save, {
       name: SHEET,
-      autofocus: wanted ? `[name="plugin-config:${wanted}"]` : '[role="switch"]',
+      autofocus: wanted ? `[name="plugin-config:${wanted}"], [data-plugin-switch="${wanted}"]` : '[role="switch"]',
       input: [{ on: '[name^="plugin"]', run: mark }],
     })
   }

@@ -7,7 +7,6 @@ import type { State } from '../../shared/state/model.ts'
 
 /** What the first steps of a shop ask, and what follows from the answers. */
 
-export const BUSINESS_TYPES: readonly BusinessType[] = ['shop', 'cafe', 'villa_shop']
 export const CAFE_CHARGE_CHOICES = ['5', '10', 'none'] as const
 export type CafeCharge = (typeof CAFE_CHARGE_CHOICES)[number]
 
@@ -16,8 +15,10 @@ export const SERVER_STORE_NAME = 'Main store'
 
 /** Nothing of it is stored before the last step. */
 export interface Draft {
-  type: BusinessType
+  /** Empty while nobody said what kind of business it is: then it keeps the standard settings of a shop. */
   profile: ProfileId | ''
+  /** Follows from the profile. */
+  type: BusinessType
   businessName: string
   storeName: string
   staffId: string
@@ -32,8 +33,8 @@ export interface Draft {
 
 export function emptyDraft(staffId: string, owner: Staff | undefined): Draft {
   return {
-    type: 'shop',
     profile: '',
+    type: 'shop',
     businessName: '',
     storeName: '',
     staffId: owner?.id ?? staffId,

@@ -5,13 +5,13 @@ import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { BUSINESS_TYPES, CAFE_CHARGE_CHOICES, type CafeCharge, type Draft } from './first-run-rules.ts'
+import { CAFE_CHARGE_CHOICES, type CafeCharge, type Draft } from './first-run-rules.ts'
 import { SAMPLE_CATALOGUES } from './samples.ts'
 
 /** The three steps as they look: where one is stands on the green, what is asked on the paper. */
 
 export const STEPS = 3
-const TYPE_ICONS = { shop: '🛍️', cafe: '☕', villa_shop: '🏝️' } as const
+const PICTURES = { cafe: '☕', restaurant: '🍽️', retail: '🛍️', lodging: '🏝️', activities: '🏄' } as const
 const ROLES = ['owner', 'manager', 'cashier'] as const
 /** As many as fit beside the words. */
 const MOST_PICTURES = 7
@@ -53,21 +53,17 @@ function languagePicker(): Markup {
 }
 
 function businessStep(draft: Draft, { profiles }: StepFacts): Markup {
-  const types = BUSINESS_TYPES.map(
-    (type) =>
-      html`<label class="choice kind">${radio('type', type, type === draft.type)}<span class="kind-picture" aria-hidden="true">${TYPE_ICONS[type]}</span><span class="kind-text"><b>${t(`onboarding.type.${type}`)}</b><small>${t(`onboarding.type.${type}.help`)}</small></span></label>`,
+  const kinds = profiles.map(
+    ({ id }) =>
+      html`<label class="choice kind">${radio('profile', id, id === draft.profile)}<span class="kind-picture" aria-hidden="true">${PICTURES[id]}</span><span class="kind-text"><b>${t(`profiles.${id}.name`)}</b><small>${t(`onboarding.kind.${id}`)}</small></span></label>`,
   )
-  const profile = (id: Draft['profile'], name: string, help: string) =>
-    html`<label class="profile">${radio('profile', id, id === draft.profile)}<span class="chip">${name}</span><small>${help}</small></label>`
-  const ready = profiles.map(({ id }) => profile(id, t(`profiles.${id}.name`), t(`profiles.${id}.help`)))
   return html`${field('businessName', t('onboarding.businessName'), draft.businessName, 'text', {
     required: true,
     placeholder: t('onboarding.businessNameHint'),
     autocomplete: 'organization',
     className: 'first-field',
   })}
-    <fieldset class="choices"><legend><b>${t('onboarding.type')}</b></legend><div class="kinds">${types}</div></fieldset>
-    <fieldset class="choices"><legend><b>${t('profiles.label')}</b><span class="choice-rule">${t('profiles.help')}</span></legend><div class="profiles">${profile('', t('profiles.none'), t('profiles.none.help'))}${ready}</div></fieldset>
+    <fieldset class="choices"><legend><b>${t('onboarding.type')}</b></legend><div class="kinds">${kinds}</div></fieldset>
     <div class="form-grid">${field('storeName', t('onboarding.storeName'), draft.storeName, 'text', {
       placeholder: t('onboarding.storeNameHint'),
       help: t('onboarding.storeNameHelp'),

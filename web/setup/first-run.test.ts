@@ -1,8 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import { createState } from '../../shared/engine/state.ts'
+import { orderTypeList } from '../../shared/schemas/order-types.ts'
+import { exportConfig } from '../../shared/setup/config-export.ts'
+import { configPlan } from '../../shared/setup/config-plan.ts'
 import type { State } from '../../shared/state/model.ts'
 import { upsert } from '../../shared/testing/entities.ts'
+import { applyPlan } from '../../shared/testing/plans.ts'
 import { command, run } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -47,7 +51,7 @@ function firstRun(state: State, refuses = '') {
   return { client, sheet, sent, next: async (values = {}) => sheet.submit?.(fakeForm(values)) }
 }
 
-const named = { businessName: 'Toko Ombak', type: 'shop' }
+const named = { businessName: 'Toko Ombak', profile: 'retail' }
 const pins = { pin: '2468', pinConfirm: '2468' }
 
 test('finished again after a refusal, nothing is there twice, and what was sold stays sold', async () => {
@@ -87,6 +91,29 @@ test('an owner from the sign-up goes on where it ended, and chooses a PIN last',
   expect(sent.slice(-2)).toEqual(['settings.update', 'entity.upsert'])
   expect(client.state.staff).toMatchObject([{ id: 'ketut', role: 'owner', pinHash: expect.stringMatching(/^\w{64}$/) }])
   expect(client.state.settings).toMatchObject({ businessType: 'cafe', plugins: { restaurant: { enabled: true } } })
+})
+
+test('a café that says no more than what it is gets its kitchen', async () => {
+  const { client, next } = firstRun(createState())
+  await next({ ...named, profile: 'cafe' })
+  await next({ staffName: 'Wayan', ...pins })
+  await next({ sample: true, charges: '5' })
+  expect(client.state.settings).toMatchObject({ businessType: 'cafe', plugins: { production: { enabled: true } } })
+  expect(client.state.items.map(({ id }) => id)).toContain('sample-cafe-espresso')
+})
+
+test('a shop that takes over the settings of a café later charges its guests for service as that does', async () => {
+  const settings = async (profile: string) => {
+    const { client, next } = firstRun(createState())
+    await next({ ...named, profile })
+    await next({ staffName: 'Wayan', ...pins })
+    await next({ sample: false, charges: '5' })
+    return client.state
+  }
+  const [shop, cafe] = [await settings('retail'), await settings('cafe')]
+  const state = applyPlan(shop, configPlan(shop, exportConfig(cafe)).commands)
+  expect(state.stores).toMatchObject([{ serviceChargeRate: 5 }])
+  expect(orderTypeList(state)[0]).toMatchObject({ id: 'dine_in', serviceCharge: true })
 })
 
 test('only the owner of a real, empty shop is led through it', () => {

@@ -56,16 +56,15 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     client.showModal(t('onboarding.title'), stepMarkup(step, draft, facts), submit, {
       footer: false,
       name: 'first-run',
-      change: [
-        { on: '[name="profile"]', run: takeType },
-        { on: '[name="language"]', run: speak },
-      ],
+      change: [{ on: '[name="language"]', run: speak }],
     })
   }
 
   /** Takes over what the form holds; what it doesn't show stays. */
   function keep(form = deps.page.querySelector<HTMLFormElement>('#modal-form')): void {
-    if (form) draft = { ...draft, ...(formValues(form) as Partial<Draft>) }
+    if (!form) return
+    draft = { ...draft, ...(formValues(form) as Partial<Draft>) }
+    draft.type = profileType(draft.profile) ?? draft.type
   }
 
   function checkName(name: string, key: 'onboarding.nameRequired' | 'onboarding.staffRequired'): void {
@@ -133,6 +132,15 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     return draft.pin ? deps.hashPin(draft.pin) : {}
   }
 
+  /** What guests pay for service was asked already: written once more, it would outlast whatever the shop takes over later. */
+  async function applyProfile(): Promise<void> {
+    const profile = findById(profiles, draft.profile)
+    if (!profile) return
+    const orderTypes = profile.orderTypes.map(({ serviceCharge, ...row }) => row)
+    const wanted = { ...profile, orderTypes }
+    await runPlan(client, profilePlan(client.state, wanted, storeId(), { lang: getLanguage() }).commands)
+  }
+
   async function finish(): Promise<void> {
     finishing = true
     const name = draft.staffName.trim()
@@ -144,10 +152,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     await setCharges()
     await nameStore()
     await nameCash()
-    const profile = findById(profiles, draft.profile)
-    if (profile) {
-      await runPlan(client, profilePlan(client.state, profile, storeId(), { lang: getLanguage() }).commands)
-    }
+    await applyProfile()
     await client.command('settings.update', {
       businessName: draft.businessName.trim(),
       businessType: draft.type,
@@ -188,12 +193,6 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     draft = { ...emptyDraft(client.uid(), owner), ...start.known }
     step = start.step
     show()
-  }
-
-  /** The profile brings its kind of business, which may still be changed. */
-  function takeType(field: HTMLInputElement): void {
-    const box = field.form?.querySelector<HTMLInputElement>(`[name="type"][value="${profileType(field.value)}"]`)
-    if (box) box.checked = true
   }
 
   async function speak(field: HTMLInputElement): Promise<void> {

@@ -67,7 +67,8 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
       if (!first) return []
       const own = deps.navLabel(family.id)
       if (own) return { ...family, pages, label: own, short: own }
-      if (pages.length === 1) return { ...family, pages, label: t(first.title), short: t(first.short) }
+      if (pages.length === 1 && !first.namesFamily)
+        return { ...family, pages, label: t(first.title), short: t(first.short) }
       return { ...family, pages, label: t(family.title), short: t(family.title) }
     })
   }

@@ -41,8 +41,10 @@ export interface PageRow extends NavEntry {
   readonly home?: readonly RoleBase[]
   /** Its plugin: the page is there only while some store has it on, and works in those. */
   readonly plugin?: PluginId
-  /** It is there in every shop, and says where its plugin is off. */
-  readonly staysWhenOff?: true
+  /** In a store where its plugin is off it leads the owner to the switch, and isn't there for others. */
+  readonly offersSwitch?: true
+  /** Its entry of the sidebar has the family's name also where it is the only page of that. */
+  readonly namesFamily?: true
   /** The page is there only while the shop works this way. */
   readonly when?: (state: State) => boolean
   readonly opens?: never
@@ -86,6 +88,7 @@ const ROWS = [
   {
     key: 'tickets',
     family: 'tickets',
+    namesFamily: true,
     group: 'operations',
     sidebar: 3,
     roles: FLOOR,
@@ -103,7 +106,7 @@ const ROWS = [
     needs: ['ticket.save'],
     surface: 'app',
     plugin: 'restaurant',
-    staysWhenOff: true,
+    offersSwitch: true,
   },
   {
     key: 'sales',

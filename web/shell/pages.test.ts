@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { BASE_PERMISSIONS, ROLE_BASES } from '../../shared/access/permissions.ts'
-import { shop } from '../../shared/testing/shop.ts'
+import { createState } from '../../shared/engine/state.ts'
+import { upsert } from '../../shared/testing/entities.ts'
+import { command, run, shop } from '../../shared/testing/shop.ts'
 import { PAGE_ROWS } from './page-list.ts'
 import { canOpen, homeOf, PAGES, pageEntry, tabBars } from './pages.ts'
 
@@ -21,7 +23,15 @@ test.each(ROLE_BASES)('a %s can hold a right that opens each page made for them'
   expect(closed.map(({ key }) => key)).toEqual([])
 })
 
-test('a page is gone while no store has its plugin on, but the floor stays and says so', () => {
+test('a page is gone while no store has its plugin on; the floor is where it is on, and everywhere for the owner', () => {
   const pages = ['fiscal', 'service-pool', 'floor'] as const
   expect(pages.filter((key) => canOpen(shop(), 'owner', key))).toEqual(['service-pool', 'floor'])
+  const roles = ['owner', 'manager', 'cashier', 'waiter']
+  const two = run(
+    createState(),
+    upsert('stores', { id: 'beach', name: 'Beach' }),
+    command('plugins.enable', { id: 'restaurant', storeId: 'beach' }),
+  )
+  const finding = (storeId: string) => roles.filter((role) => canOpen(two, role, 'floor', storeId))
+  expect([finding('main'), finding('beach')]).toEqual([['owner'], roles])
 })

@@ -42,32 +42,37 @@ export function navigationKeys(): string[] {
   return ROUTABLE.map((page) => page.key)
 }
 
-/** Its plugin, when no store of the shop has that on and the page is gone with it. */
-export function pluginGone(state: State | null, key: string): PluginId | undefined {
-  const { plugin, staysWhenOff } = ROUTABLE.find((entry) => entry.key === key) ?? {}
-  if (!plugin || staysWhenOff) return undefined
-  return state?.stores.some((store) => pluginActive(state, plugin, store.id)) ? undefined : plugin
+/** Its plugin, where that is off and the page is gone with it for most: in the whole shop, or in the very store. */
+export function pluginGone(state: State | null, key: string, storeId = ''): PluginId | undefined {
+  const { plugin, offersSwitch } = ROUTABLE.find((entry) => entry.key === key) ?? {}
+  if (!plugin) return undefined
+  const stores = state?.stores.filter(({ id }) => !offersSwitch || !storeId || id === storeId)
+  return stores?.some(({ id }) => pluginActive(state ?? {}, plugin, id)) ? undefined : plugin
 }
 
-function mayOpen(state: State | null, roleId: string, key: string): boolean {
+function mayOpen(state: State | null, roleId: string, key: string, storeId: string): boolean {
   const page = ROUTABLE.find((entry) => entry.key === key)
   const roles = state ?? {}
   const base = roleBase(roles, roleId)
   if (!page || !base || !page.roles.includes(base)) return false
-  if (pluginGone(state, key) || (page.when && !(state && page.when(state)))) return false
+  const isGone = pluginGone(state, key, storeId) && !(page.offersSwitch && base === 'owner')
+  if (isGone || (page.when && !(state && page.when(state)))) return false
   if (!page.needs || base === 'owner') return true
   return page.needs.some((permission) => roleCan(roles, roleId, permission))
 }
 
 const judged = new WeakMap<State, Map<string, boolean>>()
 
-/** Whether a role may open a page at all, wherever it runs. The menu asks it of every page, at each tap. */
-export function canOpen(state: State | null, roleId: string, key: string): boolean {
-  if (!state) return mayOpen(state, roleId, key)
+/**
+ * Whether a role may open a page at all, wherever it runs: in one store, or in any. The menu asks it of every page, at each
+ * tap.
+ */
+export function canOpen(state: State | null, roleId: string, key: string, storeId = ''): boolean {
+  if (!state) return mayOpen(state, roleId, key, storeId)
   const known = judged.get(state) ?? new Map<string, boolean>()
   judged.set(state, known)
-  const asked = `${roleId} ${key}`
-  const opens = known.get(asked) ?? mayOpen(state, roleId, key)
+  const asked = `${roleId} ${key} ${storeId}`
+  const opens = known.get(asked) ?? mayOpen(state, roleId, key, storeId)
   known.set(asked, opens)
   return opens
 }
