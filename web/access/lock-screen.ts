@@ -18,13 +18,22 @@ export interface LockView {
   /** The rows that it shows. */
   state: Pick<State, 'stores' | 'staff' | 'roles'>
   storeId: string
-  offline: boolean
+  network: 'up' | 'down' | 'unknown'
   /** The shop server no longer knows this till. */
   signedOut: boolean
   links: Content
 }
 
-function lockScreen({ state, storeId, offline, signedOut }: LockView): Markup {
+function networkLine({ network, signedOut }: LockView): Markup {
+  if (network === 'down') {
+    const short = html`<span class="title-short" aria-hidden="true">${t('shell.offline')}</span>`
+    return statusLine(html`<span class="title-full">${t('lock.offline')}</span>${short}`, 'off')
+  }
+  if (signedOut) return statusLine(t('lock.signedOut'), 'off', 'signed-out')
+  return network === 'up' ? statusLine(t('lock.online')) : statusLine(t('lock.connecting'), 'warn')
+}
+
+function lockScreen({ state, storeId }: LockView): Markup {
   const staff = activeStaff({ state })
   const nobody = empty(t('lock.nobody'), t('lock.nobodyHelp'), {
     icon: 'switch-user',
@@ -37,13 +46,8 @@ function lockScreen({ state, storeId, offline, signedOut }: LockView): Markup {
     submitLabel: t('lock.open'),
     roleName: (role) => roleName(state, role),
   })
-  const network = offline
-    ? statusLine(t('lock.offline'), 'off')
-    : signedOut
-      ? statusLine(t('lock.signedOut'), 'off')
-      : statusLine(t('lock.online'))
   return html`<main class="lock" data-screen="lock">
-    <section class="lock-side">${brand(findById(state.stores, storeId)?.name || storeId)}<h1>${t('lock.yourTurn')}</h1><p>${t('lock.identify')}</p>${network}</section>
+    <section class="lock-side">${brand(findById(state.stores, storeId)?.name || storeId)}<h1>${t('lock.yourTurn')}</h1><p>${t('lock.identify')}</p><div class="lock-network"></div></section>
     <section class="lock-card">
       <div class="lock-head"><h2>${t('lock.locked')}</h2>${languagePicker()}</div>
       ${staff.length ? html`<p class="muted">${t('lock.attributed')}</p><form id="${LOCK_FORM}" novalidate>${pad}</form>` : nobody}
@@ -63,5 +67,6 @@ export function drawLock(root: Element, view: LockView): void {
     syncPinPad(root.querySelector('[data-pin-pad]'))
     drawn.set(root.firstElementChild as Element, screen.text)
   }
+  fill(root.querySelector('.lock-network') as Element, networkLine(view))
   fill(root.querySelector('.lock-links') as Element, html`${view.links}`)
 }

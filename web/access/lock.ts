@@ -16,7 +16,9 @@ export interface LockDeps {
   enrolment: Pick<Enrolment, 'followEnrollLink'>
 }
 
-export function createDeviceLock(client: Pick<Client, 'envelope' | 'state' | 'page' | 'networkDown'>, deps: LockDeps) {
+type LockClient = Pick<Client, 'envelope' | 'state' | 'page' | 'networkDown' | 'serverHeard'>
+
+export function createDeviceLock(client: LockClient, deps: LockDeps) {
   const { page } = deps
   let wasSignedOut = false
 
@@ -36,7 +38,8 @@ export function createDeviceLock(client: Pick<Client, 'envelope' | 'state' | 'pa
         ? primary(t('enrollCode.enter'), 'enroll-code-entry')
         : ghost(t('lock.connection'), 'reconnect')
     const links = html`${deps.lockLinks()}${connection}`
-    drawLock(root, { state, storeId, offline: client.networkDown(), signedOut, links })
+    const network = client.networkDown() ? 'down' : client.serverHeard() ? 'up' : 'unknown'
+    drawLock(root, { state, storeId, network, signedOut, links })
     // The refusal of a PIN, before the till was connected again.
     if (wasSignedOut && !signedOut) clearRefusal(root)
     wasSignedOut = signedOut

@@ -68,6 +68,8 @@ export interface PageMemory {
   syncRunning: boolean
   lastError: string
   serverUnreachable: boolean
+  /** When the server last said anything, by this device's clock; 0 where nobody knows yet whether it can be reached. */
+  answeredAt: number
   /** The browser keeps no copy of this page: without a network it can't be opened again. */
   notKept: boolean
   /** The server answers, and no longer knows this device. */
@@ -207,6 +209,8 @@ export interface Client {
   sync(manual?: boolean): Promise<void>
   request: ServerRequest
   networkDown(): boolean
+  /** The server has just answered. Else nobody may say yet that this device is online. */
+  serverHeard(): boolean
 
   /** The member who acts, and the role they have in the shop at work. */
   actor(): string

@@ -30,6 +30,9 @@ import { createSlotRegistry } from './slots.ts'
 /** Where the goods of a sale are chosen. */
 const SELLING: readonly string[] = ['pos', 'floor', 'tickets']
 
+/** A till at work hears from its server twice a minute, and in the background once. */
+const HEARD_LATELY = 90_000
+
 /** What the client runs on: a browser window, the Android app, or a test. */
 export interface Platform {
   page: Document
@@ -119,11 +122,13 @@ export function createCore(platform: Platform, late: LateParts) {
   const request: ServerRequest = async (method, path, body, options) => {
     try {
       const answer = await transport.request(method, path, body, platform.apiUrl(), options)
+      page.answeredAt = Date.now()
       page.serverUnreachable = false
       page.signedOut = false
       return answer
     } catch (error) {
       page.serverUnreachable = (error as ServerError).status === undefined
+      if (!page.serverUnreachable) page.answeredAt = Date.now()
       const isNews = !page.signedOut && (error as ServerError).status === 401
       page.signedOut ||= isNews
       if (late.sessionEnded(error) || (isNews && identity.locked())) setTimeout(late.render)
@@ -153,6 +158,8 @@ export function createCore(platform: Platform, late: LateParts) {
       }
       page.lastError = lastError
       platform.page.documentElement.dataset.sync = running ? 'running' : 'idle'
+      // A tablet that wakes up in the morning still says how things stood in the evening.
+      if (running && identity.locked() && !client.serverHeard()) late.render()
     },
     onRender: () => late.synced(),
     onError: showError,
@@ -248,6 +255,7 @@ export function createCore(platform: Platform, late: LateParts) {
     sync,
     request,
     networkDown: () => workspace?.demo !== true && (!platform.online() || page.serverUnreachable),
+    serverHeard: () => Date.now() - page.answeredAt < HEARD_LATELY,
     actor: identity.actor,
     roleId: identity.roleId,
     role: identity.role,

@@ -36,7 +36,7 @@ export async function showFirstLock(page: Document, rows: LockRows): Promise<() 
   installPinPad(page)
   drawLock(page.getElementById('app') as HTMLElement, {
     ...rows,
-    offline: !navigator.onLine,
+    network: navigator.onLine ? 'unknown' : 'down',
     signedOut: false,
     links: null,
   })

@@ -48,6 +48,7 @@ export function createPageMemory(): PageMemory {
     syncRunning: false,
     lastError: '',
     serverUnreachable: false,
+    answeredAt: 0,
     notKept: false,
     signedOut: false,
     navOpen: false,

@@ -81,7 +81,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
       else client.render()
     }
     window?.addEventListener('online', () => {
-      page.serverUnreachable = false
+      Object.assign(page, { serverUnreachable: false, answeredAt: 0 })
       void bringTexts(...LANGUAGES)
       look()
     })

@@ -117,6 +117,7 @@ export const signIn = {
     fr: 'Identifiez-vous pour commencer votre service.',
   },
   'lock.online': { en: 'Online', id: 'Online', fr: 'En ligne' },
+  'lock.connecting': { en: 'Connecting…', id: 'Menghubungkan…', fr: 'Connexion…' },
   'lock.offline': {
     en: 'Offline · previously granted access available',
     id: 'Offline · akses yang sudah diberikan tetap tersedia',

@@ -46,7 +46,7 @@ export interface ChromeDeps {
   tillShown(): boolean
 }
 
-type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown'>
+type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown' | 'serverHeard'>
 
 const current = (on: boolean) => on && html`aria-current="page"`
 /** A name, and the shorter one seen in its place where there is little room. */
@@ -257,7 +257,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
       demo: envelope?.demo === true,
       offline: client.networkDown(),
       pending: envelope?.demo ? 0 : pendingCount(envelope?.outbox ?? []),
-      running: page.syncRunning,
+      running: page.syncRunning || !client.serverHeard(),
       failed: Boolean(page.lastError),
       notKept: page.notKept,
     }

@@ -9,6 +9,7 @@ export interface SyncState {
   offline: boolean
   /** Commands that still wait for the server. */
   pending: number
+  /** Nobody knows yet how it ends. */
   running: boolean
   failed: boolean
   /** This page can't be opened again without a network. */
@@ -51,11 +52,12 @@ export function syncStatusButton(state: SyncState): Markup {
   return html`<button type="button" class="sync-status icon-button ${kind}" data-action="sync-status" title="${text}" ${marks}>${uiIcon(buttonIcon(state))}<span class="sync-label">${text}</span>${count}</button>`
 }
 
-export function syncStatusLine({ demo, offline, pending, failed, notKept }: SyncState): Markup {
+export function syncStatusLine({ demo, offline, pending, running, failed, notKept }: SyncState): Markup {
   const line = (text: string, kind: 'ok' | 'off' | 'error' | 'warn') => statusLine(text, kind, 'online-offline')
   if (demo) return line(t('shell.demoSpace'), 'ok')
   if (offline) return line(pending ? t('shell.offlinePending', { count: pending }) : t('shell.offlineSaved'), 'off')
   if (failed) return line(t('shell.syncCheck'), 'error')
   if (pending) return line(t('shell.pending', { count: pending }), 'warn')
+  if (running) return line(t('shell.syncing'), 'ok')
   return notKept ? line(t('shell.notKept'), 'warn') : line(t('shell.onlineSaved'), 'ok')
 }
