@@ -2,7 +2,7 @@ import { isPlainObject } from '../../shared/core/validate.ts'
 import { parsed } from './parsed.ts'
 
 /** What each server of a shop has, and answers with a record or a photo. */
-const EVERYWHERE = /\/api\/(bootstrap|commands|display|media|payments|staff\/grant)\b/
+const EVERYWHERE = /\/api\/(bootstrap|commands|display|media|p\/psp|payments|session|staff\/grant)\b/
 /** An older server says so of a path that it lacks, some with a page. */
 const UNKNOWN_PATH: readonly number[] = [404, 405]
 const NO_CONTENT = 204

@@ -17,6 +17,8 @@ const CODE = /[#&]code=([A-Za-z0-9-]{6,7})/
 
 const RETRY_MS = 2_000
 const LONGEST_RETRY_MS = 10_000
+/** Where nothing changes, the server holds a question for 20 seconds. One that says nothing left an old price standing. */
+const SILENCE_MS = 30_000
 const TOO_MANY = 429
 const REFUSED: readonly number[] = [401, 403]
 
@@ -50,7 +52,12 @@ export function startCustomerDisplay(apiBase = ''): void {
   let shown = ''
 
   const ask = (path: string, init: RequestInit = {}): Promise<Response> =>
-    askShop(`${apiBase}${path}`, { credentials: 'omit', cache: 'no-store', ...init })
+    askShop(`${apiBase}${path}`, {
+      credentials: 'omit',
+      cache: 'no-store',
+      signal: AbortSignal.timeout(SILENCE_MS),
+      ...init,
+    })
   const own = () => ({ authorization: `Bearer ${token}` })
   const post = (path: string, body: object, headers = {}) =>
     ask(path, {

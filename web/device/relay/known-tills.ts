@@ -7,6 +7,8 @@ import { importStoreKey, type RelayMessage, seal, unauthorized, unseal } from '.
 
 /** Another key may mean that the shop changed its own; one that is no till of it must not make us ask for ever. */
 const ASK_EVERY_MS = 60_000
+/** A server that says nothing keeps no till longer from a room that it knows. */
+const SILENCE_MS = 3_000
 
 export interface KnownTillsDeps {
   native(op: string, payload?: object): Promise<PlainObject>
@@ -19,8 +21,10 @@ export interface KnownTillsDeps {
 export function createKnownTills({ native, request, now, keyChanged }: KnownTillsDeps) {
   let known: { roster: Roster; key: CryptoKey } | null = null
   let askedAt = Number.NEGATIVE_INFINITY
-  /** The server answered the last time. */
+  /** The server answered the last time, and soon enough. */
   let isAnswered = false
+  /** What was heard since holds over an answer that comes late. */
+  let turn = 0
 
   async function adopt(roster: Roster | undefined): Promise<boolean> {
     if (!roster?.key?.value) return false
@@ -34,17 +38,14 @@ export function createKnownTills({ native, request, now, keyChanged }: KnownTill
   const load = async (): Promise<unknown> =>
     adopt((await native('config')).roster as Roster | undefined).catch(() => false)
 
-  /** Whether the server answered. */
-  async function refresh(): Promise<boolean> {
-    if (!request) return false
-    askedAt = now()
-    isAnswered = false
+  async function ask(request: ServerRequest): Promise<boolean> {
+    turn += 1
+    const own = turn
     try {
       const { ok, publicKey } = await native('publicKey')
       if (ok) await request('POST', '/api/relay/register', { publicKey })
       const roster = (await request('GET', '/api/relay/roster')) as Roster
-      if (await adopt(roster)) await native('configure', { roster })
-      isAnswered = true
+      if (own === turn && (await adopt(roster))) await native('configure', { roster })
       return true
     } catch {
       // What is known stays.
@@ -52,9 +53,20 @@ export function createKnownTills({ native, request, now, keyChanged }: KnownTill
     }
   }
 
+  /** Whether the server answered. */
+  async function refresh(): Promise<boolean> {
+    if (!request) return false
+    askedAt = now()
+    isAnswered = false
+    const silence = known ? [new Promise<false>((resolve) => setTimeout(resolve, SILENCE_MS, false))] : []
+    isAnswered = await Promise.race([ask(request), ...silence])
+    return isAnswered
+  }
+
   /** Another hub was named, as its own word says. */
   async function holdTo(hubDeviceId: string, hubSince: string): Promise<void> {
     if (!known) return
+    turn += 1
     known = { ...known, roster: { ...known.roster, hubDeviceId, hubSince } }
     await native('configure', { roster: known.roster })
   }

@@ -23,14 +23,17 @@ async function openRoom() {
     customers: [{ id: 'rina', name: 'Rina', active: true }] as State['customers'],
     settings: { orders: { enabled: true } } as State['settings'],
   })
-  const room = { online: true, ears: [] as Array<(event: MessageEvent) => void> }
+  const room = { online: true, silent: false, ears: [] as Array<(event: MessageEvent) => void> }
   const owner = shop.browser()
   await owner('POST /api/session', { token: shop.key })
 
   async function till(id: string) {
     const fetch = shop.newFetch()
     const { request: ask } = createTransport({
-      fetch: (...asked) => (room.online ? fetch(...asked) : Promise.reject(new TypeError('Failed to fetch'))),
+      fetch: (...asked) => {
+        if (room.silent) return new Promise(() => undefined)
+        return room.online ? fetch(...asked) : Promise.reject(new TypeError('Failed to fetch'))
+      },
     })
     const request = (method: string, path: string, body?: unknown, options?: object) =>
       ask(method, path, body, 'http://shop', options) as Promise<PlainObject>
@@ -517,7 +520,7 @@ test('the only till of a shop serves its tables in an outage, though it was name
   expect(await bar.does('ticket.delete', { id: 't1', voidReason: { reason: 'Gone' } })).toBe('done')
 })
 
-test('an old relay till that is switched on in an outage follows the one that was named since', async () => {
+test('an old relay till that is switched on while the server says nothing follows the one that was named since', async () => {
   const { room, owner, shop, tills } = await threeTills()
   const [bar, floor] = tills
   await bar.relay.stop()
@@ -525,7 +528,7 @@ test('an old relay till that is switched on in an outage follows the one that wa
   await owner('POST /api/relay/designate', { hubDeviceId: 'floor' })
   for (const till of tills.slice(1)) await till.sync()
   await expect.poll(() => floor.relay.role()).toBe('hub')
-  room.online = false
+  room.silent = true
   const started = bar.relay.start()
   await quiet(...tills)
   await started
