@@ -45,7 +45,7 @@ export function createAttemptRequests(
       code,
     }
     store.put(body.id, { attempt })
-    return { attempt }
+    return { attempt, silent: true }
   }
 
   async function post(body: AttemptStart): Promise<PayAnswer> {

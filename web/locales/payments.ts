@@ -42,6 +42,16 @@ export const payments = {
     id: 'Server belum menjawab. Pelanggan mungkin sudah membayar: jangan tagih lagi.',
     fr: 'Le serveur ne répond pas encore. Le client a peut-être déjà payé : n’encaissez pas à nouveau.',
   },
+  'payStatus.alone': {
+    en: 'The server doesn’t answer. Has the customer paid? Put the order aside: the till books the money once it hears of it.',
+    id: 'Server tidak menjawab. Pelanggan sudah membayar? Simpan dulu pesanannya: uangnya dicatat begitu kasir mendapat kabar.',
+    fr: 'Le serveur ne répond pas. Le client a payé ? Mettez la commande de côté : la caisse notera l’argent dès qu’elle le saura.',
+  },
+  'payStatus.goOn': {
+    en: 'Go on without an answer',
+    id: 'Lanjut tanpa menunggu',
+    fr: 'Continuer sans réponse',
+  },
   'payStatus.state.cancel_requested': {
     en: 'Cancellation requested (not confirmed)',
     id: 'Pembatalan diminta (belum dikonfirmasi)',

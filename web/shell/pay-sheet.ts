@@ -7,6 +7,9 @@ import { type OpenScreen, openPayScreen, type PayMark, type PayScreen } from './
 
 /** Follows one payment until its provider has decided. An answer counts only for the attempt that asked for it. */
 
+/** So long without a word of the server, nobody waits for it any more. */
+const SILENCE_MS = 30_000
+
 export interface Followed {
   body: AttemptStart
   /** None before it was asked for. */
@@ -52,6 +55,8 @@ export interface PayWay {
 interface Open extends Followed {
   /** The last question got no answer. */
   silent: boolean
+  /** When somebody last said how it stands. */
+  heardAt: number
   screen: OpenScreen
   told: Told
   /** What is kept with it, to go on after a till that died. */
@@ -61,6 +66,9 @@ interface Open extends Followed {
 }
 
 const stillOpen = () => Object.assign(new Error(t('payStatus.stillOpen')), { code: 'PAYMENT_ATTEMPT_PENDING' })
+
+/** After a till that died, and in an outage, nobody can tell whether it was paid: whoever stands there decides. */
+const isAlone = ({ silent, again, heardAt }: Open) => silent && (again || Date.now() - heardAt >= SILENCE_MS)
 
 export function createPaySheet(page: Document, way: PayWay) {
   let open: Open | null = null
@@ -72,10 +80,13 @@ export function createPaySheet(page: Document, way: PayWay) {
     const view = way.view(payment)
     if (view.code) payment.shown = true
     // What somebody settled elsewhere, or sent back, pays for nothing here.
+    const goesOn = way.holds(payment) && isAlone(payment)
     const help =
-      (payment.silent && t('payStatus.silent')) ||
+      (goesOn && t('payStatus.alone')) ||
+      (payment.silent && payment.attempt?.state !== 'outcome_unknown' && t('payStatus.silent')) ||
       (payment.attempt && isAllocated(payment.attempt) && t('payStatus.used'))
-    payment.screen.paint(help ? { ...view, help } : view)
+    const steps = goesOn ? [...view.steps, { label: t('payStatus.goOn'), does: 'close' }] : view.steps
+    payment.screen.paint({ ...view, steps, ...(help && { help }) })
     way.changed?.()
   }
 
@@ -91,6 +102,7 @@ export function createPaySheet(page: Document, way: PayWay) {
     if (!answer || !isIts(payment, id)) return
     const { attempt, intent, silent = false } = answer
     Object.assign(payment, { attempt, intent: { ...payment.intent, ...intent }, silent })
+    if (!silent) payment.heardAt = Date.now()
     payment.paid = attempt.state === 'succeeded' && !isAllocated(attempt)
     paint(payment)
     if (!payment.paid) return
@@ -105,7 +117,7 @@ export function createPaySheet(page: Document, way: PayWay) {
 
   function follow(payment: Open): void {
     clearTimeout(timer)
-    if (open !== payment || payment.paid || !way.polls(payment)) return
+    if (open !== payment || payment.paid || !(payment.silent || way.polls(payment))) return
     const { id } = payment.body
     timer = setTimeout(async () => {
       try {
@@ -133,8 +145,7 @@ export function createPaySheet(page: Document, way: PayWay) {
 
   function leave(payment: Open): void {
     if (payment.paid) return
-    // After a till that died, and without the server, nobody can tell: whoever stands there decides.
-    if (way.holds(payment) && !(payment.again && payment.silent)) throw stillOpen()
+    if (way.holds(payment) && !isAlone(payment)) throw stillOpen()
     // Its answer changes nothing here any more.
     if (way.drops(payment)) void way.cancel(payment.body.id).catch(() => undefined)
     close()
@@ -172,7 +183,8 @@ export function createPaySheet(page: Document, way: PayWay) {
     const again = asked.id !== undefined
     // The customer may have seen its code: no other takes its place.
     const before = { again, shown: again, attempt: again ? placeholder(body) : null }
-    const payment = { body, intent: {}, paid: false, told, saved, ...before } as unknown as Open
+    const heardAt = Date.now()
+    const payment = { body, intent: {}, paid: false, heardAt, told, saved, ...before } as unknown as Open
     payment.screen = openPayScreen(page, way.view(payment), {
       mark: way.mark,
       act,
