@@ -49,9 +49,9 @@ export const setup = {
     fr: 'Boissons, en-cas et essentiels pour les hôtes de la villa.',
   },
   'onboarding.kind.cafe': {
-    en: 'Drinks and food made to order. The kitchen gets each order.',
-    id: 'Minuman dan makanan dibuat saat dipesan. Dapur menerima setiap pesanan.',
-    fr: 'Boissons et plats préparés à la commande. La cuisine reçoit chaque commande.',
+    en: 'Drinks and food made to order, in a kitchen or behind the bar.',
+    id: 'Minuman dan makanan sesuai pesanan, dibuat di dapur atau di bar.',
+    fr: 'Boissons et plats préparés à la commande, en cuisine ou au bar.',
   },
   'onboarding.kind.restaurant': {
     en: 'Guests sit at tables and pay when they leave.',
@@ -379,7 +379,7 @@ export const setup = {
     id: 'Meja dan jumlah tamu, bon dapur, bukti QRIS dan transfer, makan di tempat, bawa pulang, antar.',
     fr: 'Tables et couverts, bons de cuisine, preuve QRIS et virement, sur place, à emporter, livraison.',
   },
-  'profiles.retail.name': { en: 'Retail', id: 'Ritel', fr: 'Commerce' },
+  'profiles.retail.name': { en: 'Retail', id: 'Toko', fr: 'Commerce' },
   'profiles.retail.help': {
     en: 'Transfer proof photo, no service charge on any order type.',
     id: 'Foto bukti transfer, tanpa biaya layanan untuk semua jenis pesanan.',
