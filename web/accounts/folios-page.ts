@@ -4,7 +4,7 @@ import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
-import { field } from '../ui/fields.ts'
+import { field, pickChip } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
@@ -13,7 +13,7 @@ import { pageHeading } from '../ui/tables.ts'
 import { aboutAccount } from './account-words.ts'
 import { chargingNotice } from './charging.ts'
 import { folioId } from './folio-id.ts'
-import { createStayFields, noonOf, tick } from './stay-fields.ts'
+import { createStayFields, noonOf } from './stay-fields.ts'
 
 /** The open folios of the shop, and a new one. Who leaves today is one tap away from the check-out. */
 
@@ -60,7 +60,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
   // ---------- a new one: the name is enough ----------
 
   function createSheet(): void {
-    const kinds = FOLIO_KINDS.map((kind) => tick('kind', kind, t(`folios.kind.${kind}`), kind === 'folio'))
+    const kinds = FOLIO_KINDS.map((kind) => pickChip('kind', kind, t(`folios.kind.${kind}`), kind === 'folio'))
     const name = field('label', t('folios.label'), '', 'text', {
       required: true,
       full: true,

@@ -2,17 +2,14 @@ import { addDays } from '../../shared/core/time.ts'
 import { searchCustomers } from '../../shared/customers/search.ts'
 import type { Client, SheetListeners } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
-import { field } from '../ui/fields.ts'
-import { attributes, fill, html, type Markup } from '../ui/html.ts'
+import { field, pickChip } from '../ui/fields.ts'
+import { fill, html, type Markup } from '../ui/html.ts'
 import { searchBox } from '../ui/states.ts'
 
 /** Whose account it is, and when they leave: asked in a sheet, when it is opened and whenever it turns out otherwise. */
 
 const NIGHTS = [1, 2, 3, 4]
 const MAX_HOLDERS = 5
-
-export const tick = (name: string, value: string, label: string, checked: boolean): Markup =>
-  html`<label class="chip"><input type="radio" ${attributes({ name, value, checked })}>${label}</label>`
 
 /** The day as a date field holds it. */
 function dayOf(instant: string): string {
@@ -30,9 +27,9 @@ export function createStayFields(client: Pick<Client, 'state' | 'now'>, document
   function holders(query: string, chosen: string): Markup {
     const { rows } = searchCustomers(client.state.customers, query, { limit: MAX_HOLDERS })
     const kept = client.state.customers.filter(({ id }) => id === chosen && !rows.some((row) => row.id === id))
-    const none = tick('customerId', '', t('folios.noHolder'), !chosen)
+    const none = pickChip('customerId', '', t('folios.noHolder'), !chosen)
     const found = query.trim() || chosen ? [...kept, ...rows] : []
-    return html`${none}${found.map(({ id, name }) => tick('customerId', id, name, id === chosen))}`
+    return html`${none}${found.map(({ id, name }) => pickChip('customerId', id, name, id === chosen))}`
   }
 
   const checked = (name: string) =>
@@ -42,7 +39,7 @@ export function createStayFields(client: Pick<Client, 'state' | 'now'>, document
     const leaves = to && dayOf(to)
     const nights = NIGHTS.map((night) => {
       const day = addDays(client.now(), night)
-      return tick('toDay', dayOf(day), formatDate(day, { weekday: 'short', day: 'numeric' }), dayOf(day) === leaves)
+      return pickChip('toDay', dayOf(day), formatDate(day, { weekday: 'short', day: 'numeric' }), dayOf(day) === leaves)
     })
     return html`${searchBox('', t('folios.holder'), 'holder-search')}
       <div class="chips tick-chips" role="radiogroup" aria-label="${t('folios.holder')}" data-holders>${holders('', customerId)}</div>

@@ -10,9 +10,9 @@ import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { reasonField, reasonIn } from '../shell/reason.ts'
 import { owed } from '../ui/deal.ts'
-import { field } from '../ui/fields.ts'
+import { field, pickChip } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
-import { attributes, html, type Markup } from '../ui/html.ts'
+import { html } from '../ui/html.ts'
 import { numbered } from './order-words.ts'
 
 /** Cancels an order: what happens to its deposit was agreed when it was taken. */
@@ -25,9 +25,6 @@ const ONE_WAY: readonly string[] = ['account', 'qris']
 
 export function createCancelSheet(client: CancelClient, document: Document) {
   const { money } = client
-
-  const chip = (outcome: Outcome, checked: boolean): Markup =>
-    html`<label class="chip"><input type="radio" ${attributes({ name: 'outcome', value: outcome, checked })}>${t(`orders.outcome.${outcome}`)}</label>`
 
   function outcomesOf(proposal: ReturnType<typeof policyOutcome>): readonly Outcome[] {
     const decides = ['owner', 'manager'].includes(client.role())
@@ -59,7 +56,7 @@ export function createCancelSheet(client: CancelClient, document: Document) {
     const choice =
       held > 0 &&
       outcomes.length > 1 &&
-      html`<div class="choices"><p class="choice-title">${t('orders.outcome')}</p><div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.outcome')}">${outcomes.map((outcome) => chip(outcome, outcome === first))}</div></div>`
+      html`<div class="choices"><p class="choice-title">${t('orders.outcome')}</p><div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.outcome')}">${outcomes.map((outcome) => pickChip('outcome', outcome, t(`orders.outcome.${outcome}`), outcome === first))}</div></div>`
     const way =
       refunds(first) &&
       html`<div data-refund-way>${field('methodId', t('value.refundTo'), methods[0]?.id, 'select', { options: methods, full: true })}</div>`

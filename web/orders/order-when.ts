@@ -3,9 +3,9 @@ import type { Client, SheetListener } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 
 import { formatDate, t } from '../i18n.ts'
-import { field } from '../ui/fields.ts'
+import { field, pickChip } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
-import { attributes, html, type Markup } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { dayAhead } from './order-words.ts'
 
 /** When an order is due, who comes for it, and what whoever makes it must know. */
@@ -14,9 +14,6 @@ import { dayAhead } from './order-words.ts'
 const DAYS_IN_SIGHT = 4
 const ZONE = '+08:00'
 const ZONE_MS = 8 * 3_600_000
-
-export const chip = (name: string, value: string, label: string, checked = false): Markup =>
-  html`<label class="chip"><input type="radio" ${attributes({ name, value, checked })}>${label}</label>`
 
 /** The hour of the shop, whatever clock the device has. */
 const timeOf = (instant: string): string => new Date(Date.parse(instant) + ZONE_MS).toISOString().slice(11, 16)
@@ -31,7 +28,7 @@ export function whenFields(
     const day = dayAhead(now, at)
     const name = formatDate(`${day}T12:00:00${ZONE}`, { weekday: 'short', day: 'numeric' })
     const known = [t('orders.filter.today'), t('orders.filter.tomorrow')]
-    return chip('dueDay', day, known[at] ?? name, day === due)
+    return pickChip('dueDay', day, known[at] ?? name, day === due)
   })
   const text = { autocomplete: 'off', attrs: { maxlength: 120 } }
   return html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.dueDate')}">${days}</div>

@@ -11,11 +11,12 @@ import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
+import { pickChip } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { createOrderTerms } from './order-terms.ts'
-import { chip, readWhen, whenChanges, whenFields } from './order-when.ts'
+import { readWhen, whenChanges, whenFields } from './order-when.ts'
 import { numbered } from './order-words.ts'
 import { orderedInFields, readOrderedIn } from './ordered-in.ts'
 import { orderOfTicket } from './ticket-order.ts'
@@ -114,7 +115,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
 
     const kindChips =
       kinds.length > 1 &&
-      html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.kind')}">${kinds.map((kind) => chip('kind', kind, t(`orders.kind.${kind}`), kind === 'order'))}</div>`
+      html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.kind')}">${kinds.map((kind) => pickChip('kind', kind, t(`orders.kind.${kind}`), kind === 'order'))}</div>`
     const orderedIn =
       page.ordering && html`<div data-ordered-in hidden>${orderedInFields(state, { storeId, lines: [] }, lines)}</div>`
     const differs =

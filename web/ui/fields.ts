@@ -169,6 +169,10 @@ export function tickChips({ label, name, options, ticked }: TickChips): Markup {
   return html`<div class="chips tick-chips" role="group" aria-label="${label}">${options.map(chip)}</div>`
 }
 
+/** One choice of several, which stand side by side. */
+export const pickChip = (name: string, value: string, label: string, checked: boolean): Markup =>
+  html`<label class="chip"><input type="radio" ${attributes({ name, value, checked })}>${label}</label>`
+
 export interface GroupOptions {
   help?: string | undefined
   className?: string | undefined

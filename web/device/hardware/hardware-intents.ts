@@ -1,4 +1,5 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
+import { toHex, utf8 } from '../bytes.ts'
 import type { HardwareIntent } from '../envelope.ts'
 
 /** Older jobs leave the list: the bridge has a journal of its own. */
@@ -21,9 +22,7 @@ function plainHash(text: string): string {
 /** Compared for equality only, here and by the bridge. */
 export async function hashText(text: string, subtle = globalThis.crypto?.subtle): Promise<string> {
   try {
-    const digest = await subtle.digest('SHA-256', new TextEncoder().encode(text))
-    const digits = [...new Uint8Array(digest)].map((byte) => byte.toString(16).padStart(2, '0'))
-    return `sha256:${digits.join('')}`
+    return `sha256:${toHex(await subtle.digest('SHA-256', utf8(text)))}`
   } catch {
     return plainHash(text)
   }

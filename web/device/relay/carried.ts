@@ -20,10 +20,10 @@ export function withCarried(
   if (!peers.some(({ from }) => from !== deviceId)) return { commands: batch, deviceId }
   const asked = { ...envelope, relay: { ...relay, peers } }
   let commands = batch
-  let rows = carriedFor(asked, commands, deviceId, MOST_CARRIED + 1)
+  let rows = carriedFor(asked, commands, deviceId)
   while (rows.length > MOST_CARRIED && commands.length > 1) {
     commands = commands.slice(0, Math.ceil(commands.length / 2))
-    rows = carriedFor(asked, commands, deviceId, MOST_CARRIED + 1)
+    rows = carriedFor(asked, commands, deviceId)
   }
   const places = new Map(peers.map(({ id }, place) => [id, place]))
   const placeOf = ({ id }: ClientCommand) =>

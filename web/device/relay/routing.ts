@@ -85,14 +85,7 @@ export function relayRoute(
   )
 }
 
-const MOST_CARRIED = 100
-
-export function carriedFor(
-  envelope: Workspace,
-  sent: readonly ClientCommand[],
-  deviceId: string,
-  limit = MOST_CARRIED,
-): Carried[] {
+export function carriedFor(envelope: Workspace, sent: readonly ClientCommand[], deviceId: string): Carried[] {
   const rows = entriesIn(envelope).filter(({ from, cmd }) => from !== deviceId && relayed(cmd.type)?.carried)
   const seats = new Map(entriesIn(envelope).map(({ id, tables }) => [id, tables]))
   const keys = new Set(sent.flatMap((command) => concerns(command, seats.get(command.id))))
@@ -109,6 +102,5 @@ export function carriedFor(
   const ids = new Set(sent.map(({ id }) => id))
   return rows
     .filter((row) => picked.has(row) && !ids.has(row.id))
-    .slice(0, limit)
     .map(({ cmd, sig, lseq }) => ({ command: cmd, signature: sig, lseq }))
 }
