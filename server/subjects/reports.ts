@@ -1,6 +1,5 @@
 import { dashboardShops, roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
 import { rowById, rowsWhere } from '../../shared/core/row-index.ts'
-import { findById } from '../../shared/core/validate.ts'
 import { localeOf } from '../../shared/core/words.ts'
 import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
 import { salesBreakdown } from '../../shared/reports/breakdown.ts'
@@ -8,7 +7,7 @@ import { computeDigest } from '../../shared/reports/digest.ts'
 import { digestFormatter } from '../../shared/reports/digest-format.ts'
 import { digestLanguage, digestSubject } from '../../shared/reports/digest-schedule.ts'
 import { digestText } from '../../shared/reports/digest-text.ts'
-import { salesExportRows, salesInRange } from '../../shared/reports/sales-export.ts'
+import { salesInRange, shopExportRows } from '../../shared/reports/sales-export.ts'
 import { report } from '../../shared/reports/summary.ts'
 import { refundOf } from '../../shared/reports/written.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
@@ -67,19 +66,11 @@ export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
 
 export function salesReports(shop: Pick<Shop, 'state'>): Reports {
   function exportRows({ from = '', to = '', storeId = '' }: Query) {
-    const { state } = shop
-    const { sales, stores, customers, paymentCorrections = [] } = state
-    const nameIn = (rows: ReadonlyArray<{ id: string; name: string }>) => (id: string | null | undefined) =>
-      findById(rows, id)?.name ?? id ?? ''
+    const { sales } = shop.state
     const found = salesInRange(sales, { from, to, storeId })
     const refunded = found.flatMap((row) => rowById(sales, refundOf(row)) ?? [])
-    return salesExportRows(found, {
-      allSales: [...refunded, ...found.filter((row) => !refundOf(row)), ...rowsWhere(sales, refundOf, Boolean)],
-      corrections: paymentCorrections,
-      state,
-      store: nameIn(stores),
-      customer: nameIn(customers),
-    })
+    const others = found.filter((row) => !refundOf(row))
+    return shopExportRows(shop.state, found, [...refunded, ...others, ...rowsWhere(sales, refundOf, Boolean)])
   }
 
   return {

@@ -4,6 +4,7 @@ import { dayWindow, isDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { DAY_MS, dayBefore, dayIn } from '../core/time.ts'
+import { findById } from '../core/validate.ts'
 import { PROOF_EXPORT_COLUMNS, proofCells, saleHasProof } from '../payments/review.ts'
 import { saleCharges } from '../sale/charges.ts'
 import { lineTaxClass } from '../sale/discounts.ts'
@@ -248,6 +249,14 @@ export function salesExportRows(sales: readonly ReceiptRow[], options: SalesExpo
       ...needed.flatMap((group) => group.cells(row)),
     ]),
   ]
+}
+
+/** The same with all that a shop knows of them, and its names for stores and customers. */
+export function shopExportRows(state: State, sales: readonly ReceiptRow[], allSales = state.sales): CellRow[] {
+  const nameIn = (rows: ReadonlyArray<{ id: string; name: string }>) => (id: string | null | undefined) =>
+    findById(rows, id)?.name ?? id ?? ''
+  const names = { store: nameIn(state.stores), customer: nameIn(state.customers) }
+  return salesExportRows(sales, { allSales, corrections: state.paymentCorrections ?? [], state, ...names })
 }
 
 export interface LinesExportOptions {

@@ -1,8 +1,8 @@
 import { DAY_MS } from '../../shared/core/time.ts'
-import { findById, isPlainObject } from '../../shared/core/validate.ts'
+import { isPlainObject } from '../../shared/core/validate.ts'
 import { type SalesBreakdown, salesBreakdown } from '../../shared/reports/breakdown.ts'
 import type { ReportFilters } from '../../shared/reports/filters.ts'
-import { type CellRow, salesExportRows, salesInRange } from '../../shared/reports/sales-export.ts'
+import { type CellRow, salesInRange, shopExportRows } from '../../shared/reports/sales-export.ts'
 import { report, type SummaryReport } from '../../shared/reports/summary.ts'
 import type { Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
@@ -112,15 +112,7 @@ export function createServedReports(client: ServedReportsClient, older: Pick<Old
       return isPlainObject(answer) && Array.isArray(answer.rows) ? answer.rows : []
     }
     const { state } = client
-    const nameIn = (rows: ReadonlyArray<{ id: string; name: string }>) => (id: string | null | undefined) =>
-      findById(rows, id)?.name ?? id ?? ''
-    return salesExportRows(salesInRange(state.sales, range), {
-      allSales: state.sales,
-      corrections: state.paymentCorrections ?? [],
-      state,
-      store: nameIn(state.stores),
-      customer: nameIn(state.customers),
-    })
+    return shopExportRows(state, salesInRange(state.sales, range))
   }
 
   return { covers, report: served, counted, salesRows }

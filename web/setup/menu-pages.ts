@@ -1,4 +1,5 @@
 import { pdfPageCount } from '../../shared/setup/menu-document.ts'
+import { dataUrlOf } from '../device/bytes.ts'
 import { t } from '../i18n.ts'
 
 /** The pages of a printed menu, on their way from the device to whoever reads them. */
@@ -27,14 +28,10 @@ export interface PageLimits {
 
 export const pagesIn = (files: readonly MenuFile[]): number => files.reduce((count, file) => count + file.pageCount, 0)
 
-function dataUrl(file: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.addEventListener('load', () => resolve(String(reader.result)))
-    reader.addEventListener('error', () => reject(new Error(t('error.INVALID_MEDIA'))))
-    reader.readAsDataURL(file)
+const dataUrl = (file: Blob): Promise<string> =>
+  dataUrlOf(file).catch(() => {
+    throw new Error(t('error.INVALID_MEDIA'))
   })
-}
 
 async function pdfPages(file: File, { maxPages, maxPageBytes }: PageLimits, chosen: number): Promise<number> {
   if (file.size > maxPageBytes) throw new Error(t('error.MEDIA_TOO_LARGE'))

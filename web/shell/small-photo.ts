@@ -1,3 +1,4 @@
+import { dataUrlOf } from '../device/bytes.ts'
 import { t } from '../i18n.ts'
 
 /** A photo small enough to travel inside a report, with nine others. */
@@ -9,28 +10,20 @@ const WORST = 0.45
 const SMALLER = 0.8
 const TRIES = 10
 
-async function asText(source: File | string): Promise<string> {
-  if (typeof source === 'string') return source
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(new Error(t('staff.photoUnreadable')))
-    reader.readAsDataURL(source)
-  })
+function unreadable(): never {
+  throw new Error(t('staff.photoUnreadable'))
 }
 
 async function decoded(text: string): Promise<HTMLImageElement> {
   const picture = new Image()
   picture.src = text
-  await picture.decode().catch(() => {
-    throw new Error(t('staff.photoUnreadable'))
-  })
+  await picture.decode().catch(unreadable)
   return picture
 }
 
 /** Gives up quality first, then size. */
 export async function compressStaffPhoto(source: File | string): Promise<string> {
-  const text = await asText(source)
+  const text = typeof source === 'string' ? source : await dataUrlOf(source).catch(unreadable)
   if (!text.startsWith('data:image/')) throw new Error(t('staff.chooseImage'))
   const picture = await decoded(text)
   const natural = picture.naturalWidth || 1

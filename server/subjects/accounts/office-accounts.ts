@@ -1,11 +1,10 @@
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { type Call, type Routes, refuse, textOf } from '../../call.ts'
-import { createCount } from '../../guesses.ts'
 import type { Shop } from '../../shop.ts'
 import { sendProof } from './links.ts'
-import { type NewPassword, newPassword, provesPassword } from './passwords.ts'
-import { endSessions, isOwner } from './sessions.ts'
+import { createPasswordCheck, type NewPassword, newPassword } from './passwords.ts'
+import { endSessions, memberAsked } from './sessions.ts'
 
 /** The accounts with which members open the office: a password of their own, and an address that proved to be theirs. */
 
@@ -51,14 +50,11 @@ export const ACCOUNT_LOCKED = {
 } as const
 
 export function accountRoutes(shop: Shop): Routes {
-  const count = createCount(shop.now, ACCOUNT_LOCKED)
+  const assertPassword = createPasswordCheck(shop, ACCOUNT_LOCKED)
 
-  /** A member asks of themselves; an owner of anybody. */
-  function memberOf({ principal }: Call, asked: string): string {
-    const staffId = asked || principal.staffId || ''
-    if (staffId !== principal.staffId && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
-    return findById(shop.state.staff, staffId)?.id ?? refuse(404, 'UNKNOWN_STAFF', 'Unknown staff member')
-  }
+  const memberOf = (call: Call, asked: string): string =>
+    findById(shop.state.staff, memberAsked(shop, call, asked))?.id ??
+    refuse(404, 'UNKNOWN_STAFF', 'Unknown staff member')
 
   function readPassword(call: Call) {
     const stored = shop.passwords.get(memberOf(call, call.query.get('staffId') ?? ''))
@@ -69,13 +65,7 @@ export function accountRoutes(shop: Shop): Routes {
   async function writePassword(call: Call) {
     const { body, principal, caller } = call
     const staffId = memberOf(call, textOf(body.staffId))
-    if (staffId === principal.staffId) {
-      const forgive = count(staffId)
-      if (!(await provesPassword(shop, caller, staffId, body.currentPassword))) {
-        refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong password')
-      }
-      forgive()
-    }
+    if (staffId === principal.staffId) await assertPassword(staffId, call)
     const updatedAt = setPassword(shop, staffId, await newPassword(shop, caller, staffId, body.password))
     askForProof(shop, call, staffId)
     return { set: true, updatedAt }

@@ -2,7 +2,8 @@ import { randomBytes, scrypt } from 'node:crypto'
 import { promisify } from 'node:util'
 import { findById } from '../../../shared/core/validate.ts'
 import { passwordIssue } from '../../../shared/wire/password-rule.ts'
-import { refuse } from '../../call.ts'
+import { type Call, refuse } from '../../call.ts'
+import { createCount } from '../../guesses.ts'
 import { sameText } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
 import { createTurns } from './turns.ts'
@@ -30,6 +31,18 @@ export async function provesPassword(
   const hash = await hashOf(caller, String(typed ?? ''), salt)
   const stored = shop.passwords.get(staffId)
   return stored !== undefined && stored.salt === salt && sameText(hash, stored.hash)
+}
+
+/** Who changes an account types its password once more: others may sit at a screen that was left open. */
+export function createPasswordCheck(shop: Shop, refusal?: Parameters<typeof createCount>[1]) {
+  const count = createCount(shop.now, refusal)
+  return async function assertPassword(staffId: string, { body, caller }: Call): Promise<void> {
+    const forgive = count(staffId)
+    if (!(await provesPassword(shop, caller, staffId, body.currentPassword))) {
+      refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong password')
+    }
+    forgive()
+  }
 }
 
 export interface NewPassword {

@@ -25,6 +25,13 @@ export function isOwner({ state }: Pick<Shop, 'state'>, { kind, staffId }: Princ
   return kind === 'owner' || (kind === 'staff' && roleBase(state, findById(state.staff, staffId)?.role) === 'owner')
 }
 
+/** Whose account the caller asks about: their own, or anybody's for an owner. */
+export function memberAsked(shop: Pick<Shop, 'state'>, { principal }: Call, asked: string): string {
+  const staffId = asked || principal.staffId || ''
+  if (staffId !== principal.staffId && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
+  return staffId
+}
+
 /** The headers that sign a browser in. */
 export function sessionFor(shop: Shop, principal: Principal, from: Visitor) {
   const at = shop.now()
@@ -100,20 +107,13 @@ export function sessionRoutes(shop: Shop, sessions: Sessions, failed: FailedSign
     return answer(200, { ok: true }, cookie('', 0))
   }
 
-  /** Whose sign-ins the caller asks about: their own, or anybody's for an owner. */
-  function memberOf({ principal }: Call, asked: string): string {
-    const staffId = asked || principal.staffId || ''
-    if (staffId !== principal.staffId && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
-    return staffId
-  }
-
   function list(call: Call) {
-    return { sessions: sessions.rowsOf(memberOf(call, call.query.get('staffId') ?? ''), call.token) }
+    return { sessions: sessions.rowsOf(memberAsked(shop, call, call.query.get('staffId') ?? ''), call.token) }
   }
 
   function end(call: Call) {
     const { body, token } = call
-    const staffId = memberOf(call, textOf(body.staffId))
+    const staffId = memberAsked(shop, call, textOf(body.staffId))
     if (body.scope === 'others') return { ended: endSessions(shop, staffId, nameOf(token)) }
     if (body.scope === 'all') return { ended: endSessions(shop, staffId) }
     const id = textOf(body.id)

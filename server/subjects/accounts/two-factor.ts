@@ -3,13 +3,13 @@ import { dashboardMember, roleBase } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { type Call, type Routes, refuse, textOf } from '../../call.ts'
-import { createCount, createGuard } from '../../guesses.ts'
+import { createGuard } from '../../guesses.ts'
 import { TWO_FACTOR_POLICIES, type TwoFactorPolicy } from '../../records.ts'
 import { typedCode } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
 import type { FailedSignInLog } from './failed-sign-ins.ts'
 import { addressOf } from './office-accounts.ts'
-import { provesPassword } from './passwords.ts'
+import { createPasswordCheck } from './passwords.ts'
 import { endSessions, isOwner, type Sessions, sessionsOf } from './sessions.ts'
 import { newSecret, setupLink, stepOfCode } from './totp.ts'
 
@@ -87,24 +87,16 @@ export function twoFactorRoutes(
 ): Routes {
   /** Secrets whose first code is awaited, by member. */
   const pending = new Map<string, string>()
-  const count = createCount(shop.now)
+  const assertPassword = createPasswordCheck(shop)
 
   /** The business's key has no account of its own. */
   function ownAccount({ principal }: Call): Staff {
     return findById(shop.state.staff, principal.staffId) ?? refuse(403, 'FORBIDDEN', 'Sign in with an account')
   }
 
-  async function assertPassword({ id }: Staff, { body, caller }: Call): Promise<void> {
-    const forgive = count(id)
-    if (!(await provesPassword(shop, caller, id, body.currentPassword))) {
-      refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong password')
-    }
-    forgive()
-  }
-
   async function setup(call: Call) {
     const member = ownAccount(call)
-    await assertPassword(member, call)
+    await assertPassword(member.id, call)
     if (shop.twoFactors.has(member.id)) refuse(409, 'TWO_FACTOR_ACTIVE', 'Two-step verification is already on')
     const made = rules.newSetup(member)
     pending.set(member.id, made.secret)
@@ -128,7 +120,7 @@ export function twoFactorRoutes(
   async function disable(call: Call) {
     const member = ownAccount(call)
     if (isRequired(shop, member)) refuse(409, 'TWO_FACTOR_POLICY', 'Two-step verification is required here')
-    await assertPassword(member, call)
+    await assertPassword(member.id, call)
     rules.prove(member.id, call.body.code)
     shop.keep({ kind: 'twoFactor', staffId: member.id, twoFactor: null })
     return { ok: true }
