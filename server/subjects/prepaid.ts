@@ -1,6 +1,6 @@
 import { EngineError } from '../../shared/core/errors.ts'
 import { rowById, rowsWhere } from '../../shared/core/row-index.ts'
-import { DEFAULT_TIME_ZONE, localDay } from '../../shared/core/time.ts'
+import { localDay } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { prepaidCsv } from '../../shared/prepaid/csv.ts'
 import { valueExpireCommand } from '../../shared/prepaid/expire.ts'
@@ -8,6 +8,7 @@ import { cardLookup } from '../../shared/prepaid/lookup.ts'
 import { prepaidReport } from '../../shared/prepaid/report.ts'
 import { type PrepaidWindow, prepaidWindow } from '../../shared/prepaid/window.ts'
 import type { State } from '../../shared/state/model.ts'
+import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import { hasValue } from '../../shared/value/named-value.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
@@ -20,7 +21,7 @@ const HOUR = 3_600_000
 /** Once a day, what nobody can spend any more leaves the books. */
 export function recordExpired(shop: Shop): void {
   const now = workedNow(shop)
-  const day = localDay(now, shop.state.settings.timeZone || DEFAULT_TIME_ZONE)
+  const day = localDay(now, shopTimeZone(shop.state))
   const command = valueExpireCommand(day, new Date(now).toISOString())
   if (!shop.state.valueReceipts || shop.accepted.has(command.id)) return
   try {

@@ -2,17 +2,16 @@ import { fail } from '../core/errors.ts'
 import {
   assertArray,
   assertBoolean,
-  assertId,
   assertInteger,
   assertISODate,
   assertMoney,
   assertString,
-  findById,
   hasOwn,
   type PlainObject,
 } from '../core/validate.ts'
 import { LIMIT_POLICIES, type LimitPolicy } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { rowNamed } from '../state/named.ts'
 import { accountChildren } from './model.ts'
 import { accountNamed, assertOpen } from './named.ts'
 import type { AccountKind, OpenedAccount } from './rows.ts'
@@ -43,11 +42,8 @@ export type AccountFields = Partial<
   >
 >
 
-function customerId(state: State, value: unknown, path: string): string {
-  const id = assertId(value, path)
-  if (!findById(state.customers, id)) fail('UNKNOWN_CUSTOMER', `${path} references unknown customer "${id}"`)
-  return id
-}
+const customerId = (state: State, value: unknown, path: string): string =>
+  rowNamed('customer', state.customers, value, path).id
 
 /** Customers who may spend what the account holds, beside the one it belongs to. */
 export function validateMembers(state: State, value: unknown, holder: string | null, path = 'data.members'): string[] {
@@ -66,11 +62,9 @@ export function validateMembers(state: State, value: unknown, holder: string | n
 }
 
 function storeIds(state: State, value: unknown, path: string): string[] {
-  const ids = assertArray(value, path, { max: MAX_STORES }).map((entry, index) => {
-    const id = assertId(entry, `${path}[${index}]`)
-    if (!findById(state.stores, id)) fail('UNKNOWN_STORE', `${path}[${index}] references unknown store "${id}"`)
-    return id
-  })
+  const ids = assertArray(value, path, { max: MAX_STORES }).map(
+    (entry, index) => rowNamed('store', state.stores, entry, `${path}[${index}]`).id,
+  )
   return [...new Set(ids)]
 }
 

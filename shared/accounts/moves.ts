@@ -4,10 +4,12 @@ import { addDays } from '../core/time.ts'
 import { allowKeys, assertId, assertISODate, assertMoney, isPlainObject } from '../core/validate.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { storeNamed } from '../state/named.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { accountDuesOf, owedOf } from './dues.ts'
 import { receivableBalance } from './ledger.ts'
 import { type Account, termsOf } from './model.ts'
-import { accountNamed, assertOpen, reasonGiven, storeNamed } from './named.ts'
+import { accountNamed, assertOpen, reasonGiven } from './named.ts'
 import { storeAccount } from './open.ts'
 import { accountPockets, type Pockets, pocketsSettled, TO_SETTLE } from './pockets.ts'
 import type { AccountMove, WriteOff } from './rows.ts'
@@ -107,7 +109,7 @@ export function transferBalance(state: State, command: Command<BalanceTransfer>)
   if (from.id === to.id) fail('ACCOUNT_TRANSFER_SAME', 'an amount moves between two different accounts')
   assertOpen(to)
   const why = reasonGiven(data)
-  const store = storeNamed(state, data.storeId)
+  const store = storeNamed(state, data.storeId ?? MAIN_STORE)
   const saleId = data.saleId == null ? null : assertId(data.saleId, 'data.saleId')
   const dues = accountDuesOf(state, from.id, command.at)
   const owed = saleId === null ? dues : { ...dues, rows: dues.rows.filter((row) => row.saleId === saleId) }
@@ -156,7 +158,7 @@ export function closeAccount(state: State, command: Command<AccountClosing>): vo
   const data = allowKeys(command.data, ['id', 'carryTo', 'reason', 'reasonId', 'storeId'], 'data')
   const account = accountNamed(state, data.id, 'data.id')
   if (account.status === 'closed') fail('ACCOUNT_CLOSED', `account "${account.label}" is already closed`)
-  const store = storeNamed(state, data.storeId)
+  const store = storeNamed(state, data.storeId ?? MAIN_STORE)
   const pockets = accountPockets(state, account.id, command.at)
   const carries = data.carryTo != null && pockets.receivable > 0
   const carriedTo = carries ? carryBalance(state, account, pockets.receivable, store.id, command) : null
@@ -194,7 +196,7 @@ export function writeOffBalance(state: State, command: Command<BalanceWriteOff>)
   const data = allowKeys(command.data, ['id', 'accountId', 'amount', 'reason', 'reasonId', 'storeId'], 'data')
   const account = accountNamed(state, data.accountId, 'data.accountId')
   const why = reasonGiven(data)
-  const store = storeNamed(state, data.storeId)
+  const store = storeNamed(state, data.storeId ?? MAIN_STORE)
   const id = assertId(data.id ?? command.id, 'data.id')
   state.valueEntries ??= []
   if (rowById(state.valueEntries, id)) fail('DUPLICATE', `entry "${id}" already exists`)

@@ -1,8 +1,6 @@
 import { fail } from '../core/errors.ts'
-import { assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
-import type { Store } from '../schemas/stores.ts'
+import { assertId, assertString, type PlainObject } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import { MAIN_STORE } from '../state/shops.ts'
 import { type Account, findAccount } from './model.ts'
 
 /** What the commands on accounts name. */
@@ -16,12 +14,6 @@ export function accountNamed(state: State, value: unknown, path: string): Accoun
 
 export function assertOpen(account: Account): void {
   if (account.status === 'closed') fail('ACCOUNT_CLOSED', `account "${account.label}" is closed`)
-}
-
-/** The shop of the command: one that was closed since still has accounts to put in order. */
-export function storeNamed(state: State, value: unknown): Store {
-  const store = findById(state.stores, value == null ? MAIN_STORE : assertId(value, 'data.storeId'))
-  return store ?? fail('UNKNOWN_STORE', 'Unknown store')
 }
 
 /** Why money moves without anybody paying. */

@@ -9,15 +9,18 @@ import {
   assertMoney,
   assertString,
   findById,
+  optionalText,
   type PlainObject,
 } from '../core/validate.ts'
 import { resolveShift } from '../sale/shift.ts'
 import { type Command, type Received, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { storeNamed } from '../state/named.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { addPiece, isReceiptId } from '../value/new-piece.ts'
 import { receivableBalance } from './ledger.ts'
 import { type Account, limitPolicyOf, servesStore, termsOf } from './model.ts'
-import { accountNamed, assertOpen, storeNamed } from './named.ts'
+import { accountNamed, assertOpen } from './named.ts'
 import type { AccountPost } from './rows.ts'
 
 /** Charges from outside the till, such as an excursion: the service was given, so no limit refuses them. */
@@ -44,8 +47,7 @@ export function openShiftOf(state: State, storeId: string, deviceId: string, act
   return here.find((shift) => shift.staffId === actor) ?? here[0] ?? null
 }
 
-const textOf = (data: PlainObject, key: string, max: number) =>
-  data[key] == null ? '' : assertString(data[key], `data.${key}`, { max }).trim()
+const textOf = (data: PlainObject, key: string, max: number) => optionalText(data[key], `data.${key}`, { max }).trim()
 
 /** A charge that came before under the same reference: it is recorded once. */
 function postedBefore(state: State, requested: Account, reference: string, amount: number): AccountPost | null {
@@ -102,7 +104,7 @@ export function postAccountCharge(
   if (earlier) return earlier
   const id = assertId(data.id ?? command.id, 'data.id')
   if (isReceiptId(state, id)) fail('ACCOUNT_POST_EXISTS', `data.id: "${id}" already exists`)
-  const store = storeNamed(state, data.storeId)
+  const store = storeNamed(state, data.storeId ?? MAIN_STORE)
   const categoryId = categoryOf(state, data.categoryId)
   const account = payerOf(state, requested, categoryId)
   assertOpen(account)

@@ -3,10 +3,19 @@ import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { allocate, sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
-import { allowKeys, assertArray, assertId, assertMoney, assertString, type PlainObject } from '../core/validate.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertId,
+  assertMoney,
+  assertString,
+  optionalText,
+  type PlainObject,
+} from '../core/validate.ts'
 import type { PaymentInput, PaymentRow, TakenMoney } from '../sale/rows.ts'
 import { type Command, type Received, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { rowNamed } from '../state/named.ts'
 import { addPiece, isReceiptId, pieceStore } from '../value/new-piece.ts'
 import { accountDuesOf, byTime, type DueRow } from './dues.ts'
 import { receivableBalance, settlementPieces } from './ledger.ts'
@@ -44,7 +53,7 @@ function allocationsOf(rows: readonly DueRow[], value: unknown, amount: number):
   return allocations
 }
 
-const noteOf = (data: PlainObject) => (data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 }))
+const noteOf = (data: PlainObject) => optionalText(data.note, 'data.note', { max: 1000 })
 
 function settlementId(state: State, data: PlainObject, command: Command): string {
   const id = assertId(data.id ?? command.id, 'data.id')
@@ -107,18 +116,16 @@ export interface CustomerSettling extends Settling {
 function settleCustomer(state: State, command: Command<CustomerSettling>): CustomerSettlement {
   const data = allowKeys(command.data, ['customerId', ...SHARED_KEYS], 'data')
   const id = settlementId(state, data, command)
-  const customerId = assertId(data.customerId, 'data.customerId')
-  const customer = rowById(state.customers, customerId)
-  if (!customer) return fail('UNKNOWN_CUSTOMER', `data.customerId references unknown customer "${customerId}"`)
+  const customer = rowNamed('customer', state.customers, data.customerId, 'data.customerId')
   const store = pieceStore(state, data)
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
-  const account = { id: customerAccountId(customerId), label: customer.name }
+  const account = { id: customerAccountId(customer.id), label: customer.name }
   const before = assertOwed(state, account, amount)
   const { money, trail } = paidBy(state, account, amount, store, data, command)
   const row: CustomerSettlement = {
     id,
     type: 'SETTLEMENT',
-    customerId,
+    customerId: customer.id,
     customerName: customer.name,
     storeId: store.id,
     storeName: store.name,

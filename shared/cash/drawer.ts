@@ -4,6 +4,8 @@ import { allowKeys, assertEnum, assertId, assertString, findById, type PlainObje
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { openStore } from '../state/named.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { DRAWER_ORIGINS, type DrawerOpening, type DrawerOrigin, type Shift } from './rows.ts'
 import { rowId } from './shift-rows.ts'
 
@@ -26,9 +28,7 @@ function openShiftAt(state: State, storeId: string, command: Command): Shift | u
 
 function withoutSale(state: State, data: PlainObject, command: Command): Source {
   if (given(data.refId)) fail('INVALID_DRAWER_OPENING', 'A no-sale opening has no operation')
-  const storeId = assertId(data.storeId ?? 'main', 'data.storeId')
-  const store = findById(state.stores, storeId)
-  if (!store || store.active === false) fail('UNKNOWN_STORE', 'Unknown or inactive store')
+  const storeId = openStore(state, data.storeId ?? MAIN_STORE).id
   if (!given(data.shiftId)) return { refId: null, storeId, shiftId: openShiftAt(state, storeId, command)?.id ?? null }
   const shift = findById(state.shifts, assertId(data.shiftId, 'data.shiftId'))
   if (shift?.storeId !== storeId) return fail('UNKNOWN_SHIFT', 'Unknown shift for this store')

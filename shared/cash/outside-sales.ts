@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { allowKeys, assertArray, assertId, assertMoney, assertString, findById } from '../core/validate.ts'
+import { allowKeys, assertArray, assertId, assertMoney, findById, optionalText } from '../core/validate.ts'
 import { refuseQris } from '../sale/refund-payments.ts'
 import type { TakenMoney } from '../sale/rows.ts'
 import { MAX_PAYMENTS, settlePayments } from '../sale/settlement.ts'
@@ -81,7 +81,7 @@ function exitPayment(state: State, input: unknown, path: string, allowPrepaid: b
     fail('VALUE_PAYMENT_METHOD', `${path}: money held for a customer is not given back to an account`)
   }
   const amount = assertMoney(payment.amount, `${path}.amount`, { min: 1 })
-  const reference = payment.reference == null ? '' : assertString(payment.reference, `${path}.reference`, { max: 120 })
+  const reference = optionalText(payment.reference, `${path}.reference`, { max: 120 })
   return { methodId: method.id, name: method.name, type: method.type, amount, ...(reference && { reference }) }
 }
 

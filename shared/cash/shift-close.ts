@@ -4,7 +4,6 @@ import { editRow } from '../core/row-index.ts'
 import {
   allowKeys,
   assertArray,
-  assertId,
   assertMoney,
   assertQuantity,
   assertString,
@@ -13,6 +12,7 @@ import {
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { rowNamed } from '../state/named.ts'
 import { holdsShift, shiftExpected, shiftMethodExpected } from './expected.ts'
 import type { DenominationCount, MethodCount, Shift } from './rows.ts'
 import { noteOf, openShiftOf } from './shift-rows.ts'
@@ -50,12 +50,11 @@ export function closeCounts(state: State, shift: Shift, value: unknown): MethodC
   const rows = assertArray(value, path, { max: MAX_SLIPS }).map((entry, index): MethodCount => {
     const at = `${path}[${index}]`
     const data = allowKeys(entry, ['methodId', 'actual'], at)
-    const methodId = assertId(data.methodId, `${at}.methodId`)
-    const method = findById(state.paymentMethods, methodId)
-    if (!method) {
-      return fail('UNKNOWN_PAYMENT_METHOD', `${at}.methodId references unknown payment method "${methodId}"`)
-    }
-    const { name, type } = method
+    const {
+      id: methodId,
+      name,
+      type,
+    } = rowNamed('payment method', state.paymentMethods, data.methodId, `${at}.methodId`)
     if (type === 'cash' || type === 'account') fail('INVALID_COUNT', `${at}: ${type} is not counted by slip`)
     const actual = assertMoney(data.actual, `${at}.actual`)
     const expected = shiftMethodExpected(state, shift, methodId)

@@ -1,14 +1,12 @@
 import { fail } from '../core/errors.ts'
-import { assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
+import { assertId, findById, optionalText, type PlainObject } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { Shift } from './rows.ts'
 
 const MAX_NOTE = 1000
 
-export function noteOf(value: unknown): string {
-  return value === undefined || value === null ? '' : assertString(value, 'data.note', { max: MAX_NOTE })
-}
+export const noteOf = (value: unknown): string => optionalText(value, 'data.note', { max: MAX_NOTE })
 
 /** The id that a row takes: the one given, else the command's own. */
 export function rowId(data: PlainObject, command: Command): string {

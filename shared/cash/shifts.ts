@@ -2,6 +2,8 @@ import { fail } from '../core/errors.ts'
 import { allowKeys, assertId, assertMoney, findById } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { openStore } from '../state/named.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import type { Shift } from './rows.ts'
 import { noteOf, rowId } from './shift-rows.ts'
 
@@ -33,9 +35,7 @@ export function openShift(state: State, command: Command<ShiftOpening>): Shift {
   const data = allowKeys(command.data, ['id', 'storeId', 'staffId', 'startingCash', 'note'], 'data')
   const id = rowId(data, command)
   if (findById(state.shifts, id)) fail('SHIFT_EXISTS', 'Shift id already exists')
-  const storeId = assertId(data.storeId || 'main', 'storeId')
-  const store = findById(state.stores, storeId)
-  if (!store || store.active === false) fail('UNKNOWN_STORE', 'Unknown or inactive store')
+  const storeId = openStore(state, data.storeId || MAIN_STORE, 'storeId').id
   const staffId = assertId(data.staffId || command.actor, 'staffId')
   const member = findById(state.staff, staffId)
   if (!member || member.active === false) fail('UNKNOWN_STAFF', 'Unknown or inactive staff member')

@@ -3,7 +3,7 @@ import { clone } from '../core/json.ts'
 import { percentOf, sum } from '../core/money.ts'
 import { rowsBetween } from '../core/row-index.ts'
 import { addDays } from '../core/time.ts'
-import { assertId, assertString, findById } from '../core/validate.ts'
+import { assertString, findById } from '../core/validate.ts'
 import { heldPart } from '../sale/held-parts.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { FrozenOrderType, PaymentRow, PricedBasket, SalePayload } from '../sale/rows.ts'
@@ -11,6 +11,7 @@ import { rowsOf } from '../schemas/fields.ts'
 import { DEFAULT_ORDER_TYPE_IDS, type OrderType, orderTypeList } from '../schemas/order-types.ts'
 import type { PriceList } from '../schemas/price-lists.ts'
 import type { State } from '../state/model.ts'
+import { rowNamed } from '../state/named.ts'
 import { tableOf } from '../tickets/seats.ts'
 import { isStoredValue } from '../value/payments.ts'
 
@@ -57,10 +58,8 @@ export function resolveOrderType(
 ): OrderType | null {
   if (payload.orderTypeId === undefined || payload.orderTypeId === null) return null
   const at = `${path}.orderTypeId`
-  const id = assertId(payload.orderTypeId, at)
-  const type = findById(orderTypeList(state), id)
-  if (!type) return fail('UNKNOWN_ORDER_TYPE', `${at} references unknown order type "${id}"`)
-  if (kept?.(id)) return type
+  const type = rowNamed('order type', orderTypeList(state), payload.orderTypeId, at)
+  if (kept?.(type.id)) return type
   if (type.active === false) fail('ORDER_TYPE_INACTIVE', `${at}: order type "${labelOf(type)}" is inactive`)
   if (type.storeIds?.length && !type.storeIds.includes(storeId)) {
     fail('ORDER_TYPE_STORE_MISMATCH', `${at}: order type "${labelOf(type)}" is not offered in store "${storeId}"`)

@@ -27,6 +27,16 @@ export function fail(code: ErrorCode, detail = ''): never {
   throw new EngineError(code, detail)
 }
 
+/** What is made, or null where the engine refuses it; any other error is a fault of ours. */
+export function unlessRefused<T>(make: () => T): T | null {
+  try {
+    return make()
+  } catch (error) {
+    if (error instanceof EngineError) return null
+    throw error
+  }
+}
+
 /** What is wrong with a file or a form: the key of its text, and what fills it. Whoever shows it knows the language. */
 export class Fault<Key extends string = string> extends Error {
   readonly key: Key

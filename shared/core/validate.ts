@@ -101,6 +101,11 @@ export function assertString(value: unknown, path: string, { min = 0, max = 200 
   return value
 }
 
+/** Empty where none was given. */
+export function optionalText(value: unknown, path: string, bounds?: Bounds): string {
+  return value === undefined || value === null ? '' : assertString(value, path, bounds)
+}
+
 export function assertName(value: unknown, path: string, { max = 120 }: { max?: number } = {}): string {
   const name = assertString(value, path, { min: 1, max })
   if (!name.trim()) fail('BLANK_NAME', `${path} must not be blank`)

@@ -1,5 +1,5 @@
 import { roleBase } from '../access/roles.ts'
-import { EngineError } from '../core/errors.ts'
+import { unlessRefused } from '../core/errors.ts'
 import { calculateSale } from '../sale/basket.ts'
 import { completeSale } from '../sale/complete.ts'
 import type { ReceiptRow, SaleRow } from '../sale/receipt-rows.ts'
@@ -159,16 +159,6 @@ function drawTimes(draw: Draw, midnight: number, days: number, daysAgo: number):
     return midnight + hour * HOUR + minute * MINUTE + Math.floor(draw() * 60) * 1000
   })
   return times.sort((one, other) => one - other)
-}
-
-/** A receipt that the engine refuses is left out, as a till would have none either. */
-function unlessRefused<T>(make: () => T): T | null {
-  try {
-    return make()
-  } catch (error) {
-    if (error instanceof EngineError) return null
-    throw error
-  }
 }
 
 function record(type: string, data: Command['data'] & { id: string }, actor: string, time: number): Command {

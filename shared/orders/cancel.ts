@@ -3,7 +3,7 @@ import { giveMoney, moneyShift } from '../cash/outside-sales.ts'
 import { fail } from '../core/errors.ts'
 import { percentOf, sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
-import { allowKeys, assertBoolean, assertEnum, assertId, assertMoney, assertString } from '../core/validate.ts'
+import { allowKeys, assertBoolean, assertEnum, assertId, assertMoney, optionalText } from '../core/validate.ts'
 import type { RefundPaymentInput } from '../sale/rows.ts'
 import { OUTCOMES, type Outcome } from '../schemas/features.ts'
 import type { Store } from '../schemas/stores.ts'
@@ -126,7 +126,7 @@ function giveBack(state: State, command: Command, data: CancelData, given: Retur
     payments,
     ...(credit > 0 && { credit, lotId: id }),
     reason,
-    note: data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 }),
+    note: optionalText(data.note, 'data.note', { max: 1000 }),
     ...shift,
     ...traceOf(command),
   }

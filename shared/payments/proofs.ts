@@ -10,6 +10,7 @@ import {
   assertUnique,
   findById,
   isPlainObject,
+  optionalText,
 } from '../core/validate.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { PaymentInput, PaymentProof, PaymentRow } from '../sale/rows.ts'
@@ -85,7 +86,7 @@ export function settleProof(
   if (!isPlainObject(given)) fail('PROOF_INVALID', `${at} must be { photos?, label?, tags? }`)
   const data = allowKeys(given, ['photos', 'label', 'tags'], at)
   const photos = cashPhotos(data.photos, `${at}.photos`)
-  const text = data.label == null ? '' : assertString(data.label, `${at}.label`, { max: PROOF_LABEL_MAX })
+  const text = optionalText(data.label, `${at}.label`, { max: PROOF_LABEL_MAX })
   const label = text.trim() || null
   const tags = data.tags == null ? [] : proofTags(state, data.tags, storeId, `${at}.tags`)
   const kept = photos.length > 0 || label !== null || tags.length > 0

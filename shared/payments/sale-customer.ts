@@ -8,6 +8,7 @@ import { refundedSoFar } from '../sale/refund-status.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { receiptNamed, rowNamed } from '../state/named.ts'
 import type { SaleCustomerRow } from './rows.ts'
 
 /** A customer given to a sale after it was made, or taken from it, with what the sale had given them. */
@@ -63,9 +64,7 @@ export function receiptsOf(state: Pick<State, 'sales' | 'saleCustomers'>, custom
 
 function newCustomer(state: State, value: unknown): Customer | null {
   if (value == null) return null
-  const id = assertId(value, 'data.customerId')
-  const customer = findById(state.customers, id)
-  if (!customer) return fail('UNKNOWN_CUSTOMER', `data.customerId references unknown customer "${id}"`)
+  const customer = rowNamed('customer', state.customers, value, 'data.customerId')
   if (customer.active === false) {
     fail('CUSTOMER_INACTIVE', `data.customerId: customer "${customer.name}" is inactive`)
   }
@@ -101,9 +100,7 @@ export function saleCustomerCommand(state: State, command: Command<SaleCustomerC
   const data = allowKeys(command.data, ['id', 'saleId', 'customerId'], 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   if (rowById(state.saleCustomers, id)) fail('SALE_CUSTOMER_EXISTS', `data.id: change "${id}" already exists`)
-  const saleId = assertId(data.saleId, 'data.saleId')
-  const sale = rowById(state.sales, saleId)
-  if (!sale) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
+  const sale = receiptNamed(state, data.saleId)
   const lock = customerLock(state, sale as SaleRow)
   if (lock || sale.type !== 'SALE') {
     return fail('SALE_CUSTOMER_LOCKED', `this sale keeps its customer: ${lock}`)
@@ -122,7 +119,7 @@ export function saleCustomerCommand(state: State, command: Command<SaleCustomerC
   if (to) reward(state, to, earned, sale)
   const row: SaleCustomerRow = {
     id,
-    saleId,
+    saleId: sale.id,
     ...(sale.storeId && { storeId: sale.storeId }),
     from: current.customerId,
     to: to?.id ?? null,

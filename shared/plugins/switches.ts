@@ -9,7 +9,6 @@ import {
   assertInteger,
   assertPlainObject,
   assertString,
-  findById,
   hasOwn,
   isPlainObject,
   type PlainObject,
@@ -20,6 +19,7 @@ import type { Command } from '../state/command.ts'
 import type { CommandEntry, CommandTable } from '../state/command-table.ts'
 import { pluginActive } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { storeNamed } from '../state/named.ts'
 import { anyShop } from '../state/shops.ts'
 import type { LoadedPlugin, SettingSpec, SettingSpecs, SettingValues } from './bundle.ts'
 import { findLoadedPlugin, loadedPlugins } from './loader.ts'
@@ -225,11 +225,8 @@ function configure(change: Change, input: unknown): void {
   rewriteStores(entry, { ...entry.stores, [storeId]: { ...switchOf(row), ...storeConfigOf({ config }) } })
 }
 
-function storeOf(state: State, value: unknown): string | null {
-  if (value === undefined || value === null) return null
-  const id = assertId(value, 'data.storeId')
-  return findById(state.stores, id) ? id : fail('UNKNOWN_STORE', 'Unknown store')
-}
+const storeOf = (state: State, value: unknown): string | null =>
+  value === undefined || value === null ? null : storeNamed(state, value).id
 
 /** Rewrites the entry of one plugin only. */
 function rewriteEntry(state: State, data: PlainObject, change: (change: Change) => void): void {

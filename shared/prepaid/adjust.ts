@@ -1,5 +1,13 @@
 import { fail } from '../core/errors.ts'
-import { allowKeys, assertId, assertInteger, assertISODate, assertString, type PlainObject } from '../core/validate.ts'
+import {
+  allowKeys,
+  assertId,
+  assertInteger,
+  assertISODate,
+  assertString,
+  optionalText,
+  type PlainObject,
+} from '../core/validate.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { accountCode } from '../value/cards.ts'
@@ -88,7 +96,7 @@ export function adjustLot(state: State, command: Command<LotChange>): PrepaidAdj
     ...(units && { units }),
     ...(data.expiresAt !== undefined && { expiresAt }),
     reason: assertString(data.reason, 'data.reason', { min: 1, max: 300 }),
-    note: data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 }),
+    note: optionalText(data.note, 'data.note', { max: 1000 }),
     ...traceOf(command),
   })
 }

@@ -1,4 +1,4 @@
-import { findAccount } from '../accounts/model.ts'
+import { accountNamed } from '../accounts/named.ts'
 import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertId, findById, type PlainObject } from '../core/validate.ts'
@@ -8,6 +8,7 @@ import type { Item } from '../schemas/items.ts'
 import { type Command, passedOn } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { rowNamed } from '../state/named.ts'
 import { namedShop } from '../state/shops.ts'
 import { assertCode, cardAccount } from '../value/cards.ts'
 import { isBearerValue } from '../value/value-items.ts'
@@ -30,8 +31,7 @@ const BATCH_KEYS = [
 ] as const
 
 function batchItem(state: State, value: unknown): Item {
-  const item = findById(state.items, assertId(value, 'data.itemId'))
-  if (!item) return fail('UNKNOWN_ITEM', `data.itemId references unknown item "${value}"`)
+  const item = rowNamed('item', state.items, value, 'data.itemId')
   if (item.kind === 'value' && isBearerValue(item)) return item
   return fail('VALUE_ITEM_INVALID', `data.itemId: a batch issues bearer cards or vouchers, not "${item.name}"`)
 }
@@ -44,9 +44,7 @@ function batchCodes(value: unknown): string[] {
 }
 
 function batchAccount(state: State, value: unknown) {
-  const id = assertId(value, 'data.accountId')
-  const account = findAccount(state, id)
-  if (!account) return fail('UNKNOWN_ACCOUNT', `data.accountId references unknown account "${id}"`)
+  const account = accountNamed(state, value, 'data.accountId')
   if ((BATCH_ACCOUNT_KINDS as readonly string[]).includes(account.kind)) return account
   const allowed = 'a batch is charged to a customer, folio, agent or company account'
   return fail('INVALID_PREPAID', `data.accountId: ${allowed}, not a ${account.kind}`)

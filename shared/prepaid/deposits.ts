@@ -1,7 +1,7 @@
 import { giveMoney, moneyShift, takeMoney } from '../cash/outside-sales.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { allowKeys, assertId, assertMoney, assertString } from '../core/validate.ts'
+import { allowKeys, assertId, assertMoney, assertString, optionalText } from '../core/validate.ts'
 import type { PaymentInput, RefundPaymentInput } from '../sale/rows.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -25,8 +25,6 @@ const TAKE_KEYS = [
   'engagementId',
 ] as const
 const REFUND_KEYS = ['id', 'depositId', 'amount', 'payments', 'storeId', 'shiftId', 'reason', 'note'] as const
-
-const text = (value: unknown, path: string, max: number) => (value == null ? '' : assertString(value, path, { max }))
 
 export interface DepositTaking {
   id?: string
@@ -58,8 +56,8 @@ export function takeDeposit(state: State, command: Command<DepositTaking>): Depo
     storeName: store.name,
     amount,
     ...money,
-    reference: text(data.reference, 'data.reference', 120),
-    note: text(data.note, 'data.note', 1000),
+    reference: optionalText(data.reference, 'data.reference', { max: 120 }),
+    note: optionalText(data.note, 'data.note', { max: 1000 }),
     ...traceOf(command),
     ...(engagementId && { engagementId }),
   })
@@ -105,7 +103,7 @@ export function refundDeposit(state: State, command: Command<DepositReturn>): De
     payments,
     ...(credit > 0 && { credit, lotId: id }),
     reason,
-    note: text(data.note, 'data.note', 1000),
+    note: optionalText(data.note, 'data.note', { max: 1000 }),
     ...drawer,
     ...traceOf(command),
   })

@@ -6,7 +6,7 @@ import {
   assertBoolean,
   assertISODate,
   assertMoney,
-  assertString,
+  optionalText,
   type PlainObject,
 } from '../core/validate.ts'
 import type { PaymentInput } from '../sale/rows.ts'
@@ -97,7 +97,7 @@ export function issuePrepaid(state: State, command: Command<PrepaidIssuing>): Pr
     amount,
     expiresAt,
     ...money,
-    note: data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 }),
+    note: optionalText(data.note, 'data.note', { max: 1000 }),
     ...traceOf(command),
   })
 }

@@ -21,10 +21,11 @@ import {
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { lineTotals } from './basket.ts'
+import { rowNamed } from '../state/named.ts'
 import { isOrderTax } from './charges.ts'
 import { assertSaleIdFree } from './complete.ts'
 import { fiscalMonth, fiscalTimeZone } from './fiscal-month.ts'
+import { lineTotals } from './line-totals.ts'
 import type { ReceiptRow, SaleRow } from './receipt-rows.ts'
 import { refundedQuantity, refundedSoFar, refundsOfLine } from './refund-status.ts'
 import type { PaymentRow, SaleLine, TaxDetail } from './rows.ts'
@@ -238,9 +239,7 @@ export function archiveCommand(state: State, command: Command<ArchivedReceipt>):
   const data = allowKeys(command.data, RECEIPT_KEYS, 'data')
   const id = assertSaleIdFree(state, assertId(data.id, 'data.id'), 'data.id')
   const type = given(data.type) ? assertEnum(data.type, ['SALE', 'REFUND'], 'data.type') : 'SALE'
-  const storeId = assertId(data.storeId, 'data.storeId')
-  const store =
-    findById(state.stores, storeId) ?? fail('UNKNOWN_STORE', `data.storeId references unknown store "${storeId}"`)
+  const { id: storeId, name: storeName } = rowNamed('store', state.stores, data.storeId, 'data.storeId')
   const original = type === 'REFUND' ? refundedSale(state, data.originalSaleId, storeId) : null
   const customer = known(state.customers, data.customerId, 'customerId', 'customer')
   const staff = known(state.staff, data.staffId, 'staffId', 'staff')
@@ -256,7 +255,7 @@ export function archiveCommand(state: State, command: Command<ArchivedReceipt>):
     type,
     ...(original && { originalSaleId: original.id }),
     storeId,
-    storeName: store.name,
+    storeName,
     customerId: customer?.id ?? null,
     customerName: customer?.name ?? null,
     ...lineTotals(lines, null),

@@ -13,11 +13,11 @@ import {
   assertId,
   assertISODate,
   assertMoney,
-  assertString,
   findById,
   isPlainObject,
   MAX_LINES,
   MAX_MONEY,
+  optionalText,
   roundQuantity,
 } from '../core/validate.ts'
 import type { EngagementLine } from '../orders/rows.ts'
@@ -34,9 +34,9 @@ import { parseDiscount } from './discounts.ts'
 import { frozenLine } from './frozen-line.ts'
 import { LINE_KEYS, type PricedLine, priceLine } from './line.ts'
 import type { PricingContext } from './line-price.ts'
+import { lineTotals } from './line-totals.ts'
 import { applyOrderCharges } from './order-charges.ts'
-import { summarizeTaxes } from './records.ts'
-import type { BasketLine, DiscountDetail, PricedBasket, SaleLine, SalePayload, SalePreview, ValueLine } from './rows.ts'
+import type { BasketLine, DiscountDetail, PricedBasket, SalePayload, SalePreview, ValueLine } from './rows.ts'
 import { type Kept, type SaleTerms, saleStore, saleTerms } from './sale-terms.ts'
 import { settlePayments } from './settlement.ts'
 import { applyLineTaxes } from './taxes.ts'
@@ -213,31 +213,6 @@ function earnedPoints(state: State, customer: Customer | null, total: number): n
   return customer && Number.isFinite(loyaltyRate) ? wholePercentOf(total, loyaltyRate) : 0
 }
 
-type Summed = Pick<SaleLine, 'quantity' | 'subtotal' | 'discount' | 'promotion' | 'taxDetails'> &
-  Pick<SaleLine, 'taxable' | 'tax' | 'taxExclusive' | 'taxInclusive'>
-
-/** The lines with their sums, which hold each line's share of the order's charges. */
-export function lineTotals<Line extends Summed>(lines: Line[], discount: DiscountDetail | null) {
-  const lineDiscount = sum(lines, (line) => line.discount)
-  const promotion = sum(lines, (line) => line.promotion)
-  const ticketDiscount = discount?.amount ?? 0
-  return {
-    lines,
-    itemCount: roundQuantity(sum(lines, (line) => line.quantity)),
-    subtotal: sum(lines, (line) => line.subtotal),
-    lineDiscount,
-    ...(promotion && { promotion }),
-    ticketDiscount,
-    ticketDiscountDetail: discount,
-    discount: lineDiscount + ticketDiscount,
-    taxable: sum(lines, (line) => line.taxable),
-    tax: sum(lines, (line) => line.tax),
-    taxExclusive: sum(lines, (line) => line.taxExclusive),
-    taxInclusive: sum(lines, (line) => line.taxInclusive),
-    taxSummary: summarizeTaxes(lines),
-  }
-}
-
 /** What the lines of one basket are all priced by. */
 function pricingContext(
   state: State,
@@ -283,7 +258,7 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
     (ticket !== null && (ticket[key] ?? (key === 'storeId' && MAIN_STORE)) === id)
   const store = saleStore(state, data, path, kept)
   const entries = assertArray(data.lines, `${path}.lines`, { min: 1, max: MAX_LINES })
-  const note = data.note == null ? '' : assertString(data.note, `${path}.note`, { max: 1000 })
+  const note = optionalText(data.note, `${path}.note`, { max: 1000 })
   const ext = data.ext == null ? undefined : validateSaleExt(data.ext, `${path}.ext`, {}, { state })
   const externalRef = data.externalRef == null ? '' : assertExternalRef(data.externalRef, `${path}.externalRef`)
   const terms = saleTerms(state, store, data, at, path, kept)

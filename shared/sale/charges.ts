@@ -1,13 +1,14 @@
-import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { editRow } from '../core/row-index.ts'
-import { allowKeys, assertEnum, assertId, findById } from '../core/validate.ts'
+import { allowKeys, assertEnum, findById } from '../core/validate.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Store } from '../schemas/stores.ts'
 import { assertPercent } from '../schemas/validators.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { rowNamed } from '../state/named.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import type { SaleLine, TaxDetail } from './rows.ts'
 
 /** The usual rate of the regional restaurant tax. */
@@ -140,9 +141,7 @@ export interface ChargesPreset {
 export function chargesPreset(state: State, command: Command<ChargesPreset>): void {
   const { at } = command
   const data = allowKeys(command.data, ['storeId', 'mode', 'serviceChargeRate', 'pb1Rate'], 'data')
-  const storeId = data.storeId == null ? 'main' : assertId(data.storeId, 'data.storeId')
-  const store = findById(state.stores, storeId)
-  if (!store) fail('UNKNOWN_STORE', `data.storeId references unknown store "${storeId}"`)
+  const store = rowNamed('store', state.stores, data.storeId ?? MAIN_STORE, 'data.storeId')
   const mode = assertEnum(data.mode, ['cafe', 'retail'], 'data.mode')
   const rate = (key: keyof typeof data, usual: number) =>
     data[key] == null ? usual : assertPercent(data[key], `data.${key}`)

@@ -1,14 +1,22 @@
 import { imputeAccountRows } from '../accounts/charges.ts'
 import { rowAccount } from '../accounts/ledger.ts'
 import { isChargeSettled } from '../accounts/paid-charges.ts'
-import { EngineError, fail } from '../core/errors.ts'
+import { fail, unlessRefused } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
-import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
-import { allowKeys, assertArray, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertId,
+  assertString,
+  findById,
+  isPlainObject,
+  optionalText,
+} from '../core/validate.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { receiptNamed } from '../state/named.ts'
 import { MAX_REASON_TEXT, parseReason } from '../state/reasons.ts'
 import { storeCashRounding } from './cash-rounding.ts'
 import { heldPart } from './held-parts.ts'
@@ -17,6 +25,7 @@ import { effectivePayments, effectiveSale } from './records.ts'
 import { refundedSoFar } from './refund-status.ts'
 import type { PaymentInput, PaymentRow, Settlement } from './rows.ts'
 import { MAX_PAYMENTS, settlePayments } from './settlement.ts'
+import { isDrawerOpen } from './shift.ts'
 import { saleTipTotal } from './tips.ts'
 
 export const REPAY_KEYS = ['id', 'saleId', 'payments', 'reason', 'reasonId', 'note'] as const
@@ -30,13 +39,11 @@ export function paymentKey(rows: ReadonlyArray<Pick<PaymentRow, 'methodId' | 'am
 
 /** A sale whose money can still be put down to other methods: nothing else has happened to it yet. */
 function correctableSale(state: State, value: unknown): SaleRow {
-  const saleId = assertId(value, 'data.saleId')
   const refuse = (detail: string) => fail('REPAY_NOT_ALLOWED', detail)
-  const sale = rowById(state.sales, saleId)
-  if (!sale) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
+  const sale = receiptNamed(state, value)
   if (sale.archived) return refuse('an archived receipt keeps its payments')
   if (sale.type !== 'SALE') return refuse('only a sale receipt can change its payment method')
-  if (refundedSoFar(state, saleId).length) refuse('this receipt was refunded or voided: refund it instead')
+  if (refundedSoFar(state, sale.id).length) refuse('this receipt was refunded or voided: refund it instead')
   if (sale.payments.some(heldPart)) refuse('parts of this receipt were paid on its open ticket, in their own shifts')
   if (sale.valueLines?.length || sale.payments.some((row) => row.redeem !== undefined)) {
     refuse('this receipt sold or used prepaid value: refund it instead')
@@ -44,7 +51,7 @@ function correctableSale(state: State, value: unknown): SaleRow {
   const current = effectiveSale(state, sale)
   const isSettled = current.payments.some((row) => {
     const account = row.type === 'account' ? rowAccount(current, row) : null
-    return account !== null && isChargeSettled(state, account, saleId)
+    return account !== null && isChargeSettled(state, account, sale.id)
   })
   if (isSettled) refuse('what this receipt charged to an account was settled since: refund it instead')
   if (sale.tip || saleTipTotal(state, sale) !== 0) refuse('this receipt carries a tip: refund it instead')
@@ -52,27 +59,18 @@ function correctableSale(state: State, value: unknown): SaleRow {
 }
 
 /** Whether a till offers to put the money of a receipt down to another method. */
-export function isCorrectable(state: State, saleId: string): boolean {
-  try {
-    return correctableSale(state, saleId) !== null
-  } catch (error) {
-    if (error instanceof EngineError) return false
-    throw error
-  }
-}
+export const isCorrectable = (state: State, saleId: string): boolean =>
+  unlessRefused(() => correctableSale(state, saleId)) !== null
 
 /** A drawer that was counted, or a day that is over, is never rewritten. */
 function assertStillOpen(state: State, sale: SaleRow, at: string): void {
-  if (sale.shiftId) {
-    if (findById(state.shifts, sale.shiftId)?.status !== 'open') {
-      fail('REPAY_SHIFT_CLOSED', 'the shift of this receipt is closed: refund it instead')
-    }
-    return
-  }
-  const timeZone = state.settings.timeZone || DEFAULT_TIME_ZONE
-  if (zonedDay(sale.at, timeZone) !== zonedDay(at, timeZone)) {
-    fail('REPAY_SHIFT_CLOSED', 'only a receipt of today can change its payment method')
-  }
+  if (isDrawerOpen(state, sale, at)) return
+  fail(
+    'REPAY_SHIFT_CLOSED',
+    sale.shiftId
+      ? 'the shift of this receipt is closed: refund it instead'
+      : 'only a receipt of today can change its payment method',
+  )
 }
 
 function correctionReason(state: State, data: Record<string, unknown>): { reason: string; reasonId: string | null } {
@@ -117,7 +115,7 @@ export function repaySale(state: State, command: Command<PaymentChange>): Paymen
   const sale = correctableSale(state, data.saleId)
   assertStillOpen(state, sale, command.at)
   const { reason, reasonId } = correctionReason(state, data)
-  const note = data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 })
+  const note = optionalText(data.note, 'data.note', { max: 1000 })
 
   const { payments: to, tendered, change, surcharge, rounding } = settleAgain(state, sale, data.payments)
   // The customer may have been put right since the sale, and it is that one who owes what is charged now.

@@ -8,6 +8,7 @@ import {
   assertString,
   findById,
   isPlainObject,
+  optionalText,
   type PlainObject,
 } from '../core/validate.ts'
 import { DISCOUNT_KINDS, DISCOUNT_TYPES } from '../schemas/discount-kinds.ts'
@@ -53,7 +54,7 @@ function presetTerms(spec: PlainObject, state: State, path: string): Terms {
 function manualTerms(spec: PlainObject, state: State, path: string): Terms {
   const type = assertEnum(spec.type, DISCOUNT_TYPES, `${path}.type`)
   const value = DISCOUNT_KINDS[type].given(spec.value, `${path}.value`)
-  const name = spec.name == null ? '' : assertString(spec.name, `${path}.name`, { max: 120 })
+  const name = optionalText(spec.name, `${path}.name`, { max: 120 })
   if (spec.note != null) assertString(spec.note, `${path}.note`, { max: 300 })
   const given = spec.reasonId == null ? null : { reasonId: spec.reasonId, reason: name || '?' }
   const frozen = parseReason(state, given, 'discount', path, { required: false })

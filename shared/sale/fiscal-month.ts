@@ -1,12 +1,13 @@
 import { fail } from '../core/errors.ts'
-import { DEFAULT_TIME_ZONE, instantAt, zoneOffset } from '../core/time.ts'
+import { instantAt, zoneOffset } from '../core/time.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
+import { shopTimeZone } from '../state/time-zone.ts'
 
 /** The clock by which the tax office reads the receipts of a store. */
 export function fiscalTimeZone(state: Pick<State, 'stores' | 'settings'>, storeId: string): string {
   const store = findById(state.stores, storeId) as { timeZone?: string } | undefined
-  return store?.timeZone || state.settings.timeZone || DEFAULT_TIME_ZONE
+  return store?.timeZone || shopTimeZone(state)
 }
 
 export interface LocalParts {

@@ -1,5 +1,7 @@
 import { allocate, sum } from '../core/money.ts'
-import type { SaleLine } from './rows.ts'
+import { roundQuantity } from '../core/validate.ts'
+import { summarizeTaxes } from './records.ts'
+import type { DiscountDetail, SaleLine } from './rows.ts'
 
 /** Splits a total over rows by weight and hands each its share; the shares add up to the total. */
 export function spread<T>(
@@ -32,4 +34,29 @@ export function retotal(line: SaleLine): void {
   line.taxInclusive = sum(line.taxDetails, (tax) => (tax.included ? tax.amount : 0))
   line.tax = line.taxExclusive + line.taxInclusive
   line.total = line.taxable + line.taxExclusive + line.serviceCharge + (line.orderFee ?? 0)
+}
+
+type Summed = Pick<SaleLine, 'quantity' | 'subtotal' | 'discount' | 'promotion' | 'ticketDiscount' | 'taxDetails'> &
+  Pick<SaleLine, 'taxable' | 'tax' | 'taxExclusive' | 'taxInclusive'>
+
+/** The lines with their sums, which hold each line's share of the order's charges. */
+export function lineTotals<Line extends Summed>(lines: Line[], discount: DiscountDetail | null) {
+  const lineDiscount = sum(lines, (line) => line.discount)
+  const promotion = sum(lines, (line) => line.promotion)
+  const ticketDiscount = sum(lines, (line) => line.ticketDiscount)
+  return {
+    lines,
+    itemCount: roundQuantity(sum(lines, (line) => line.quantity)),
+    subtotal: sum(lines, (line) => line.subtotal),
+    lineDiscount,
+    ...(promotion && { promotion }),
+    ticketDiscount,
+    ticketDiscountDetail: discount,
+    discount: lineDiscount + ticketDiscount,
+    taxable: sum(lines, (line) => line.taxable),
+    tax: sum(lines, (line) => line.tax),
+    taxExclusive: sum(lines, (line) => line.taxExclusive),
+    taxInclusive: sum(lines, (line) => line.taxInclusive),
+    taxSummary: summarizeTaxes(lines),
+  }
 }

@@ -10,9 +10,9 @@ import {
   assertId,
   assertMoney,
   assertQuantity,
-  assertString,
   assertUnique,
   findById,
+  optionalText,
 } from '../core/validate.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import { validateExt } from '../schemas/ext.ts'
@@ -168,7 +168,7 @@ export function priceLine(
   const { state, storeId, at } = context
   const line = resolveLine(context, item, sent, path)
   const ext = line.ext == null ? undefined : validateLineExt(line.ext, `${path}.ext`, {}, { state })
-  const note = line.note == null ? '' : assertString(line.note, `${path}.note`, { max: 300 })
+  const note = optionalText(line.note, `${path}.note`, { max: 300 })
   const quantity = assertQuantity(line.quantity, `${path}.quantity`, { integer: !item.soldByWeight })
   const variant = lineVariant(item, line, path, isAsOrdered(state))
   const unit = lineUnit(item, line, path)

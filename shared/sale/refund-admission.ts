@@ -1,4 +1,4 @@
-import { EngineError } from '../core/errors.ts'
+import { unlessRefused } from '../core/errors.ts'
 import { isPlainObject } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -9,13 +9,11 @@ import type { PaymentRow } from './rows.ts'
 
 /** The payments that a refund would have without naming any; none when the engine will refuse it anyway. */
 function paymentsAsPaid(state: State, data: unknown): PaymentRow[] {
-  try {
+  const implied = unlessRefused(() => {
     const { saleId, total, valueTotal = 0, lines } = refundPreview(state, data)
     return impliedRefundPayments(state, refundableSale(state, saleId), total + valueTotal, lines, valueTotal)
-  } catch (error) {
-    if (error instanceof EngineError) return []
-    throw error
-  }
+  })
+  return implied ?? []
 }
 
 /**

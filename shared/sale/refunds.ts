@@ -1,9 +1,8 @@
 import { takeOffBills } from '../accounts/taken-over.ts'
 import { creditVoidAvailability } from '../catalogue/availability.ts'
-import { EngineError, fail } from '../core/errors.ts'
+import { fail, unlessRefused } from '../core/errors.ts'
 import { prorate, sum } from '../core/money.ts'
-import { editRow, rowById } from '../core/row-index.ts'
-import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
+import { editRow } from '../core/row-index.ts'
 import {
   allowKeys,
   assertArray,
@@ -13,19 +12,21 @@ import {
   assertPlainObject,
   assertString,
   findById,
+  optionalText,
   type PlainObject,
-  roundQuantity,
 } from '../core/validate.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { receiptNamed } from '../state/named.ts'
 import { parseReason } from '../state/reasons.ts'
 import { returnDeposits } from '../value/deposits.ts'
 import { returnPrepaid } from '../value/prepaid-payments.ts'
 import { asSeen, closeOnSold, slackOf } from './as-seen.ts'
 import { assertSaleIdFree } from './complete.ts'
+import { lineTotals } from './line-totals.ts'
 import type { EffectiveSale, RefundLine, RefundRow, RefundValueLine } from './receipt-rows.ts'
-import { effectiveSale, summarizeTaxes } from './records.ts'
+import { effectiveSale } from './records.ts'
 import { type RefundedLines, refundedLines } from './refund-lines.ts'
 import {
   impliedRefundPayments,
@@ -38,7 +39,7 @@ import {
 import { refundedSoFar } from './refund-status.ts'
 import { restock } from './refund-stock.ts'
 import type { PaymentRow, RefundPaymentInput } from './rows.ts'
-import { ofDrawer, shiftGivingBack } from './shift.ts'
+import { isDrawerOpen, ofDrawer, shiftGivingBack } from './shift.ts'
 import { refundTip, type TipFields } from './tips.ts'
 
 export const REFUND_KEYS = [
@@ -72,11 +73,8 @@ export interface RefundPreview {
 
 /** The sale as it reads now: its money goes back by the payments, and its points from the customer, that it has today. */
 export function refundableSale(state: State, value: unknown): EffectiveSale {
-  const saleId = assertId(value, 'data.saleId')
-  const row = rowById(state.sales, saleId)
-  if (!row) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
-  const sale = effectiveSale(state, row)
-  return sale.type === 'SALE' ? sale : fail('NOT_REFUNDABLE', `data.saleId: "${saleId}" is a refund, not a sale`)
+  const sale = effectiveSale(state, receiptNamed(state, value))
+  return sale.type === 'SALE' ? sale : fail('NOT_REFUNDABLE', `data.saleId: "${sale.id}" is a refund, not a sale`)
 }
 
 function asPaid(
@@ -84,13 +82,8 @@ function asPaid(
   sale: EffectiveSale,
   { lines, total, valueTotal }: Omit<RefundedLines, 'valueLines'>,
 ): PaymentRow[] | null {
-  try {
-    const rows = impliedRefundPayments(state, sale, total + valueTotal, lines, valueTotal)
-    return rows.some((row) => isQris(state, row)) ? null : rows
-  } catch (error) {
-    if (error instanceof EngineError) return null
-    throw error
-  }
+  const rows = unlessRefused(() => impliedRefundPayments(state, sale, total + valueTotal, lines, valueTotal))
+  return rows?.some((row) => isQris(state, row)) ? null : rows
 }
 
 export function refundPreview(state: State, value: unknown): RefundPreview {
@@ -176,14 +169,9 @@ function assertVoidable(state: State, sale: EffectiveSale, { lines, valueLines }
   }
   if (!valueLines.every(isUnspent))
     fail('VOID_NOT_ALLOWED', 'value of this sale was already spent; refund the rest instead')
-  if (sale.shiftId) {
-    if (findById(state.shifts, sale.shiftId)?.status === 'open') return
-    fail('VOID_SHIFT_CLOSED', 'the shift of this sale is closed; refund it instead')
-  }
-  const timeZone = state.settings.timeZone || DEFAULT_TIME_ZONE
-  if (zonedDay(sale.at, timeZone) !== zonedDay(at, timeZone)) {
-    fail('VOID_SHIFT_CLOSED', 'only a sale of today can be voided; refund it instead')
-  }
+  if (isDrawerOpen(state, sale, at)) return
+  const why = sale.shiftId ? 'the shift of this sale is closed' : 'only a sale of today can be voided'
+  fail('VOID_SHIFT_CLOSED', `${why}; refund it instead`)
 }
 
 type Returned = Pick<RefundRow, 'total' | 'subtotal'>
@@ -224,27 +212,16 @@ function settleCustomer(
 
 /** The figures of the refunded goods and, of the charges of the sale, those that go with them. */
 function refundFigures(sale: EffectiveSale, lines: readonly RefundLine[]) {
-  const total = (figure: (line: RefundLine) => number | undefined) => sum(lines, figure)
-  const lineDiscount = total((line) => line.discount)
-  const ticketDiscount = total((line) => line.ticketDiscount)
+  const { lines: _lines, promotion: _promotion, ticketDiscountDetail: _detail, ...sums } = lineTotals([...lines], null)
   return {
-    itemCount: roundQuantity(total((line) => line.quantity)),
-    subtotal: total((line) => line.subtotal),
-    lineDiscount,
-    ticketDiscount,
-    discount: lineDiscount + ticketDiscount,
-    taxable: total((line) => line.taxable),
-    tax: total((line) => line.tax),
-    taxExclusive: total((line) => line.taxExclusive),
-    taxInclusive: total((line) => line.taxInclusive),
-    taxSummary: summarizeTaxes(lines),
-    serviceCharge: total((line) => line.serviceCharge),
+    ...sums,
+    serviceCharge: sum(lines, (line) => line.serviceCharge),
     serviceChargeRate: sale.serviceChargeRate ?? 0,
     serviceChargeName: sale.serviceChargeName ?? '',
     ...(sale.pricesInclude && { pricesInclude: sale.pricesInclude }),
     ...(sale.orderTypeId !== undefined && { orderTypeId: sale.orderTypeId }),
     ...(sale.orderFee !== undefined && {
-      orderFee: total((line) => line.orderFee),
+      orderFee: sum(lines, (line) => line.orderFee),
       orderFeeName: sale.orderFeeName ?? '',
     }),
   }
@@ -272,7 +249,7 @@ function issueCards(state: State, refund: RefundRow): void {
 function refundRequest(state: State, data: PlainObject, commandId: string) {
   const voided = data.void !== undefined && assertBoolean(data.void, 'data.void')
   const { reason, reasonId } = refundReason(state, data, voided)
-  const note = data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 })
+  const note = optionalText(data.note, 'data.note', { max: 1000 })
   const entries = assertArray(data.lines, 'data.lines', { min: 1 })
   const id = assertSaleIdFree(state, data.id == null ? commandId : assertId(data.id, 'data.id'), 'data.id')
   return { id, voided, reason, reasonId, note, entries }

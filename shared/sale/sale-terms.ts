@@ -1,12 +1,14 @@
 import { orderTypeDining, orderTypePriceList, resolveOrderType, typeListIds } from '../catalogue/order-types.ts'
 import { eligibleLists, saleGroup } from '../catalogue/price-lists.ts'
 import { fail } from '../core/errors.ts'
-import { assertId, assertString, findById } from '../core/validate.ts'
+import { optionalText } from '../core/validate.ts'
 import type { OrderType } from '../schemas/order-types.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { PriceList } from '../schemas/price-lists.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { rowNamed } from '../state/named.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import type { SalePayload } from './rows.ts'
 
 /** Where, to whom and how a basket is sold: what decides its prices before any line is read. */
@@ -26,10 +28,8 @@ export interface SaleTerms {
 export type Kept = (key: 'storeId' | 'customerId' | 'orderTypeId', id: string) => boolean
 
 export function saleStore(state: State, data: SalePayload, path: string, kept: Kept): Store {
-  const id = data.storeId == null ? 'main' : assertId(data.storeId, `${path}.storeId`)
-  const store = findById(state.stores, id)
-  if (!store) return fail('UNKNOWN_STORE', `${path}.storeId references unknown store "${id}"`)
-  if (store.active === false && !kept('storeId', id)) {
+  const store = rowNamed('store', state.stores, data.storeId ?? MAIN_STORE, `${path}.storeId`)
+  if (store.active === false && !kept('storeId', store.id)) {
     fail('STORE_INACTIVE', `${path}.storeId: store "${store.name}" is inactive`)
   }
   return store
@@ -56,10 +56,8 @@ function saleCustomer(
 ): Customer | null {
   const given = type?.kind === 'platform' ? settlementCustomer(type, data, path) : data.customerId
   if (given == null) return null
-  const id = assertId(given, `${path}.customerId`)
-  const customer = findById(state.customers, id)
-  if (!customer) return fail('UNKNOWN_CUSTOMER', `${path}.customerId references unknown customer "${id}"`)
-  if (customer.active === false && !kept('customerId', id)) {
+  const customer = rowNamed('customer', state.customers, given, `${path}.customerId`)
+  if (customer.active === false && !kept('customerId', customer.id)) {
     fail('CUSTOMER_INACTIVE', `${path}.customerId: customer "${customer.name}" is inactive`)
   }
   return customer
@@ -73,7 +71,7 @@ export function saleTerms(
   path: string,
   kept: Kept,
 ): SaleTerms {
-  const given = data.diningOption == null ? '' : assertString(data.diningOption, `${path}.diningOption`, { max: 40 })
+  const given = optionalText(data.diningOption, `${path}.diningOption`, { max: 40 })
   const orderType = resolveOrderType(state, data, store.id, path, (id) => kept('orderTypeId', id))
   const diningOption = given || (orderType ? orderTypeDining(orderType) : null)
   const customer = saleCustomer(state, orderType, data, path, kept)

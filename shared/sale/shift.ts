@@ -1,9 +1,12 @@
 import type { Shift } from '../cash/rows.ts'
 import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
-import { assertId } from '../core/validate.ts'
+import { zonedDay } from '../core/time.ts'
+import { assertId, findById } from '../core/validate.ts'
 import type { DrawerTrace, Trace } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { shopTimeZone } from '../state/time-zone.ts'
+import type { SaleRow } from './receipt-rows.ts'
 
 function namedShift(state: State, value: unknown, storeId: string, path: string): Shift {
   const at = `${path}.shiftId`
@@ -38,6 +41,13 @@ export function resolveShift(
     return fail('SHIFT_AMBIGUOUS', `several shifts are open at store "${storeId}"; pass shiftId`)
   }
   return shift
+}
+
+/** Whether a receipt's money still lies where it was taken: its session is open or, without one, its day isn't over. */
+export function isDrawerOpen(state: State, { shiftId, at }: Pick<SaleRow, 'shiftId' | 'at'>, now: string): boolean {
+  if (shiftId) return findById(state.shifts, shiftId)?.status === 'open'
+  const zone = shopTimeZone(state)
+  return zonedDay(now, zone) === zonedDay(at, zone)
 }
 
 /** Whose drawer money moves through: without one, whoever moved it answers for it. */

@@ -1,19 +1,19 @@
 import { DEPLOYMENT_OWNER } from '../access/owner-key.ts'
 import { roleBase, staffRole } from '../access/roles.ts'
-import { EngineError, fail } from '../core/errors.ts'
+import { fail, unlessRefused } from '../core/errors.ts'
 import { allocate, sum } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
-import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
-import { allowKeys, assertArray, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
+import { allowKeys, assertArray, assertId, findById, isPlainObject, optionalText } from '../core/validate.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { receiptNamed, rowNamed } from '../state/named.ts'
 import { heldPart } from './held-parts.ts'
 import { assertTip, assertTipMethod, NO_TIP_TYPES, tipsEnabled } from './payment-tips.ts'
 import type { EffectiveSale, SaleRow, TipRow } from './receipt-rows.ts'
 import { refundedSoFar } from './refund-status.ts'
 import type { PaymentRow, PricedBasket, SalePayload, TipShare } from './rows.ts'
-import { resolveShift } from './shift.ts'
+import { isDrawerOpen, resolveShift } from './shift.ts'
 
 /** A tip is money on top of a receipt: in no total, no tax and no points, and the sale row is never edited for it. */
 
@@ -182,11 +182,9 @@ export function refundTip(
 }
 
 function tippedSale(state: State, value: unknown): SaleRow {
-  const saleId = assertId(value, 'data.saleId')
-  const sale = rowById(state.sales, saleId)
-  if (!sale) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
+  const sale = receiptNamed(state, value)
   if (sale.type !== 'SALE' || sale.archived) return fail('TIP_INVALID', 'a tip is added to a sale receipt of this POS')
-  if (refundedSoFar(state, saleId).some((refund) => refund.void || refund.tip)) {
+  if (refundedSoFar(state, sale.id).some((refund) => refund.void || refund.tip)) {
     fail('TIP_SALE_VOIDED', 'this sale was voided or its tip given back')
   }
   if (!tipsEnabled(state, sale.storeId)) fail('TIP_INVALID', 'tips are off in this store')
@@ -194,20 +192,13 @@ function tippedSale(state: State, value: unknown): SaleRow {
 }
 
 function tipMethod(state: State, value: unknown): PaymentMethod {
-  const method = findById(state.paymentMethods, assertId(value, 'data.methodId'))
-  if (!method) return fail('UNKNOWN_PAYMENT_METHOD', `data.methodId references unknown payment method "${value}"`)
+  const method = rowNamed('payment method', state.paymentMethods, value, 'data.methodId')
   if (method.active === false) fail('PAYMENT_METHOD_INACTIVE', `payment method "${method.name}" is inactive`)
   assertTipMethod(method)
   return method
 }
 
 /** Tips are added freely while the session of the sale is open or, for a sale without one, on its own day. */
-function windowOpen(state: State, sale: SaleRow, at: string): boolean {
-  if (sale.shiftId) return findById(state.shifts, sale.shiftId)?.status === 'open'
-  const timeZone = state.settings.timeZone || DEFAULT_TIME_ZONE
-  return zonedDay(at, timeZone) === zonedDay(sale.at, timeZone)
-}
-
 function managesTips(state: State, actor: string, storeId: string): boolean {
   const member = findById(state.staff, actor)
   if (!member) return actor === DEPLOYMENT_OWNER
@@ -220,7 +211,7 @@ function tipShift(state: State, sale: SaleRow, cash: boolean, command: Command):
   const { shiftId } = command.data
   const named = shiftId !== undefined && shiftId !== null
   const findShift = () => resolveShift(state, shiftId, sale.storeId, command.deviceId)?.id ?? null
-  if (windowOpen(state, sale, command.at)) {
+  if (isDrawerOpen(state, sale, command.at)) {
     if (!sale.shiftId) return findShift()
     if (named && shiftId !== sale.shiftId) {
       fail('SHIFT_STORE_MISMATCH', 'data.shiftId: a tip of an open session goes into that session')
@@ -231,13 +222,8 @@ function tipShift(state: State, sale: SaleRow, cash: boolean, command: Command):
     fail('TIP_WINDOW_CLOSED', 'the session of this sale is closed: a manager adds the tip')
   }
   if (cash || named) return findShift()
-  try {
-    return findShift()
-  } catch (error) {
-    // A tip written on a card slip needs no drawer.
-    if (error instanceof EngineError) return null
-    throw error
-  }
+  // A tip written on a card slip needs no drawer.
+  return unlessRefused(findShift)
 }
 
 export interface TipTaking {
@@ -263,7 +249,7 @@ export function tipCommand(state: State, command: Command<TipTaking>): TipRow {
   if (saleTipTotal(state, sale) + amount > sale.total) {
     fail('TIP_TOO_HIGH', `the tips of this sale would pass its ${sale.total} total`)
   }
-  const note = data.note == null ? '' : assertString(data.note, 'data.note', { max: 300 }).trim()
+  const note = optionalText(data.note, 'data.note', { max: 300 }).trim()
   const cash = method.type === 'cash'
   const shiftId = tipShift(state, sale, cash, command)
   if (cash && !shiftId) fail('SHIFT_REQUIRED', 'a cash tip goes into an open session')

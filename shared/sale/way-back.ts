@@ -1,6 +1,6 @@
 import { rowAccount } from '../accounts/ledger.ts'
 import { creditPaidOut } from '../accounts/paid-charges.ts'
-import { EngineError, fail } from '../core/errors.ts'
+import { fail, unlessRefused } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
@@ -161,16 +161,14 @@ export function wayBack(state: State, sale: EffectiveSale, { lines, by, at, void
  * a new one.
  */
 export function isOpenWay(state: State, sale: EffectiveSale, asked: Asked, hasCards: boolean): boolean {
-  try {
+  const isTaken = unlessRefused(() => {
     const rows = wayBack(state, sale, asked).rows.map((row) => ({ ...row }))
     returnDeposits(state, sale, rows)
     const isNewCard = asked.by === STORE_CREDIT && hasCards && !sale.customerId
     if (!isNewCard) returnPrepaid(state, sale, rows, sale.id, asked.at, asked.lines)
     return true
-  } catch (error) {
-    if (error instanceof EngineError) return false
-    throw error
-  }
+  })
+  return isTaken === true
 }
 
 /** What somebody hands over for a payment, or gets back: fees, coins and a tip move along. */

@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
-import { allowKeys, assertBoolean, assertMoney, assertString, findById, type PlainObject } from '../core/validate.ts'
+import { allowKeys, assertBoolean, assertMoney, findById, optionalText, type PlainObject } from '../core/validate.ts'
 import { uniqueOf } from './catalogue.ts'
 import {
   assertReference,
@@ -37,7 +37,7 @@ export interface Commission {
 function validateFee(value: unknown, path: string): OrderFee {
   const data = allowKeys(value, ['name', 'amount', 'pb1'], path)
   return {
-    name: data.name == null ? '' : assertString(data.name, `${path}.name`, { max: 60 }).trim(),
+    name: optionalText(data.name, `${path}.name`, { max: 60 }).trim(),
     amount: assertMoney(data.amount, `${path}.amount`, { min: 1 }),
     pb1: data.pb1 == null ? true : assertBoolean(data.pb1, `${path}.pb1`),
   }

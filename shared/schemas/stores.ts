@@ -10,6 +10,7 @@ import {
   assertUnique,
   findById,
   isPlainObject,
+  optionalText,
   type PlainObject,
 } from '../core/validate.ts'
 import { ext } from './ext.ts'
@@ -118,7 +119,7 @@ function validateTaxRegistration(value: unknown, path: string): TaxRegistration 
   const data = allowKeys(value, ['npwpd', 'nitku'], path)
   const registration: TaxRegistration = {}
   for (const key of ['npwpd', 'nitku'] as const) {
-    const number = data[key] == null ? '' : assertString(data[key], `${path}.${key}`, { max: 40 }).trim()
+    const number = optionalText(data[key], `${path}.${key}`, { max: 40 }).trim()
     if (number) registration[key] = number
   }
   return Object.keys(registration).length ? registration : undefined

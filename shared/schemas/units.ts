@@ -5,6 +5,7 @@ import {
   assertId,
   assertString,
   findById,
+  optionalText,
   type PlainObject,
   roundQuantity,
 } from '../core/validate.ts'
@@ -63,8 +64,7 @@ function priceAndCodes(data: PlainObject, path: string): Pick<ItemUnit, 'price' 
   if (price != null && !(Number.isSafeInteger(price) && (price as number) >= 0)) {
     fail('INVALID_MONEY', `${path}.price must be a whole amount`)
   }
-  const code = (key: 'barcode' | 'sku') =>
-    data[key] == null ? '' : assertString(data[key], `${path}.${key}`, { max: 64 }).trim()
+  const code = (key: 'barcode' | 'sku') => optionalText(data[key], `${path}.${key}`, { max: 64 }).trim()
   const barcode = code('barcode')
   const sku = code('sku')
   return { ...(price != null && { price: price as number }), ...(barcode && { barcode }), ...(sku && { sku }) }

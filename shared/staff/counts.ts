@@ -23,10 +23,10 @@ import {
   managerOf,
   managesStaff,
   newId,
-  optionalText,
   requireFeature,
   staffPhotos,
   staffStore,
+  staffText,
   writeDocument,
 } from './declaring.ts'
 import { type LineInput, staffLines } from './lines.ts'
@@ -107,7 +107,7 @@ export function openCountSession(state: State, command: Command<CountOpening>): 
   }
   if (findById(state.tasks, id)) fail('TASK_EXISTS', 'A task with this session id already exists')
   const title = assertString(data.title, 'title', { min: 1 })
-  const note = optionalText(data.note, 'note')
+  const note = staffText(data.note, 'note')
   const { at: createdAt, actor } = command
   state.staffSessions.push({
     id,
@@ -192,11 +192,11 @@ export function submitCount(state: State, command: Command<CountReport>): void {
     storeId,
     lines,
     photos: staffPhotos(data.photos, 'photos'),
-    note: optionalText(data.note, 'note'),
+    note: staffText(data.note, 'note'),
     taskId: other?.id ?? own?.id ?? null,
     data: {
       sessionId: session?.id ?? null,
-      area: optionalText(data.area, 'area', MAX_AREA),
+      area: staffText(data.area, 'area', MAX_AREA),
       recount: session?.recount ?? false,
     },
   })

@@ -2,7 +2,7 @@ import { DEPLOYMENT_OWNER } from '../access/owner-key.ts'
 import { fail } from '../core/errors.ts'
 import { proofPhotos } from '../core/photos.ts'
 import { editRow } from '../core/row-index.ts'
-import { assertId, assertString, findById } from '../core/validate.ts'
+import { assertId, findById, optionalText } from '../core/validate.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -39,9 +39,8 @@ export function requireFeature({ staffConfig }: State, flag: Flag): void {
   if (staffConfig[flag] !== true) fail('STAFF_FEATURE_DISABLED', 'This staff feature is disabled for this store')
 }
 
-export function optionalText(value: unknown, path: string, max = MAX_TEXT): string {
-  return value === undefined || value === null ? '' : assertString(value, path, { max }).trim()
-}
+export const staffText = (value: unknown, path: string, max = MAX_TEXT): string =>
+  optionalText(value, path, { max }).trim()
 
 /** The id that a new row gets: one of its own, else that of its command. */
 export function newId(rows: ReadonlyArray<{ id: string }>, { id, data }: Command): string {

@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { allowKeys, assertArray, assertId, assertQuantity, findById, type PlainObject } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import { optionalText, staffPhotos } from './declaring.ts'
+import { staffPhotos, staffText } from './declaring.ts'
 import type { DeliveryProblem } from './rows.ts'
 
 /** What was wrong with a delivery. It moves no stock: a manager reads it. */
@@ -31,7 +31,7 @@ export function deliveryProblems(state: State, value: unknown): DeliveryProblem[
     const type = state.staffConfig.anomalyTypes.find(({ code }) => code === data.type)
     if (!type) return fail('UNKNOWN_ANOMALY', 'Choose a configured delivery problem')
     const id = given(data.id) ? assertId(data.id, 'anomaly.id') : `problem-${index + 1}`
-    const note = optionalText(data.note, 'anomaly.note')
+    const note = staffText(data.note, 'anomaly.note')
     const photos = staffPhotos(data.photos, 'anomaly.photos', { required: type.photo === 'required' })
     const quantity =
       data.quantity == null ? null : assertQuantity(data.quantity, 'anomaly.quantity', { allowZero: true })

@@ -6,7 +6,7 @@ import type { State } from '../state/model.ts'
 import { applyStockChanges } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
 import { applyStaffCount, type CountDocument, countUncounted, valuedComparison } from './count-review.ts'
-import { managerOf, optionalText } from './declaring.ts'
+import { managerOf, staffText } from './declaring.ts'
 import { expectAgain } from './deliveries.ts'
 import { orderedDelivery, type Reception, receiveOrder } from './order-receipt.ts'
 import type { CountSession, StaffDocument, StaffReview } from './rows.ts'
@@ -73,7 +73,7 @@ export function reviewDocument(state: State, command: Command<Reviewing>): void 
   const document = submitted(state, data.id)
   const decision = assertEnum(data.decision, ['apply', 'reject'], 'decision')
   const applies = decision === 'apply'
-  const note = optionalText(data.note, 'note')
+  const note = staffText(data.note, 'note')
   if (!applies && !note) fail('REASON_REQUIRED', 'Explain why the document is rejected')
   const review: StaffReview = { decision, note, by: manager.id, at: command.at }
 

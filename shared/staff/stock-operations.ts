@@ -7,10 +7,10 @@ import {
   authorOf,
   finishTask,
   newId,
-  optionalText,
   requireFeature,
   staffPhotos,
   staffStore,
+  staffText,
   writeDocument,
 } from './declaring.ts'
 import { type LineInput, staffLines } from './lines.ts'
@@ -38,8 +38,8 @@ export function submitStockOperation(state: State, command: Command<Removal>): v
   const { stockOpsTypes, stockOpsReasons } = state.staffConfig
   const kind = stockOpsTypes.find(({ code }) => code === data.opType)
   if (!kind) fail('UNKNOWN_STOCK_OPERATION', 'Choose a configured stock operation')
-  const reason = kind.reason === 'hidden' ? '' : optionalText(data.reason, 'reason', MAX_REASON)
-  const note = kind.note === 'hidden' ? '' : optionalText(data.note, 'note')
+  const reason = kind.reason === 'hidden' ? '' : staffText(data.reason, 'reason', MAX_REASON)
+  const note = kind.note === 'hidden' ? '' : staffText(data.note, 'note')
   if (kind.reason === 'required' && !reason) fail('REASON_REQUIRED', 'A reason is required')
   if (kind.note === 'required' && !note) fail('NOTE_REQUIRED', 'A note is required')
   const reasons = stockOpsReasons?.[kind.code] ?? []

@@ -8,6 +8,7 @@ import {
   assertString,
   findById,
   MAX_PHOTO_LENGTH,
+  optionalText,
   type PlainObject,
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
@@ -18,10 +19,10 @@ import {
   authorOf,
   finishTask,
   managesStaff,
-  optionalText,
   requireFeature,
   staffPhotos,
   staffStore,
+  staffText,
   writeDocument,
 } from './declaring.ts'
 import type { Task } from './rows.ts'
@@ -44,9 +45,6 @@ const TASK_KEYS = [
 const MAX_DESCRIPTION = 3000
 const MAX_NOTE = 1000
 const DAY = /^\d{4}-\d{2}-\d{2}$/
-
-const optional = (value: unknown, path: string, max: number) =>
-  value === undefined || value === null ? '' : assertString(value, path, { max })
 
 function assigned(state: State, task: PlainObject): string | null {
   const id = assigneeOf(task as Partial<Task>)
@@ -75,7 +73,7 @@ export function saveTask(state: State, command: Command<TaskSaving>): void {
   if (stored?.status === 'completed') fail('TASK_COMPLETED', 'Completed task cannot be edited')
   const merged: PlainObject = { ...stored, ...data, id }
   const title = assertString(merged.title, 'data.title', { min: 1 })
-  const description = optional(merged.description, 'data.description', MAX_DESCRIPTION)
+  const description = optionalText(merged.description, 'data.description', { max: MAX_DESCRIPTION })
   const assigneeId = assigned(state, merged)
   if (merged.storeId) staffStore(state, merged.storeId)
   if (merged.dueAt) assertISODate(merged.dueAt, 'data.dueAt')
@@ -108,7 +106,7 @@ export function completeTask(state: State, command: Command<TaskDone>): void {
   if (!task) fail('UNKNOWN_TASK', 'Unknown task')
   if (task.status === 'completed') fail('TASK_COMPLETED', 'Task already completed')
   const photo = data.photo == null ? undefined : assertString(data.photo, 'data.photo', { max: MAX_PHOTO_LENGTH })
-  const completionNote = optional(data.note, 'data.note', MAX_NOTE)
+  const completionNote = optionalText(data.note, 'data.note', { max: MAX_NOTE })
   Object.assign(editRow(state.tasks, task), { ...(photo !== undefined && { photo }), completionNote })
   finishTask(state, command, task.id)
 }
@@ -141,7 +139,7 @@ export function reportTask(state: State, command: Command<TaskReport>): void {
     status: 'applied',
     storeId,
     photos: staffPhotos(data.photos, 'photos'),
-    note: optionalText(data.note, 'note'),
+    note: staffText(data.note, 'note'),
     taskId: task.id,
     data: { taskTitle: task.title ?? task.name ?? '' },
   })

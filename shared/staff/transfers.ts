@@ -17,10 +17,10 @@ import {
   authorOf,
   managerOf,
   newId,
-  optionalText,
   requireFeature,
   staffPhotos,
   staffStore,
+  staffText,
   writeDocument,
 } from './declaring.ts'
 import { deliveryProblems, type ProblemInput } from './delivery-problems.ts'
@@ -87,7 +87,7 @@ export function requestTransfer(state: State, command: Command<TransferRequest>)
   const author = authorOf(state, command)
   const manages = origin !== undefined && managesStore(state, author.id, source.id)
   const approved = manages || !state.staffConfig.transfersRequireApproval
-  const note = optionalText(data.note, 'note')
+  const note = staffText(data.note, 'note')
   state.staffTransfers.push({
     id,
     status: approved ? 'approved' : 'requested',
@@ -162,7 +162,7 @@ export function approveTransfer(state: State, command: Command<TransferApproval>
     approvedLines,
     approvedAt: command.at,
     approvedBy: manager.id,
-    decisionNote: optionalText(data.note, 'note'),
+    decisionNote: staffText(data.note, 'note'),
   })
 }
 
@@ -240,7 +240,7 @@ export function shipTransfer(state: State, command: Command<Shipping>): void {
     storeId,
     lines: clone(lines),
     photos,
-    note: optionalText(data.note, 'note'),
+    note: staffText(data.note, 'note'),
     data: { transferId: transfer.id },
   })
 }
@@ -302,7 +302,7 @@ export function receiveTransfer(state: State, command: Command<Receiving>): void
     storeId,
     lines: clone(lines),
     photos,
-    note: optionalText(data.note, 'note'),
+    note: staffText(data.note, 'note'),
     data: { source: 'transfer', transferId: transfer.id, anomalies },
   })
 }
@@ -318,7 +318,7 @@ export function cancelTransfer(state: State, command: Command<TransferEnd>): voi
   const transfer = transferIn(state, data.id, ['requested', 'approved', 'shipped'], () =>
     fail('TRANSFER_FINAL', 'This transfer is already final'),
   )
-  const cancelNote = optionalText(data.note, 'note')
+  const cancelNote = staffText(data.note, 'note')
   if (transfer.status === 'shipped') {
     const { id: refId, sourceStoreId: storeId, shippedLines: lines } = transfer
     moveGoods(state, command, transfer, { storeId, lines, type: 'staff_transfer_cancelled', refId })

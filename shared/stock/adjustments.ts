@@ -11,6 +11,7 @@ import {
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { openStore } from '../state/named.ts'
 import { parseReason } from '../state/reasons.ts'
 import { transferArrivalCost } from './costing.ts'
 import { applyStockChanges, assertReason } from './ledger.ts'
@@ -62,12 +63,6 @@ export function adjustStock(state: State, command: Command<StockAdjusting>): voi
   if (movement && frozen?.reasonId) movement.reasonId = frozen.reasonId
 }
 
-function activeStore(state: State, value: unknown, path: string): string {
-  const store = findById(state.stores, assertId(value, path))
-  if (!store || store.active === false) return fail('UNKNOWN_STORE', 'Unknown or inactive store')
-  return store.id
-}
-
 export interface StockTransfer {
   fromStoreId: string
   toStoreId: string
@@ -79,8 +74,8 @@ export interface StockTransfer {
 export function transferStock(state: State, command: Command<StockTransfer>): void {
   const data = allowKeys(command.data, TRANSFER_KEYS, 'data')
   if (data.fromStoreId === data.toStoreId) fail('SAME_STORE', 'Transfer needs two different stores')
-  const from = activeStore(state, data.fromStoreId, 'data.fromStoreId')
-  const to = activeStore(state, data.toStoreId, 'data.toStoreId')
+  const from = openStore(state, data.fromStoreId, 'data.fromStoreId').id
+  const to = openStore(state, data.toStoreId, 'data.toStoreId').id
   const changes = assertArray(data.lines, 'data.lines', { min: 1 }).flatMap((entry): StockChange[] => {
     const line = allowKeys(entry, TRANSFER_LINE_KEYS, 'data.lines[]')
     const item = stockItem(state, line.itemId, 'itemId')

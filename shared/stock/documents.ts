@@ -12,6 +12,7 @@ import {
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { openStore } from '../state/named.ts'
 import { receptionLineCost } from './costing.ts'
 import { applyCount, countTimes } from './counts.ts'
 import { authorship, type DocumentDraft, movementReason } from './document-draft.ts'
@@ -82,10 +83,9 @@ export function isFinal(document: StockDocument): boolean {
 }
 
 function assertStore(state: State, value: unknown, path: string, sent: boolean): string {
-  const store = findById(state.stores, assertId(value, path))
+  if (!sent) return openStore(state, value, path).id
   // Goods that are on their way arrive even where a store was closed since.
-  if (sent) return store?.id ?? fail('UNKNOWN_STORE', 'Unknown shipment store')
-  return store && store.active !== false ? store.id : fail('UNKNOWN_STORE', 'Unknown or inactive store')
+  return findById(state.stores, assertId(value, path))?.id ?? fail('UNKNOWN_STORE', 'Unknown shipment store')
 }
 
 /** Judges what all documents share: stores, supplier, texts and lines. */

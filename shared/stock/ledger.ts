@@ -3,11 +3,11 @@ import { editRow, rowById } from '../core/row-index.ts'
 import { stockTotal } from '../core/stock-total.ts'
 import {
   assertId,
-  assertString,
   type Bounds,
   findById,
   hasOwn,
   isPlainObject,
+  optionalText,
   roundQuantity,
 } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
@@ -91,7 +91,7 @@ export function availableStock(state: State, itemId: string, storeId = 'main', v
 
 /** The text that says why stock changed; empty when none was given. */
 export function assertReason(value: unknown, path: string, { min = 0, max = 300 }: Bounds = {}): string {
-  return value === undefined || value === null ? '' : assertString(value, path, { min, max })
+  return optionalText(value, path, { min, max })
 }
 
 /** The shelf was counted without what left before, and with what came: the count stands, and the ledger still adds up. */

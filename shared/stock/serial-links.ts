@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { editRow, rowById, rowsWith } from '../core/row-index.ts'
 import { instantAt } from '../core/time.ts'
-import { allowKeys, assertArray, assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
+import { allowKeys, assertArray, assertId, findById, optionalText, type PlainObject } from '../core/validate.ts'
 import type { ReceiptRow, RefundLine } from '../sale/receipt-rows.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
@@ -151,7 +151,7 @@ export function serialLinkCommand(
       else sellUnit(state, serial, line, link, tracked.has(line.itemId))
     }
   }
-  const note = data.note == null ? '' : assertString(data.note, 'data.note', { max: 1000 })
+  const note = optionalText(data.note, 'data.note', { max: 1000 })
   state.documents.push({
     id,
     type: 'serial_link',

@@ -8,6 +8,7 @@ import {
   assertMoney,
   assertString,
   findById,
+  optionalText,
   type PlainObject,
 } from '../core/validate.ts'
 import { paymentProof } from '../payments/proofs.ts'
@@ -23,6 +24,7 @@ import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import { paymentProvider, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { rowNamed } from '../state/named.ts'
 import type { Ticket, TicketPart, TicketPartRefund, TicketPayment } from './rows.ts'
 import { wasSaved } from './ticket-guards.ts'
 import { pricedTicket, ticketTotal } from './ticket-record.ts'
@@ -77,12 +79,6 @@ function newPaymentId(state: State, command: Command): string {
   return id
 }
 
-function paymentMethod(state: State, value: unknown): PaymentMethod {
-  const id = assertId(value, 'data.methodId')
-  const method = findById(state.paymentMethods, id)
-  return method ?? fail('UNKNOWN_PAYMENT_METHOD', `data.methodId references unknown payment method "${id}"`)
-}
-
 function payableTicket(state: State, value: unknown, store: unknown): Ticket & { storeId: string } {
   const id = assertId(value, 'data.ticketId')
   const ticket = billOf(state, id)
@@ -95,7 +91,7 @@ function payableTicket(state: State, value: unknown, store: unknown): Ticket & {
 }
 
 function partMethod(state: State, value: unknown): PaymentMethod {
-  const method = paymentMethod(state, value)
+  const method = rowNamed('payment method', state.paymentMethods, value, 'data.methodId')
   if (method.active === false) fail('PAYMENT_METHOD_INACTIVE', `payment method "${method.name}" is inactive`)
   if (method.type === 'account') {
     fail('TICKET_PAY_ACCOUNT', 'An account charge is made when the ticket is paid in full, not as a part')
@@ -117,7 +113,7 @@ function partNotes(method: PaymentMethod, data: PlainObject) {
   }
   const confirmed = verified !== undefined && assertBoolean(verified, 'data.verified')
   const proof = paymentProof(method, data, 'data')
-  const payer = data.payer == null ? '' : assertString(data.payer, 'data.payer', { max: MAX_PAYER }).trim()
+  const payer = optionalText(data.payer, 'data.payer', { max: MAX_PAYER }).trim()
   return { ...given, ...(confirmed && { verified: true as const }), ...proof, ...(payer && { payer }) }
 }
 
@@ -229,7 +225,7 @@ function returnedPart(state: State, value: unknown): TicketPart {
 }
 
 function returningMethod(state: State, value: unknown): PaymentMethod {
-  const method = paymentMethod(state, value)
+  const method = rowNamed('payment method', state.paymentMethods, value, 'data.methodId')
   if (method.type === 'qris') {
     const detail = `data.methodId "${method.id}" is a QRIS method, which cannot return money`
     fail('REFUND_METHOD_NOT_REFUNDABLE', detail)

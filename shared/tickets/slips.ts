@@ -6,7 +6,15 @@ import { byText } from '../core/groups.ts'
 import { clone } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
-import { assertArray, assertId, assertQuantity, assertString, findById, roundQuantity } from '../core/validate.ts'
+import {
+  assertArray,
+  assertId,
+  assertQuantity,
+  assertString,
+  findById,
+  optionalText,
+  roundQuantity,
+} from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
@@ -107,7 +115,7 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
   const modifierIds = [...(line.modifierIds ?? [])].sort(byText)
   for (const id of modifierIds) assertId(id, 'ticket.modifierId')
   const modifiers = resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { ordered: true })
-  const note = line.note == null ? '' : assertString(line.note, 'ticket.line.note', { max: MAX_LINE_NOTE })
+  const note = optionalText(line.note, 'ticket.line.note', { max: MAX_LINE_NOTE })
   return {
     key: lineKey(line, variant?.id ?? null, modifierIds, note),
     itemId,

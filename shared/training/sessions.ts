@@ -4,6 +4,7 @@ import { allowKeys, assertBoolean, assertId, assertInteger, findById, MAX_MONEY 
 import type { Command } from '../state/command.ts'
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
+import { storeNamed } from '../state/named.ts'
 import { ofData } from '../state/shops.ts'
 import type { TrainingCounts, TrainingOptions, TrainingSession } from './rows.ts'
 
@@ -21,16 +22,11 @@ export function openTrainingSession(state: State, deviceId: string): Readonly<Tr
   return state.trainingSessions?.find((row) => row.deviceId === deviceId && !row.stoppedAt) ?? null
 }
 
-function storeOf(state: State, data: object & { storeId?: unknown }): string {
-  const id = assertId(data.storeId, 'data.storeId')
-  return findById(state.stores, id) ? id : fail('UNKNOWN_STORE', 'Unknown store')
-}
-
 type ConfigureData = { storeId: string; enabled?: boolean | null; printKitchen?: boolean | null }
 
 function configure(state: State, { data, actor, at }: Command<ConfigureData>): void {
   allowKeys(data, ['storeId', 'enabled', 'printKitchen'], 'data')
-  const storeId = storeOf(state, data)
+  const storeId = storeNamed(state, data.storeId).id
   const before = trainingOptions(state, storeId)
   const choice = (name: 'enabled' | 'printKitchen') => {
     const value = data[name] ?? undefined
@@ -43,7 +39,7 @@ function configure(state: State, { data, actor, at }: Command<ConfigureData>): v
 function start(state: State, { data, actor, deviceId, at }: Command<{ id: string; storeId: string }>): void {
   allowKeys(data, ['id', 'storeId'], 'data')
   const id = assertId(data.id, 'data.id')
-  const storeId = storeOf(state, data)
+  const storeId = storeNamed(state, data.storeId).id
   if (!trainingOptions(state, storeId).enabled) {
     fail('TRAINING_DISABLED', 'Training mode is turned off for this store')
   }

@@ -5,6 +5,7 @@ import type { Customer } from '../schemas/people.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { openStore } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { ValueReceipt } from './rows.ts'
 
@@ -20,10 +21,7 @@ export function pieceId(state: State, data: PlainObject, command: Command): stri
   return id
 }
 
-export function pieceStore(state: State, data: PlainObject): Store {
-  const store = findById(state.stores, data.storeId == null ? MAIN_STORE : assertId(data.storeId, 'data.storeId'))
-  return store && store.active !== false ? store : fail('UNKNOWN_STORE', 'Unknown or inactive store')
-}
+export const pieceStore = (state: State, { storeId }: PlainObject): Store => openStore(state, storeId ?? MAIN_STORE)
 
 export function pieceCustomer(state: State, customerId: unknown, path = 'data.customerId'): Customer {
   const customer = findById(state.customers, assertId(customerId, path))

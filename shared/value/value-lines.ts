@@ -2,7 +2,7 @@ import { customerAccountId } from '../accounts/model.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { addDays } from '../core/time.ts'
-import { assertMoney, assertString, type PlainObject } from '../core/validate.ts'
+import { assertMoney, optionalText, type PlainObject } from '../core/validate.ts'
 import type { EffectiveSale, RefundValueLine, SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, ValueLine } from '../sale/rows.ts'
 import type { Item, ValueConfig } from '../schemas/items.ts'
@@ -93,7 +93,7 @@ export function valueLine(state: State, item: Item, line: BasketLine, options: V
     ...(value.units && { units: value.units, unitValue: Math.floor(amount / value.units) }),
     expiresAt: valueEnd(state, value, at),
     ...(value.targets && { eligible: clone(value.targets) }),
-    note: line.note == null ? '' : assertString(line.note, `${path}.note`, { max: MAX_NOTE }),
+    note: optionalText(line.note, `${path}.note`, { max: MAX_NOTE }),
     id: 0,
   }
 }

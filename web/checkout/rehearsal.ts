@@ -1,4 +1,4 @@
-import { EngineError } from '../../shared/core/errors.ts'
+import { unlessRefused } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
 import type { PaymentInput, PaymentRow, Settlement } from '../../shared/sale/rows.ts'
 import { settlePayments } from '../../shared/sale/settlement.ts'
@@ -54,15 +54,7 @@ function book(session: PaySession): Booked {
     const of = settled.payments.flatMap((payment, at) => (rows[at] ? [[rows[at].id, payment] as const] : []))
     return { ...settled, of: new Map(of), over }
   }
-  const tried = <T>(work: () => T): T | null => {
-    try {
-      return work()
-    } catch (error) {
-      if (error instanceof EngineError) return null
-      throw error
-    }
-  }
-  const whole = tried(() => settle(sent.map(({ payment }) => payment)))
+  const whole = unlessRefused(() => settle(sent.map(({ payment }) => payment)))
   if (whole) return booked(whole, sent)
 
   // One that can't be taken as it stands hides nothing of the others.
@@ -74,7 +66,7 @@ function book(session: PaySession): Booked {
     // A tip in cash comes out of what is handed over; only cash is more than what is due.
     const amount = isCash ? payment.amount - (payment.tip ?? 0) : Math.min(payment.amount, settled.due)
     const less = { ...plain, amount }
-    const besides = (one: PaymentInput) => tried(() => settle([...taken.map((row) => row.payment), one]))
+    const besides = (one: PaymentInput) => unlessRefused(() => settle([...taken.map((row) => row.payment), one]))
     const asked = besides(payment)
     const next = asked ?? besides(less)
     if (!asked && !isCash) over += payment.amount - less.amount

@@ -1,11 +1,11 @@
 import { businessDay, clockMinutes, shiftDay } from '../../shared/core/business-day.ts'
 import { csv } from '../../shared/core/csv.ts'
-import { DEFAULT_TIME_ZONE } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { compare } from '../../shared/reports/compare.ts'
 import type { SummaryReport } from '../../shared/reports/summary.ts'
 import { findSales } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
+import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
 import { alerting, stockStatus } from '../../shared/stock/thresholds.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -129,7 +129,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
 
   /** The day so far beside the whole same day a week ago: less is no bad news before the evening. */
   function againstLastWeek(): Markup {
-    const timeZone = client.state.settings.timeZone || DEFAULT_TIME_ZONE
+    const timeZone = shopTimeZone(client.state)
     const day = businessDay(Date.parse(client.now()), activeStore()?.dayStartsAt || '00:00', timeZone)
     const before = shiftDay(day, -7)
     const [now, then] = [summary(day, day, timeZone), summary(before, before, timeZone)]

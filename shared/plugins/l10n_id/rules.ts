@@ -1,6 +1,5 @@
 import { dayWindow } from '../../core/business-day.ts'
 import { fail } from '../../core/errors.ts'
-import { DEFAULT_TIME_ZONE } from '../../core/time.ts'
 import { findById } from '../../core/validate.ts'
 import type { DigestSection } from '../../reports/digest-rows.ts'
 import { digestLanguage } from '../../reports/digest-schedule.ts'
@@ -15,6 +14,7 @@ import type { OrderType } from '../../schemas/order-types.ts'
 import type { Store } from '../../schemas/stores.ts'
 import { pluginActive } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
+import { shopTimeZone } from '../../state/time-zone.ts'
 import type { PluginLanguage } from '../bundle.ts'
 import { pluginConfig } from '../switches.ts'
 import { manifest } from './manifest.ts'
@@ -231,7 +231,7 @@ function printedSections(list: readonly PrintedSection[], { state, source, ...co
 
 /** What the month of a day had brought by the end of that day. */
 export function monthTurnover(state: State, storeId: string, day: string, read: typeof report): number {
-  const timeZone = state.settings.timeZone || DEFAULT_TIME_ZONE
+  const timeZone = shopTimeZone(state)
   const dayStartsAt = findById(state.stores, storeId)?.dayStartsAt || '00:00'
   const { from } = dayWindow(`${day.slice(0, 7)}-01`, dayStartsAt, timeZone)
   const { to } = dayWindow(day, dayStartsAt, timeZone)

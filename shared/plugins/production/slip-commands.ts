@@ -7,6 +7,7 @@ import {
   assertId,
   assertString,
   findById,
+  optionalText,
 } from '../../core/validate.ts'
 import { stationList } from '../../schemas/stations.ts'
 import type { Command } from '../../state/command.ts'
@@ -104,7 +105,7 @@ export function printedCommand(state: State, command: Command<SlipPrinted>): voi
   const data = allowKeys(command.data, ['orderId', 'ok', 'transport', 'error'], 'data')
   const ok = assertBoolean(data.ok, 'data.ok')
   const transport = assertEnum(data.transport, PRINT_TRANSPORTS, 'data.transport')
-  const error = data.error == null ? '' : assertString(data.error, 'data.error', { max: 200 })
+  const error = optionalText(data.error, 'data.error', { max: 200 })
   const { at, actor, deviceId } = command
   const attempt: PrintAttempt = { at, deviceId, actor, transport, ok, ...(!ok && error && { error }) }
   replaceSlip(state, data.orderId, (slip) => {

@@ -11,6 +11,7 @@ import {
 import type { Table, Zone } from '../../schemas/floor.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
+import { storeNamed } from '../../state/named.ts'
 import { MAIN_STORE } from '../../state/shops.ts'
 import { ticketsAt } from './floor.ts'
 
@@ -20,12 +21,6 @@ const MAX_ZONE_NAME = 60
 const MAX_TABLE_NAME = 40
 const MAX_ORDER = 9_999
 const MAX_CAPACITY = 99
-
-function storeOf(state: State, value: unknown, existing: Zone | undefined): string {
-  const id = assertId(value ?? existing?.storeId ?? MAIN_STORE, 'data.storeId')
-  if (!findById(state.stores, id)) fail('UNKNOWN_STORE', 'Unknown store')
-  return id
-}
 
 const nameOf = (value: unknown, max: number): string => {
   const name = assertString(value, 'data.name', { min: 1, max }).trim()
@@ -50,7 +45,7 @@ export function saveZone(state: State, command: Command<ZoneSaving>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'name', 'sortOrder', 'active'], 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   const existing = findById(state.restaurantZones, id)
-  const storeId = storeOf(state, data.storeId, existing)
+  const storeId = storeNamed(state, data.storeId ?? existing?.storeId ?? MAIN_STORE).id
   if (existing && existing.storeId !== storeId) fail('ZONE_STORE_LOCKED', 'A zone stays in its store')
   const active = activeOf(data, existing)
   const tables = (state.restaurantTables ?? []).filter((table) => table.zoneId === id && table.active !== false)
@@ -69,7 +64,7 @@ export function saveTable(state: State, command: Command<TableSaving>): void {
   const data = allowKeys(command.data, keys, 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   const existing = findById(state.restaurantTables, id)
-  const storeId = storeOf(state, data.storeId, existing)
+  const storeId = storeNamed(state, data.storeId ?? existing?.storeId ?? MAIN_STORE).id
   if (existing && existing.storeId !== storeId) fail('TABLE_STORE_MISMATCH', 'A table stays in its store')
   const zoneId = assertId(data.zoneId ?? existing?.zoneId, 'data.zoneId')
   if (findById(state.restaurantZones, zoneId)?.storeId !== storeId) fail('ZONE_UNKNOWN', 'Unknown zone in this store')

@@ -14,6 +14,7 @@ import {
 } from '../../core/validate.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
+import { storeNamed } from '../../state/named.ts'
 import { saveRule } from './commission-rules.ts'
 import { computeCommissions } from './commissions.ts'
 import type { CommissionAdjustment, CommissionStatement, StaffCommission } from './rows.ts'
@@ -101,8 +102,7 @@ function validate(state: State, command: Command<StatementValidation>): void {
   const id = assertId(data.id, 'data.id')
   const statements = state.commissionStatements ?? []
   if (findById(statements, id)) fail('DUPLICATE', 'Statement already exists')
-  const storeId = assertId(data.storeId, 'data.storeId')
-  if (!findById(state.stores, storeId)) fail('UNKNOWN_STORE', 'Unknown store')
+  const storeId = storeNamed(state, data.storeId).id
   const period = periodOf(data.from, data.to)
   if (standingStatements(state, storeId, period).length) {
     fail('TEAM_COMMISSION_OVERLAP', 'This period overlaps a validated statement')

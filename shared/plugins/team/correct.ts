@@ -16,8 +16,8 @@ import {
 } from '../../core/validate.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
+import { openStore } from '../../state/named.ts'
 import { assertOrder, noteCorrection, reasonOf, snapshotOf } from './correction-notes.ts'
-import { openStore } from './punch.ts'
 import type { Break, TimeclockConfig, TimeEntry } from './rows.ts'
 import { clockConfig, isLive, recorded, SELFIE_MODES } from './time-entries.ts'
 
@@ -88,7 +88,7 @@ type Correction = Partial<Record<(typeof FIELDS)[number], unknown>>
 
 /** What a correction says of an entry, and where it is silent what the entry held. */
 function correctedTimes(state: State, data: Correction, entry: TimeEntry | undefined, at: string) {
-  const storeId = data.storeId == null ? entry?.storeId : openStore(state, data.storeId)
+  const storeId = data.storeId == null ? entry?.storeId : openStore(state, data.storeId).id
   if (!storeId) return fail('UNKNOWN_STORE', 'Choose the store of this entry')
   const given = data.clockIn ?? entry?.clockIn ?? fail('INVALID_DATE', 'Clock-in time is required')
   const clockIn = assertISODate(given, 'data.clockIn')

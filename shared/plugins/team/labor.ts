@@ -1,9 +1,9 @@
 import { dayWindow, isDay } from '../../core/business-day.ts'
-import { DEFAULT_TIME_ZONE } from '../../core/time.ts'
 import { hasOwn, isPlainObject } from '../../core/validate.ts'
 import type { Store } from '../../schemas/stores.ts'
 import { pluginActive } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
+import { shopTimeZone } from '../../state/time-zone.ts'
 import { pluginConfig } from '../switches.ts'
 import { manifest } from './manifest.ts'
 import type { TimeEntry } from './rows.ts'
@@ -41,7 +41,7 @@ interface Window {
 }
 
 function windowOf(state: State, { dayStartsAt = '00:00' }: Store, from: string, to: string): Window {
-  const zone = state.settings.timeZone || DEFAULT_TIME_ZONE
+  const zone = shopTimeZone(state)
   return {
     from: isDay(from) ? dayWindow(from, dayStartsAt, zone).start : Date.parse(from),
     to: isDay(to) ? dayWindow(to, dayStartsAt, zone).end : Date.parse(to) + 1,

@@ -2,6 +2,7 @@ import { fail } from '../../core/errors.ts'
 import { allowKeys, assertId, assertString, findById } from '../../core/validate.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
+import { storeNamed } from '../../state/named.ts'
 import { type Void, voidReason } from './commission-statements.ts'
 import { OPTION_KEYS, POOL_PRESETS, poolOptions } from './pool-options.ts'
 import type { PoolOverride, ServicePool } from './rows.ts'
@@ -37,8 +38,7 @@ function validate(state: State, { data: sent, actor, at }: Command<PoolValidatio
   const id = assertId(data.id, 'data.id')
   const pools = state.servicePools ?? []
   if (findById(pools, id)) fail('DUPLICATE', 'Pool already exists')
-  const storeId = assertId(data.storeId, 'data.storeId')
-  if (!findById(state.stores, storeId)) fail('UNKNOWN_STORE', 'Unknown store')
+  const storeId = storeNamed(state, data.storeId).id
   const { id: _id, fingerprint: shown, note: noted, ...input } = data
   const { preset, from, to } = poolOptions(input)
   if (!POOL_PRESETS[preset].enabled) fail('TEAM_POOL_PRESET_PENDING', 'This preset is not validated yet')

@@ -5,6 +5,7 @@ import { allowKeys, assertId, assertISODate, findById } from '../../core/validat
 import type { Staff } from '../../schemas/people.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
+import { openStore } from '../../state/named.ts'
 import { assertOrder, noteCorrection, reasonOf, snapshotOf } from './correction-notes.ts'
 import type { TimeEntry } from './rows.ts'
 import { isLive, openBreakOf, openEntryOf, recorded, selfieMode } from './time-entries.ts'
@@ -18,11 +19,6 @@ function puncher(state: State, { actor }: Command): Staff {
   return member && member.active !== false
     ? member
     : fail('TIMECLOCK_STAFF_REQUIRED', 'Only an active staff profile can clock in or out')
-}
-
-export function openStore(state: State, value: unknown): string {
-  const store = findById(state.stores, assertId(value, 'data.storeId'))
-  return store && store.active !== false ? store.id : fail('UNKNOWN_STORE', 'Unknown or inactive store')
 }
 
 function selfies(state: State, storeId: string, value: unknown): string[] {
@@ -45,7 +41,7 @@ export interface ClockingIn {
 export function clockIn(state: State, command: Command<ClockingIn>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'photos'], 'data')
   const member = puncher(state, command)
-  const storeId = openStore(state, data.storeId)
+  const storeId = openStore(state, data.storeId).id
   const { at, deviceId } = command
   const entries = recorded(state)
   const id = assertId(data.id ?? command.id, 'data.id')
@@ -86,7 +82,7 @@ export interface Pausing {
 function pausing(state: State, command: Command<Pausing>): { entry: TimeEntry; storeId: string } {
   const { storeId } = allowKeys(command.data, ['storeId'], 'data')
   puncher(state, command)
-  const store = openStore(state, storeId)
+  const store = openStore(state, storeId).id
   const entry = openEntry(state, command, command.at)
   entry.updatedAt = command.at
   return { entry, storeId: store }
@@ -116,7 +112,7 @@ export interface ClockingOut extends Pausing {
 export function clockOut(state: State, command: Command<ClockingOut>): void {
   const data = allowKeys(command.data, ['storeId', 'clockOut', 'reason'], 'data')
   const member = puncher(state, command)
-  const storeId = openStore(state, data.storeId)
+  const storeId = openStore(state, data.storeId).id
   const typed = data.clockOut === undefined ? null : assertISODate(data.clockOut, 'data.clockOut')
   const reason = typed && reasonOf(data.reason)
   const at = typed ?? command.at

@@ -1,0 +1,41 @@
+import { type ErrorCode, fail } from '../core/errors.ts'
+import { rowById } from '../core/row-index.ts'
+import { assertId, findById } from '../core/validate.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import type { Store } from '../schemas/stores.ts'
+import type { State } from './model.ts'
+
+/** The rows that commands name by their ids. */
+
+const UNKNOWN = {
+  customer: 'UNKNOWN_CUSTOMER',
+  item: 'UNKNOWN_ITEM',
+  'order type': 'UNKNOWN_ORDER_TYPE',
+  'payment method': 'UNKNOWN_PAYMENT_METHOD',
+  store: 'UNKNOWN_STORE',
+} as const satisfies Record<string, ErrorCode>
+
+export function rowNamed<T extends { id: string }>(
+  kind: keyof typeof UNKNOWN,
+  rows: readonly T[],
+  value: unknown,
+  path: string,
+): T {
+  const id = assertId(value, path)
+  return findById(rows, id) ?? fail(UNKNOWN[kind], `${path} references unknown ${kind} "${id}"`)
+}
+
+export function receiptNamed(state: State, value: unknown): ReceiptRow {
+  const id = assertId(value, 'data.saleId')
+  return rowById(state.sales, id) ?? fail('UNKNOWN_SALE', `data.saleId references unknown sale "${id}"`)
+}
+
+/** One that was closed since, too. */
+export function storeNamed(state: State, value: unknown, path = 'data.storeId'): Store {
+  return findById(state.stores, assertId(value, path)) ?? fail('UNKNOWN_STORE', 'Unknown store')
+}
+
+export function openStore(state: State, value: unknown, path = 'data.storeId'): Store {
+  const store = findById(state.stores, assertId(value, path))
+  return store && store.active !== false ? store : fail('UNKNOWN_STORE', 'Unknown or inactive store')
+}
