@@ -11,7 +11,7 @@ const status = (state: State, at: number, to = 'cancelled', more = {}) =>
   command('kitchen.status', { id: state.kitchenOrders[at]?.id, status: to }, more)
 const answer = (state: State, more = {}) => command('kitchen.answer', { id: state.kitchenOrders[0]?.id, ...more })
 const pay = (lines: object[]) =>
-  command('sale.complete', { id: 's1', ticketId: 't1', lines, payments: [{ methodId: 'cash', amount: 50_000 }] })
+  command('sale.complete', { id: 's1', ticketId: 't1', lines, payments: [{ methodId: 'cash', amount: 100_000 }] })
 
 /** What whoever serves the tables reads. */
 const read = (state: State, at = NOON) =>
@@ -22,6 +22,10 @@ const read = (state: State, at = NOON) =>
 const ordered = run(shop(), save([coffee(2)]), send())
 const cancelled = run(ordered, status(ordered, 0))
 const paidFirst = run(ordered, pay([coffee(2)]))
+const tea = { id: 'b', itemId: 'tea', quantity: 1, modifierIds: [] }
+const paidBoth = run(shop(), save([coffee(2), tea]), send(), pay([coffee(2), tea]))
+const giveBack = (lineId: number, quantity: number) =>
+  command('sale.refund', { saleId: 's1', lines: [{ lineId, quantity }], reason: 'Sold out' })
 const halved = run(
   ordered,
   command('ticket.split', { id: 't1', newId: 't2', name: 't2', lines: [{ lineId: 'a', quantity: 1 }] }),
@@ -35,6 +39,12 @@ test.each<[string, State, string[]]>([
   ['stays so once its station heard of that', run(cancelled, save([coffee(1)]), send()), ['t1: 1 coffee']],
   ['is over with its order', run(cancelled, command('ticket.delete', { id: 't1', voidReason })), []],
   ['is said of guests who have paid for it', run(paidFirst, status(paidFirst, 0)), ['s1: 2 coffee']],
+  [
+    'is said after other money of its sale went back',
+    run(paidBoth, giveBack(2, 1), status(paidBoth, 0)),
+    ['s1: 2 coffee'],
+  ],
+  ['is over once its money went back', run(paidBoth, status(paidBoth, 0), giveBack(1, 2), giveBack(2, 1)), []],
   ['is said at each table that waits for it', run(halved, status(halved, 0)), ['t1: 1 coffee', 't2: 1 coffee']],
   ['was eaten where its card is cleared away later', run(ordered, status(ordered, 0, 'cancelled', { at: LATER })), []],
 ])('what a station cancels %s', (_name, state, expected) => expect(read(state)).toEqual(expected))
@@ -52,7 +62,6 @@ test('the guests still want it: their station gets it once more, and holds no mo
 })
 
 test('a station says which dish of an order it does not make, and goes on with the others', () => {
-  const tea = { id: 'b', itemId: 'tea', quantity: 1, modifierIds: [] }
   const state = run(shop(), save([coffee(2), tea]), send())
   const [slip] = state.kitchenOrders
   const keys = slip?.lines.flatMap(({ key, name }) => (name === 'coffee' ? key : [])) ?? []

@@ -1,5 +1,6 @@
-import { rowsWith } from '../core/row-index.ts'
+import { rowById } from '../core/row-index.ts'
 import { findById, linesWithout, roundQuantity } from '../core/validate.ts'
+import { refundedQuantity, refundedSoFar, refundsOfLine } from '../sale/refund-status.ts'
 import type { State } from '../state/model.ts'
 import { dayBegan } from './earlier-slips.ts'
 import type { KitchenOrder, SlipLine } from './rows.ts'
@@ -44,6 +45,17 @@ function untold(state: State, ticketId: string, stationId: string, key: string):
   return Math.max(0, roundQuantity(held - ordered))
 }
 
+/** How much of a dish a sale gave back, also where it was one of a set. */
+function givenBack(state: State, saleId: string, itemId: string): number {
+  const refunds = refundedSoFar(state, saleId)
+  const sale = refunds.length ? rowById(state.sales, saleId) : undefined
+  if (sale?.type !== 'SALE') return 0
+  const sold = sale.lines.filter(
+    (line) => line.itemId === itemId || line.menu?.parts.some((part) => part.itemId === itemId),
+  )
+  return refundedQuantity(sold.flatMap(({ id }) => refundsOfLine(refunds, id)))
+}
+
 /** Those of a shop. */
 export const notMade = (state: State, storeId: string, at: string): NotMade[] =>
   notMadeAmong(
@@ -57,25 +69,22 @@ export function notMadeAmong(state: State, slips: readonly KitchenOrder[], at: s
   const refused = slips.filter(isRefused)
   if (!refused.length) return []
   const off = takenOff(slips)
-  const takenOffSince = new Map<string, number>()
-  /** Takes it from what a slip still stands for, once. */
-  function stillOrdered(ticketId: string, stationId: string, { key, quantity }: SlipLine): number {
-    const dish = `${ticketId} ${stationId} ${key}`
-    const gone = takenOffSince.get(dish) ?? untold(state, ticketId, stationId, key)
-    takenOffSince.set(dish, Math.max(0, roundQuantity(gone - quantity)))
+  const goneSince = new Map<string, number>()
+  /** Takes what its guests no longer wait for from what a slip still stands for, once. */
+  function stillWaited({ guests, hasPaid }: Party, stationId: string, { key, itemId, quantity }: SlipLine): number {
+    const dish = hasPaid ? `${guests} ${itemId}` : `${guests} ${stationId} ${key}`
+    const gone =
+      goneSince.get(dish) ?? (hasPaid ? givenBack(state, guests, itemId) : untold(state, guests, stationId, key))
+    goneSince.set(dish, Math.max(0, roundQuantity(gone - quantity)))
     return Math.max(0, roundQuantity(quantity - gone))
   }
-  const isGivenBack = (saleId: string) => rowsWith(state.sales, 'originalSaleId', saleId).length > 0
 
   return refused.flatMap((slip) => {
     const isOld = Date.parse(slip.createdAt) < dayBegan(state, slip.storeId, at)
     const rows = new Map<string, NotMade>()
-    for (const { line, guests, hasPaid } of waitingParties(state, {
-      ...slip,
-      lines: linesWithout(slip.lines, off.of),
-    })) {
-      if (hasPaid && (isOld || isGivenBack(guests))) continue
-      const quantity = hasPaid ? line.quantity : stillOrdered(guests, slip.stationId, line)
+    for (const { line, ...party } of waitingParties(state, { ...slip, lines: linesWithout(slip.lines, off.of) })) {
+      const { guests, hasPaid } = party
+      const quantity = hasPaid && isOld ? 0 : stillWaited(party, slip.stationId, line)
       if (quantity <= 0) continue
       const row = rows.get(guests) ?? { slip, lines: [], guests, hasPaid }
       row.lines.push({ ...line, quantity })

@@ -209,10 +209,16 @@ test('a sale at the counter is sent when it is paid, where the shop wants it', a
   expect(on.notices).toEqual(['Sent to Bar'])
 
   const lines = [{ lineId: 1, quantity: 1 }]
-  await on.client.command('sale.refund', { saleId: 'sale-tea', void: true, lines, reason: 'Left' })
+  const left = { saleId: 'sale-tea', void: true, lines, reason: 'Left' }
+  await on.client.command('sale.refund', left)
   await soon()
   expect(on.slip('bar')).toMatchObject({ kind: 'cancel', reason: 'Left', lines: [{ quantity: -1 }] })
   expect(on.queued).toHaveLength(2)
+  const hurried = till(restaurant({ sendOnPayment: true }))
+  await hurried.client.command('sale.complete', pay('tea'))
+  await hurried.client.command('sale.refund', left)
+  await soon()
+  expect(hurried.types()).toEqual(['sale.complete', 'sale.refund'])
   const off = till()
   await off.client.command('sale.complete', pay('tea'))
   await soon()

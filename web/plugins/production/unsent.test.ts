@@ -39,6 +39,10 @@ function till(state: State) {
     remove(id: string) {
       client.state = run(client.state, command('entity.delete', { id }, { entity: 'items' }))
     },
+    refund() {
+      const data = { saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Wrong table', void: true }
+      client.state = run(client.state, command('sale.refund', data))
+    },
     asks: () => read(unsent.payment.headline?.(undefined as never) ?? false),
     banner: () => read(unsent.banner()),
     say: (answer: 'unsent-send' | 'unsent-served', id: string) =>
@@ -72,6 +76,13 @@ test('a table says at its payment what becomes of dishes that no cook heard of, 
   expect(silent.banner()).toContain('Table 1 has paid. Not sent to the kitchen: 1 × rice')
   silent.say('unsent-send', 's1')
   expect([silent.banner(), silent.sent]).toEqual(['', ['s1']])
+})
+
+test('a sale that is given back asks for no dishes', () => {
+  const paying = till(run(restaurant(), table('rice')))
+  paying.pay()
+  paying.refund()
+  expect(paying.banner()).toBe('')
 })
 
 test('guests who had their dishes, and order more before they pay, are asked about that too', () => {

@@ -2,6 +2,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import { unsentOfSale } from '../../../shared/plugins/production/plan.ts'
 import { productionSetting } from '../../../shared/plugins/production/settings.ts'
 import { unsentDishes } from '../../../shared/plugins/production/unsent.ts'
+import { refundStatus } from '../../../shared/sale/refund-status.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { ticketStore } from '../../../shared/state/shops.ts'
 import { ranOut } from '../../../shared/tickets/ran-out.ts'
@@ -105,7 +106,7 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
   }
 
   function banner(): Markup | false {
-    const [first] = open
+    const first = open.find(({ saleId }) => refundStatus(client.state, saleId)?.status !== 'refunded')
     if (!first) return false
     const text = t('plugin.production.unsent.paid', first)
     return html`<div class="banner" role="status">${uiIcon('kitchen')}<span>${text}</span><div class="banner-actions">${question(first.saleId)}</div></div>`
