@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import {
-  assertArray,
   assertBoolean,
+  assertEach,
   assertInteger,
   assertISODate,
   assertMoney,
@@ -62,9 +62,7 @@ export function validateMembers(state: State, value: unknown, holder: string | n
 }
 
 function storeIds(state: State, value: unknown, path: string): string[] {
-  const ids = assertArray(value, path, { max: MAX_STORES }).map(
-    (entry, index) => rowNamed('store', state.stores, entry, `${path}[${index}]`).id,
-  )
+  const ids = assertEach(value, path, { max: MAX_STORES }, (entry, at) => rowNamed('store', state.stores, entry, at).id)
   return [...new Set(ids)]
 }
 
@@ -92,7 +90,7 @@ export function accountFields(state: State, data: PlainObject, kind: AccountKind
   if (given('to')) fields.to = orNull('to', assertISODate)
   if (fields.from && fields.to && fields.to < fields.from) fail('INVALID_FIELD', 'data.to is before data.from')
   if (given('storeIds')) fields.storeIds = storeIds(state, data.storeIds, 'data.storeIds')
-  if (given('creditLimit')) fields.creditLimit = orNull('creditLimit', (value, path) => assertMoney(value, path))
+  if (given('creditLimit')) fields.creditLimit = orNull('creditLimit', assertMoney)
   if (given('limitPolicy')) fields.limitPolicy = orNull('limitPolicy', limitPolicy)
   if (given('termsDays')) {
     fields.termsDays = orNull('termsDays', (value, path) => assertInteger(value, path, { min: 0, max: MAX_TERMS_DAYS }))

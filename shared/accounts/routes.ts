@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { allocate } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
-import { allowKeys, assertArray, assertId, findById, isPlainObject } from '../core/validate.ts'
+import { allowKeys, assertArray, assertEach, assertId, findById, isPlainObject } from '../core/validate.ts'
 import type { AccountRoute, PaymentRow, PricedBasket, SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { rowAccount } from './ledger.ts'
@@ -35,8 +35,7 @@ export function routeRules(state: State, value: unknown, ownId: string, path = '
 
 /** The rules that a till saw; they are kept as they were and not looked up again. */
 export function frozenRoutes(_state: State, value: unknown, path: string): AccountRoute[] {
-  return assertArray(value, path, { max: MAX_ROUTES }).map((entry, index) => {
-    const at = `${path}[${index}]`
+  return assertEach(value, path, { max: MAX_ROUTES }, (entry, at) => {
     const data = allowKeys(entry, ROUTE_KEYS, at)
     return {
       categoryId: assertId(data.categoryId, `${at}.categoryId`),

@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { allowKeys, assertArray, assertId, assertMoney, findById, optionalText } from '../core/validate.ts'
+import { allowKeys, assertArray, assertEach, assertId, assertMoney, findById, optionalText } from '../core/validate.ts'
 import { refuseQris } from '../sale/refund-payments.ts'
 import type { TakenMoney } from '../sale/rows.ts'
 import { MAX_PAYMENTS, settlePayments } from '../sale/settlement.ts'
@@ -93,8 +93,8 @@ export function giveMoney(
   { allowPrepaid = false }: { allowPrepaid?: boolean } = {},
 ): ExitPayment[] {
   const path = 'data.payments'
-  const rows = assertArray(payments, path, { min: 1, max: MAX_PAYMENTS }).map((input, index) =>
-    exitPayment(state, input, `${path}[${index}]`, allowPrepaid),
+  const rows = assertEach(payments, path, { min: 1, max: MAX_PAYMENTS }, (input, at) =>
+    exitPayment(state, input, at, allowPrepaid),
   )
   if (sum(rows, (row) => row.amount) !== amount)
     fail('REFUND_PAYMENT_MISMATCH', `payments must total exactly ${amount}`)

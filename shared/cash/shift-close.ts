@@ -3,7 +3,7 @@ import { sum } from '../core/money.ts'
 import { editRow } from '../core/row-index.ts'
 import {
   allowKeys,
-  assertArray,
+  assertEach,
   assertMoney,
   assertQuantity,
   assertString,
@@ -23,8 +23,7 @@ const MAX_SLIPS = 20
 /** The counted notes and coins, largest first; a value counted 0 is not kept, and still may not be given twice. */
 export function closeDenominations(value: unknown): DenominationCount[] {
   const path = 'data.denominations'
-  const rows = assertArray(value, path, { max: MAX_GRID }).map((entry, index): DenominationCount => {
-    const at = `${path}[${index}]`
+  const rows = assertEach(value, path, { max: MAX_GRID }, (entry, at): DenominationCount => {
     const data = allowKeys(entry, ['value', 'count'], at)
     const row = {
       value: assertMoney(data.value, `${at}.value`, { min: 1 }),
@@ -47,8 +46,7 @@ export const gridTotal = (rows: readonly DenominationCount[]): number => sum(row
 /** What the slips of the other methods show, beside what they should. */
 export function closeCounts(state: State, shift: Shift, value: unknown): MethodCount[] {
   const path = 'data.counts'
-  const rows = assertArray(value, path, { max: MAX_SLIPS }).map((entry, index): MethodCount => {
-    const at = `${path}[${index}]`
+  const rows = assertEach(value, path, { max: MAX_SLIPS }, (entry, at): MethodCount => {
     const data = allowKeys(entry, ['methodId', 'actual'], at)
     const {
       id: methodId,

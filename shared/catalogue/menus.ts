@@ -4,6 +4,7 @@ import { rowById } from '../core/row-index.ts'
 import {
   allowKeys,
   assertArray,
+  assertEach,
   assertId,
   assertInteger,
   assertUnique,
@@ -114,9 +115,7 @@ function resolvePick(
   allowKeys(pick, ['stepId', 'itemId', 'variantId', 'modifierIds', 'quantity'], path)
   const { stepName, supplement, item, variant } = pickedChoice(state, menu, pick, path, terms)
   const count = pick.quantity == null ? 1 : assertInteger(pick.quantity, `${path}.quantity`, { min: 1, max: 10 })
-  const modifierIds = assertArray(pick.modifierIds ?? [], `${path}.modifierIds`, { max: MAX_PICK_OPTIONS }).map(
-    (id, index) => assertId(id, `${path}.modifierIds[${index}]`),
-  )
+  const modifierIds = assertEach(pick.modifierIds ?? [], `${path}.modifierIds`, { max: MAX_PICK_OPTIONS }, assertId)
   assertUnique(modifierIds, `${path}.modifierIds`, 'modifier')
   const options = resolveModifiers(state, item, modifierIds, `${path}.modifierIds`)
   const optionPrice = sum(options, (option) => option.price)

@@ -1,5 +1,5 @@
 import { fail } from './errors.ts'
-import { assertArray, assertString, MAX_PHOTO_LENGTH } from './validate.ts'
+import { assertEach, assertString, MAX_PHOTO_LENGTH } from './validate.ts'
 
 const MAX_PHOTOS = 3
 const MIN_PHOTO_LENGTH = 40
@@ -18,8 +18,8 @@ export function proofPhotos(
   what = 'Proof photos must be local encoded images',
 ): string[] {
   if (value === undefined || value === null) return []
-  const photos = assertArray(value, path, { max }).map((entry, index) => {
-    const photo = assertString(entry, `${path}[${index}]`, { max: MAX_PHOTO_LENGTH })
+  const photos = assertEach(value, path, { max }, (entry, at) => {
+    const photo = assertString(entry, at, { max: MAX_PHOTO_LENGTH })
     if (photo.length < MIN_PHOTO_LENGTH || !ENCODED_IMAGE.test(photo)) {
       fail('INVALID_PHOTO', what)
     }

@@ -223,6 +223,16 @@ export function assertArray(value: unknown, path: string, { min = 0, max = MAX_L
   return value
 }
 
+/** A list whose members are each read with their place in it. */
+export function assertEach<T>(
+  value: unknown,
+  path: string,
+  bounds: Bounds,
+  read: (entry: unknown, at: string) => T,
+): T[] {
+  return assertArray(value, path, bounds).map((entry, index) => read(entry, `${path}[${index}]`))
+}
+
 export function assertUnique<T extends readonly unknown[]>(values: T, path: string, label = 'id'): T {
   const seen = new Set<unknown>()
   for (const value of values) {

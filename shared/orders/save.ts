@@ -2,15 +2,7 @@ import { fail } from '../core/errors.ts'
 import { clone, sameJson } from '../core/json.ts'
 import { mulMoney, sum } from '../core/money.ts'
 import { addDays } from '../core/time.ts'
-import {
-  allowKeys,
-  assertArray,
-  assertEnum,
-  assertId,
-  assertISODate,
-  assertString,
-  findById,
-} from '../core/validate.ts'
+import { allowKeys, assertEach, assertEnum, assertId, assertISODate, assertString, findById } from '../core/validate.ts'
 import { VALUE_COMMANDS } from '../prepaid/commands.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { BasketLine, PaymentInput, SaleLine } from '../sale/rows.ts'
@@ -178,8 +170,11 @@ interface Before {
 }
 
 function pricedLines(state: State, place: Place, data: unknown, { stored, keepsPrices }: Before, at: string) {
-  const sent = assertArray(data, 'data.lines', { min: 1, max: MAX_ORDER_LINES }).map(
-    (line, index) => allowKeys(line, LINE_KEYS, `data.lines[${index}]`) as unknown as SentLine,
+  const sent = assertEach(
+    data,
+    'data.lines',
+    { min: 1, max: MAX_ORDER_LINES },
+    (line, at) => allowKeys(line, LINE_KEYS, at) as unknown as SentLine,
   )
   const carried = carriedLines(state, sent, stored)
   const promised = sent.map((line, index) => {

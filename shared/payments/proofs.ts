@@ -3,7 +3,7 @@ import { cashPhotos } from '../core/photos.ts'
 import { rowsWith } from '../core/row-index.ts'
 import {
   allowKeys,
-  assertArray,
+  assertEach,
   assertId,
   assertISODate,
   assertString,
@@ -61,8 +61,7 @@ export function storeProofTags(state: Pick<State, 'stores'>, storeId: string | n
 /** Tags as a command gives them: only those that the store of the receipt defines. */
 export function proofTags(state: State, value: unknown, storeId: string | null, path: string): string[] {
   const known = storeProofTags(state, storeId)
-  const tags = assertArray(value, path, { max: PROOF_TAGS_MAX }).map((entry, index) => {
-    const at = `${path}[${index}]`
+  const tags = assertEach(value, path, { max: PROOF_TAGS_MAX }, (entry, at) => {
     const tag = assertString(entry, at, { min: 1, max: PROOF_TAG_LENGTH_MAX })
     if (!known.includes(tag)) fail('PROOF_TAG_UNKNOWN', `${at}: "${tag}" is not a proof tag of this store`)
     return tag

@@ -5,6 +5,7 @@ import {
   allowKeys,
   assertArray,
   assertBoolean,
+  assertEach,
   assertEnum,
   assertFiniteNumber,
   assertId,
@@ -167,8 +168,8 @@ function archivedPayment(state: State, value: unknown, path: string): PaymentRow
 
 /** Money that was taken in full, and never a debt that the customer would still owe here. */
 function archivedPayments(state: State, value: unknown, total: number): PaymentRow[] {
-  const payments = assertArray(value, 'data.payments', { max: MAX_PAYMENTS }).map((payment, index) =>
-    archivedPayment(state, payment, `data.payments[${index}]`),
+  const payments = assertEach(value, 'data.payments', { max: MAX_PAYMENTS }, (payment, at) =>
+    archivedPayment(state, payment, at),
   )
   if (payments.some((payment) => payment.type === 'account')) {
     fail('INVALID_ARCHIVE', 'An archived receipt cannot open a customer account balance')

@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
-import { assertArray, assertId } from '../core/validate.ts'
+import { assertEach, assertId } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { EffectiveSale, PaymentCorrection, RefundLine, RefundRow, TipRow } from './receipt-rows.ts'
 import { closingRow } from './refund-payments.ts'
@@ -35,7 +35,7 @@ export function seenOf(state: State, saleId: string): string[] {
 /** The state in which a sale has only met what a till had seen; a refund that doesn't say knew it all. */
 export function asSeen(state: State, saleId: string, seen: unknown): State {
   if (seen === undefined) return state
-  const ids = new Set(assertArray(seen, 'data.seen').map((id, index) => assertId(id, `data.seen[${index}]`)))
+  const ids = new Set(assertEach(seen, 'data.seen', {}, assertId))
   const { refunds, tips, corrections } = sinceSale(state, saleId)
   const isSeen = ({ id }: { id: string }) => ids.has(id)
   if ([...refunds, ...tips, ...corrections].every(isSeen)) return state

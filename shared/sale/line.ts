@@ -6,7 +6,7 @@ import { fail } from '../core/errors.ts'
 import { mulMoney, sum } from '../core/money.ts'
 import {
   allowKeys,
-  assertArray,
+  assertEach,
   assertId,
   assertMoney,
   assertQuantity,
@@ -95,9 +95,7 @@ function lineUnit(item: Item, line: BasketLine, path: string): ItemUnit | null {
 function lineOptions(context: PricingContext, item: Item, line: BasketLine, path: string): ResolvedModifier[] {
   if (line.modifierIds == null) return []
   const at = `${path}.modifierIds`
-  const ids = assertArray(line.modifierIds, at, { max: MAX_OPTIONS }).map((id, index) =>
-    assertId(id, `${at}[${index}]`),
-  )
+  const ids = assertEach(line.modifierIds, at, { max: MAX_OPTIONS }, assertId)
   return ids.length ? resolveModifiers(context.state, item, assertUnique(ids, at, 'modifier'), at) : []
 }
 

@@ -3,7 +3,7 @@ import { roleBase, staffRole } from '../access/roles.ts'
 import { fail, unlessRefused } from '../core/errors.ts'
 import { allocate, sum } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
-import { allowKeys, assertArray, assertId, findById, isPlainObject, optionalText } from '../core/validate.ts'
+import { allowKeys, assertEach, assertId, findById, isPlainObject, optionalText } from '../core/validate.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -37,8 +37,7 @@ export function parseTipStaff(
 ): TipShare[] {
   if (value === undefined || value === null) return recipient ? [{ staffId: recipient, amount: tip }] : []
   const named = new Set<string>()
-  const shares = assertArray(value, path, { min: 1, max: MAX_RECIPIENTS }).map((entry, index) => {
-    const at = `${path}[${index}]`
+  const shares = assertEach(value, path, { min: 1, max: MAX_RECIPIENTS }, (entry, at) => {
     if (!isPlainObject(entry)) fail('TIP_STAFF_UNKNOWN', `${at} must be { staffId, amount? }`)
     const data = allowKeys(entry, STAFF_KEYS, at)
     const staffId = assertId(data.staffId, `${at}.staffId`)

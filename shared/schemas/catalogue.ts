@@ -1,8 +1,8 @@
 import { fail } from '../core/errors.ts'
 import {
   allowKeys,
-  assertArray,
   assertBoolean,
+  assertEach,
   assertEnum,
   assertFiniteNumber,
   assertString,
@@ -116,9 +116,7 @@ export function oneOfNumbers<const T extends number>(values: readonly T[]): (val
 
 export function uniqueOf<const T extends string>(values: readonly T[]): (value: unknown, path: string) => T[] {
   return (value, path) => {
-    const chosen = assertArray(value, path, { max: values.length }).map((entry, index) =>
-      assertEnum(entry, values, `${path}[${index}]`),
-    )
+    const chosen = assertEach(value, path, { max: values.length }, (entry, at) => assertEnum(entry, values, at))
     const twice = chosen.find((entry, index) => chosen.indexOf(entry) !== index)
     if (twice !== undefined) fail('DUPLICATE', `${path} contains duplicate value "${twice}"`)
     return chosen

@@ -2,8 +2,8 @@ import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import {
   allowKeys,
-  assertArray,
   assertBoolean,
+  assertEach,
   assertEnum,
   assertId,
   assertInteger,
@@ -150,9 +150,7 @@ export function normalizeOrderSettings(value: unknown, path = 'data.orders'): Or
     ...read.optional('leadDays', within(0, 60)),
     ...read.optional('reserveStock', assertBoolean),
     ...read.optional('unpaidCancelHours', within(1, 168)),
-    ...read.optional('policies', (policies, at) =>
-      assertArray(policies, at, { max: 50 }).map((policy, index) => normalizePolicy(policy, `${at}[${index}]`)),
-    ),
+    ...read.optional('policies', (policies, at) => assertEach(policies, at, { max: 50 }, normalizePolicy)),
     ...read.optional('defaultPolicyId', assertId),
   }
   const ids = settings.policies?.map((policy) => policy.id) ?? []

@@ -2,8 +2,8 @@ import { fail } from '../core/errors.ts'
 import { stockTotal } from '../core/stock-total.ts'
 import {
   allowKeys,
-  assertArray,
   assertBoolean,
+  assertEach,
   assertEnum,
   assertFiniteNumber,
   assertId,
@@ -91,8 +91,7 @@ function given<T>(data: PlainObject, key: string, read: (value: unknown) => T): 
 }
 
 function validateVariants(value: unknown, path: string): Variant[] {
-  const variants = assertArray(value, path, { max: 100 }).map((entry, index): Variant => {
-    const at = `${path}[${index}]`
+  const variants = assertEach(value, path, { max: 100 }, (entry, at): Variant => {
     const data = allowKeys(entry, ['id', 'name', 'price', 'cost', 'sku', 'barcode', 'active', 'units'], at)
     const code = (key: string) => given(data, key, (text) => assertString(text, `${at}.${key}`, { max: MAX_CODE }))
     const variant: Variant = {
@@ -115,8 +114,7 @@ function validateVariants(value: unknown, path: string): Variant[] {
 }
 
 function validateModifiers(value: unknown, path: string): LegacyModifier[] {
-  const modifiers = assertArray(value, path, { max: 100 }).map((entry, index): LegacyModifier => {
-    const at = `${path}[${index}]`
+  const modifiers = assertEach(value, path, { max: 100 }, (entry, at): LegacyModifier => {
     const data = allowKeys(entry, ['id', 'name', 'price', 'cost'], at)
     return {
       id: assertId(data.id, `${at}.id`),
@@ -133,8 +131,7 @@ function validateModifiers(value: unknown, path: string): LegacyModifier[] {
 }
 
 function validateTaxIds(value: unknown, path: string, _record: PlainObject, context: FieldContext): string[] {
-  const ids = assertArray(value, path, { max: 10 }).map((id, index) => {
-    const at = `${path}[${index}]`
+  const ids = assertEach(value, path, { max: 10 }, (id, at) => {
     const taxId = assertId(id, at)
     if (!findById(rowsOf(context.state, 'taxes'), taxId)) {
       fail('UNKNOWN_REFERENCE', `${at} references unknown tax "${taxId}"`)

@@ -1,8 +1,8 @@
 import { fail } from '../core/errors.ts'
 import {
   allowKeys,
-  assertArray,
   assertBoolean,
+  assertEach,
   assertEnum,
   assertId,
   assertInteger,
@@ -91,8 +91,8 @@ function validateStep(value: unknown, path: string, context: FieldContext): Menu
   const min = data.min == null ? 1 : assertInteger(data.min, `${path}.min`, { min: 0, max: 10 })
   const max = data.max == null ? Math.max(1, min) : assertInteger(data.max, `${path}.max`, { min: 1, max: 10 })
   if (max < min) fail('MENU_INVALID', `${path}: max is below min`)
-  const choices = assertArray(data.choices, `${path}.choices`, { min: 1, max: MAX_CHOICES }).map((choice, index) =>
-    validateChoice(choice, `${path}.choices[${index}]`, context),
+  const choices = assertEach(data.choices, `${path}.choices`, { min: 1, max: MAX_CHOICES }, (choice, at) =>
+    validateChoice(choice, at, context),
   )
   assertUnique(
     choices.map(({ itemId, variantId = '' }) => `${itemId}:${variantId}`),
@@ -123,8 +123,8 @@ export function validateMenu(
 ): SetMenu | undefined {
   const data = allowKeys(value, ['steps', 'allocation'], path)
   assertPlainMenu(record, path)
-  const steps = assertArray(data.steps, `${path}.steps`, { min: 1, max: MAX_STEPS }).map((step, index) =>
-    validateStep(step, `${path}.steps[${index}]`, context),
+  const steps = assertEach(data.steps, `${path}.steps`, { min: 1, max: MAX_STEPS }, (step, at) =>
+    validateStep(step, at, context),
   )
   assertUnique(
     steps.map((step) => step.id),

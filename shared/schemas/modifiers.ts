@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import {
   allowKeys,
-  assertArray,
+  assertEach,
   assertId,
   assertMoney,
   assertString,
@@ -27,8 +27,7 @@ export interface ModifierOption {
 }
 
 function validateOptions(value: unknown, path: string, record: PlainObject, context: FieldContext): ModifierOption[] {
-  const options = assertArray(value, path, { min: 1, max: MAX_GROUP_OPTIONS }).map((entry, index): ModifierOption => {
-    const at = `${path}[${index}]`
+  const options = assertEach(value, path, { min: 1, max: MAX_GROUP_OPTIONS }, (entry, at): ModifierOption => {
     const data = allowKeys(entry, ['id', 'name', 'price', 'cost', 'ingredient'], at)
     const id = assertId(data.id, `${at}.id`)
     const name = assertString(data.name, `${at}.name`, { min: 1, max: 120 }).trim()
@@ -51,10 +50,10 @@ function validateOptions(value: unknown, path: string, record: PlainObject, cont
 }
 
 function validateGroupStations(value: unknown, path: string, _record: PlainObject, context: FieldContext): string[] {
-  const ids = assertArray(value, path, { max: MAX_GROUP_STATIONS }).map((entry, index) => {
-    const id = assertId(entry, `${path}[${index}]`)
+  const ids = assertEach(value, path, { max: MAX_GROUP_STATIONS }, (entry, at) => {
+    const id = assertId(entry, at)
     if (!findById(stationList(context.state), id)) {
-      fail('STATION_UNKNOWN', `${path}[${index}]: unknown station "${id}"`)
+      fail('STATION_UNKNOWN', `${at}: unknown station "${id}"`)
     }
     return id
   })

@@ -2,8 +2,8 @@ import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import {
   allowKeys,
-  assertArray,
   assertBoolean,
+  assertEach,
   assertEnum,
   assertFiniteNumber,
   assertId,
@@ -62,8 +62,7 @@ function validateRule(value: unknown, path: string): PriceRule {
 }
 
 function validateTiers(value: unknown, path: string): PriceTier[] {
-  const tiers = assertArray(value, path, { min: 1, max: MAX_TIERS }).map((entry, index): PriceTier => {
-    const at = `${path}[${index}]`
+  const tiers = assertEach(value, path, { min: 1, max: MAX_TIERS }, (entry, at): PriceTier => {
     const data = allowKeys(entry, ['minQuantity', 'price'], at)
     return {
       minQuantity: assertQuantity(data.minQuantity, `${at}.minQuantity`),
@@ -116,9 +115,7 @@ function validateEntry(entry: unknown, at: string, context: FieldContext): Price
 }
 
 function validateEntries(value: unknown, path: string, _record: PlainObject, context: FieldContext): PriceEntry[] {
-  const entries = assertArray(value, path, { max: MAX_ENTRIES }).map((entry, index) =>
-    validateEntry(entry, `${path}[${index}]`, context),
-  )
+  const entries = assertEach(value, path, { max: MAX_ENTRIES }, (entry, at) => validateEntry(entry, at, context))
   assertUnique(
     entries.map((entry) => `${entry.itemId}:${entry.variantId ?? ''}`),
     path,
@@ -128,9 +125,7 @@ function validateEntries(value: unknown, path: string, _record: PlainObject, con
 }
 
 function validateDiningOptions(value: unknown, path: string): string[] {
-  const options = assertArray(value, path, { max: 20 }).map((option, index) =>
-    assertString(option, `${path}[${index}]`, { min: 1, max: 40 }),
-  )
+  const options = assertEach(value, path, { max: 20 }, (option, at) => assertString(option, at, { min: 1, max: 40 }))
   return assertUnique(options, path, 'dining option')
 }
 

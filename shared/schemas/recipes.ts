@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import {
   allowKeys,
-  assertArray,
+  assertEach,
   assertId,
   assertQuantity,
   assertUnique,
@@ -87,8 +87,7 @@ export function validateComponents(
 ): Component[] {
   const written = context.command?.data
   const ownId = isPlainObject(written) ? written.id : undefined
-  const components = assertArray(value, path, { max: MAX_COMPONENTS }).map((entry, index): Component => {
-    const at = `${path}[${index}]`
+  const components = assertEach(value, path, { max: MAX_COMPONENTS }, (entry, at): Component => {
     const data = allowKeys(entry, COMPONENT_KEYS, at)
     const itemId = assertId(data.itemId, `${at}.itemId`)
     if (itemId === ownId) fail('COMPOSITE_SELF_REFERENCE', 'An item cannot contain itself')

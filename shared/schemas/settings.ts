@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import {
-  assertArray,
+  assertEach,
   assertMoney,
   assertPlainObject,
   assertString,
@@ -47,9 +47,7 @@ function validateCurrency(value: unknown, path: string): string {
 }
 
 function validateDenominations(value: unknown, path: string): number[] {
-  const amounts = assertArray(value, path, { min: 1, max: 20 }).map((amount, index) =>
-    assertMoney(amount, `${path}[${index}]`, { min: 1 }),
-  )
+  const amounts = assertEach(value, path, { min: 1, max: 20 }, (amount, at) => assertMoney(amount, at, { min: 1 }))
   return [...assertUnique(amounts, path, 'denomination')].sort((a, b) => b - a)
 }
 

@@ -2,8 +2,8 @@ import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import {
   allowKeys,
-  assertArray,
   assertBoolean,
+  assertEach,
   assertEnum,
   assertId,
   assertInteger,
@@ -45,7 +45,7 @@ function validatePrinter(value: unknown, path: string): StationPrinter {
 }
 
 function validateZoneIds(value: unknown, path: string): string[] {
-  const ids = assertArray(value, path, { max: 50 }).map((id, index) => assertId(id, `${path}[${index}]`))
+  const ids = assertEach(value, path, { max: 50 }, assertId)
   return assertUnique(ids, path)
 }
 

@@ -2,8 +2,8 @@ import { fail } from '../core/errors.ts'
 import { CASH_ROUNDING_MODES, CASH_ROUNDING_STEPS } from '../core/money.ts'
 import {
   allowKeys,
-  assertArray,
   assertBoolean,
+  assertEach,
   assertId,
   assertMoney,
   assertString,
@@ -56,8 +56,8 @@ export interface TaxRegistration {
 }
 
 function validateTicketNames(value: unknown, path: string): string[] {
-  const names = assertArray(value, path, { max: 200 }).map((entry, index) => {
-    const name = assertString(entry, `${path}[${index}]`, { min: 1, max: 60 }).trim()
+  const names = assertEach(value, path, { max: 200 }, (entry, at) => {
+    const name = assertString(entry, at, { min: 1, max: 60 }).trim()
     if (!name) fail('INVALID_STRING', `${path} entries cannot be blank`)
     return name
   })
@@ -71,8 +71,7 @@ function validateTicketNames(value: unknown, path: string): string[] {
 const minutesOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3))
 
 function validateServices(value: unknown, path: string): Service[] {
-  const services = assertArray(value, path, { max: MAX_SERVICES }).map((entry, index): Service => {
-    const at = `${path}[${index}]`
+  const services = assertEach(value, path, { max: MAX_SERVICES }, (entry, at): Service => {
     const data = allowKeys(entry, ['id', 'name', 'from', 'to'], at)
     const from = validateTime(data.from, `${at}.from`)
     const to = validateTime(data.to, `${at}.to`)
@@ -106,8 +105,7 @@ export const isMailbox = (entry: unknown): entry is string =>
 
 function validateDigestRecipients(value: unknown, path: string): string[] {
   const typed = typeof value === 'string' ? typedMailboxes(value) : value
-  const mailboxes = assertArray(typed, path, { max: MAX_MAILBOXES }).map((entry, index) => {
-    const at = `${path}[${index}]`
+  const mailboxes = assertEach(typed, path, { max: MAX_MAILBOXES }, (entry, at) => {
     if (!isMailbox(entry)) return fail('INVALID_EMAIL', `${at} is not a valid e-mail`)
     const domain = entry.lastIndexOf('@')
     return entry.slice(0, domain) + entry.slice(domain).toLowerCase()
@@ -175,17 +173,15 @@ export function validateFavorites(
 }
 
 function validateTipSuggestions(value: unknown, path: string): number[] {
-  return assertArray(value, path, { max: 4 }).map((amount, index) =>
-    assertMoney(amount, `${path}[${index}]`, { min: 1 }),
-  )
+  return assertEach(value, path, { max: 4 }, (amount, at) => assertMoney(amount, at, { min: 1 }))
 }
 
 export const STORE_PROOF_TAGS_MAX = 30
 
 function validateProofTags(value: unknown, path: string): string[] {
-  const tags = assertArray(value, path, { max: STORE_PROOF_TAGS_MAX }).map((entry, index) => {
-    const tag = assertString(entry, `${path}[${index}]`, { min: 1, max: 40 })
-    if (!tag.trim()) fail('INVALID_STRING', `${path}[${index}] must not be blank`)
+  const tags = assertEach(value, path, { max: STORE_PROOF_TAGS_MAX }, (entry, at) => {
+    const tag = assertString(entry, at, { min: 1, max: 40 })
+    if (!tag.trim()) fail('INVALID_STRING', `${at} must not be blank`)
     return tag
   })
   return assertUnique(tags, path, 'tag')

@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import {
-  assertArray,
+  assertEach,
   assertFiniteNumber,
   assertInteger,
   assertString,
@@ -26,8 +26,8 @@ const MAX_TAGS = 20
 /** A list of ids of one collection, each known and named once. */
 export function validateRefs(collection: string): Validator<string[]> {
   return (value, path, _record, context) => {
-    const ids = assertArray(value, path, { max: MAX_REFS }).map((id, index) =>
-      assertReference(context.state, collection, id, `${path}[${index}]`),
+    const ids = assertEach(value, path, { max: MAX_REFS }, (id, at) =>
+      assertReference(context.state, collection, id, at),
     )
     return assertUnique(ids, path)
   }
@@ -43,8 +43,8 @@ export function validateSomeRefs(collection: string): Validator<string[] | undef
 }
 
 export function validateTags(value: unknown, path: string): string[] {
-  const tags = assertArray(value, path, { max: MAX_TAGS }).map((entry, index) => {
-    const tag = assertString(entry, `${path}[${index}]`, { min: 1, max: 40 }).trim()
+  const tags = assertEach(value, path, { max: MAX_TAGS }, (entry, at) => {
+    const tag = assertString(entry, at, { min: 1, max: 40 }).trim()
     if (!tag) fail('INVALID_STRING', `${path} entries cannot be blank`)
     return tag
   })
@@ -67,9 +67,9 @@ export function validateDay(value: unknown, path: string): string {
 }
 
 export function validateDays(value: unknown, path: string): number[] {
-  const days = assertArray(value, path, { min: 1, max: 7 }).map((day, index) => {
+  const days = assertEach(value, path, { min: 1, max: 7 }, (day, at) => {
     if (!ALL_DAYS.includes(day as number)) {
-      fail('INVALID_DAY', `${path}[${index}] must be a weekday 0 (Sunday) to 6`)
+      fail('INVALID_DAY', `${at} must be a weekday 0 (Sunday) to 6`)
     }
     return day as number
   })

@@ -3,6 +3,7 @@ import { sum } from '../core/money.ts'
 import {
   allowKeys,
   assertArray,
+  assertEach,
   assertId,
   assertQuantity,
   assertUnique,
@@ -88,8 +89,8 @@ function unitEntries(item: Item, { entries, unitId, quantity }: LineData): UnitE
   if (unitId != null || quantity != null) {
     fail('INVALID_QUANTITY', 'lines[]: entries replace quantity and unitId')
   }
-  const read = assertArray(entries, 'lines[].entries', { min: 1, max: MAX_ENTRIES }).map((entry, index) =>
-    unitEntry(item, entry, `lines[].entries[${index}]`),
+  const read = assertEach(entries, 'lines[].entries', { min: 1, max: MAX_ENTRIES }, (entry, at) =>
+    unitEntry(item, entry, at),
   )
   assertUnique(
     read.map((entry) => entry.unitId ?? ''),

@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { allowKeys, assertArray, assertId, assertQuantity, findById } from '../core/validate.ts'
+import { allowKeys, assertEach, assertId, assertQuantity, findById } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -19,8 +19,7 @@ export const PRODUCTION_STATUSES = ['draft', 'applied', 'cancelled'] as const
 const MAX_INPUTS = 100
 
 export function productionInputs(state: State, value: unknown): ProductionInput[] {
-  const inputs = assertArray(value, 'data.inputs', { min: 1, max: MAX_INPUTS }).map((entry, index): ProductionInput => {
-    const path = `data.inputs[${index}]`
+  const inputs = assertEach(value, 'data.inputs', { min: 1, max: MAX_INPUTS }, (entry, path): ProductionInput => {
     const data = allowKeys(entry, ['itemId', 'variantId', 'quantity'], path)
     const item = findById(state.items, assertId(data.itemId, `${path}.itemId`))
     if (!item) return fail('UNKNOWN_ITEM', 'Unknown item')

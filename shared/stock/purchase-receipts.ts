@@ -3,7 +3,7 @@ import { sum } from '../core/money.ts'
 import { editRow, rowById } from '../core/row-index.ts'
 import {
   allowKeys,
-  assertArray,
+  assertEach,
   assertEnum,
   assertMoney,
   assertQuantity,
@@ -59,8 +59,7 @@ interface Charges {
 }
 
 function chargesOf(value: unknown): Charge[] {
-  return assertArray(value ?? [], 'data.charges', { max: MAX_CHARGES }).map((entry, index) => {
-    const path = `data.charges[${index}]`
+  return assertEach(value ?? [], 'data.charges', { max: MAX_CHARGES }, (entry, path) => {
     const { label, amount } = allowKeys(entry, ['label', 'amount'], path)
     return {
       label: assertString(label, `${path}.label`, { min: 1, max: 80 }),

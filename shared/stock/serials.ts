@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { rowsWith } from '../core/row-index.ts'
-import { assertArray, assertString } from '../core/validate.ts'
+import { assertEach, assertString } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import type { SerialEvent, SerialStatus, SerialSummary, SerialUnit } from './document-rows.ts'
@@ -39,9 +39,9 @@ export function serialsInStock(
 
 /** The numbers of a list, trimmed, each once. */
 export function serialTexts(value: unknown, path: string, min = 0): string[] {
-  const texts = assertArray(value, path, { min }).map((entry, index) => {
-    const text = assertString(entry, `${path}[${index}]`, { min: 1 }).trim()
-    return assertString(text, `${path}[${index}]`, { min: 1, max: MAX_SERIAL })
+  const texts = assertEach(value, path, { min }, (entry, at) => {
+    const text = assertString(entry, at, { min: 1 }).trim()
+    return assertString(text, at, { min: 1, max: MAX_SERIAL })
   })
   if (new Set(texts).size < texts.length) fail('SERIAL_DUPLICATE', `${path}: a serial number is listed twice`)
   return texts

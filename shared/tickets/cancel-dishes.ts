@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { replaceRow } from '../core/row-index.ts'
-import { allowKeys, assertArray, assertString, linesWithout } from '../core/validate.ts'
+import { allowKeys, assertEach, assertString, linesWithout } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { closeSlip } from './hand-over.ts'
@@ -22,8 +22,8 @@ const MAX_KEY = 1000
 export function cancelDishes(state: State, command: Command<DishesCancelled>): void {
   const data = allowKeys(command.data, ['id', 'keys'], 'data')
   const slip = slipNamed(state, data.id)
-  const keys = assertArray(data.keys, 'data.keys', { min: 1, max: MAX_LINES }).map((key, at) =>
-    assertString(key, `data.keys[${at}]`, { max: MAX_KEY }),
+  const keys = assertEach(data.keys, 'data.keys', { min: 1, max: MAX_LINES }, (key, at) =>
+    assertString(key, at, { max: MAX_KEY }),
   )
   if (slip.closedAt) fail('KITCHEN_TRANSITION_INVALID', 'this slip is done')
   const off = takenOff(slipsAround(state, slip))

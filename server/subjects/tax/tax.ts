@@ -24,7 +24,7 @@ function limited(shop: Shop, routes: Routes): Routes {
         if (minute !== current) calls.clear()
         current = minute
         // Whoever isn't signed in may name another token each time.
-        const key = `${name} ${who.includes('anyone') ? call.from.ip : call.token}`
+        const key = `${name} ${who.includes('anyone') ? call.caller : call.token}`
         const count = (calls.get(key) ?? 0) + 1
         calls.set(key, count)
         if (count > limit) refuse(429, 'RATE_LIMITED', 'Too many attempts. Wait a moment and try again.')

@@ -1,8 +1,8 @@
 import { fail } from '../../core/errors.ts'
 import {
   allowKeys,
-  assertArray,
   assertBoolean,
+  assertEach,
   assertId,
   assertString,
   MAX_QUANTITY,
@@ -27,9 +27,7 @@ function sentPart(value: unknown, path: string): SentPart {
   return {
     key: assertString(key, `${path}.key`, { min: 1, max: MAX_KEY_LENGTH }),
     quantity: sentQuantity(quantity, `${path}.quantity`),
-    stationIds: assertArray(stationIds, `${path}.stationIds`, { max: MAX_ROUTE_STATIONS }).map((id, index) =>
-      assertId(id, `${path}.stationIds[${index}]`),
-    ),
+    stationIds: assertEach(stationIds, `${path}.stationIds`, { max: MAX_ROUTE_STATIONS }, assertId),
   }
 }
 
@@ -38,9 +36,7 @@ function validateSent(value: unknown, path: string): SentCounter {
   return {
     quantity: sentQuantity(quantity, `${path}.quantity`),
     ticketId: assertId(ticketId, `${path}.ticketId`),
-    parts: assertArray(parts, `${path}.parts`, { max: MAX_PARTS }).map((part, index) =>
-      sentPart(part, `${path}.parts[${index}]`),
-    ),
+    parts: assertEach(parts, `${path}.parts`, { max: MAX_PARTS }, sentPart),
   }
 }
 

@@ -1,5 +1,5 @@
 import { fail } from '../../core/errors.ts'
-import { assertArray, assertId, findById, type PlainObject } from '../../core/validate.ts'
+import { assertEach, assertId, findById, type PlainObject } from '../../core/validate.ts'
 import type { Category } from '../../schemas/catalogue.ts'
 import { type FieldContext, rowsOf } from '../../schemas/fields.ts'
 import type { Item } from '../../schemas/items.ts'
@@ -20,9 +20,9 @@ export function validateStationIds(
   context: FieldContext,
 ): string[] {
   const stations = stationList(context.state)
-  const ids = assertArray(value, path, { max: MAX_ROUTE_STATIONS }).map((entry, index) => {
-    const id = assertId(entry, `${path}[${index}]`)
-    if (!findById(stations, id)) fail('STATION_UNKNOWN', `${path}[${index}]: unknown station "${id}"`)
+  const ids = assertEach(value, path, { max: MAX_ROUTE_STATIONS }, (entry, at) => {
+    const id = assertId(entry, at)
+    if (!findById(stations, id)) fail('STATION_UNKNOWN', `${at}: unknown station "${id}"`)
     return id
   })
   return [...new Set(ids)]

@@ -1,8 +1,8 @@
 import { fail } from '../../core/errors.ts'
 import {
   allowKeys,
-  assertArray,
   assertBoolean,
+  assertEach,
   assertEnum,
   assertId,
   assertString,
@@ -46,16 +46,13 @@ export function messageCommand(state: State, command: Command<StationMessage>): 
   assertKitchenStore(state, storeId, 'the store is unavailable')
 
   const known = stationList(state)
-  const ids = assertArray(data.stationIds, 'data.stationIds', { min: 1, max: MAX_ROUTE_STATIONS }).map(
-    (value, index) => {
-      const path = `data.stationIds[${index}]`
-      const id = assertId(value, path)
-      const station = findById(known, id)
-      if (!station) fail('STATION_UNKNOWN', `${path}: unknown station "${id}"`)
-      if (station.active === false) fail('STATION_INACTIVE', `${path}: station "${id}" is switched off`)
-      return id
-    },
-  )
+  const ids = assertEach(data.stationIds, 'data.stationIds', { min: 1, max: MAX_ROUTE_STATIONS }, (value, path) => {
+    const id = assertId(value, path)
+    const station = findById(known, id)
+    if (!station) fail('STATION_UNKNOWN', `${path}: unknown station "${id}"`)
+    if (station.active === false) fail('STATION_INACTIVE', `${path}: station "${id}" is switched off`)
+    return id
+  })
   const content = {
     ticketId: null,
     ticketName: ticket ? servedAt(state, ticket) : '',

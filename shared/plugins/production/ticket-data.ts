@@ -1,5 +1,5 @@
 import { fail } from '../../core/errors.ts'
-import { allowKeys, assertArray, assertId, idText, isPlainObject, roundQuantity } from '../../core/validate.ts'
+import { allowKeys, assertEach, assertId, idText, isPlainObject, roundQuantity } from '../../core/validate.ts'
 import { validateAllergens, validateAllergyNote } from '../../schemas/allergens.ts'
 import { lineSent, type SentPart, setProduction, setTicketAllergy } from '../../tickets/kitchen-data.ts'
 import type { Ticket } from '../../tickets/rows.ts'
@@ -23,11 +23,11 @@ function mark(ticket: Ticket, wanted: (line: Ticket['lines'][number], index: num
 
 function lineIds(ticket: Ticket, value: unknown, path: string, refused: string, heldOnly: boolean): string[] {
   const known = ticket.lines.flatMap((line, index) => (heldOnly && !lineHeld(line) ? [] : lineIdOf(line, index)))
-  return assertArray(value, path, { min: 1, max: MAX_LINES }).map((entry, index) => {
+  return assertEach(value, path, { min: 1, max: MAX_LINES }, (entry, at) => {
     const id = idText(entry)
     // A line that was split before has a longer id than a command may invent.
     if (known.includes(id)) return id
-    assertId(id, `${path}[${index}]`)
+    assertId(id, at)
     return fail('KITCHEN_RELEASE_INVALID', `${path}: line ${id} ${refused}`)
   })
 }

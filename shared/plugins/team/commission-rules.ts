@@ -3,8 +3,8 @@ import { fail } from '../../core/errors.ts'
 import { byText } from '../../core/groups.ts'
 import {
   allowKeys,
-  assertArray,
   assertBoolean,
+  assertEach,
   assertEnum,
   assertFiniteNumber,
   assertId,
@@ -106,8 +106,7 @@ function rateOf(value: unknown, type: CommissionType, path: string): number {
 
 function tiersOf(value: unknown, type: CommissionType): CommissionRule['tiers'] {
   if (value === undefined) return []
-  const tiers = assertArray(value, 'data.tiers', { max: MAX_TIERS }).map((entry, index) => {
-    const path = `data.tiers[${index}]`
+  const tiers = assertEach(value, 'data.tiers', { max: MAX_TIERS }, (entry, path) => {
     if (!isPlainObject(entry)) return invalid(`${path} must be an object`)
     const tier = allowKeys(entry, ['from', 'value'], path)
     const from = assertInteger(tier.from, `${path}.from`, { min: 1, max: MAX_MONEY })
@@ -120,7 +119,7 @@ function tiersOf(value: unknown, type: CommissionType): CommissionRule['tiers'] 
 
 function idsOf(value: unknown, path: string, max: number): string[] {
   if (value === undefined) return []
-  const ids = assertArray(value, path, { max }).map((id, index) => assertId(id, `${path}[${index}]`))
+  const ids = assertEach(value, path, { max }, assertId)
   return new Set(ids).size === ids.length ? ids : invalid(`${path} lists an id twice`)
 }
 

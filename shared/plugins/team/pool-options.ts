@@ -1,8 +1,8 @@
 import { fail } from '../../core/errors.ts'
 import {
   allowKeys,
-  assertArray,
   assertBoolean,
+  assertEach,
   assertEnum,
   assertFiniteNumber,
   assertId,
@@ -90,9 +90,7 @@ function overrideOf(value: unknown, path: string): PoolOverride {
 
 function overridesOf(value: unknown): PoolOverride[] {
   if (value === undefined) return []
-  const rows = assertArray(value, 'participants', { max: MAX_PARTICIPANTS }).map((row, index) =>
-    overrideOf(row, `participants[${index}]`),
-  )
+  const rows = assertEach(value, 'participants', { max: MAX_PARTICIPANTS }, overrideOf)
   const isTwice = new Set(rows.map(({ staffId }) => staffId)).size < rows.length
   return isTwice ? fail('INVALID_FIELD', 'participants lists a staff member twice') : rows
 }
