@@ -52,7 +52,8 @@ export interface PageMemory {
   ticketVersion: string | null
   ticketLines: BasketLine[] | null
   pendingTicketName: string
-  /** The payment page as it was when a cashier saw money arrive: a phone that loses the page asks for none of it again. */
+  /** The sale that this basket was last to be paid as: money that came for it names it, whatever is ordered instead. */
+  saleId: string
   /** Index of the line that the last tap added or changed, to bring it into view. */
   touchedLine: number | null
   /** What a tap changed is drawn: all else stays as it was, and is drawn again once that is seen. */

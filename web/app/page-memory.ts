@@ -28,6 +28,7 @@ const emptyBasket = () => ({
   ticketVersion: null,
   ticketLines: null,
   pendingTicketName: '',
+  saleId: '',
   touchedLine: null,
   basketExpanded: false,
 })

@@ -763,6 +763,16 @@ describe('a payment that is not there yet', () => {
     ])
   })
 
+  test('pays for the dish that its guest takes instead', async () => {
+    const { tap, type, page, see } = till(state, { basket: [{ itemId: 'soap', quantity: 1 }], kept: memory() })
+    tap('checkout')
+    tap('pay-method', { id: 'edc' })
+    type(1, 'SLIP 1', 'data-edc')
+    page.basket = [{ itemId: 'coffee', quantity: 1 }]
+    tap('checkout')
+    expect(see('.submit-amount')).toBe('3550')
+  })
+
   test('goes back in cash as far as a smaller bill needs less, whoever paid it and whoever is asked next', async () => {
     const two = [
       { itemId: 'coffee', quantity: 1, id: 'l1' },

@@ -108,13 +108,15 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   function open(opened: PaySession): void {
     session = opened
+    page.saleId = opened.saleId
     refused = ''
     showSheet(opened)
   }
 
   /** Money came for this basket, and its sale was never made. */
   function resume(saved: SavedSheet): PaySession | null {
-    if (!page.basket.length || !isSameOrder(saved.basket, page.basket)) return null
+    const isItsMoney = saved.saleId === page.saleId && saved.rows.some(isSettled)
+    if (!page.basket.length || !(isItsMoney || isSameOrder(saved.basket, page.basket))) return null
     const opened = openAgain(client, priced(), saved)
     open(opened)
     return opened

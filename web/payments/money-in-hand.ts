@@ -75,7 +75,9 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     })
   }
 
-  const ofOrder = (basket: readonly BasketLine[]) => open().filter(({ sheet }) => isSameOrder(sheet.basket, basket))
+  /** Of the order at hand, also where its guests took another dish in the place of the one that they had paid. */
+  const ofOrder = (basket: readonly BasketLine[]) =>
+    open().filter(({ sheet }) => sheet.saleId === client.page.saleId || isSameOrder(sheet.basket, basket))
 
   /** A cashier saw it arrive, or read it off the slip. Said again, it is the same money with what is known of it now. */
   function seen(row: PayRow, session: PaySession): void {
