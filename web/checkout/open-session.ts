@@ -110,7 +110,7 @@ export function keptClock({ now }: Pick<Client, 'now'>, pricedAt: string): strin
 
 /** The money of a guest whose share was one of another bill. */
 function unshared({ part, ...row }: PayRow): PayRow {
-  return { ...row, share: null, part: part?.label ? { label: part.label } : null, partText: part?.label ?? '' }
+  return { ...row, share: null, part: part?.label ? { label: part.label } : null }
 }
 
 /**

@@ -48,8 +48,6 @@ export interface PayRow {
   share: number | null
   /** Whose share of the bill it is. */
   part: SplitPart | null
-  /** The same in words. */
-  partText: string
 }
 
 /** A payment as the sale takes it. */
@@ -223,7 +221,6 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
     notes: {},
     share: null,
     part: null,
-    partText: '',
   }
   session.rows.push(row)
   session.activeId = id

@@ -23,6 +23,7 @@ import {
   sharesAtHand,
 } from './pay-session.ts'
 import { type PayFigures, payFigures, type RowFee } from './rehearsal.ts'
+import { partWords } from './split-draft.ts'
 
 /** What follows from the payments of the sheet. */
 
@@ -83,11 +84,12 @@ const slipField = ({ id, edcReference }: PayRow): Markup =>
   })
 
 function note(row: PayRow, session: PaySession, { rate, fee, charge }: RowFee, money: Money): Markup {
+  const whose = partWords(session, row)
   const own = ownChange(session, row)
   const params = { rate: formatNumber(rate), fee: money(fee), charge: money(charge) }
   const seen = ['✓ ', t('qris.verified'), row.reference && ` · ${row.reference}`].filter(Boolean).join('')
   const code = isSeen(row) ? seen : `▦ ${t('qris.show')}`
-  return html`${row.partText && html`<span class="pay-part">${row.partText}</span> `}${own > 0 && html`<b class="is-ok">${t('checkout.change')} <span class="amount">${money(own)}</span></b> `}${fee > 0 && html`<span>${t('checkout.feeLine', params)}</span> `}${
+  return html`${whose && html`<span class="pay-part">${whose}</span> `}${own > 0 && html`<b class="is-ok">${t('checkout.change')} <span class="amount">${money(own)}</span></b> `}${fee > 0 && html`<span>${t('checkout.feeLine', params)}</span> `}${
     isManualQris(rowMethod(session, row)) && textButton(code, 'qris-show', { id: row.id, small: true })
   }`
 }

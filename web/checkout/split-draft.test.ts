@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
-import { addRow, type PayMethod, type PaySession } from './pay-session.ts'
+import { addRow, type PayMethod, type PayRow, type PaySession } from './pay-session.ts'
 import {
   addPart,
   draftAmount,
   leftOf,
   newDraft,
+  partWords,
   type SplitLine,
   splitEvenly,
   stepLine,
@@ -74,10 +75,9 @@ test('payers who take what they had pay the bill exactly', () => {
     addPart(session, lines, draft)
   }
   expect(amounts(session)).toEqual([33_333, 83_334, 33_333])
-  expect(session.rows[0]).toMatchObject({
-    part: { label: 'Ayu', lineShares: [{ lineId: 1, quantity: 1 }] },
-    partText: 'Ayu · 1 × Satay',
-  })
+  const [ayu] = session.rows as [PayRow]
+  expect(ayu.part).toEqual({ label: 'Ayu', lineShares: [{ lineId: 1, quantity: 1 }] })
+  expect(partWords({ priced: { sale: { lines } } } as unknown as PaySession, ayu)).toBe('Ayu · 1 × Satay')
   expect([unassigned(session), [...leftOf(session, lines).values()]]).toEqual([0, [0, 0]])
   const rest = bill(150_000)
   addRow(rest, 'qris')

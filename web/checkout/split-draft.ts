@@ -41,6 +41,15 @@ export const takenShares = ({ paidShares, rows }: PaySession): LineShare[] => [
 export const owedLines = ({ priced }: PaySession): SaleLine[] =>
   priced.sale.lines.map((line) => ({ ...line, total: line.total - coveredByCard(line) }))
 
+/** Whose share of the bill a payment is, in words. */
+export function partWords({ priced }: PaySession, { part }: PayRow): string {
+  const dishes = part?.lineShares?.map(
+    ({ lineId, quantity }) =>
+      `${formatNumber(quantity)} × ${priced.sale.lines.find(({ id }) => id === lineId)?.name ?? ''}`,
+  )
+  return [part?.label, ...(dishes ?? [])].filter(Boolean).join(' · ')
+}
+
 export const leftOf = (session: PaySession, lines: readonly SplitLine[]): Map<number, number> =>
   lineLeft(
     lines.filter(({ total }) => total > 0),
@@ -116,10 +125,6 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
   const lineShares = draftShares(draft)
   const label = draft.label.trim().slice(0, MAX_LABEL)
   const methodId = othersMethod(session)
-  const had = lineShares.map(({ lineId, quantity }) => {
-    return `${formatNumber(quantity)} × ${lines.find((line) => line.id === lineId)?.name ?? ''}`
-  })
-  const partText = [...(label ? [label] : []), ...had].join(' · ')
   const part = { ...(label && { label }), lineShares }
   // Equal shares that nobody has paid would ask for the same dishes once more.
   const others = session.rows.filter((row) => row.share === null || isKept(row))
@@ -129,7 +134,7 @@ export function addPart(session: PaySession, lines: readonly SplitLine[], draft:
   keepingExact(session, () => {
     session.rows = others
     const row = taking ?? addRow(session, methodId)
-    Object.assign(row, { share, part, partText })
+    Object.assign(row, { share, part })
     session.activeId = row.id
     row.amount = proposedFor(session, row)
   })
