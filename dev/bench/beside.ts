@@ -1,5 +1,5 @@
 import { type ChildProcess, execFileSync, fork } from 'node:child_process'
-import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Figures, median } from './figures.ts'
@@ -16,6 +16,9 @@ const BROWSER = 'dev/chromium.ts'
 const GUEST = 'dev/bench-beside'
 /** How a shop's file is made is known to each version itself. */
 const OWN = 'past-shop.ts'
+/** What starts a server in a process of its own; before it had a folder of its own, the server stood with its stand-ins. */
+const START = 'start.ts'
+const SERVERS = ['server', 'dev/shop-server']
 
 interface Told {
   names?: string[]
@@ -34,6 +37,13 @@ function checkedOut(commit: string): string {
   // Another browser, or other settings of it, would count as the version's own speed.
   cpSync(BROWSER, join(folder, BROWSER))
   writeFileSync(join(folder, GUEST, OWN), `export { pastShop } from '../bench/past-shop.ts'\n`)
+  // What else that program loads would make a larger memory, in which any server starts sooner.
+  const server = SERVERS.find((place) => existsSync(join(folder, place, 'opened-shop.ts')))
+  const start = readFileSync(join(BENCH, START), 'utf8')
+  writeFileSync(
+    join(folder, BENCH, START),
+    start.replace("'../../server/", `'../../${server}/`).replace("'./office", "'../bench-beside/office"),
+  )
   return folder
 }
 

@@ -35,6 +35,9 @@ export function clickToSight(page: Page, button: string, sight: string): Promise
   return page.evaluate(
     ([button = '', sight = '']) =>
       new Promise<number>((resolve) => {
+        const pressed = document.querySelector<HTMLElement>(button)
+        // A finger that comes down ends what still moves.
+        pressed?.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
         const start = performance.now()
         const look = () => {
           if (!document.querySelector(sight)) return requestAnimationFrame(look)
@@ -42,7 +45,7 @@ export function clickToSight(page: Page, button: string, sight: string): Promise
           painted.port1.onmessage = () => resolve(performance.now() - start)
           return painted.port2.postMessage(null)
         }
-        document.querySelector<HTMLElement>(button)?.click()
+        pressed?.click()
         requestAnimationFrame(look)
       }),
     [button, sight],
