@@ -39,13 +39,12 @@ export function takenOff(slips: readonly KitchenOrder[]): TakenOff {
   const off = new Map<SlipLine, number>()
   const places = new Map<SlipLine, readonly KitchenOrder[]>()
   const written = new Map<string, KitchenOrder[]>()
-  const arrived = new Map<string, Array<{ from: string; key: string; quantity: number }>>()
+  const arrived = new Map<string, Array<{ stationId: string; from: string; key: string; quantity: number }>>()
   for (const { stationId, ticketId, left = [] } of slips) {
     for (const { to, saleId, key, quantity } of left) {
       const guests = to ?? saleId
       if (!guests || !ticketId) continue
-      const place = `${stationId} ${guests}`
-      arrived.set(place, [...(arrived.get(place) ?? []), { from: ticketId, key, quantity }])
+      arrived.set(guests, [...(arrived.get(guests) ?? []), { stationId, from: ticketId, key, quantity }])
     }
   }
   const of = (line: SlipLine) => off.get(line) ?? 0
@@ -76,11 +75,12 @@ export function takenOff(slips: readonly KitchenOrder[]): TakenOff {
     for (const { guests, most } of ways) {
       if (known.has(guests) || due <= 0) continue
       known.add(guests)
-      const place = `${stationId} ${guests}`
-      const theirs = likeliest(written.get(place) ?? [], createdAt)
+      const ordered = written.get(guests)?.filter((other) => other.stationId === stationId) ?? []
+      const theirs = likeliest(ordered, createdAt)
       due = roundQuantity(due - strike(theirs, key, Math.min(due, most), found))
-      for (const row of arrived.get(place) ?? []) {
-        if (row.key === key) ways.push({ guests: row.from, most: Math.min(most, row.quantity) })
+      for (const row of arrived.get(guests) ?? []) {
+        if (row.stationId === stationId && row.key === key)
+          ways.push({ guests: row.from, most: Math.min(most, row.quantity) })
       }
     }
     if (!due) places.set(line, [...found])
@@ -89,11 +89,10 @@ export function takenOff(slips: readonly KitchenOrder[]): TakenOff {
   for (const slip of slips) {
     const guests = guestsOf(slip)
     if (!guests) continue
-    const place = `${slip.stationId} ${guests}`
     for (const line of slip.lines) if (line.quantity < 0) cancel(slip, line)
-    const before = written.get(place)
+    const before = written.get(guests)
     if (before) before.push(slip)
-    else written.set(place, [slip])
+    else written.set(guests, [slip])
   }
   return { of, struckOn: (line) => places.get(line) ?? [] }
 }

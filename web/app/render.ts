@@ -133,9 +133,11 @@ export function createRender(core: Core, parts: RenderParts) {
 
   function mark(): void {
     const { dataset } = page.documentElement
-    dataset.view = client.page.view
-    dataset.native = String(bridge.native())
-    for (const mark of adds.to('mark')) Object.assign(dataset, mark())
+    const marks = [{ view: client.page.view, native: String(bridge.native()) }, ...adds.to('mark').map((add) => add())]
+    // Written again, each would have the browser look for what it styles.
+    for (const [name, value] of marks.flatMap(Object.entries<string>)) {
+      if (dataset[name] !== value) dataset[name] = value
+    }
   }
 
   let revealing = 0
