@@ -11,7 +11,7 @@ import type { Screen } from '../app/screen.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
 import { givenBack, rowDue, sharesTooMuch } from '../checkout/pay-amounts.ts'
 import {
-  isPaidElsewhere as isPaidByOthers,
+  isPaidElsewhere,
   isSettled,
   type OpenSheet,
   type PayExtra,
@@ -85,7 +85,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       sheet.paint()
       // Somebody may have paid for the same table meanwhile.
       if (body.ticketId) await hearOthers(client)
-      if (isOpen(row, session) && !isPaidElsewhere(session)) await then()
+      if (isOpen(row, session) && !isPaidElsewhere(client, session)) await then()
       else sheet.paint()
     }
     const onFallback: PspTold['onFallback'] = (other) => {
@@ -115,7 +115,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     if (orderAtHand(client.page)) await hearOthers(client)
     await hearReturns(session)
     if (sheet.session() !== session) return
-    if (isPaidElsewhere(session)) return sheet.paint()
+    if (isPaidElsewhere(client, session)) return sheet.paint()
     const paying = session.rows.filter((row) => row.amount > 0)
     const paid = sum(paying.filter(isSettled), (row) => row.amount)
     sheet.paint()
@@ -166,8 +166,6 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   // ---------- money that came for a table which others have paid ----------
 
-  const isPaidElsewhere = (session: PaySession) => isPaidByOthers(client, session)
-
   const isManager = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
 
   function tooMuch(row: PayRow, session: PaySession): Markup {
@@ -210,7 +208,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   function returned(row: PayRow, session: PaySession): void {
     money.wentBack(row)
     row.amount = 0
-    if (!isPaidElsewhere(session)) row.amount = rowDue(session, row)
+    if (!isPaidElsewhere(client, session)) row.amount = rowDue(session, row)
     sheet.redraw()
   }
 
@@ -228,7 +226,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     name: 'provider',
     part(row, session) {
       if (isGoingBack(row)) return html`${notice(t('payBack.unsure'), 'warn')}${sendButton(row)}`
-      if (isSettled(row) && isPaidElsewhere(session)) return tooMuch(row, session)
+      if (isSettled(row) && isPaidElsewhere(client, session)) return tooMuch(row, session)
       const seen = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
       const isOver = rowAttempt(row) !== null && payFigures(session).over > 0
       if (isOver) return html`<div class="pay-proof">${tag(seen, 'green')}${moreThanDue(row)}</div>`
