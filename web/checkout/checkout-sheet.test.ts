@@ -967,6 +967,18 @@ test('no money is taken into a shift that was closed elsewhere', async () => {
   expect([sent, log]).toEqual([[], ['open']])
 })
 
+test('money that came before its till was closed leads to the next shift', async () => {
+  const open = { ...state, settings: { ...state.settings, requireShift: true }, shifts: [openShift('s1')] }
+  const { tap, confirm, ticksQris, elsewhere, sent, log } = till(open)
+  tap('checkout')
+  await tap('pay-method', { id: 'qris' })
+  ticksQris(true)
+  tap('qris-confirm')
+  elsewhere('shift.close', { id: 's1', actualCash: 0 })
+  await confirm()
+  expect([sent, log.at(-1)]).toEqual([[], 'shift'])
+})
+
 test('a till set to speed takes the money at the amount, but never from two payers', () => {
   const { tap, log } = till(state, { fast: true })
   tap('checkout')

@@ -8,7 +8,7 @@ import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
-import { moneyShift } from './drawer.ts'
+import { lacksShift, moneyShift } from './drawer.ts'
 import { isPricedNow, keptClock, openAgain, openSession, priceAnew } from './open-session.ts'
 import { changeMethod, payDue, proposedFor, sayAmount, sharesTooMuch, takeNeeded } from './pay-amounts.ts'
 import { createPayRows } from './pay-rows.ts'
@@ -39,8 +39,6 @@ export interface CheckoutDeps extends CompletionDeps {
   preferences: { fastCheckout(): boolean; saveFastCheckout(on: boolean): unknown }
   /** What plugins add to the ways to pay. */
   more(): Content
-  /** Asked on the way to a payment; it comes back to `checkout` once the shift is open. */
-  openShift(toCheckout: boolean): unknown
   /** Asks why lines the kitchen already has are gone, then runs `then`; true when it asked. */
   needVoidReason(then: () => unknown): boolean
   /** Stops the payment of a ticket whose bill is not given yet, or whose dishes wait for a word; true when it did. */
@@ -140,7 +138,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     if (!page.basket.length || !client.can('sale.complete')) return
     if (page.currentTicket && deps.requireBill(page.currentTicket)) return
     if (deps.needVoidReason(checkout)) return
-    if (client.state.settings.requireShift !== false && !client.currentShift()) {
+    if (lacksShift(client)) {
       deps.openShift(true)
       return
     }

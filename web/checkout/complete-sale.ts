@@ -18,7 +18,7 @@ import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import type { BasketController } from '../till/basket-contract.ts'
 import { onceSeen } from '../ui/after-drawing.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
-import { createDrawer, type DrawerDeps, moneyShift } from './drawer.ts'
+import { createDrawer, type DrawerDeps, lacksShift, moneyShift } from './drawer.ts'
 import { givenBack, isCash, ownChange, payDue, setHeld, sharesTooMuch } from './pay-amounts.ts'
 import type { PayRows } from './pay-rows.ts'
 import {
@@ -83,6 +83,8 @@ export interface CompletionDeps extends DrawerDeps {
   money: Pick<MoneyInHand, 'seen' | 'wentBack' | 'rowsOf'>
   basket: Pick<BasketController, 'salePayload' | 'catalogState' | 'sellTo'>
   resetBasket(): void
+  /** Asked on the way to a payment; it comes back to `checkout` once the shift is open. */
+  openShift(toCheckout: boolean): unknown
   /** Where another till changed the ticket meanwhile, shows how to go on; false for any other refusal. */
   settleConflict(error: unknown): boolean
   showReceipt(id: string, done: { change: number }): unknown
@@ -246,6 +248,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   async function completeSheet(open: PaySession): Promise<void> {
     if (page.basket !== open.basket) throw new Error(t('sync.basketEnded'))
     if (!(await isUpToDate(open))) return
+    // The till was closed before this money came.
+    if (open.rows.some(isSettled) && lacksShift(client)) return void deps.openShift(true)
     if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
       throw new Error(t('checkout.positive'))
     }

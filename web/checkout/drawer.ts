@@ -14,14 +14,17 @@ export interface DrawerDeps {
   }): Promise<{ skipped?: string }>
 }
 
+/** Somebody has to open the till before its next sale. */
+export const lacksShift = ({ state, currentShift }: Pick<Client, 'state' | 'currentShift'>): boolean =>
+  state.settings.requireShift !== false && !currentShift()
+
 /**
  * The shift whose drawer money moves through now. Where none is needed it is named as none, so that a drawer opened
  * before this arrives never answers for it.
  */
-export function moneyShift({ state, currentShift }: Pick<Client, 'state' | 'currentShift'>): string | null {
-  const shift = currentShift()
-  if (!shift && state.settings.requireShift !== false) throw new Error(t('error.SHIFT_REQUIRED'))
-  return shift?.id ?? null
+export function moneyShift(client: Pick<Client, 'state' | 'currentShift'>): string | null {
+  if (lacksShift(client)) throw new Error(t('error.SHIFT_REQUIRED'))
+  return client.currentShift()?.id ?? null
 }
 
 /** Opens the drawer once for a sale or refund that moves cash. */

@@ -97,9 +97,10 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   // ---------- the sheet ----------
 
   function doneBlock(sale: ReceiptRecord, { change }: DoneSale): Markup {
-    const { payments = [], valueTotal = 0, surcharge = 0, rounding = 0, tip = 0 } = sale
+    const { payments = [], valueTotal = 0, surcharge = 0, rounding = 0 } = sale
     const collected = (row: PaymentRow) => row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0)
     const before = sum(payments.filter(heldPart), collected)
+    const tip = sum(payments, (row) => (heldPart(row) ? 0 : row.tip))
     const total = (sale.total ?? 0) + valueTotal + surcharge + rounding - before
     // No money came for what goes on an account, or was left with the shop before.
     const aside = payments.filter((row) => !heldPart(row) && NO_MONEY.includes(row.type ?? ''))

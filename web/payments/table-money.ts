@@ -71,32 +71,27 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   const isAlone = () =>
     !client.envelope || client.envelope.demo || isTrainingState(client.state) || client.networkDown()
 
-  function toTell(): TillMoney {
-    const { money, aside } = deps.money.atTables()
-    return { money: [...money, ...taking()], aside }
+  function toTell(): { news: TillMoney; own: readonly string[] } {
+    const { money, aside, ids } = deps.money.atTables()
+    const all = [...money, ...taking()]
+    return { news: { money: all, aside }, own: [...ids, ...all.map(({ id }) => id)] }
   }
 
   async function exchange(): Promise<void> {
     if (isAlone()) return
-    const news = toTell()
+    const { news, own } = toTell()
     try {
       const answer = await client.request('POST', '/api/payments/tables', { ...news, ...deps.auth() })
       const { tables: heard = [], settled = [] } = answer as Partial<TableNews>
       told = JSON.stringify(news)
-      tables = heard
+      tables = heard.filter(({ id }) => !own.includes(id))
       if (settled.length) deps.settled(settled)
     } catch {
       // Nobody hears of it now: the next time tells all of it.
     }
   }
 
-  const elsewhere = (): readonly TableMoney[] => {
-    const order = orderAtHand(page) ?? ''
-    const all = tables.filter((row) => row.tables.includes(order))
-    if (!all.length) return all
-    const own = [...deps.money.atTables().ids, ...taking().map(({ id }) => id)]
-    return all.filter(({ id }) => !own.includes(id))
-  }
+  const elsewhere = () => tables.filter((row) => row.tables.includes(orderAtHand(page) ?? ''))
 
   // ---------- the payment that is open ----------
 
@@ -113,7 +108,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     }, PAUSE)
   }
 
-  const isTold = () => JSON.stringify(toTell()) === told
+  const isTold = () => JSON.stringify(toTell().news) === told
   const atTable = () => (orderAtHand(page) ? deps.session() : null)
 
   /** A payment was opened, changed or closed. */
