@@ -976,7 +976,8 @@ test('money that came before its till was closed leads to the next shift', async
   tap('qris-confirm')
   elsewhere('shift.close', { id: 's1', actualCash: 0 })
   await confirm()
-  expect([sent, log.at(-1)]).toEqual([[], 'shift'])
+  await tap('pay-part')
+  expect([sent, log.slice(-2)]).toEqual([[], ['shift', 'shift']])
 })
 
 test('a till set to speed takes the money at the amount, but never from two payers', () => {

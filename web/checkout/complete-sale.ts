@@ -242,14 +242,17 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     })
     const elsewhere = paidElsewhere(open)
     if (elsewhere) throw new Error(elsewhere)
+    // The till was closed before this money came.
+    if (open.rows.some(isSettled) && lacksShift(client)) {
+      deps.openShift(true)
+      return false
+    }
     return sheet.session() === open && sheet.isCurrent() && !followShares(open)
   }
 
   async function completeSheet(open: PaySession): Promise<void> {
     if (page.basket !== open.basket) throw new Error(t('sync.basketEnded'))
     if (!(await isUpToDate(open))) return
-    // The till was closed before this money came.
-    if (open.rows.some(isSettled) && lacksShift(client)) return void deps.openShift(true)
     if (open.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
       throw new Error(t('checkout.positive'))
     }

@@ -71,20 +71,24 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   const isAlone = () =>
     !client.envelope || client.envelope.demo || isTrainingState(client.state) || client.networkDown()
 
-  function toTell(): { news: TillMoney; own: readonly string[] } {
-    const { money, aside, ids } = deps.money.atTables()
-    const all = [...money, ...taking()]
-    return { news: { money: all, aside }, own: [...ids, ...all.map(({ id }) => id)] }
+  function toTell(): TillMoney {
+    const { money, aside } = deps.money.atTables()
+    return { money: [...money, ...taking()], aside }
   }
+
+  const own = (): string[] => [...deps.money.atTables().ids, ...taking().map(({ id }) => id)]
 
   async function exchange(): Promise<void> {
     if (isAlone()) return
-    const { news, own } = toTell()
+    const news = toTell()
+    const before = own()
     try {
       const answer = await client.request('POST', '/api/payments/tables', { ...news, ...deps.auth() })
       const { tables: heard = [], settled = [] } = answer as Partial<TableNews>
       told = JSON.stringify(news)
-      tables = heard.filter(({ id }) => !own.includes(id))
+      // While the shop answered, a payment of this till may have begun, or been booked.
+      const ours = [...before, ...own()]
+      tables = heard.filter(({ id }) => !ours.includes(id))
       if (settled.length) deps.settled(settled)
     } catch {
       // Nobody hears of it now: the next time tells all of it.
@@ -108,7 +112,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     }, PAUSE)
   }
 
-  const isTold = () => JSON.stringify(toTell().news) === told
+  const isTold = () => JSON.stringify(toTell()) === told
   const atTable = () => (orderAtHand(page) ? deps.session() : null)
 
   /** A payment was opened, changed or closed. */
