@@ -104,7 +104,8 @@ export interface SavedSheet
 /** The same guests, whatever they ordered or sent back since. */
 export function isSameOrder(one: readonly BasketLine[], other: readonly BasketLine[]): boolean {
   const ids = new Set(one.flatMap(({ id }) => id ?? []))
-  return other.some(({ id }) => id !== undefined && ids.has(id)) || JSON.stringify(one) === JSON.stringify(other)
+  if (!ids.size) return JSON.stringify(one) === JSON.stringify(other)
+  return other.some(({ id }) => id !== undefined && ids.has(id))
 }
 
 export const savedSheet = (session: PaySession, row: PayRow): SavedSheet => {
