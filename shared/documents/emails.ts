@@ -3,7 +3,7 @@ import { findAccount } from '../accounts/model.ts'
 import { fail } from '../core/errors.ts'
 import { replaceRow, rowById } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertISODate, assertString, isDayString } from '../core/validate.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { anyShop, ofSale } from '../state/shops.ts'
@@ -27,9 +27,8 @@ function oneAddress(value: unknown, path: string): string {
 type Subject = Pick<EmailRequest, 'kind' | 'saleId' | 'accountId' | 'period'>
 
 function queue(state: State, command: Command, subject: Subject, to: string): void {
-  const { id, actor, deviceId, at } = command
   state.receiptRequests ??= []
-  state.receiptRequests.push({ id, ...subject, to, status: 'queued', actor, deviceId, at })
+  state.receiptRequests.push({ id: command.id, ...subject, to, status: 'queued', ...traceOf(command) })
 }
 
 interface ReceiptEmail {

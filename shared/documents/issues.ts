@@ -1,7 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertId, assertInteger, assertString, hasOwn, type PlainObject } from '../core/validate.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { receiptShop } from '../state/shops.ts'
 import { PRESENTATION_KEYS, presentationHash, RENDER_VERSION } from './presentation.ts'
@@ -63,10 +63,9 @@ export function issueReceipt(state: State, command: Command<IssueData>): void {
   const hash = presentationHash(presentation)
   state.receiptPresentations ??= {}
   state.receiptPresentations[hash] ??= presentation
-  const { id, actor, deviceId, at } = command
   const paper = { presentationHash: hash, renderVersion: RENDER_VERSION }
   state.receiptDocuments ??= []
-  state.receiptDocuments.push({ id, saleId, kind: 'original', ...paper, actor, deviceId, at })
+  state.receiptDocuments.push({ id: command.id, saleId, kind: 'original', ...paper, ...traceOf(command) })
 }
 
 export interface ReprintData {
@@ -81,9 +80,8 @@ export function reprintReceipt(state: State, command: Command<ReprintData>): voi
   if (!receiptShop(state, saleId)) fail('UNKNOWN_SALE', 'Receipt not found')
   const copyIndex = assertInteger(data.copyIndex, 'data.copyIndex', { min: 1, max: MAX_COPY })
 
-  const { id, actor, deviceId, at } = command
   const hash = receiptOriginal(state, saleId)?.presentationHash ?? null
   const paper = { presentationHash: hash, renderVersion: RENDER_VERSION }
   state.receiptDocuments ??= []
-  state.receiptDocuments.push({ id, saleId, kind: 'copy', copyIndex, ...paper, actor, deviceId, at })
+  state.receiptDocuments.push({ id: command.id, saleId, kind: 'copy', copyIndex, ...paper, ...traceOf(command) })
 }

@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { allowKeys, assertId, assertString } from '../core/validate.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { receiptShop } from '../state/shops.ts'
 
@@ -65,7 +65,13 @@ export function shareReceipt(state: State, command: Command<ShareData>): void {
   if (!WHATSAPP_NUMBER.test(phone)) {
     fail('INVALID_PHONE', 'A WhatsApp number in international format (digits only, country code first) is required')
   }
-  const { id, actor, deviceId, at } = command
   state.receiptShares ??= []
-  state.receiptShares.push({ id, saleId, channel: 'whatsapp', phone, status: 'initiated', actor, deviceId, at })
+  state.receiptShares.push({
+    id: command.id,
+    saleId,
+    channel: 'whatsapp',
+    phone,
+    status: 'initiated',
+    ...traceOf(command),
+  })
 }

@@ -10,8 +10,8 @@ import { LIMIT_POLICIES } from '../../shared/schemas/stores.ts'
 import type { ActionTable, Client, OpensSheets, SheetOptions } from '../app/client.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
-import { reasonField, reasonIn } from '../shell/reason.ts'
+import { FieldRefused, neededText } from '../shell/form-check.ts'
+import { reasonField } from '../shell/reason.ts'
 import { type FieldOptions, field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText, formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -98,11 +98,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       const limitPolicy = formChoice(form, 'limitPolicy', LIMIT_POLICIES) ?? null
       return { creditLimit: numberIn(form, 'creditLimit'), limitPolicy, termsDays: numberIn(form, 'termsDays') }
     }
-    function named(form: HTMLFormElement): string {
-      const label = formText(form, 'label')
-      if (!label) throw new FieldRefused('label', t('accounts.nameRequired'))
-      return label
-    }
+    const named = (form: HTMLFormElement) => neededText(form, 'label', 'accounts.nameRequired')
     const common = { body, done: 'accounts.saved', id, name: 'account-editor' } as const
     if (account) {
       const label = (form: HTMLFormElement) => (own ? {} : { label: named(form) })
@@ -136,11 +132,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     })
   }
 
-  function targetIn(form: HTMLFormElement): string {
-    const target = formText(form, 'toAccountId')
-    if (!target) throw new FieldRefused('toAccountId', t('accounts.targetRequired'))
-    return target
-  }
+  const targetIn = (form: HTMLFormElement) => neededText(form, 'toAccountId', 'accounts.targetRequired')
 
   const given = (amount: number | null) => (amount === null ? {} : { amount })
 
@@ -153,7 +145,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
         fromAccountId: id,
         toAccountId: targetIn(form),
         ...given(numberIn(form, 'amount')),
-        reason: reasonIn(form, 'accounts.reasonRequired'),
+        reason: neededText(form, 'reason', 'accounts.reasonRequired'),
         storeId: storeId(),
       }),
       done: 'accounts.transferred',
@@ -172,7 +164,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
         const day = formText(form, 'dueAt')
         const dueAt = day && endOfDay(day)
         const carryTo = { accountId: targetIn(form), ...(dueAt && { dueAt }) }
-        return { id, carryTo, reason: reasonIn(form, 'accounts.reasonRequired'), storeId: storeId() }
+        return { id, carryTo, reason: neededText(form, 'reason', 'accounts.reasonRequired'), storeId: storeId() }
       },
       done: 'accounts.carried',
       id,
@@ -190,7 +182,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       data: (form) => ({
         accountId: id,
         ...given(numberIn(form, 'amount')),
-        reason: reasonIn(form, 'accounts.reasonRequired'),
+        reason: neededText(form, 'reason', 'accounts.reasonRequired'),
         storeId: storeId(),
       }),
       done: 'accounts.writtenOff',
@@ -206,7 +198,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       title: t('accounts.reopen'),
       body: reasonField(t('accounts.reason')),
       type: 'account.reopen',
-      data: (form) => ({ id, reason: reasonIn(form, 'accounts.reasonRequired') }),
+      data: (form) => ({ id, reason: neededText(form, 'reason', 'accounts.reasonRequired') }),
       done: 'accounts.reopened',
       id,
       submit: t('accounts.reopen'),

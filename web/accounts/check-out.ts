@@ -8,7 +8,8 @@ import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { reasonField, reasonIn } from '../shell/reason.ts'
+import { neededText } from '../shell/form-check.ts'
+import { reasonField } from '../shell/reason.ts'
 import { deal } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -98,7 +99,7 @@ export function createCheckOut(
     const to = field('toAccountId', t('folios.carry.to'), first.id, 'select', { full: true, options })
     const due = field('dueAt', t('folios.carry.due'), '', 'date', { full: true, help: t('accounts.dueAtHelp') })
     async function submit(form: HTMLFormElement): Promise<void> {
-      const reason = reasonIn(form, 'accounts.reasonRequired')
+      const reason = neededText(form, 'reason', 'accounts.reasonRequired')
       const day = formText(form, 'dueAt')
       const carryTo = { accountId: formText(form, 'toAccountId'), ...(day && { dueAt: noonOf(day) }) }
       await close(id, { carryTo, reason })

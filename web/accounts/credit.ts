@@ -4,7 +4,8 @@ import type { ActionTable, Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
 import { t } from '../i18n.ts'
-import { reasonField, reasonIn } from '../shell/reason.ts'
+import { neededText } from '../shell/form-check.ts'
+import { reasonField } from '../shell/reason.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listRow } from '../ui/kit.ts'
@@ -65,7 +66,7 @@ export function createCredit(client: CreditClient, { payOut, goOn }: CreditDeps)
     const [amount, charge] = [creditOf(id), charging(id)]
     const reason = reasonField(t('accounts.reason'), { longest: MAX_REASON })
     async function submit(form: HTMLFormElement): Promise<void> {
-      await charge(amount, reasonIn(form, 'accounts.reasonRequired'))
+      await charge(amount, neededText(form, 'reason', 'accounts.reasonRequired'))
       client.render()
       client.toast(t('folios.credit.struck', { amount: money(amount) }))
       goOn(id)

@@ -3,7 +3,7 @@ import { OPEN_KINDS } from '../../shared/accounts/open.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { neededText } from '../shell/form-check.ts'
 import { field, pickChip } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
@@ -84,8 +84,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
   }
 
   async function create(form: HTMLFormElement): Promise<void> {
-    const label = formText(form, 'label')
-    if (!label) throw new FieldRefused('label', t('accounts.nameRequired'))
+    const label = neededText(form, 'label', 'accounts.nameRequired')
     const [customerId, day] = [formText(form, 'customerId'), formText(form, 'to')]
     const limit = formText(form, 'creditLimit').replace(/\D/g, '')
     const id = folioId(client.uid())

@@ -6,8 +6,8 @@ import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
-import { reasonField, reasonIn } from '../shell/reason.ts'
+import { FieldRefused, neededText } from '../shell/form-check.ts'
+import { reasonField } from '../shell/reason.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -86,7 +86,7 @@ export function createUnsettleSheet(
       if (!Number.isInteger(amount) || amount < 1 || amount > leftOf(row)) {
         throw new FieldRefused('amount', t('account.amountInvalid', { due: money(leftOf(row)) }))
       }
-      const reason = reasonIn(form, 'accounts.reasonRequired')
+      const reason = neededText(form, 'reason', 'accounts.reasonRequired')
       const shift = client.currentShift()
       const handedOut = methodId !== NEVER_CAME && {
         payments: [{ methodId, amount }],

@@ -1,7 +1,8 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import { reasonField, reasonIn } from '../shell/reason.ts'
+import { neededText } from '../shell/form-check.ts'
+import { reasonField } from '../shell/reason.ts'
 
 const MAX_REASON = 120
 
@@ -17,7 +18,7 @@ export function createNoSale(client: NoSaleClient) {
     }
     if (!findById(client.state.stores, storeId)?.noSaleReasonRequired) return record()
     const submit = (form: HTMLFormElement) => {
-      const reason = reasonIn(form, 'error.REASON_REQUIRED')
+      const reason = neededText(form, 'reason', 'error.REASON_REQUIRED')
       client.closeModal()
       record(reason).catch(client.showError)
     }

@@ -8,7 +8,8 @@ import type { Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { reasonField, reasonIn } from '../shell/reason.ts'
+import { neededText } from '../shell/form-check.ts'
+import { reasonField } from '../shell/reason.ts'
 import { owed } from '../ui/deal.ts'
 import { field, pickChip } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
@@ -63,7 +64,7 @@ export function createCancelSheet(client: CancelClient, document: Document) {
     const body = html`${owed({ label: t('value.deposit'), amount: money(held), notes: [about] })}<p data-order-policy-says="${proposal.outcome}">${says.filter(Boolean).join(' ')}</p>${choice}${way}${reasonField(t('value.reason'))}`
 
     const submit = async (form: HTMLFormElement): Promise<void> => {
-      const reason = reasonIn(form, 'value.reasonRequired')
+      const reason = neededText(form, 'reason', 'value.reasonRequired')
       const outcome = (held > 0 && formChoice(form, 'outcome', outcomes)) || first
       const shift = client.currentShift()
       const needsShift = held > 0 && outcome !== 'credit' && client.state.settings.requireShift !== false

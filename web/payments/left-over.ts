@@ -2,11 +2,10 @@ import type { KnownAttempt, PaymentException } from '../../shared/payments/rows.
 import type { ActionTable, Client } from '../app/client.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
 import { formatDate, type TextKey, t, tIf } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { neededText } from '../shell/form-check.ts'
 import { openFormLayer } from '../shell/form-layer.ts'
 import { BACK, type Layer, openLayer } from '../shell/layer.ts'
 import { field } from '../ui/fields.ts'
-import { formText } from '../ui/forms.ts'
 import { type Attributes, attributes, type Content, classes, fill, html, type Markup } from '../ui/html.ts'
 import { appBar, dataAttr, listGroup, listRow } from '../ui/kit.ts'
 import { empty } from '../ui/states.ts'
@@ -163,8 +162,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
       submit: t('payStatus.resolveSubmit'),
       errorText: client.errorText,
       async send(form) {
-        const note = formText(form, 'note')
-        if (!note) throw new FieldRefused('note', t('plugin.psp.noteRequired'))
+        const note = neededText(form, 'note', 'plugin.psp.noteRequired')
         await status.resolve(exception.id, chosen, note)
         draw()
       },

@@ -16,8 +16,8 @@ import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
-import { reasonField, reasonIn } from '../shell/reason.ts'
+import { FieldRefused, neededText } from '../shell/form-check.ts'
+import { reasonField } from '../shell/reason.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -233,7 +233,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
       const amount = wholeAmount(form)
       if (!Number.isInteger(amount) || amount < 1 || amount > remaining)
         throw new Error(t('error.DEPOSIT_INSUFFICIENT'))
-      const reason = reasonIn(form, 'value.reasonRequired')
+      const reason = neededText(form, 'reason', 'value.reasonRequired')
       // Used at another till meanwhile, it would be given back twice.
       await hearOthers(client)
       await client.command('deposit.refund', {

@@ -5,7 +5,8 @@ import { accountCode } from '../../shared/value/cards.ts'
 import { prepaidLots } from '../../shared/value/lots.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import { reasonField, reasonIn } from '../shell/reason.ts'
+import { neededText } from '../shell/form-check.ts'
+import { reasonField } from '../shell/reason.ts'
 import { owed } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -49,7 +50,7 @@ export function createLotSheet(client: LotClient) {
     )}${reasonField(t('prepaid.adjust.reason'))}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const reason = reasonIn(form, 'value.reasonRequired')
+      const reason = neededText(form, 'reason', 'value.reasonRequired')
       const [amount, units, day] = ['amount', 'units', 'expiresAt'].map((name) => formText(form, name))
       if (!amount && !units && !day) throw new Error(t('prepaid.adjust.nothing'))
       await client.command('value.adjust', {

@@ -3,9 +3,8 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client, OpensSheets, SheetListener } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { neededText } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
-import { formText } from '../ui/forms.ts'
 import { type Content, html } from '../ui/html.ts'
 
 /** An item that sells value, with the few fields that it has. */
@@ -32,8 +31,7 @@ export function createValueItemSheet(client: ItemClient, { valueFieldsHtml, sync
     })
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const typed = formText(form, 'name')
-      if (!typed) throw new FieldRefused('name', t('prepaid.item.nameRequired'))
+      const typed = neededText(form, 'name', 'prepaid.item.nameRequired')
       const record = stored ?? { id: client.uid(), active: true, ...(categoryId && { categoryId }) }
       const item = { ...record, name: typed, ...valueFields(readValue(form), stored) }
       await client.command('entity.upsert', item, { entity: 'items' })

@@ -4,7 +4,7 @@ import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldRefused, neededText } from '../shell/form-check.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formChoice, formValues } from '../ui/forms.ts'
 import type { Content, Markup } from '../ui/html.ts'
@@ -169,8 +169,7 @@ export function createOrdersPage(client: OrdersClient) {
   function readPolicy(form: HTMLFormElement): Omit<CancellationPolicy, 'id'> {
     const values = formValues(form)
     const whole = (name: string) => Math.round(Number(values[name]))
-    const name = String(values.name).trim()
-    if (!name) throw new FieldRefused('name', t('orders.policy.nameRequired'))
+    const name = neededText(form, 'name', 'orders.policy.nameRequired')
     const type = formChoice(form, 'depositType', ['none', 'percent', 'fixed']) ?? 'none'
     const outcome = (field: string) => formChoice(form, field, OUTCOMES) ?? 'refund'
     const asks = type !== 'none'

@@ -4,9 +4,8 @@ import { STORE_PROOF_TAGS_MAX } from '../../shared/schemas/stores.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldRefused, neededText } from '../shell/form-check.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
-import { formText } from '../ui/forms.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
@@ -86,8 +85,7 @@ export function createProofSettings(client: ProofClient) {
   /** The tag of that name; without one, a new one. */
   function tagSheet(old: string | undefined): void {
     const save = async (form: HTMLFormElement) => {
-      const name = formText(form, 'tag')
-      if (!name) throw new FieldRefused('tag', t('payrev.settings.tagEmpty'))
+      const name = neededText(form, 'tag', 'payrev.settings.tagEmpty')
       if (name.length > PROOF_TAG_LENGTH_MAX) {
         throw new FieldRefused('tag', t('payrev.settings.tagLong', { max: PROOF_TAG_LENGTH_MAX }))
       }

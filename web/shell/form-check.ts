@@ -1,5 +1,6 @@
 import type { Client } from '../app/client.ts'
-import { formatNumber, t } from '../i18n.ts'
+import { formatNumber, type TextKey, t } from '../i18n.ts'
+import { formText } from '../ui/forms.ts'
 import { isNumberField, numberFault } from '../ui/number-field.ts'
 import { webAddress } from '../ui/web-address.ts'
 
@@ -72,6 +73,13 @@ export class FieldRefused extends Error {
     super(text)
     this.field = field
   }
+}
+
+/** What was typed into a field that needs it: a few spaces are nothing. */
+export function neededText(form: HTMLFormElement, name: string, missing: TextKey): string {
+  const text = formText(form, name)
+  if (!text) throw new FieldRefused(name, t(missing))
+  return text
 }
 
 /** Opens what is folded away, which can't be put right, and brings the field under the finger. */

@@ -1,8 +1,5 @@
-import { type TextKey, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formText } from '../ui/forms.ts'
 import type { Markup } from '../ui/html.ts'
-import { FieldRefused } from './form-check.ts'
 
 /** Why somebody does what others will ask about later: such a sheet does nothing without it. */
 
@@ -15,9 +12,3 @@ export const reasonField = (label: string, { value = '', longest = LONGEST } = {
     autocomplete: 'off',
     attrs: { maxlength: longest },
   })
-
-export function reasonIn(form: HTMLFormElement, missing: TextKey): string {
-  const reason = formText(form, 'reason')
-  if (!reason) throw new FieldRefused('reason', t(missing))
-  return reason
-}

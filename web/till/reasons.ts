@@ -6,7 +6,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { hasKey, type TextKey, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
-import { FieldRefused } from '../shell/form-check.ts'
+import { FieldRefused, neededText } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
@@ -180,9 +180,8 @@ export function createReasons(client: ReasonsClient) {
     })}${field('active', t('common.active'), row?.active !== false, 'checkbox')}${remove}`
 
     async function save(form: HTMLFormElement): Promise<void> {
-      const { name, active } = formValues(form)
-      const text = String(name).trim()
-      if (!text) throw new FieldRefused('name', t('reasons.nameRequired'))
+      const text = neededText(form, 'name', 'reasons.nameRequired')
+      const { active } = formValues(form)
       // Only words of the owner's own are stored: a reason that is merely hidden stays in each device's language.
       const own = row?.key && !row.name && text === reasonName(row) ? '' : text
       const id = row?.id ?? `${type}-${client.uid()}`
