@@ -962,8 +962,8 @@ test('no money is taken into a shift that was closed elsewhere', async () => {
   })
   tap('checkout')
   await hears()
-  await expect(confirm()).rejects.toThrow('You have no open shift.')
-  await expect(tap('pay-method', { id: 'qris' })).rejects.toThrow('You have no open shift.')
+  await expect(confirm()).rejects.toThrow('SHIFT_REQUIRED')
+  await expect(tap('pay-method', { id: 'qris' })).rejects.toThrow('SHIFT_REQUIRED')
   expect([sent, log]).toEqual([[], ['open']])
 })
 

@@ -33,7 +33,7 @@ import { payFigures } from './rehearsal.ts'
 import { checkoutBody, headlines } from './sheet-body.ts'
 import { paintedParts } from './sheet-markup.ts'
 
-export type CheckoutClient = CompletionClient & Pick<Client, 't' | 'showModal' | 'role' | 'mediaSrc' | 'uid'>
+export type CheckoutClient = CompletionClient & Pick<Client, 'showModal' | 'role' | 'mediaSrc' | 'uid'>
 
 export interface CheckoutDeps extends CompletionDeps {
   preferences: { fastCheckout(): boolean; saveFastCheckout(on: boolean): unknown }

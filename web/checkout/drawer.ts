@@ -1,4 +1,5 @@
 import { movesCash } from '../../shared/cash/drawer.ts'
+import { fail } from '../../shared/core/errors.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 import type { DrawerOrigin } from '../device/hardware/printers.ts'
@@ -23,7 +24,7 @@ export const lacksShift = ({ state, currentShift }: Pick<Client, 'state' | 'curr
  * before this arrives never answers for it.
  */
 export function moneyShift(client: Pick<Client, 'state' | 'currentShift'>): string | null {
-  if (lacksShift(client)) throw new Error(t('error.SHIFT_REQUIRED'))
+  if (lacksShift(client)) fail('SHIFT_REQUIRED')
   return client.currentShift()?.id ?? null
 }
 

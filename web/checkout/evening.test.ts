@@ -3,7 +3,7 @@ import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { customerAccountId } from '../../shared/accounts/model.ts'
 import { accountPockets, pocketsSettled } from '../../shared/accounts/pockets.ts'
 import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.ts'
-import { EngineError } from '../../shared/core/errors.ts'
+import { unlessRefused } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { computeBasket } from '../../shared/sale/basket.ts'
@@ -57,16 +57,6 @@ const GOODS = ['coffee', 'cake', 'water']
 
 /** What was taken by each method, less what was handed out. */
 type Told = Record<string, number>
-
-/** The open sheet says why, and no money moves. */
-function unlessRefused<T>(work: () => T): T | null {
-  try {
-    return work()
-  } catch (error) {
-    if (error instanceof EngineError) return null
-    throw error
-  }
-}
 
 function evening(seed: number) {
   const draw = dice(seed)
@@ -169,7 +159,7 @@ function evening(seed: number) {
     if (!paid) return
     const { session, money } = paid
     const number = `A1-${ids}`
-    const context = { t, networkDown: () => false, state, payload: { ...payload, shiftId }, number }
+    const context = { networkDown: () => false, state, payload: { ...payload, shiftId }, number }
     const sold = unlessRefused(() => send('sale.complete', saleData(session, context)))
     if (!sold) return
     tell(session.saleId, money)
@@ -229,7 +219,7 @@ function evening(seed: number) {
     )
     const lines = voided ? wholeSale(sale) : some
     if (!lines.length) return
-    const { qris: another, selected } = refundMethods(state, sale, t, at)
+    const { qris: another, selected } = refundMethods(state, sale, at)
     const by = voided && !another ? AS_PAID : selected
     // Such as a card that was spent.
     const back = unlessRefused(() => wayBack(state, sale, { lines, by, at, voided }))

@@ -11,6 +11,7 @@ import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { heldOf } from '../../shared/tickets/ticket-shares.ts'
 import type { Client } from '../app/client.ts'
+import { t } from '../i18n.ts'
 import { addRest, changeMethod, keepingExact, payDue } from './pay-amounts.ts'
 import {
   addRow,
@@ -51,10 +52,10 @@ export interface Opening {
   extras: readonly PayExtra[]
 }
 
-type SessionClient = Pick<Client, 'state' | 'page' | 't' | 'uid' | 'now'>
+type SessionClient = Pick<Client, 'state' | 'page' | 'uid' | 'now'>
 
 /** What depends on whose sale it is: what it comes to, and the ways to pay it. */
-function payTerms({ state, t }: SessionClient, { payload, catalog, extras }: Opening, pricedAt: string) {
+function payTerms({ state }: SessionClient, { payload, catalog, extras }: Opening, pricedAt: string) {
   const sale = calculateSale(catalog, { ...payload, pricedAt })
   const orderType = checkoutType(state, catalog, payload)
   const taken = (method: PayMethod) => paymentProvider(method) === 'manual' || providerOf(extras, method) !== undefined

@@ -1,3 +1,4 @@
+import { unlessRefused } from '../../shared/core/errors.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { refundRestockDefault } from '../../shared/documents/bills.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
@@ -77,15 +78,6 @@ export interface Vouchers {
 
 const REASON = 'reasonId'
 const NO_TOTAL = '—'
-
-/** While a refund is still being typed, a refusal of the engine is no news. */
-function unlessRefused<T>(work: () => T): T | null {
-  try {
-    return work()
-  } catch {
-    return null
-  }
-}
 
 /** What can still be done about a recorded sale: give goods back, void it whole, or correct how it was paid. */
 export function createRefundUI(client: RefundClient, deps: RefundDeps) {
@@ -197,7 +189,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const body = html`${notice(t(stocked ? 'receipt.refundNotice' : 'receipt.refundNoticeNoStock'))}
       ${ghost(t('refund.all'), 'refund-all', { icon: 'check', small: true })}
       <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index, leftOf(line.id)))}${(sale.valueLines ?? []).map(valueBlock)}</div>
-      ${viaField(sale, refundMethods(state, sale, t, client.now(), isOpen))}
+      ${viaField(sale, refundMethods(state, sale, client.now(), isOpen))}
       <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>
       <div class="refund-back" data-refund-back></div>
       ${fieldGroup(t('receipt.refundReason'), reasons)}`
@@ -253,6 +245,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const values = formValues(form)
     const lines = refundEntries(sale, values)
     const by = keepOpen(form, opens(state, sale, lines)) ?? String(values.refundMethod)
+    // Of a quantity that is still being typed, a refusal is no news.
     const back = lines.length ? unlessRefused(() => wayBack(state, sale, { lines, by, at: client.now() })) : null
     const total = form.querySelector('[data-refund-total]')
     if (total) total.textContent = back ? money(back.total) : NO_TOTAL
@@ -275,7 +268,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     if (isTipped && openWays(state, sale, client.now()).rows.every(isCredit)) throw new Error(t('voids.tipStays'))
     const lines = wholeSale(sale)
     const backBy = (by: string) => wayBack(state, sale, { lines, by, at: client.now(), voided: true })
-    const methods = refundMethods(state, sale, t, client.now(), opens(state, sale, lines, true))
+    const methods = refundMethods(state, sale, client.now(), opens(state, sale, lines, true))
     const usual = methods.qris ? methods.selected : AS_PAID
     const back = backBy(usual)
     const about = t('voids.saleNotice', { number: receiptNumber(sale), total: money(listedTotal(sale)) })

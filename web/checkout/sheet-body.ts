@@ -21,7 +21,7 @@ import { paymentRow } from './sheet-markup.ts'
 
 /** The payment sheet as it opens: whose bill it is, what was paid before, and the ways to pay the rest. */
 
-type PartsClient = Pick<Client, 'state' | 'envelope' | 'page' | 't' | 'money' | 'can' | 'role' | 'currentShift'>
+type PartsClient = Pick<Client, 'state' | 'envelope' | 'page' | 'money' | 'can' | 'role' | 'currentShift'>
 
 const changePoints = (about: string, button: Content) =>
   html`<p class="pay-loyalty">${about}${button && textButton(button, 'redeem-points')}</p>`

@@ -24,7 +24,6 @@ import {
   owedLines,
   type SplitDraft,
   type SplitMode,
-  splitBase,
   splitEvenly,
   stepLine,
   unassigned,
@@ -45,7 +44,7 @@ export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: 
   const draw = createPageDrawer(() => (open as Split).layer.root)
 
   function evenly(session: PaySession, { n }: SplitDraft): Markup[] {
-    const base = splitBase(session)
+    const base = unassigned(session)
     const parts = splitEqual(base, n).map(
       (amount, at) =>
         html`<li><span>${t('split.part', { n: at + 1 })}</span><b class="amount">${money(amount)}</b></li>`,

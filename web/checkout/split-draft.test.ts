@@ -84,6 +84,13 @@ test('payers who take what they had pay the bill exactly', () => {
   addPart(rest, lines, { ...newDraft(rest), shares: new Map([[1, 1]]) })
   expect(amounts(rest)).toEqual([116_667, 0, 33_333])
   expect([newDraft(session).mode, draftAmount(session, lines, newDraft(session))]).toEqual(['items', 0])
+
+  // A guest whose money is there had one of the dishes, and nobody said which.
+  const paid = bill(50_000)
+  Object.assign(paid, { total: 150_000 })
+  Object.assign(paid.rows[0] ?? {}, { methodId: 'qris', attempt: { id: 'a', amount: 50_000, seen: true } })
+  const all = { ...newDraft(paid), shares: leftOf(paid, lines) }
+  expect([unassigned(paid), draftAmount(paid, lines, all)]).toEqual([100_000, 100_000])
 })
 
 test("a guest's deposit pays the share of nobody else", () => {

@@ -59,22 +59,12 @@ export const leftOf = (session: PaySession, lines: readonly SplitLine[]): Map<nu
 /** What a payment takes off the bill: never the note that its guest hands over for their share. */
 const covered = ({ share, amount }: PayRow): number => share ?? amount
 
-export const unassigned = (session: PaySession): number =>
-  Math.max(
-    0,
-    payDue(session) -
-      sum(
-        session.rows.filter((row) => row.part),
-        covered,
-      ),
-  )
-
 /** Money that came in, or that a payer was asked for, stays as it is. */
 const isKept = (row: PayRow): boolean => Boolean(row.part || isSettled(row))
 
-const keptRows = (session: PaySession) => session.rows.filter(isKept)
-
-export const splitBase = (session: PaySession): number => Math.max(0, payDue(session) - sum(keptRows(session), covered))
+/** What is left to divide. */
+export const unassigned = (session: PaySession): number =>
+  Math.max(0, payDue(session) - sum(session.rows.filter(isKept), covered))
 
 export const clampCount = (n: number): number => Math.min(SPLIT_MAX, Math.max(SPLIT_MIN, n))
 
@@ -88,8 +78,9 @@ export function stepLine(draft: SplitDraft, line: SplitLine, left: number, step:
 export const draftShares = ({ shares }: SplitDraft): LineShare[] =>
   [...shares].flatMap(([lineId, quantity]) => (quantity > 0 ? [{ lineId, quantity }] : []))
 
+/** What one payer had; less where money that is there, or a share of the ticket, has paid for some of it. */
 export const draftAmount = (session: PaySession, lines: readonly SplitLine[], draft: SplitDraft): number =>
-  partAmount({ lines }, draftShares(draft), takenShares(session))
+  Math.min(unassigned(session), partAmount({ lines }, draftShares(draft), takenShares(session)))
 
 const methodOf = (session: PaySession): string => activeRow(session)?.methodId ?? session.methods[0]?.id ?? ''
 
@@ -103,8 +94,8 @@ function othersMethod(session: PaySession): string {
 /** Equal payments in the place of those that nobody has made yet. */
 export function splitEvenly(session: PaySession, n: number): void {
   const [own, others] = [methodOf(session), othersMethod(session)]
-  const amounts = splitEqual(splitBase(session), n)
-  const kept = keptRows(session)
+  const amounts = splitEqual(unassigned(session), n)
+  const kept = session.rows.filter(isKept)
   // Whoever gave a tip, or named their card, is the first of them.
   const notes = session.rows.filter((row) => !kept.includes(row)).map((row) => row.notes)
   session.rows = kept
@@ -116,12 +107,9 @@ export function splitEvenly(session: PaySession, n: number): void {
   session.activeId = first?.id ?? 0
 }
 
-/**
- * A payment for what one payer had; the only one there is takes it, unless it is somebody's already. Where a guest paid a
- * share of the ticket before, the others are asked for what is left.
- */
+/** A payment for what one payer had; the only one there is takes it, unless it is somebody's already. */
 export function addPart(session: PaySession, lines: readonly SplitLine[], draft: SplitDraft): void {
-  const share = Math.min(draftAmount(session, lines, draft), unassigned(session))
+  const share = draftAmount(session, lines, draft)
   const lineShares = draftShares(draft)
   const label = draft.label.trim().slice(0, MAX_LABEL)
   const methodId = othersMethod(session)

@@ -59,7 +59,7 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'money'>): Pa
       const order = pickedUp(session)
       const paid = Math.min(session.total, sum(pool(order), left))
       const rest = order ? engagementHeld(client.state, order) - session.total : 0
-      return html`${ticketPaidLine({ paid, due: session.total - paid }, { t, money: client.money })}${
+      return html`${ticketPaidLine({ paid, due: session.total - paid }, client)}${
         rest > 0 && statusLine(t('receipt.depositRest', { amount: client.money(rest) }), 'warning', 'ticket-paid')
       }`
     },

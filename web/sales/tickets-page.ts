@@ -132,7 +132,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
       }</header>
       ${facts(ticket)}
       <div class="ticket-total"><b class="amount">${client.money(total)}</b>${deps.unbillButton(ticket)}</div>
-      ${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, { t, money: client.money })}
+      ${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, client)}
       ${deps.aboutCancelled(ticket)}
       <p class="muted">${ticket.note || time}</p>
       ${buttons(ticket)}</article>`

@@ -44,7 +44,7 @@ export function dishWords(state: State, ticket: Ticket): string {
 /** What was already paid on an open ticket. */
 export function ticketPaidLine(
   { paid, due }: { paid: number; due: number },
-  { t, money }: Pick<Client, 't' | 'money'>,
+  { money }: Pick<Client, 'money'>,
 ): Markup | false {
   if (paid <= 0) return false
   const text = t('ticketPay.summary', { paid: money(paid), due: money(due) })

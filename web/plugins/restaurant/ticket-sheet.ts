@@ -103,7 +103,7 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
     ]
     return {
       title: [place, client.money(total)].filter(Boolean).join(' · '),
-      body: html`<p class="muted">${about.join(' · ')}</p>${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, { t, money: client.money })}${deps.aboutCancelled(ticket)}${listGroup([open, send, covers, move])}`,
+      body: html`<p class="muted">${about.join(' · ')}</p>${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, client)}${deps.aboutCancelled(ticket)}${listGroup([open, send, covers, move])}`,
     }
   }
 
