@@ -36,6 +36,8 @@ function likeliest(slips: readonly KitchenOrder[], at: string): KitchenOrder[] {
 
 /** Takes the slips of a shop in the order in which they were written. */
 export function takenOff(slips: readonly KitchenOrder[]): TakenOff {
+  // Mostly nobody cancels anything, and the kitchen asks at each drawing.
+  if (!slips.some(({ lines }) => lines.some(({ quantity }) => quantity < 0))) return { of: () => 0, struckOn: () => [] }
   const off = new Map<SlipLine, number>()
   const places = new Map<SlipLine, readonly KitchenOrder[]>()
   const written = new Map<string, KitchenOrder[]>()

@@ -37,6 +37,7 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
   /** It is struck out where a cook still reads it, and needs no card of its own. */
   const isElsewhere = (line: SlipLine) => off.struckOn(line).some(isToDo)
   const isStruck = (slip: KitchenOrder) => !isFinished(slip) && slip.lines.length > 0 && slip.lines.every(isElsewhere)
+  const cancelling = here.filter((slip) => slip.lines.some((line) => off.struckOn(line).length > 0))
   const open = here.filter((slip) => isToDo(slip) && !isStruck(slip))
   // A station that was switched off keeps its tab until its last order is out. Its cook then sees what the others get.
   const stations = [...new Set([...activeStationIds(state), ...open.map((slip) => slip.stationId)])]
@@ -67,7 +68,7 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
   // What is done stays as it was.
   const draw = (slip: KitchenOrder) => {
     if (isFinished(slip)) return slipCard({ slip, cancels: [], news: [] }, now)
-    const about = here.filter((other) => other.lines.some((line) => off.struckOn(line).includes(slip)))
+    const about = cancelling.filter((other) => other.lines.some((line) => off.struckOn(line).includes(slip)))
     const touchedAt = slip.statusHistory.at(-1)?.at ?? ''
     const cancels = about.filter(isStruck)
     const news = about.filter(({ createdAt }) => createdAt >= touchedAt)
