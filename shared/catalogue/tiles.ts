@@ -129,6 +129,10 @@ export function tileAvailability(
   }
 }
 
+/** Somebody paused it, or more of it was ordered than there is. */
+export const hasRunOut = ({ paused, portions }: Pick<TileVerdict, 'paused' | 'portions'>): boolean =>
+  paused || (portions !== null && portions.left < 0)
+
 /** The favourite tiles of a store that can still be sold, in their order. */
 export function storeFavorites(state: State, storeId: string): Favorite[] {
   return (findById(state.stores, storeId)?.favorites ?? []).filter(({ itemId, variantId }) => {

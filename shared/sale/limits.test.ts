@@ -63,3 +63,16 @@ test('a set is lit while each of its steps has something to choose', () => {
   expect(stops(cafe(pause))).toBe('soup: paused')
   expect(stops(cafe(), { itemId: 'beer', quantity: 3 })).toBe('beer: stock')
 })
+
+test.each<[string, State, BasketLine[], boolean[]]>([
+  ['as many as there are', cafe(portions(3)), [set('soup', 3)], [false]],
+  [
+    'more than there are, in two lines',
+    cafe(portions(3)),
+    [set('soup', 3), { itemId: 'soup', quantity: 1 }],
+    [true, true],
+  ],
+  ['a pause', cafe(pause), [set('soup'), { itemId: 'beer', quantity: 9 }], [true, false]],
+])('what ran out while it lay in the basket: %s', (_name, state, basket, expected) => {
+  expect(basket.map(beside(state, ...basket).ranOut)).toEqual(expected)
+})

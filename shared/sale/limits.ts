@@ -3,7 +3,7 @@ import { isMenu } from '../catalogue/menus.ts'
 import { findItemOption } from '../catalogue/modifiers.ts'
 import { orderedUnits } from '../catalogue/portions.ts'
 import { freezeOptionComponents, itemAvailability } from '../catalogue/recipes.ts'
-import { optionIngredientOut, storeIngredientPolicy, tileAvailability } from '../catalogue/tiles.ts'
+import { hasRunOut, optionIngredientOut, storeIngredientPolicy, tileAvailability } from '../catalogue/tiles.ts'
 import { rowById } from '../core/row-index.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
@@ -81,12 +81,14 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
     })
   }
 
+  const verdictOn = (item: Item | undefined, variantId: string | null) =>
+    tileAvailability(state, storeId, item, variantId, at, { taken })
+
   /** What rules a dish by itself, as a line of its own or in a set. */
   function dishLimits({ itemId, variantId, quantity }: Unit): SellingLimit[] {
     const item = rowById(catalogue.items, itemId)
     if (!item) return []
-    const verdict = tileAvailability(state, storeId, item, variantId, at, { taken })
-    const { until, portions, outOfHours, ingredient } = verdict
+    const { until, portions, outOfHours, ingredient } = verdictOn(item, variantId)
     const limit = (reason: LimitReason, more: number, about = {}) => ({ reason, more, item, variantId, ...about })
     const most = storeIngredientPolicy(state, storeId) === 'block' ? 0 : Number.POSITIVE_INFINITY
     return [
@@ -168,6 +170,11 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
     offer,
     option: optionLimits,
     tile: (item: Item) => inOrder([...offer(item), ...stepLimits(item)]),
+    /** Whether a dish of this line ran out while it lay in the basket. */
+    ranOut: (asked: BasketLine): boolean =>
+      orderedUnits(catalogue, [asked]).some(({ itemId, variantId }) =>
+        hasRunOut(verdictOn(rowById(catalogue.items, itemId), variantId)),
+      ),
   }
 }
 

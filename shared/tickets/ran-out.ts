@@ -1,4 +1,4 @@
-import { tileAvailability } from '../catalogue/tiles.ts'
+import { hasRunOut, tileAvailability } from '../catalogue/tiles.ts'
 import { rowById } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
 import type { SlipLine } from './rows.ts'
@@ -7,6 +7,5 @@ import type { SlipLine } from './rows.ts'
 export const ranOut = (state: State, storeId: string, lines: readonly SlipLine[], at: string): SlipLine[] =>
   lines.filter(({ itemId, variantId, quantity }) => {
     const item = rowById(state.items, itemId)
-    const { paused, portions } = tileAvailability(state, storeId, item, variantId, at)
-    return quantity > 0 && (item?.active === false || paused || (portions !== null && portions.left < 0))
+    return quantity > 0 && (item?.active === false || hasRunOut(tileAvailability(state, storeId, item, variantId, at)))
   })

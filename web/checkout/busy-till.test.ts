@@ -122,7 +122,7 @@ function till(start: State) {
   } as unknown as Client
   const preferences = {
     phoneWidth: () => false,
-    lowScreen: () => false,
+    cramped: () => false,
     defaultOrderType: () => '',
     saveDefaultOrderType: () => true,
     fastCheckout: () => false,

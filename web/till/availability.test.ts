@@ -53,6 +53,18 @@ test('the portions of the day are those left after this basket', () => {
   expect(left()).toMatchObject({ left: 1, reason: '' })
 })
 
+test('the tile of what is used up can no longer be tapped', () => {
+  const till = bar()
+  const tile = (stock: number) => {
+    const cake = item('cake', 30_000, { trackStock: true, stockByStore: { main: stock } })
+    till.client.state = { ...till.client.state, items: [cake] }
+    till.availability.begin()
+    return till.availability.tile(cake as never, ['cake'])
+  }
+  expect(tile(1)).toMatchObject({ className: '', attrs: {} })
+  expect(tile(0)).toMatchObject({ className: 'sold-out', attrs: { 'aria-disabled': 'true' } })
+})
+
 test('what a manager may pass goes on once they agree, and an item without limits is never asked about', async () => {
   const till = bar()
   let passed = 0

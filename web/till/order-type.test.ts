@@ -34,8 +34,7 @@ function till(more: Partial<State> = {}, { usual = '', width = 1280 } = {}) {
     },
   })
   const preferences = {
-    phoneWidth: () => width < 700,
-    lowScreen: () => false,
+    cramped: () => width < 700,
     defaultOrderType: () => saved.usual,
     saveDefaultOrderType: (id: string) => {
       saved.usual = id

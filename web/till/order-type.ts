@@ -25,7 +25,7 @@ export type OrderTypeClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 
 
 export interface OrderTypeDeps {
   basket: Pick<BasketController, 'salePayload' | 'catalogState'>
-  preferences: Pick<TillPreferences, 'phoneWidth' | 'lowScreen' | 'defaultOrderType' | 'saveDefaultOrderType'>
+  preferences: Pick<TillPreferences, 'cramped' | 'defaultOrderType' | 'saveDefaultOrderType'>
 }
 
 export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) {
@@ -147,7 +147,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     const offered = types()
     if (!offered.length || isOrder()) return false
     const type = shown()
-    if (!preferences.phoneWidth() && !preferences.lowScreen()) {
+    if (!preferences.cramped()) {
       const options = offered.map((one) => ({ id: one.id, label: typeName(one) }))
       return segmented({
         label: t('orderType.title'),

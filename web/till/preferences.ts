@@ -40,7 +40,8 @@ export function createTillPreferences({ preferences, viewport, native }: Prefere
   }
 
   const phoneWidth = (): boolean => screen().width > 0 && screen().width <= PHONE_WIDTH
-  const lowScreen = (): boolean => screen().height > 0 && screen().height <= LOW
+  /** Nothing but the order has room beside the tiles. */
+  const cramped = (): boolean => phoneWidth() || (screen().height > 0 && screen().height <= LOW)
   const tabletApp = (): boolean => native() && Math.min(screen().width, screen().height) >= TABLET_SIDE
 
   function usualTileSize(): TileSize {
@@ -50,7 +51,7 @@ export function createTillPreferences({ preferences, viewport, native }: Prefere
 
   return {
     phoneWidth,
-    lowScreen,
+    cramped,
     tabletApp,
     tillFocus(): boolean {
       const saved = read(KEYS.focus)

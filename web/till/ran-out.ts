@@ -5,16 +5,13 @@ import { html, type Markup } from '../ui/html.ts'
 
 /** A dish that ran out while it was being rung up says so on its line, before anybody orders it. */
 export const createRanOut =
-  (client: Pick<Client, 'state' | 'page'>, limitsBeside: (except: number) => SellingLimits) =>
+  (client: Pick<Client, 'state' | 'page'>, limitsBeside: () => SellingLimits) =>
   (index: number): Markup | false => {
     const { state, page } = client
     const line = page.basket[index]
     if (!line || !state.availability?.length) return false
     const before = page.ticketLines?.find(({ id }) => id === line.id)?.quantity ?? 0
-    const isOut =
-      line.quantity > before &&
-      limitsBeside(index)
-        .line(line)
-        .some(({ reason, more }) => (reason === 'paused' || reason === 'portions') && line.quantity > more)
-    return isOut && html`<b class="line-mark">${t('avail.ribbonOut')}</b>`
+    return (
+      line.quantity > before && limitsBeside().ranOut(line) && html`<b class="line-mark">${t('avail.ribbonOut')}</b>`
+    )
   }

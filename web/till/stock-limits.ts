@@ -44,6 +44,7 @@ export function createStockLimits(
       offer: (item, variantId) => lasting(limits.offer(item, variantId)),
       option: (item, option) => lasting(limits.option(item, option)),
       tile: (item) => lasting(limits.tile(item)),
+      ranOut: () => false,
     }
   }
 

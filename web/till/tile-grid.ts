@@ -31,7 +31,7 @@ export interface TileFacts {
 }
 
 export interface TileDeps {
-  basket: Pick<Basket, 'tileState' | 'tillPriceContext' | 'soldOut' | 'negativeStock'>
+  basket: Pick<Basket, 'tileState' | 'tillPriceContext' | 'negativeStock'>
   preferences: Pick<TillPreferences, 'tileColorMode'>
 }
 
@@ -124,9 +124,8 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
   }
 
   function drawTile(shared: Surroundings, item: Item, count: number, facts: TileFacts, action: string): Markup {
-    const soldOut = basket.soldOut(item)
     const kind = item.imageUrl ? 'has-photo' : item.emoji ? 'has-emoji' : 'has-initials'
-    const names = classes('item-card', kind, count > 0 && 'in-cart', soldOut && 'sold-out', facts.className)
+    const names = classes('item-card', kind, count > 0 && 'in-cart', facts.className)
     return live(
       'button',
       {
@@ -134,7 +133,6 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
         class: names,
         'data-action': action,
         'data-id': item.id,
-        'aria-disabled': soldOut && 'true',
         ...facts.attrs,
       },
       itemVisual(item),

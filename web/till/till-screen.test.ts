@@ -25,7 +25,7 @@ test('a tile shows what the basket holds of it, what it costs here and what is l
   const { state } = till.client
   const items = state.items.map((row) => (row.id === 'cake' ? { ...row, stockByStore: { main: 0 } } : row))
   till.client.state = { ...state, items }
-  expect(tile(till, 'cake')).toMatch(/sold-out.*aria-disabled="true".*Out of stock/s)
+  expect(tile(till, 'cake')).toContain('<span class="item-note out">Out of stock</span>')
 })
 
 test('a long catalogue is drawn by pages, and searched by name and code', () => {
