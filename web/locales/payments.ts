@@ -144,9 +144,9 @@ export const payments = {
     fr: 'Les clients ont payé {amount} de trop. Ce montant est rendu en espèces dès que vous validez.',
   },
   'payBack.sendIt': {
-    en: '{amount} came by {method}, but this ticket is already paid. Give it back to the guest.',
-    id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar. Kembalikan uangnya ke tamu.',
-    fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé. Rendez-les au client.',
+    en: '{amount} came by {method}, but this ticket was paid or closed already. Give it back to the guest.',
+    id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar atau ditutup. Kembalikan uangnya ke tamu.',
+    fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé ou fermé. Rendez-les au client.',
   },
   'payBack.send': {
     en: 'Send {amount} back to the guest',
@@ -159,9 +159,9 @@ export const payments = {
     fr: 'Rendre {amount} en espèces',
   },
   'payBack.byManager': {
-    en: '{amount} came by {method}, but this ticket is already paid. Ask a manager to give it back, from “Payments to reconcile” at any till.',
-    id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar. Manajer bisa mengembalikannya lewat “Pembayaran yang perlu dicocokkan” di kasir mana pun.',
-    fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé. Un responsable les renvoie depuis « Paiements à rapprocher », sur n’importe quelle caisse.',
+    en: '{amount} came by {method}, but this ticket was paid or closed already. Ask a manager to give it back, from “Payments to reconcile” at any till.',
+    id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar atau ditutup. Manajer bisa mengembalikannya lewat “Pembayaran yang perlu dicocokkan” di kasir mana pun.',
+    fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé ou fermé. Un responsable les renvoie depuis « Paiements à rapprocher », sur n’importe quelle caisse.',
   },
   'payBack.managerSends': {
     en: 'A manager has to send {amount} back: let them sign in here and tap Charge.',
@@ -169,9 +169,9 @@ export const payments = {
     fr: 'Un responsable doit renvoyer {amount} : qu’il se connecte ici et touche Encaisser.',
   },
   'payBack.inCash': {
-    en: '{amount} came by {method}, but this ticket is already paid. Give it back in cash.',
-    id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar. Kembalikan tunai.',
-    fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé. Rendez-les en espèces.',
+    en: '{amount} came by {method}, but this ticket was paid or closed already. Give it back in cash.',
+    id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar atau ditutup. Kembalikan tunai.',
+    fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé ou fermé. Rendez-les en espèces.',
   },
   'payBack.sent': {
     en: '{amount} goes back to the guest',
@@ -207,9 +207,9 @@ export const payments = {
 
   // What to do with money that no receipt counts
   'payStatus.todo.atCounter': {
-    en: 'The bill was paid another way. Give this back to the guest in cash.',
-    id: 'Tagihannya sudah dibayar dengan cara lain. Kembalikan uang ini ke tamu secara tunai.',
-    fr: 'L’addition a été réglée autrement. Rendez cet argent au client en espèces.',
+    en: 'The bill was paid another way, or cancelled. Give this back to the guest in cash.',
+    id: 'Tagihannya sudah dibayar dengan cara lain, atau dibatalkan. Kembalikan uang ini ke tamu secara tunai.',
+    fr: 'L’addition a été réglée autrement, ou annulée. Rendez cet argent au client en espèces.',
   },
   'payStatus.todo.manager': {
     en: 'No receipt counts this money. Ask a manager to send it back to the guest.',
@@ -217,9 +217,9 @@ export const payments = {
     fr: 'Aucun ticket ne compte cet argent. Demandez à un responsable de le renvoyer au client.',
   },
   'payStatus.todo.SETTLED_OTHERWISE': {
-    en: 'The bill was paid another way. Send this back to the guest.',
-    id: 'Tagihannya sudah dibayar dengan cara lain. Kembalikan uang ini ke tamu.',
-    fr: 'L’addition a été réglée autrement. Renvoyez cet argent au client.',
+    en: 'The bill was paid another way, or cancelled. Send this back to the guest.',
+    id: 'Tagihannya sudah dibayar dengan cara lain, atau dibatalkan. Kembalikan uang ini ke tamu.',
+    fr: 'L’addition a été réglée autrement, ou annulée. Renvoyez cet argent au client.',
   },
   'payStatus.todo.WITHOUT_SALE': {
     en: 'No sale counts it yet. Charge that order again at the same till: this money is there.',
