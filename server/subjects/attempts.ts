@@ -93,6 +93,14 @@ export function createAttempts(shop: Shop) {
     return { ...attempt, ...(used && { allocatedTo: used }), ...(waiting && { exception: waiting.code }) }
   }
 
+  /** Why nobody will make a sale of money that comes now. */
+  function leftAlone(attempt: KeptAttempt): string | false {
+    if (attempt.kind !== 'payment' || allocatedTo(attempt)) return false
+    if (isClosed(shop.state, attempt)) return 'SETTLED_OTHERWISE'
+    // Its cashier may have gone home.
+    return findById(shop.state.shifts, attempt.shiftId)?.status === 'closed' && 'WITHOUT_SALE'
+  }
+
   function take(attempt: KeptAttempt, evidence: Evidence): KeptAttempt {
     const { state, outcome, exception, code } = nextState(attempt.state, evidence)
     const [providerRef, ...others] = provider.find(attempt.id)?.taken ?? []
@@ -106,7 +114,7 @@ export function createAttempts(shop: Shop) {
       ...(isTerminal(state) && { endedAt: shop.now() }),
     }
     attempts.put(next.id, next)
-    const reason = exception ?? (state === 'succeeded' && isTableClosed(next) && 'SETTLED_OTHERWISE')
+    const reason = exception ?? (state === 'succeeded' && leftAlone(next))
     if (reason) left.raise(reason, next)
     return next
   }

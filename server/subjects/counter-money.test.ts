@@ -80,6 +80,19 @@ test('a card charged at a till that died is read of, and another is taken all th
   expect(await left()).toMatchObject([{ attemptId: 'charge-1', table: 'Table 1' }])
 })
 
+test('a card that pays once its till was closed is told at once, until a sale counts it', async () => {
+  const { own, push, row, till, grant, owner, left, paid } = await openTable()
+  expect(await push(command('shift.open', { id: 'late', staffId: 'ana', startingCash: 0 }, own))).toEqual([200])
+  const asked = { id: 'charge-1', ticketId: row.ticketId, shiftId: 'late', methodId: 'terminal', amount: 50_000 }
+  await till('POST /api/payments/attempts', { ...asked, saleId: 's1', staffId: 'ana', grant })
+  expect(await push(command('shift.close', { id: 'late', actualCash: 0 }, own))).toEqual([200])
+  expect(await left()).toEqual([])
+  await owner('POST /api/provider/transactions/charge-1', { deed: 'pay' })
+  expect(await left()).toMatchObject([{ code: 'WITHOUT_SALE', table: 'Table 1', shiftId: 'late' }])
+  await paid('s1', [{ methodId: 'terminal', amount: 50_000, attemptId: 'charge-1' }])
+  expect(await left()).toEqual([])
+})
+
 test('a card charged before its order had a name is known to whoever opens that order, and told when it closes', async () => {
   const { row, till, grant, owner, heard, left, paid } = await openTable()
   const asked = { id: 'charge-1', saleId: 's1', methodId: 'terminal', amount: 50_000, staffId: 'ana', grant }
