@@ -64,18 +64,8 @@ export function customerValueBlocker(state: State, customerId: string): string |
   return null
 }
 
-export interface GroupBalance {
-  own: number
-  members: Array<{ accountId: string; label: string; status: 'open' | 'closed'; balance: number }>
-  total: number
-}
-
 /** What a master and its members owe together; null for an account without members. */
-export function groupBalance(
-  state: State,
-  id: string,
-  balances: ReadonlyMap<string, number> | null = null,
-): GroupBalance | null {
+export function groupBalance(state: State, id: string, balances: ReadonlyMap<string, number> | null = null) {
   const balanceOf = (accountId: string) =>
     balances ? (balances.get(accountId) ?? 0) : receivableBalance(state, accountId)
   const members = accountChildren(state, id).map(({ id: accountId, label, status }) => {
@@ -85,6 +75,8 @@ export function groupBalance(
   const own = balanceOf(id)
   return { own, members, total: own + sum(members, (member) => member.balance) }
 }
+
+export type GroupBalance = NonNullable<ReturnType<typeof groupBalance>>
 
 /** Money that a till receives only for the shops that are named. */
 const THIRD_PARTIES: readonly string[] = ['provider', 'authority']

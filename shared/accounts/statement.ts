@@ -169,14 +169,8 @@ function movesByAccount(state: State): Map<string, ReceivableMove[]> {
   return accounts
 }
 
-export interface AccountSummary {
-  account: Account
-  balance: number
-  overdue: number
-}
-
 /** Every account that was opened, or that ever owed something. */
-export function accountSummaries(state: State, at: string): AccountSummary[] {
+export function accountSummaries(state: State, at: string) {
   const accounts = movesByAccount(state)
   const opened = (state.accounts ?? []).filter((row) => row.kind !== 'customer').map((row) => row.id)
   const ids = new Set([...opened, ...accounts.keys()])
@@ -189,6 +183,8 @@ export function accountSummaries(state: State, at: string): AccountSummary[] {
     return [{ account, balance, overdue: overdueOf(aged, balance) }]
   })
 }
+
+export type AccountSummary = ReturnType<typeof accountSummaries>[number]
 
 export interface StatementAnswer {
   kind: 'receivables'

@@ -20,12 +20,6 @@ export interface BarcodeTarget {
   variantId?: string | null
 }
 
-export interface BarcodeAssignment {
-  itemId: string
-  variantId: string | null
-  barcode: string
-}
-
 interface Coded {
   barcode?: string
   sku?: string
@@ -100,7 +94,7 @@ export function planBarcodes(
   state: State,
   targets: readonly BarcodeTarget[],
   { prefix = INTERNAL_PREFIX }: { prefix?: string } = {},
-): BarcodeAssignment[] {
+) {
   if (!/^2\d$/.test(prefix)) fail('INVALID_BARCODE', 'the internal prefix is 20 to 29')
   const taken = catalogueCodes(state)
   const digits = 12 - prefix.length
@@ -116,6 +110,8 @@ export function planBarcodes(
     return { itemId, variantId, barcode: body + ean13CheckDigit(body) }
   })
 }
+
+export type BarcodeAssignment = ReturnType<typeof planBarcodes>[number]
 
 function assignBarcode(state: State, entry: unknown, path: string, seen: Set<string>, taken: Set<string>): void {
   const data = allowKeys(entry, ['itemId', 'variantId', 'barcode'], path)

@@ -14,7 +14,7 @@ import {
 } from '../core/validate.ts'
 import type { BasketLine, FrozenComponent, MenuPart, MenuPick } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
-import { MAX_CHOICES, type MenuStep, type SetMenu } from '../schemas/menus.ts'
+import { MAX_CHOICES, type SetMenu } from '../schemas/menus.ts'
 import type { Component } from '../schemas/recipes.ts'
 import type { State } from '../state/model.ts'
 import { isAsOrdered } from './as-ordered.ts'
@@ -189,14 +189,7 @@ export function allocateParts(parts: readonly MenuPart[], amount: number): MenuP
   return parts.map((part, index) => ({ ...part, net: shares[index] ?? 0 }))
 }
 
-export interface StepCount {
-  step: MenuStep
-  count: number
-  missing: boolean
-  over: boolean
-}
-
-export function menuStepCounts(item: Item | null | undefined, picks: readonly MenuPick[]): StepCount[] {
+export function menuStepCounts(item: Item | null | undefined, picks: readonly MenuPick[]) {
   if (!isMenu(item)) return []
   return item.menu.steps.map((step) => {
     const chosen = picks.filter((pick) => pick.stepId === step.id)

@@ -152,19 +152,14 @@ export function availablePortions(
   return portions.length ? Math.min(...portions) : null
 }
 
-export interface StockLevel {
-  quantity: number | null
-  threshold: number
-  low: boolean
-  out: boolean
-}
-
-export function stockLevel(state: State, item: Item, storeId = 'main', variantId?: string | null): StockLevel {
+export function stockLevel(state: State, item: Item, storeId = 'main', variantId?: string | null) {
   const quantity = availablePortions(state, item, storeId, variantId)
   const threshold = lowStockThreshold(state, item)
   const status = statusOf(quantity, threshold)
   return { quantity, threshold, low: alerting(status), out: status === 'out' }
 }
+
+export type StockLevel = ReturnType<typeof stockLevel>
 
 /** Without an instant only the store counts, so that a ticket left open past the sale hours can still be paid. */
 export function itemAvailability(

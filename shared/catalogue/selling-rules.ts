@@ -101,14 +101,8 @@ function setMenu({ steps, allocation }: MenuCells, hasParts: boolean): SetMenu {
   return { steps: steps.map(menuStep), allocation: allocation === 'equal' ? 'equal' : 'list' }
 }
 
-export interface SellingFields {
-  negotiable: Item['negotiable'] | null
-  availability: SaleWindow | null
-  menu: SetMenu | null
-}
-
 /** The fields to store; null takes a rule away. `hasParts`: the item has a recipe or variants. */
-export function sellingFields(cells: SellingCells, stored: Item | undefined, hasParts: boolean): SellingFields {
+export function sellingFields(cells: SellingCells, stored: Item | undefined, hasParts: boolean) {
   const { maxPercent, menu } = cells
   const cut = Number(maxPercent)
   if (maxPercent !== null && !within(cut, 1, MOST_CUT)) refuse('price.negotiableInvalid')

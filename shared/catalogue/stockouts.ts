@@ -7,21 +7,7 @@ import { AUDIT_OVERSOLD, AUDIT_SOLD_WHILE_PAUSED } from './availability.ts'
 import { countedIn, receiptUnits } from './availability-rows.ts'
 import { withinBusinessDay } from './business-day.ts'
 
-interface Named {
-  itemId: string
-  variantId: string | null
-  name: string
-}
-
-export interface StockoutSummary {
-  paused: Array<Named & { at: string; until: string }>
-  soldOut: Array<Named & { initial: number; sold: number; at: string | null }>
-  oversold: Array<Named & { at: string; left: number; saleId: string | null }>
-  whilePaused: Array<Named & { at: string; saleId: string | null }>
-  empty: boolean
-}
-
-function named(state: State, itemId: string, variantId: string | null): Named {
+function named(state: State, itemId: string, variantId: string | null) {
   const item = rowById(state.items, itemId)
   const variant = variantId ? findById(item?.variants, variantId)?.name : undefined
   return { itemId, variantId, name: (item?.name || itemId) + (variant ? ` · ${variant}` : '') }
@@ -40,7 +26,7 @@ function soldOutAt(row: AvailabilityRow, { initial, setAt }: PortionCount, sales
 }
 
 /** What a store could not sell on one business day, and what it sold all the same, for the owner's digest. */
-export function stockoutSummary(state: State, storeId: string, day: string): StockoutSummary {
+export function stockoutSummary(state: State, storeId: string, day: string) {
   const inDay = withinBusinessDay(state, storeId, day)
   const rows = (state.availability ?? []).filter((row) => row.storeId === storeId)
   const paused = rows.flatMap(({ itemId, variantId, pausedAt, pausedUntil }) =>
@@ -81,3 +67,5 @@ export function stockoutSummary(state: State, storeId: string, day: string): Sto
   const empty = !paused.length && !soldOut.length && !oversold.length && !whilePaused.length
   return { paused, soldOut, oversold, whilePaused, empty }
 }
+
+export type StockoutSummary = ReturnType<typeof stockoutSummary>

@@ -8,7 +8,7 @@ import type { Favorite, IngredientPolicy, OutOfHours } from '../schemas/stores.t
 import type { State } from '../state/model.ts'
 import { stockOf } from '../stock/ledger.ts'
 import { rulingRows, type Unit } from './availability-rows.ts'
-import { latestPause, type PortionsLeft, tightestCount } from './portions.ts'
+import { latestPause, tightestCount } from './portions.ts'
 import { offsetOf, promotionActive } from './promotions.ts'
 
 export const DEFAULT_PORTION_ALERT = 2
@@ -72,20 +72,6 @@ export function optionIngredientOut(
 
 export type TileReason = 'paused' | 'portions' | 'hours' | 'ingredient' | ''
 
-export interface TileVerdict {
-  paused: boolean
-  until: string | null
-  portions: PortionsLeft | null
-  low: boolean
-  out: boolean
-  window: readonly Hours[]
-  outOfHours: boolean
-  hidden: boolean
-  ingredient: boolean
-  blocked: boolean
-  reason: TileReason
-}
-
 interface TileOptions {
   openTickets?: boolean
   /** What the till holds beside the open tickets. */
@@ -100,7 +86,7 @@ export function tileAvailability(
   variantId: string | null,
   at: string,
   { openTickets = true, taken = [] }: TileOptions = {},
-): TileVerdict {
+) {
   const rows = item ? rulingRows(state, storeId, item.id, variantId) : []
   const until = latestPause(rows, at)
   const portions = tightestCount(state, rows, at, openTickets, taken)
@@ -128,6 +114,8 @@ export function tileAvailability(
     reason,
   }
 }
+
+type TileVerdict = ReturnType<typeof tileAvailability>
 
 /** Somebody paused it, or more of it was ordered than there is. */
 export const hasRunOut = ({ paused, portions }: Pick<TileVerdict, 'paused' | 'portions'>): boolean =>

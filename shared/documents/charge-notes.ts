@@ -4,16 +4,7 @@ import type { State } from '../state/model.ts'
 import type { ReceiptSource } from './source.ts'
 import type { PaperWords } from './words.ts'
 
-/** An account that a receipt was charged to, with what it owes now. */
-export interface ChargeNote {
-  accountId: string
-  label: string
-  kind: string
-  amount: number
-  balance: number
-}
-
-export function chargeNotes(state: State, { customerId = null, payments = [] }: ReceiptSource): ChargeNote[] {
+export function chargeNotes(state: State, { customerId = null, payments = [] }: ReceiptSource) {
   return [...saleAccountParts({ customerId, payments: [...payments] })].flatMap(([accountId, amount]) => {
     const account = amount ? findAccount(state, accountId) : null
     if (!account) return []
@@ -21,6 +12,9 @@ export function chargeNotes(state: State, { customerId = null, payments = [] }: 
     return [{ accountId, label, kind, amount, balance: receivableBalance(state, accountId) }]
   })
 }
+
+/** An account that a receipt was charged to, with what it owes now. */
+export type ChargeNote = ReturnType<typeof chargeNotes>[number]
 
 export const chargeLine = ({ label, balance }: ChargeNote, { t, money }: Pick<PaperWords, 't' | 'money'>): string =>
   t('receipt.chargedTo', { label, balance: money(balance) })

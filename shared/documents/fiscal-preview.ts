@@ -6,14 +6,6 @@ import type { Item } from '../schemas/items.ts'
 import { PRICES_INCLUDE } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 
-/** What a customer pays, and what of it goes where. */
-export interface FiscalSplit {
-  total: number
-  net: number
-  service: number
-  tax: number
-}
-
 export interface FiscalPreview {
   amount: number
   /** Charges added to the price. */
@@ -25,13 +17,7 @@ export interface FiscalPreview {
 const SAMPLE_PRICE = 135_000
 const SAMPLE_ID = 'fiscal-preview'
 
-function priceSample(
-  state: State,
-  storeId: string,
-  mode: 'none' | 'all',
-  amount: number,
-  tax: Tax,
-): FiscalSplit | null {
+function priceSample(state: State, storeId: string, mode: 'none' | 'all', amount: number, tax: Tax) {
   const item: Item = {
     id: SAMPLE_ID,
     name: 'preview',
@@ -52,6 +38,9 @@ function priceSample(
     return null
   }
 }
+
+/** What a customer pays, and what of it goes where. */
+export type FiscalSplit = NonNullable<ReturnType<typeof priceSample>>
 
 /** Shows an owner both ways of pricing on one item, worked out by the rules that price real sales. */
 export function fiscalPreview(state: State, storeId: string, amount: number = SAMPLE_PRICE): FiscalPreview | null {

@@ -9,20 +9,10 @@ export interface PrintPayload {
   css: string
 }
 
-/** The printer as the Android app wants it described. */
-export interface PrinterConfig {
-  type: string
-  host: string
-  id: string
-  port: number
-  widthDots: number
-  cut: true
-}
-
 const DOTS_58_MM = 384
 const DOTS_80_MM = 576
 
-export function printerConfig(settings: Partial<Settings>): PrinterConfig {
+export function printerConfig(settings: Partial<Settings>) {
   const { printerType = 'system', printerAddress: address = '', printerPort = 9100, paperWidth } = settings
   return {
     type: printerType === 'network' ? 'tcp' : printerType,

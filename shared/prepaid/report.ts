@@ -30,22 +30,6 @@ const noFigures = (): Figures => ({
   open: 0,
 })
 
-export interface LotRow {
-  lotId: string
-  type: PrepaidKind
-  account: string
-  storeId: string | null
-  at: string
-  expiresAt: string | null
-  paid: number
-  facial: number
-  units: number | null
-  remaining: number
-  remainingUnits: number | null
-  liability: number
-  status: 'expired' | 'open' | 'closed'
-}
-
 export interface UpcomingLot {
   lotId: string
   type: PrepaidKind
@@ -77,7 +61,7 @@ export interface PrepaidFilters {
   code?: string | undefined
 }
 
-export function lotRow(lot: PrepaidLot): LotRow {
+export function lotRow(lot: PrepaidLot) {
   const liability = lotLiability(lot)
   const { lotId, storeId = null, at, expiresAt, amount, paid = amount, units = null, remaining } = lot
   return {
@@ -96,6 +80,8 @@ export function lotRow(lot: PrepaidLot): LotRow {
     status: lot.expired ? 'expired' : liability > 0 ? 'open' : 'closed',
   }
 }
+
+export type LotRow = ReturnType<typeof lotRow>
 
 /** The figure that a movement counts in; every one of them is told as a positive amount, but for corrections. */
 const FLOW_OF: Readonly<Record<LotMove['kind'], readonly [(typeof FLOWS)[number], 1 | -1]>> = {

@@ -11,31 +11,6 @@ import type { Selection } from './groups.ts'
 import { labelOrder } from './order-types.ts'
 import { approvalDay } from './written.ts'
 
-/** What managers allowed with their PIN. */
-export interface ApprovalRow {
-  id: string
-  at: string
-  storeId: string
-  shiftId: string | null
-  type: string
-  refId: string | null
-  requesterId: string
-  requesterName: string | null
-  approverId: string
-  approverName: string | null
-  actions: ApprovedNeed[]
-  reason: string
-  deviceId: string | null
-  offline: boolean
-  self: boolean
-}
-
-export interface ApprovalSummary {
-  totals: { count: number; offline: number; self: number }
-  byApprover: Array<{ staffId: string; staffName: string | null; count: number; self: number }>
-  rows: ApprovalRow[]
-}
-
 type Approved = AuditRow & Required<Pick<AuditRow, 'approval'>>
 
 /** Finds the shift of a till at a time; where members share a till and have shifts of their own, the actor's. */
@@ -60,7 +35,7 @@ function receiptReason(state: State, row: AuditRow, receipt: ReceiptRow): string
   return details.find((detail) => detail?.name)?.name ?? findById(state.voids, `${row.id}:void`)?.reason ?? ''
 }
 
-function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)): ApprovalRow {
+function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) {
   const { approval, refId, actor } = row
   // A refund may name only the sale it gives back; what it wrote has the command's own id.
   const receipt = rowById(state.sales, row.id) ?? rowById(state.sales, refId)
@@ -90,11 +65,14 @@ function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)):
   }
 }
 
+/** What managers allowed with their PIN. */
+export type ApprovalRow = ReturnType<typeof approvalRow>
+
 /** The shop in which a manager approved something; nothing for a row that needed nobody. */
 export const approvalShop = (state: State, row: AuditRow): string | null =>
   row.approval ? approvalRow(state, row as Approved).storeId : null
 
-export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection, 'receipts'>): ApprovalSummary {
+export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection, 'receipts'>) {
   const shiftAt = shiftFinder(state)
   const rows = rowsWhere(state.audit, approvalDay, (day) => day === '' || nearDay(day))
     .map((row) => approvalRow(state, row as Approved, shiftAt))
@@ -110,6 +88,8 @@ export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection,
     rows: rows.sort((one, other) => Date.parse(other.at) - Date.parse(one.at) || labelOrder(one.id, other.id)),
   }
 }
+
+export type ApprovalSummary = ReturnType<typeof approvalSummary>
 
 type ActionKey = `approval.action.${ApprovalAction}` | 'approval.unknownDifference'
 type RowKey = 'approvals.row' | 'approvals.flag.offline' | 'approvals.flag.self'

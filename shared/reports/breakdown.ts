@@ -48,19 +48,6 @@ export interface HourRow extends Counted {
   hour: number
 }
 
-export interface RefundReportRow {
-  id: string
-  at: string
-  storeId: string | null
-  originalSaleId: string | null
-  originalAt: string | null
-  staffId: string
-  staffName: string | null
-  reason: string
-  itemCount: number
-  total: number
-}
-
 /** Who sold what, when and how, and what left the till without being sold. */
 export interface SalesBreakdown extends ReportHead, WithComparison<SalesBreakdown> {
   totals: BreakdownTotals
@@ -101,7 +88,7 @@ function emptyTotals(): BreakdownTotals {
   }
 }
 
-function refundRow(state: State, refund: RefundRow, staffId: string): RefundReportRow {
+function refundRow(state: State, refund: RefundRow, staffId: string) {
   const original = rowById(state.sales, refund.originalSaleId)
   const count = (refund.itemCount as number | undefined) ?? refund.lines.reduce((sum, line) => sum + line.quantity, 0)
   return {
@@ -117,6 +104,8 @@ function refundRow(state: State, refund: RefundRow, staffId: string): RefundRepo
     total: amountOf(refund.total, 'sale.total'),
   }
 }
+
+export type RefundReportRow = ReturnType<typeof refundRow>
 
 function breakdownOf(state: State, filters: ReportFilters): SalesBreakdown {
   const scope = reportScope(state, filters)

@@ -8,29 +8,7 @@ import { amountsOf, newestFirst, reasonKey, type Selection } from './groups.ts'
 import { labelOrder } from './order-types.ts'
 import { writtenAt } from './written.ts'
 
-/** Cash that was taken out of the drawers. */
-export interface CashOutRow {
-  id: string
-  at: string
-  storeId: string | null
-  shiftId: string | null
-  staffId: string | null
-  staffName: string | null
-  reasonId: string | null
-  reason: string
-  supplier: string
-  note: string
-  amount: number
-  photos: number
-}
-
-export interface CashOutSummary {
-  totals: { count: number; amount: number; photos: number }
-  byCategory: Array<{ reasonId: string | null; reason: string; count: number; amount: number }>
-  rows: CashOutRow[]
-}
-
-function cashOutRow(state: State, row: CashMovement): CashOutRow {
+function cashOutRow(state: State, row: CashMovement) {
   return {
     id: row.id,
     at: writtenAt(row),
@@ -47,7 +25,10 @@ function cashOutRow(state: State, row: CashMovement): CashOutRow {
   }
 }
 
-export function cashOutSummary(state: State, { keep }: Pick<Selection, 'keep'>): CashOutSummary {
+/** Cash that was taken out of the drawers. */
+export type CashOutRow = ReturnType<typeof cashOutRow>
+
+export function cashOutSummary(state: State, { keep }: Pick<Selection, 'keep'>) {
   const counted = state.cashMovements.filter(
     (row) => row.type === 'out' && keep(writtenAt(row), row.storeId ?? null, row.shiftId ?? null),
   )
@@ -63,3 +44,5 @@ export function cashOutSummary(state: State, { keep }: Pick<Selection, 'keep'>):
     rows: newestFirst(rows),
   }
 }
+
+export type CashOutSummary = ReturnType<typeof cashOutSummary>

@@ -109,39 +109,15 @@ export function controlRows(state: State, { receipts, keep }: Selection, voided:
   ])
 }
 
-interface Grouped {
-  count: number
-  quantity: number
-  amount: number
-}
-
-export interface ControlSummary {
-  totals: {
-    voids: number
-    voidAmount: number
-    saleVoids: number
-    saleVoidAmount: number
-    lineVoids: number
-    lineVoidAmount: number
-    ticketVoids: number
-    ticketVoidAmount: number
-    comps: number
-    compAmount: number
-  }
-  byReason: Array<{ type: ControlType; reasonId: string | null; reason: string } & Grouped>
-  byStaff: Array<{ staffId: string; staffName: string | null; type: ControlType } & Grouped>
-  byItem: Array<{ itemId: string; name: string; variantName: string | null; type: ControlType } & Grouped>
-  byDay: Array<{ date: string; type: ControlType } & Grouped>
-  rows: Array<ControlRow & { staffName: string | null }>
-}
-
 export const staffNameOf = (state: State, id: string | null) => findById(state.staff, id)?.name ?? null
 
-const figures = (rows: readonly ControlRow[]): Grouped => ({
+const figures = (rows: readonly ControlRow[]) => ({
   count: eventsOf(rows),
   quantity: quantityOf(rows),
   amount: amountsOf(rows, (row) => row.amount),
 })
+
+type Grouped = ReturnType<typeof figures>
 
 const largest = (one: Grouped & { type: string }, other: Grouped & { type: string }) =>
   other.amount - one.amount || byText(one.type, other.type)
@@ -150,7 +126,7 @@ export function controlSummary(
   state: State,
   rows: readonly ControlRow[],
   dayOf: (at: string, storeId: string | null) => string,
-): ControlSummary {
+) {
   const of = (...kinds: ControlKind[]) => figures(rows.filter((row) => kinds.includes(row.kind)))
   const [all, sales, lines, tickets, comps] = [
     of('sale', 'line', 'ticket'),
@@ -192,3 +168,5 @@ export function controlSummary(
     rows: rows.map((row) => ({ ...row, staffName: staffNameOf(state, row.staffId) })),
   }
 }
+
+export type ControlSummary = ReturnType<typeof controlSummary>

@@ -26,13 +26,6 @@ export interface Bound {
   instant: number | null
 }
 
-export interface CheckedFilters {
-  storeId: string | null
-  timeZone: string
-  from: Bound
-  to: Bound
-}
-
 const OPEN: Bound = { day: null, instant: null }
 const DAY_FORM = /^\d{4}-\d\d-\d\d$/
 
@@ -62,7 +55,7 @@ function boundOf(value: unknown, name: string): Bound {
 const after = <T extends string | number>(one: T | null, other: T | null) =>
   one !== null && other !== null && one > other
 
-export function checkedFilters(state: State, filters: ReportFilters): CheckedFilters {
+export function checkedFilters(state: State, filters: ReportFilters) {
   assertFilters(filters)
   const storeId = filters.storeId || null
   if (storeId !== null && !findById(state.stores, storeId)) fail('UNKNOWN_STORE', 'Unknown report store')
@@ -74,3 +67,5 @@ export function checkedFilters(state: State, filters: ReportFilters): CheckedFil
   }
   return { storeId, timeZone, from, to }
 }
+
+export type CheckedFilters = ReturnType<typeof checkedFilters>

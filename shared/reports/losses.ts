@@ -17,20 +17,6 @@ export interface LossRow extends Omit<ControlRow, 'kind' | 'type' | 'saleId' | '
   cost: number
 }
 
-interface Lost {
-  count: number
-  quantity: number
-  cost: number
-  amount: number
-}
-
-export interface LossSummary {
-  totals: Lost
-  byReason: Array<{ reasonId: string | null; reason: string } & Lost>
-  byItem: Array<{ itemId: string; name: string; variantName: string | null } & Lost>
-  rows: LossRow[]
-}
-
 const lossy = (row: ReceiptRow): row is RefundRow =>
   row.type === 'REFUND' && row.lines.some((line) => line.restocked === false) && !isCancelled(row)
 
@@ -57,16 +43,18 @@ function lossRows(state: State, row: RefundRow): LossRow[] {
     }))
 }
 
-const figures = (rows: readonly LossRow[]): Lost => ({
+const figures = (rows: readonly LossRow[]) => ({
   count: eventsOf(rows),
   quantity: quantityOf(rows),
   cost: amountsOf(rows, (row) => row.cost),
   amount: amountsOf(rows, (row) => row.amount),
 })
 
+type Lost = ReturnType<typeof figures>
+
 const dearest = (one: Lost, other: Lost) => other.cost - one.cost || other.amount - one.amount
 
-export function lossSummary(state: State, { receipts, keep }: Selection): LossSummary {
+export function lossSummary(state: State, { receipts, keep }: Selection) {
   const rows = receipts
     .filter(lossy)
     .filter((row) => keep(writtenAt(row), row.storeId ?? null, row.shiftId ?? null))
@@ -85,3 +73,5 @@ export function lossSummary(state: State, { receipts, keep }: Selection): LossSu
     rows: newestFirst(rows),
   }
 }
+
+export type LossSummary = ReturnType<typeof lossSummary>

@@ -4,19 +4,11 @@ import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 
-/** A stretch of a store's business days as exact instants; open where no day was given. */
-export interface PeriodWindow {
-  dayStartsAt: string
-  timeZone: string
-  from: string | null
-  to: string | null
-}
-
 /** @public */
 export function periodWindow(
   state: State,
   { storeId, from, to }: { storeId?: string | null; from?: string | null; to?: string | null },
-): PeriodWindow {
+) {
   const dayStartsAt = findById(state.stores, storeId)?.dayStartsAt || DIGEST_DEFAULTS.dayStartsAt
   const timeZone = shopTimeZone(state)
   if ([from, to].some((day) => day && !isDay(day))) {

@@ -16,25 +16,8 @@ interface BillRow {
   at: string
 }
 
-export interface BillCopyRow {
-  id: string
-  ticketId: string
-  ticketName: string
-  version: number
-  copyIndex: number
-  total: number | null
-  actor: string | null
-  at: string
-}
-
-export interface BillSummary {
-  count: number
-  copies: number
-  rows: BillCopyRow[]
-}
-
 /** The bills printed on the till of a shift while it was open; null when there were none. */
-export function billSummary(state: State, shift: Shift): BillSummary | null {
+export function billSummary(state: State, shift: Shift) {
   const bills = rowsOf<BillRow>(state, 'bills').filter(
     ({ storeId = shift.storeId, deviceId, at }) =>
       storeId === shift.storeId &&
@@ -59,3 +42,5 @@ export function billSummary(state: State, shift: Shift): BillSummary | null {
     })),
   }
 }
+
+export type BillSummary = NonNullable<ReturnType<typeof billSummary>>

@@ -38,33 +38,6 @@ import {
 import { addTaxClasses, classRows, type TaxClassRow, type TaxRow } from './tax-classes.ts'
 import { writtenAt } from './written.ts'
 
-export interface ShiftCorrection {
-  id: string
-  saleId: string
-  number: string | null
-  total: number
-  from: MethodAmount[]
-  to: MethodAmount[]
-  reason: string
-  actor: string
-  at: string
-}
-
-type MethodAmount = Pick<PaymentRow, 'methodId' | 'name' | 'amount'>
-
-export interface ShiftCashMovement {
-  id: string
-  type: 'in' | 'out'
-  amount: number
-  note: string
-  at: string | null
-  reasonId: string | null
-  reason: string
-  supplierId: string | null
-  supplierName: string
-  photos: number
-}
-
 /** The figures of one shift. Money belongs to the shift that took it, a receipt to the shift that wrote it. */
 export interface ShiftReport extends ShiftTotals {
   id: string
@@ -205,7 +178,7 @@ function readParts(state: State, shift: Shift, money: ShiftMoney, totals: ShiftT
   return parts
 }
 
-function cashMovementsOf(state: State, shift: Shift): ShiftCashMovement[] {
+function cashMovementsOf(state: State, shift: Shift) {
   return state.cashMovements
     .filter((row) => row.shiftId === shift.id)
     .map((row) => ({
@@ -222,7 +195,9 @@ function cashMovementsOf(state: State, shift: Shift): ShiftCashMovement[] {
     }))
 }
 
-function correctionsOf(state: State, shift: Shift): ShiftCorrection[] {
+export type ShiftCashMovement = ReturnType<typeof cashMovementsOf>[number]
+
+function correctionsOf(state: State, shift: Shift) {
   const methods = (rows: readonly PaymentRow[]) =>
     rows.map(({ methodId, name, amount }) => ({
       methodId,
@@ -243,6 +218,8 @@ function correctionsOf(state: State, shift: Shift): ShiftCorrection[] {
       at,
     }))
 }
+
+export type ShiftCorrection = ReturnType<typeof correctionsOf>[number]
 
 /** The count as the close froze it; nothing while the shift is open. */
 function countOf(shift: Shift, closed: boolean, expectedCash: number) {

@@ -2,11 +2,11 @@ import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import type { ProductionOrder, PurchaseOrder, SerialSummary, SupplierInvoice } from '../stock/document-rows.ts'
+import type { ProductionOrder, PurchaseOrder, SupplierInvoice } from '../stock/document-rows.ts'
 import { purchaseRemaining, type RemainingRow } from '../stock/purchase-orders.ts'
 import { serialSummary } from '../stock/serials.ts'
 import { variantLabel } from '../stock/thresholds.ts'
-import { type StockValuation, stockValuation, type ValuedSlot } from '../stock/valuation.ts'
+import { stockValuation } from '../stock/valuation.ts'
 
 /** What the stock is worth, what is still to come and what is owed for it: now, whatever days a report is about. */
 
@@ -36,37 +36,10 @@ export interface PayableRow {
   storeId: string
 }
 
-export interface ProductionRow {
-  id: string
-  at: string
-  storeId: string
-  output: string
-  consumedValue: number
-  outputUnitCost: number
-  costComplete: boolean
-}
-
-export interface StockReport {
-  valuation: ValuedSlot[]
-  orders: OpenOrderLine[]
-  payables: PayableRow[]
-  production: ProductionRow[]
-  serials: Array<SerialSummary & Named>
-  totals: StockValuation['totals'] & {
-    /** Owed to suppliers. */
-    payable: number
-    openOrders: number
-  }
-}
-
 const OPEN_ORDERS: ReadonlyArray<PurchaseOrder['status']> = ['quote', 'draft', 'ordered', 'partial']
 
 /** `number` writes quantities as the reader's language does: 1.233 kg would read as over a thousand in Indonesia. */
-export function stockReport(
-  state: State,
-  storeId: string | null = null,
-  number: (value: number) => string = String,
-): StockReport {
+export function stockReport(state: State, storeId: string | null = null, number: (value: number) => string = String) {
   const documents = state.documents.filter((row) => storeId === null || row.storeId === storeId)
   const supplier = (id: string | null | undefined) => findById(state.suppliers, id)?.name || id || ''
   const named = ({ itemId, variantId }: { itemId: string; variantId: string | null }): Named => {
@@ -105,7 +78,7 @@ export function stockReport(
     }
   }
 
-  const made = (order: ProductionOrder): ProductionRow => ({
+  const made = (order: ProductionOrder) => ({
     id: order.id,
     at: order.appliedAt ?? '',
     storeId: order.storeId,
@@ -143,3 +116,5 @@ export function stockReport(
     },
   }
 }
+
+export type StockReport = ReturnType<typeof stockReport>

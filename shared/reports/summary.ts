@@ -42,18 +42,6 @@ export interface ItemRow {
   margin: number
 }
 
-export interface DayRow {
-  date: string
-  total: number
-  netSales: number
-  tax: number
-  serviceCharge: number
-  pb1: number
-  refunds: number
-  transactions: number
-  refundTransactions: number
-}
-
 export interface PrepaidSold {
   sold: number
   refunded: number
@@ -143,7 +131,7 @@ function emptyTotals(): Totals & Pick<SummaryReport, 'discounts' | 'cost' | 'tra
   }
 }
 
-const emptyDay = (date: string): DayRow => ({
+const emptyDay = (date: string) => ({
   date,
   total: 0,
   netSales: 0,
@@ -154,6 +142,8 @@ const emptyDay = (date: string): DayRow => ({
   transactions: 0,
   refundTransactions: 0,
 })
+
+export type DayRow = ReturnType<typeof emptyDay>
 
 /** The rows of one report while its receipts are read. */
 function createLists() {

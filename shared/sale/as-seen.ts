@@ -2,7 +2,7 @@ import { sum } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import { assertEach, assertId } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import type { EffectiveSale, PaymentCorrection, RefundLine, RefundRow, TipRow } from './receipt-rows.ts'
+import type { EffectiveSale, RefundLine } from './receipt-rows.ts'
 import { closingRow } from './refund-payments.ts'
 import { refundedSoFar } from './refund-status.ts'
 import type { PaymentRow } from './rows.ts'
@@ -12,13 +12,7 @@ import type { PaymentRow } from './rows.ts'
  * dishes of the receipt: the refund is booked as it was handed over, so that the drawer holds what is expected of it.
  */
 
-interface Since {
-  refunds: RefundRow[]
-  tips: TipRow[]
-  corrections: PaymentCorrection[]
-}
-
-function sinceSale(state: State, saleId: string): Since {
+function sinceSale(state: State, saleId: string) {
   return {
     refunds: refundedSoFar(state, saleId),
     tips: rowsWith(state.tips, 'saleId', saleId),

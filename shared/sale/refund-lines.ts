@@ -13,7 +13,7 @@ import {
 } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { valueRefundLines } from '../value/value-lines.ts'
-import type { EffectiveSale, RefundLine, RefundRow, RefundValueLine } from './receipt-rows.ts'
+import type { EffectiveSale, RefundLine, RefundRow } from './receipt-rows.ts'
 import { refundedQuantity, refundsOfLine } from './refund-status.ts'
 import type { FrozenComponent, SaleLine, ValueLine } from './rows.ts'
 
@@ -29,14 +29,6 @@ interface SentEntry {
 export interface ValueEntry extends SentEntry {
   entry: PlainObject
   line: ValueLine
-}
-
-/** What a refund gives back, before the question of how the money goes. */
-export interface RefundedLines {
-  lines: RefundLine[]
-  total: number
-  valueLines: RefundValueLine[]
-  valueTotal: number
 }
 
 function namedValueLine(sale: EffectiveSale, entry: unknown): ValueLine | undefined {
@@ -180,7 +172,7 @@ export function refundedLines(
   refunds: readonly RefundRow[],
   entries: readonly unknown[],
   at: string,
-): RefundedLines {
+) {
   const [value, goods] = splitValueEntries(sale, entries)
   const valueLines = valueRefundLines(state, sale, value, at)
   const lines = refundLines(sale, refunds, goods)
@@ -191,3 +183,6 @@ export function refundedLines(
     valueTotal: sum(valueLines, (line) => line.amount),
   }
 }
+
+/** What a refund gives back, before the question of how the money goes. */
+export type RefundedLines = ReturnType<typeof refundedLines>

@@ -6,14 +6,6 @@ import type { RefundLine, RefundRow } from './receipt-rows.ts'
 
 /** How far a sale was given back. It is never stored: the refunds say it, and the sale itself never changes. */
 
-export interface RefundStatus {
-  saleId: string
-  refundedTotal: number
-  remainingTotal: number
-  status: 'completed' | 'partially_refunded' | 'refunded'
-  lines: Array<{ lineId: number; itemId: string; sold: number; refunded: number; remaining: number }>
-}
-
 export function refundedSoFar(state: State, saleId: string): RefundRow[] {
   return rowsWith(state.sales, 'originalSaleId', saleId).filter((row) => row.type === 'REFUND')
 }
@@ -27,7 +19,7 @@ export function refundedQuantity(lines: readonly RefundLine[]): number {
   return roundQuantity(sum(lines, (line) => line.quantity))
 }
 
-export function refundStatus(state: State, saleId: string): RefundStatus | null {
+export function refundStatus(state: State, saleId: string) {
   const sale = rowById(state.sales, saleId)
   if (sale?.type !== 'SALE') return null
   const refunds = refundedSoFar(state, saleId)

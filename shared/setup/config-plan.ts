@@ -44,12 +44,6 @@ export interface ConfigDiff {
   ignored: DiffEntry[]
 }
 
-export interface ConfigPlan {
-  commands: PlanCommand[]
-  held: DiffEntry[]
-  ignored: DiffEntry[]
-}
-
 export interface WalkOptions {
   /** Confirms every local change, or those of these keys, `<area>:<ref>`. */
   overwrite?: true | readonly string[]
@@ -273,12 +267,7 @@ export function configDiff(
 }
 
 /** The commands for the state of this moment; whoever applies them later plans again. */
-export function configPlan(
-  state: State,
-  doc: unknown,
-  storeId: string | null = null,
-  options: WalkOptions = {},
-): ConfigPlan {
+export function configPlan(state: State, doc: unknown, storeId: string | null = null, options: WalkOptions = {}) {
   const { commands, held, diff } = walk(state, doc, storeId, options)
   return { commands, held, ignored: diff.ignored }
 }

@@ -8,12 +8,6 @@ import type { State } from '../state/model.ts'
 import { type IgnoredEntry, type PlanCommand, upsert } from './plan.ts'
 import { type ByLanguage, type Profile, TAGS_MAX, validateProfile } from './profile.ts'
 
-export interface ProfilePlan {
-  commands: PlanCommand[]
-  ignored: IgnoredEntry[]
-  roles: string[]
-}
-
 interface Target {
   state: State
   profile: Profile
@@ -95,12 +89,7 @@ const planCatalogue: Part = ({ state, profile, lang }) =>
  * What a profile still has to set in one store. What the owner changed since stays as it is and comes back as ignored;
  * planned again on the result, it gives nothing.
  */
-export function profilePlan(
-  state: State,
-  profile: unknown,
-  storeId: string,
-  { lang = 'en' }: { lang?: string } = {},
-): ProfilePlan {
+export function profilePlan(state: State, profile: unknown, storeId: string, { lang = 'en' }: { lang?: string } = {}) {
   const target = { state, profile: validateProfile(profile), storeId, lang }
   if (!findById(state.stores, storeId)) throw new Error(`profilePlan: unknown store ${storeId}`)
   const parts = [planPlugins, planProofTags, planPayments, planOrderTypes, planCatalogue]

@@ -21,14 +21,6 @@ export interface DormantRow extends SlotName {
   bestStore: { storeId: string; sold: number } | null
 }
 
-export interface DormantStock {
-  storeId: string
-  days: number
-  at: string
-  rows: DormantRow[]
-  total: number
-}
-
 const MAX_DAYS = 730
 
 /** The store that sold most of an item; of two that sold as much, the first by id. */
@@ -44,7 +36,7 @@ function bestOf(sales: readonly StockMovement[]): DormantRow['bestStore'] {
 export function dormant(
   state: State,
   { storeId, days = REPLENISH_DEFAULTS.dormantDays, at: when }: { storeId: string; days?: number; at: string | number },
-): DormantStock {
+) {
   const store = knownStore(state, storeId)
   wholeDays(days, 'days', 1, MAX_DAYS)
   const at = instantOf(when)
@@ -82,3 +74,5 @@ export function dormant(
   rows.sort((one, other) => other.value - one.value || one.name.localeCompare(other.name))
   return { storeId, days, at: new Date(at).toISOString(), rows, total: sum(rows, (row) => row.value) }
 }
+
+export type DormantStock = ReturnType<typeof dormant>

@@ -10,18 +10,6 @@ export interface LabelEntry {
   quantity: number
 }
 
-/** Texts are empty for what a thing lacks. */
-export interface Label {
-  itemId: string
-  variantId: string | null
-  name: string
-  variantName: string
-  priceText: string
-  barcode: string
-  sku: string
-  store: string
-}
-
 export interface LabelWords {
   money(amount: number): string
   storeName?: string
@@ -32,7 +20,7 @@ export function labelData(
   state: State,
   { itemId, variantId }: Pick<LabelEntry, 'itemId' | 'variantId'>,
   { money, storeName = '' }: LabelWords,
-): Label | null {
+) {
   const item = findById(state.items, itemId)
   const variant = findById(item?.variants, variantId)
   if (!item || (variantId && !variant)) return null
@@ -49,6 +37,9 @@ export function labelData(
     store: storeName,
   }
 }
+
+/** Texts are empty for what a thing lacks. */
+export type Label = NonNullable<ReturnType<typeof labelData>>
 
 /** One label for each piece on the shelf; at least one. */
 export function catalogEntries(state: State, itemIds: readonly string[], storeId: string): LabelEntry[] {

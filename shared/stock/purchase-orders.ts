@@ -20,18 +20,8 @@ export function orderRemaining(order: Pick<PurchaseOrder, 'progress'>, line: Ord
   return Math.max(0, roundQuantity(line.quantity - received - damaged))
 }
 
-export interface RemainingRow {
-  itemId: string
-  variantId: string | null
-  ordered: number
-  received: number
-  damaged: number
-  notDelivered: number
-  remaining: number
-}
-
 /** How far each line of an order has come. */
-export function purchaseRemaining(order: PurchaseOrder): RemainingRow[] {
+export function purchaseRemaining(order: PurchaseOrder) {
   const over = order.status === 'closed' || order.status === 'cancelled'
   return order.lines.map((line) => {
     const { received = 0, damaged = 0 } = order.progress?.[lineKey(line)] ?? {}
@@ -46,6 +36,8 @@ export function purchaseRemaining(order: PurchaseOrder): RemainingRow[] {
     }
   })
 }
+
+export type RemainingRow = ReturnType<typeof purchaseRemaining>[number]
 
 /** The unit that a purchase line was written in, as its document keeps it. */
 export function purchaseUnit({ data, path }: CheckedLine): Pick<OrderLine, 'unitFactor' | 'unitName'> {

@@ -19,8 +19,6 @@ import {
 
 /** What a shop takes from the store that supplies it, and what that store can't give. */
 
-export type ReplenishMethod = (typeof REPLENISH_METHODS)[number]
-
 export interface RefillLine extends SlotName {
   need: number
   quantity: number
@@ -33,17 +31,6 @@ export interface RefillLine extends SlotName {
 export interface MissingLine extends SlotName {
   quantity: number
   supplierId: string | null
-}
-
-export interface RefillProposal {
-  storeId: string
-  sourceId: string
-  method: ReplenishMethod
-  since: string
-  basis: string
-  at: string
-  lines: RefillLine[]
-  toOrder: MissingLine[]
 }
 
 export interface RefillOptions {
@@ -96,7 +83,7 @@ function checked(state: State, options: RefillOptions) {
   return { store, source, method: assertEnum(wanted, REPLENISH_METHODS, 'method'), at: instantOf(options.at) }
 }
 
-export function replenishProposal(state: State, options: RefillOptions): RefillProposal {
+export function replenishProposal(state: State, options: RefillOptions) {
   const { store, source, method, at } = checked(state, options)
   const last = method === 'sales' ? lastReplenish(state, store.id, source.id) : null
   const { days: usual, minDays, maxDays } = REPLENISH_DEFAULTS
@@ -153,3 +140,5 @@ export function replenishProposal(state: State, options: RefillOptions): RefillP
     toOrder,
   }
 }
+
+export type RefillProposal = ReturnType<typeof replenishProposal>

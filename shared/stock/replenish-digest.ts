@@ -56,15 +56,6 @@ export interface StockoutRow {
   missed: number
 }
 
-export interface ReplenishDigest {
-  stockouts: number
-  missedUnits: number
-  missedValue: number
-  latePurchases: number
-  items: StockoutRow[]
-  late: LatePurchase[]
-}
-
 /** Whether a shop uses restocking at all: without, its owner hears nothing of it. */
 export function replenishActive(state: State, storeId: string): boolean {
   const store = findById(state.stores, storeId)
@@ -77,7 +68,7 @@ export function replenishActive(state: State, storeId: string): boolean {
 }
 
 /** What a shop had none of to sell on one business day, and which orders were late when it ended. */
-export function replenishDigest(state: State, { storeId, day }: { storeId: string; day: string }): ReplenishDigest {
+export function replenishDigest(state: State, { storeId, day }: { storeId: string; day: string }) {
   const store = knownStore(state, storeId)
   const { start, end } = dayWindow(day, store.dayStartsAt ?? '00:00', shopTimeZone(state))
   const demandOf = demandWindow(state, store, start)
@@ -110,3 +101,5 @@ export function replenishDigest(state: State, { storeId, day }: { storeId: strin
     late,
   }
 }
+
+export type ReplenishDigest = ReturnType<typeof replenishDigest>

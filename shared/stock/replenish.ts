@@ -57,15 +57,8 @@ export interface SlotName {
   variantName: string
 }
 
-export interface StoreSlot {
-  item: Item
-  variantId: string | null
-  stock: number
-  names: SlotName
-}
-
 /** Every slot of a store's active items, in the order of the catalogue. */
-export function storeSlots(state: State, storeId: string): StoreSlot[] {
+export function storeSlots(state: State, storeId: string) {
   return state.items
     .filter((item) => item.active !== false)
     .flatMap((item) =>
@@ -77,6 +70,8 @@ export function storeSlots(state: State, storeId: string): StoreSlot[] {
       })),
     )
 }
+
+export type StoreSlot = ReturnType<typeof storeSlots>[number]
 
 export function knownStore(state: State, storeId: unknown): Store {
   return findById(state.stores, storeId) ?? fail('UNKNOWN_STORE', `unknown store "${storeId}"`)

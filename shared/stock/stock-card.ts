@@ -29,17 +29,6 @@ export interface StockCardFilter extends SlotFilter {
 /** A movement with the name of its paper, for a device that may not hold that. */
 export type NamedMovement = StockMovement & { paper?: string }
 
-export interface StockCard {
-  rows: NamedMovement[]
-  total: number
-  offset: number
-  limit: number
-  opening: number
-  closing: number
-  inValue: number
-  outValue: number
-}
-
 const PAGE = 100
 const MAX_PAGE = 500
 
@@ -80,7 +69,7 @@ export function stockCard(
   state: State,
   filter: StockCardFilter = {},
   { unbounded = false }: { unbounded?: boolean } = {},
-): StockCard {
+) {
   const { storeId, itemId, variantId } = filter
   const period = periodOf(filter.from, filter.to, filter.timeZone || shopTimeZone(state))
   // What both ends held is counted back from today, so that older movements say nothing.
@@ -120,6 +109,8 @@ export function stockCard(
     outValue: worth(-1),
   }
 }
+
+export type StockCard = ReturnType<typeof stockCard>
 
 export const STOCK_CARD_CSV_HEADER = [
   'Date',

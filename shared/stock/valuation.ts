@@ -12,18 +12,6 @@ import { variantLabel } from './thresholds.ts'
 
 /** What the stock is worth at cost: now, and as it stood at a past date. */
 
-export interface ValuedSlot {
-  itemId: string
-  name: string
-  variantId: string | null
-  variantName: string
-  storeId: string
-  quantity: number
-  unitCost: number
-  source: CostSource
-  value: number
-}
-
 interface ValuationTotals {
   value: number
   slots: number
@@ -41,7 +29,7 @@ interface UnitValue {
   source: CostSource
 }
 
-function valuedSlot({ item, variantId, storeId }: HeldSlot, quantity: number, cost: UnitValue): ValuedSlot {
+function valuedSlot({ item, variantId, storeId }: HeldSlot, quantity: number, cost: UnitValue) {
   return {
     itemId: item.id,
     name: item.name,
@@ -53,6 +41,8 @@ function valuedSlot({ item, variantId, storeId }: HeldSlot, quantity: number, co
     value: stockValue(quantity, cost.unitCost),
   }
 }
+
+export type ValuedSlot = ReturnType<typeof valuedSlot>
 
 const countOf = (rows: readonly ValuedSlot[], test: (source: CostSource) => boolean) =>
   rows.filter((row) => test(row.source)).length
@@ -84,15 +74,6 @@ export interface CategoryValue {
   value: number
   retailValue: number
   slots: number
-}
-
-export interface PastValuation {
-  asOf: string | null
-  storeId: string | null
-  rows: PastValuationRow[]
-  byCategory: CategoryValue[]
-  withoutCost: PastValuationRow[]
-  totals: ValuationTotals & { retailValue: number }
 }
 
 export interface ValuationFilter {
@@ -168,7 +149,7 @@ function byCategory(state: State, rows: readonly PastValuationRow[]): CategoryVa
   return [...categories.values()]
 }
 
-export function valuationAt(state: State, filter: ValuationFilter = {}): PastValuation {
+export function valuationAt(state: State, filter: ValuationFilter = {}) {
   const { to } = periodOf(null, filter.asOf, filter.timeZone || shopTimeZone(state))
   const storeId = filter.storeId || null
   const items = pastOf(state, to)
@@ -197,3 +178,5 @@ export function valuationAt(state: State, filter: ValuationFilter = {}): PastVal
     },
   }
 }
+
+export type PastValuation = ReturnType<typeof valuationAt>

@@ -54,15 +54,8 @@ const MAX_REFERENCE = 120
 const MAX_PAYER = 40
 const MAX_REASON = 300
 
-export interface TicketDue {
-  total: number
-  paid: number
-  due: number
-  parts: TicketPart[]
-}
-
 /** What a ticket still owes; without an instant, now. */
-export function ticketDue(state: State, ticketId: string, at = new Date().toISOString()): TicketDue | null {
+export function ticketDue(state: State, ticketId: string, at = new Date().toISOString()) {
   const ticket = findById(state.tickets, ticketId)
   if (!ticket) return null
   const total = ticketTotal(state, pricedTicket(ticket), at)

@@ -12,13 +12,6 @@ export interface ZOptions extends ZWords {
   printedAt: string
 }
 
-export interface ZDocument {
-  text: string
-  share: string
-  html: Markup
-  css: string
-}
-
 const NARROW = 32
 
 /** A text printer has neither the long minus nor spaces that may not break. */
@@ -111,7 +104,7 @@ function asMarkup({ businessName, head, info, sections, note }: Layout, { tr, ..
   return html`<article class="receipt z-report"><div class="receipt-center"><h2>${businessName}</h2><div class="z-title">${title}</div>${place.map((text) => html`<div>${text}</div>`)}</div><hr>${info.map(line)}${sections.map((section) => html`<hr><h3>${section.title}</h3>${section.rows.map(line)}`)}${note && html`<hr><p class="z-note">${tr('zreport.note')} : ${note}</p>`}<hr><div class="receipt-center muted receipt-fine">${tr('zreport.printedAt', { date: zTime(words, words.printedAt) })}</div></article>`
 }
 
-export function zReportDocument(report: ShiftReport, rejected: RefusedMoney, options: ZOptions): ZDocument {
+export function zReportDocument(report: ShiftReport, rejected: RefusedMoney, options: ZOptions) {
   const { tr, staffName, storeName, businessName = DEFAULT_BUSINESS_NAME } = options
   const { id, storeId, staffId, openedAt, closedAt, closed, note } = report
   const layout: Layout = {
@@ -132,3 +125,5 @@ export function zReportDocument(report: ShiftReport, rejected: RefusedMoney, opt
     css: Z_CSS,
   }
 }
+
+export type ZDocument = ReturnType<typeof zReportDocument>

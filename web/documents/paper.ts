@@ -4,7 +4,7 @@ import { presentationSettings, shopPlace } from '../../shared/documents/presenta
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { menuPartLabel, pieceOf } from '../../shared/documents/sale-body.ts'
 import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.ts'
-import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
+import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import type * as drawn from '../../shared/documents/words.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -58,13 +58,7 @@ export function orderNotes({ words: { t } }: Paper, { note, redeemedPoints = 0 }
   return [note ?? '', isNoted ? '' : points].filter(Boolean)
 }
 
-export interface PromotionNote {
-  name: string
-  label: string
-  amount: number
-}
-
-export function promotionNotes(line: ReceiptLine, money: (amount: number) => string): PromotionNote[] {
+export function promotionNotes(line: ReceiptLine, money: (amount: number) => string) {
   return (line.promotions ?? []).map((promotion) => ({
     name: promotion.name,
     label: promotionLabel(promotion, money),
@@ -72,14 +66,8 @@ export function promotionNotes(line: ReceiptLine, money: (amount: number) => str
   }))
 }
 
-export interface ChargeLine {
-  kind: ChargeKind
-  label: string
-  amount: number
-}
-
 /** Service and taxes under the subtotal; a sum of other taxes that is zero says nothing. */
-export function chargeLines({ state, words }: Paper, sale: ReceiptRecord): ChargeLine[] {
+export function chargeLines({ state, words }: Paper, sale: ReceiptRecord) {
   return receiptTaxRows(state, sale)
     .filter(({ kind, taxId, amount }) => kind !== 'tax' || taxId || amount)
     .map((row) => ({
@@ -88,3 +76,5 @@ export function chargeLines({ state, words }: Paper, sale: ReceiptRecord): Charg
       amount: row.amount,
     }))
 }
+
+export type ChargeLine = ReturnType<typeof chargeLines>[number]

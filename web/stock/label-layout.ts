@@ -1,5 +1,4 @@
 import { ean13Modules, isEan13 } from '../../shared/catalogue/ean13.ts'
-import type { PrintPayload } from '../../shared/documents/paper.ts'
 import type { Label } from '../../shared/stock/labels.ts'
 import { t } from '../i18n.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
@@ -137,13 +136,6 @@ export function labelHTML(
 const MAX_JOB_HEIGHT = 15_000
 const MAX_JOB_LABELS = 50
 
-export interface LabelJob {
-  payload: PrintPayload & { feedLines?: false; tail?: 0 }
-  widthDots: number
-  heightDots: number
-  count: number
-}
-
 const chunks = <Row>(rows: readonly Row[], size: number): Row[][] =>
   Array.from({ length: Math.ceil(rows.length / size) }, (_, at) => rows.slice(at * size, (at + 1) * size))
 
@@ -152,7 +144,7 @@ export function thermalJobs(
   labels: readonly Label[],
   presetId: string,
   { labelStock = true, ...options }: LabelOptions & { labelStock?: boolean } = {},
-): LabelJob[] {
+) {
   const preset: LabelPreset | null = isLabelPreset(presetId) ? LABEL_PRESETS[presetId] : null
   if (preset?.kind !== 'thermal') throw new Error(t('labels.unknownPreset'))
   const pitch = Math.round((preset.height + preset.gap) * DOTS_PER_MM)

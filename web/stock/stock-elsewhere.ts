@@ -16,13 +16,6 @@ import { typedNumber } from './replenish-lines.ts'
 
 const TOLERANCE = 1e-9
 
-interface HeldRow {
-  storeId: string
-  variantId: string
-  label: string
-  quantity: number
-}
-
 type ElsewhereClient = Pick<
   Client,
   | 'state'
@@ -54,7 +47,7 @@ export function createStockElsewhere(client: ElsewhereClient, page: Document) {
     return isPlainObject(answer) && isPlainObject(answer.stores) ? (answer.stores as ElsewhereStores) : {}
   }
 
-  function rowsOf(itemId: string, slots: ElsewhereStores): HeldRow[] {
+  function rowsOf(itemId: string, slots: ElsewhereStores) {
     const item = findById(client.state.items, itemId)
     const rows = Object.entries(slots).flatMap(([slot, stores]) =>
       Object.entries(stores).map(([storeId, quantity]) => {

@@ -218,19 +218,7 @@ export function sptpdCsv(
   )
 }
 
-export interface PpnTableRow {
-  key: 'rate'
-  rate: number
-  documents: number
-  dpp: number
-  dppNilaiLain: number
-  ppn: number
-  refundsDpp: number
-  refundsPpn: number
-  refundDocuments: number
-}
-
-export function ppnTable({ rates }: Pick<PpnRecap, 'rates'>): PpnTableRow[] {
+export function ppnTable({ rates }: Pick<PpnRecap, 'rates'>) {
   return rates.map(({ rate, documents, dpp, dppNilaiLain, ppn, refunds }) => ({
     key: 'rate',
     rate,

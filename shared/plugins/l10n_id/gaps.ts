@@ -29,13 +29,6 @@ export interface Gap {
   commandId: string | null
 }
 
-export interface GapReport {
-  tills: Array<{ prefix: string; highest: number; accepted: number; gaps: number }>
-  gaps: Gap[]
-  justified: number
-  unexplained: number
-}
-
 function readNumber(value: unknown): { prefix: string; n: number } | null {
   const found = typeof value === 'string' ? /^(.*)-(\d{1,9})$/s.exec(value) : null
   return found ? { prefix: found[1] ?? '', n: Number(found[2]) } : null
@@ -91,7 +84,7 @@ function countOf(runs: readonly Run[]): number {
   return highest - sum([...missingIn(runs, highest)], ([first, last]) => last - first + 1)
 }
 
-export function receiptGaps({ sales, rejections, storeId, inRange = () => true }: GapScope): GapReport {
+export function receiptGaps({ sales, rejections, storeId, inRange = () => true }: GapScope) {
   const numbers = finished(numbersOf(sales))
   const refused = new Map<string, Map<number, RefusalEntry>>()
   for (const row of rejections) {
@@ -136,3 +129,5 @@ export function receiptGaps({ sales, rejections, storeId, inRange = () => true }
   const justified = gaps.filter((gap) => gap.justified).length
   return { tills, gaps, justified, unexplained: gaps.length - justified }
 }
+
+export type GapReport = ReturnType<typeof receiptGaps>

@@ -23,19 +23,6 @@ export interface PpnRate extends PpnFlow {
   dppNilaiLain: number
 }
 
-export interface PpnRecap {
-  storeId: string
-  storeName: string
-  npwp: string
-  month: string
-  timeZone: string
-  from: string
-  to: string
-  currency: string
-  rates: PpnRate[]
-  totals: { documents: number; dpp: number; dppNilaiLain: number; ppn: number; refundsPpn: number }
-}
-
 const noFlow = (): PpnFlow => ({ documents: 0, dpp: 0, ppn: 0 })
 
 interface TaxedLine {
@@ -73,7 +60,7 @@ function rateRow(rate: number, sales: PpnFlow, refunds: PpnFlow): PpnRate {
 export function ppnRecap(
   state: State,
   { storeId, month: asked, closures = [] }: { storeId: string; month: string; closures?: readonly Closure[] },
-): PpnRecap | null {
+) {
   const month = assertMonth(asked)
   const store = fiscalStore(state, storeId)
   const { npwp } = config(state, storeId)
@@ -118,3 +105,5 @@ export function ppnRecap(
     },
   }
 }
+
+export type PpnRecap = NonNullable<ReturnType<typeof ppnRecap>>

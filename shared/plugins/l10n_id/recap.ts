@@ -123,16 +123,9 @@ export interface FiscalTotals extends ClassAmounts {
 interface Flow extends ClassAmounts {
   count: number
 }
-export interface FiscalSummary {
-  classes: ClassRow[]
-  sales: Flow
-  refunds: Flow
-  voids: { count: number; total: number }
-  totals: FiscalTotals
-}
 
 /** Sums up some documents. */
-export function summarise(state: State, documents: readonly FiscalDocument[]): FiscalSummary {
+export function summarise(state: State, documents: readonly FiscalDocument[]) {
   const classes = new Map<FiscalClass, ClassRow>()
   const [sales, refunds]: Flow[] = [0, 0].map((count) => ({ count, ...noAmounts() })) as [Flow, Flow]
   const voids = { count: 0, total: 0 }
@@ -165,6 +158,8 @@ export function summarise(state: State, documents: readonly FiscalDocument[]): F
     totals: { ...totals, taxableBase: totals.base - nonTaxableBase, nonTaxableBase },
   }
 }
+
+export type FiscalSummary = ReturnType<typeof summarise>
 
 /** A month that was closed, with what it declared. */
 export interface Closure {

@@ -117,17 +117,8 @@ function orderCharges(charges: OrderCharges, { state, store, lines, orderType }:
   return { ...charges, serviceCharge, serviceInTaxBase: false }
 }
 
-export interface BaseExample {
-  amount: number
-  rate: number
-  taxRate: number
-  pricesInclude: 'all' | 'none'
-  yes: { service: number; tax: number; total: number }
-  no: { service: number; tax: number; total: number }
-}
-
 /** What the choice means for one price, worked out by the rules that price every sale. */
-export function baseExample(state: State, storeId: string, amount = 100_000): BaseExample | null {
+export function baseExample(state: State, storeId: string, amount = 100_000) {
   const store = findById(state.stores, storeId)
   const tax = firstById(orderTaxesIn(state, storeId))
   const rate = store ? storeServiceRate(store) : 0
@@ -155,6 +146,8 @@ export function baseExample(state: State, storeId: string, amount = 100_000): Ba
     return null
   }
 }
+
+export type BaseExample = NonNullable<ReturnType<typeof baseExample>>
 
 // ---------- receipts ----------
 

@@ -1,7 +1,6 @@
 import { findById, roundQuantity } from '../../core/validate.ts'
 import type { BasketLine } from '../../sale/rows.ts'
 import type { Item } from '../../schemas/items.ts'
-import type { ModifierGroup } from '../../schemas/modifiers.ts'
 import { type Station, stationList } from '../../schemas/stations.ts'
 import { pluginActive } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
@@ -62,13 +61,7 @@ export function applyZone(state: State, stationIds: readonly string[], zoneId: s
   return [...new Set(stationIds.map((id) => here(id)?.id ?? id))]
 }
 
-interface OptionRoute {
-  group: ModifierGroup
-  stationIds: string[]
-  optionIds: string[]
-}
-
-export function optionRoutes(state: State, item: Item | undefined, modifierIds: readonly string[]): OptionRoute[] {
+export function optionRoutes(state: State, item: Item | undefined, modifierIds: readonly string[]) {
   const prep = prepStations(state)
   return (item?.modifierGroupIds ?? []).flatMap((id) => {
     const group = findById(state.modifierGroups, id)

@@ -14,15 +14,6 @@ import type { CommissionRule, StaffCommission } from './rows.ts'
 
 /** What each seller earned in a period, under the rules of the days on which they sold. */
 
-export interface CommissionPreview {
-  storeId: string | null
-  from: string
-  to: string
-  rows: StaffCommission[]
-  total: number
-  fingerprint: string
-}
-
 /** The calendar day of an instant where the shop is; empty for what is none. */
 export function dayFormatter({ settings }: Pick<State, 'settings'>): (at: string | null | undefined) => string {
   let zone = settings.timeZone || DEFAULT_TIME_ZONE
@@ -71,7 +62,7 @@ type Line = Partial<Pick<RefundLine, 'lineId' | 'taxable' | 'taxInclusive' | 'co
 
 const whole = (value: number | undefined) => Math.round(value ?? 0)
 
-export function computeCommissions(state: State, storeId: string | null, from: string, to: string): CommissionPreview {
+export function computeCommissions(state: State, storeId: string | null, from: string, to: string) {
   const versions = ruleVersions(state)
   const dayOf = dayFormatter(state)
   const earned = new Map<string, Earned>()
@@ -120,6 +111,8 @@ export function computeCommissions(state: State, storeId: string | null, from: s
   }
   return { ...preview, fingerprint: fingerprint(JSON.stringify(preview)) }
 }
+
+export type CommissionPreview = ReturnType<typeof computeCommissions>
 
 function staffRows(earned: Earned[]): StaffCommission[] {
   earned.sort((one, other) => byText(one.staffId, other.staffId) || byText(one.version.id, other.version.id))

@@ -12,14 +12,8 @@ import { dayStartMs, MINUTE_MS, weekStartOf, witaDay, witaTime } from './wita.ts
 
 type People = Pick<State, 'staff'> & Partial<Pick<State, 'timeEntries' | 'timeclockConfig' | 'stores'>>
 
-export interface EntryTotals {
-  workedMinutes: number
-  breakMinutes: number
-  open: boolean
-}
-
 /** Up to now, where somebody is still at work. */
-export function entryTotals({ clockIn, clockOut, breaks }: TimeEntry, now: number): EntryTotals {
+export function entryTotals({ clockIn, clockOut, breaks }: TimeEntry, now: number) {
   const end = clockOut ? Date.parse(clockOut) : now
   const span = Math.max(0, end - Date.parse(clockIn))
   const paused = breaks.reduce(
@@ -32,6 +26,8 @@ export function entryTotals({ clockIn, clockOut, breaks }: TimeEntry, now: numbe
     open: !clockOut,
   }
 }
+
+export type EntryTotals = ReturnType<typeof entryTotals>
 
 /** Beyond the grace the minutes count from the planned start. */
 export function lateMinutes(state: Partial<People>, { staffId, clockIn }: TimeEntry): number {
@@ -51,18 +47,6 @@ export interface SheetEntry extends TimeEntry, EntryTotals {
   /** The day on which it began. */
   day: string
   lateMinutes: number
-}
-
-export interface SheetRow {
-  staffId: string
-  name: string
-  days: number
-  workedMinutes: number
-  breakMinutes: number
-  lateCount: number
-  lateMinutes: number
-  open: boolean
-  entries: number
 }
 
 export interface Timesheet {
@@ -115,7 +99,7 @@ export function timesheet(state: People, options: SheetOptions = {}): Timesheet 
   return { week: { start, end: shiftDay(start, 6) }, entries, rows: sheetRows(state, entries) }
 }
 
-function sheetRows(state: People, entries: readonly SheetEntry[]): SheetRow[] {
+function sheetRows(state: People, entries: readonly SheetEntry[]) {
   const members = groupBy(entries.filter(isLive), ({ staffId }) => staffId)
   const sum = (list: readonly SheetEntry[], key: 'workedMinutes' | 'breakMinutes' | 'lateMinutes') =>
     list.reduce((total, entry) => total + entry[key], 0)
@@ -133,6 +117,8 @@ function sheetRows(state: People, entries: readonly SheetEntry[]): SheetRow[] {
   return rows.sort((one, other) => one.name.localeCompare(other.name))
 }
 
+export type SheetRow = ReturnType<typeof sheetRows>[number]
+
 interface ShiftTimes {
   storeId?: string
   openedAt?: string
@@ -141,16 +127,8 @@ interface ShiftTimes {
   closedAt?: string | null
 }
 
-export interface Attendance {
-  entryId: string
-  staffId: string
-  name: string
-  clockIn: string
-  clockOut: string | null
-}
-
 /** Who was at work while a drawer was open. */
-export function clockedDuringShift(state: People, shift: ShiftTimes, now = Date.now()): Attendance[] {
+export function clockedDuringShift(state: People, shift: ShiftTimes, now = Date.now()) {
   const from = Date.parse(shift.openedAt ?? shift.createdAt ?? shift.at ?? '')
   const to = shift.closedAt ? Date.parse(shift.closedAt) : now
   const storeId = shift.storeId || MAIN_STORE

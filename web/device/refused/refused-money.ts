@@ -12,18 +12,7 @@ export const MONEY_RESOLUTIONS = ['returned', 'repaid'] as const
 
 export const isDrawerOnly = ({ command }: Pick<RejectedRow, 'command'>): boolean => DRAWER_ONLY.includes(command.type)
 
-export interface TakenMoney {
-  amount: number
-  cash: number
-  methodId: string | null
-  type: string | null
-  reference: string | null
-  ticketId: string | null
-  payer: string | null
-  resolved: boolean
-}
-
-export function moneyTaken({ sale, part, command, resolution }: RejectedRow): TakenMoney | null {
+export function moneyTaken({ sale, part, command, resolution }: RejectedRow) {
   const facts = part ?? (sale && { amount: sale.taken ?? sale.total, cash: sale.cash })
   if (!facts?.amount) return null
   const { methodId = null, type = null, reference = null, ticketId = null, payer = null } = part ?? {}
