@@ -28,6 +28,7 @@ import type { ActionTable, Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import type { DrawerOrigin } from '../device/hardware/printers.ts'
 import { formatNumber, t } from '../i18n.ts'
+import { lineTitle, lineWords } from '../tickets/ticket-words.ts'
 import type { Reasons } from '../till/reasons.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
@@ -164,7 +165,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     }
     const restocks = refundRestockDefault(client.state, sale.storeId)
     return html`<div class="refund-line">
-      <div class="refund-name"><b>${line.name}</b><small>× ${formatNumber(line.quantity)} · <span class="amount">${money(line.total)}</span></small></div>
+      <div class="refund-name"><b>${lineTitle(line.name, lineWords(line))}</b><small>× ${formatNumber(line.quantity)} · <span class="amount">${money(line.total)}</span></small></div>
       <div class="field tf tf-input"><div class="tf-box">${numberInput({ value: '', own })}</div><label for="refund-${index}">${t('refund.qty')}</label></div>
       ${
         touchesStock(client.state, line) &&
