@@ -929,6 +929,17 @@ describe('while the till hears of others', () => {
     expect([log, see('.submit-amount')]).toEqual([['open', 'open'], '25000'])
   })
 
+  test('a share whose money is there is the table’s, though a colleague took another meanwhile', async () => {
+    const { tap, type, elsewhere, answer, sent } = slowTable()
+    answer()
+    await tap('pay-method', { id: 'edc' })
+    type(1, '25000')
+    type(1, '4711', 'data-edc')
+    elsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 25_000 })
+    await tap('pay-part')
+    expect(sent).toMatchObject([{ type: 'ticket.pay', data: { methodId: 'edc', amount: 25_000 } }])
+  })
+
   const full: Kept = {
     getItem: () => null,
     setItem() {

@@ -232,13 +232,16 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return true
   }
 
-  /** Hears what others did, and follows it. False where the sheet says something new now: nobody is asked for money before it is read. */
-  async function isUpToDate(open: PaySession): Promise<boolean> {
+  /**
+   * Hears what others did, and follows it. False where the sheet says something new now: nobody is asked for money before it is
+   * read. `atHand` are the payments that are confirmed.
+   */
+  async function isUpToDate(open: PaySession, atHand = (session: PaySession) => session.rows): Promise<boolean> {
     // While the next guest looks for their money, the shift of the one who has paid may be closed elsewhere.
     const isUnderWay = open.rows.some(isSettled) && !open.rows.every(isSettled)
     await keepingSheet(page, async () => {
       if (isUnderWay && !orderAtHand(page)) await hearOthers(client)
-      for (const extra of open.extras) await extra.hears?.(open)
+      for (const extra of open.extras) await extra.hears?.(open, atHand(open))
     })
     const elsewhere = paidElsewhere(open)
     if (elsewhere) throw new Error(elsewhere)
@@ -247,7 +250,10 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       deps.openShift(true)
       return false
     }
-    return sheet.session() === open && sheet.isCurrent() && !followShares(open)
+    if (sheet.session() !== open || !sheet.isCurrent()) return false
+    if (!followShares(open)) return true
+    const taken = atHand(open)
+    return taken.length > 0 && taken.every(isSettled) && !givenBack(open)
   }
 
   async function completeSheet(open: PaySession): Promise<void> {
@@ -329,7 +335,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       if (payFigures(open).onTop) throw new Error(t('tip.notOnShare'))
       const { held } = open
       try {
-        if (!(await isUpToDate(open))) return
+        if (!(await isUpToDate(open, sharesAtHand))) return
         // Once the first guest has paid, nobody can ask for another price any more.
         await rehearse(open)
         const shares = sharesAtHand(open)

@@ -166,8 +166,8 @@ export interface PayExtra {
   }
   /** Money for this basket is on its way, or has come: goes on with it in the place of a new payment. True when it did. */
   goesOn?(): boolean
-  /** Before any money is taken: fails with what others did at this table, which nobody here has heard yet. */
-  hears?(session: PaySession): Promise<void>
+  /** Before the money of some rows is taken: fails with what others did at this table, which nobody here has heard yet. */
+  hears?(session: PaySession, rows: readonly PayRow[]): Promise<void>
   /** The last question before the sale is made: what it brings goes along with the command, and null stops it. */
   asks?(session: PaySession): Promise<Pick<CommandOptions, 'approval'> | null>
   /** What it adds to the payment that is sent. */

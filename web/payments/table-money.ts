@@ -1,9 +1,11 @@
+import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { CounterMoney, TableMoney, TableNews, TillMoney } from '../../shared/wire/table-money.ts'
 import type { Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { orderAtHand } from '../app/page-memory.ts'
+import { payDue } from '../checkout/pay-amounts.ts'
 import {
   isSettled,
   type PayExtra,
@@ -147,12 +149,14 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
         coming.length > 0 && notice(t('tableMoney.isComing', { payments: coming.map(tell).join(', ') }), 'warn')
       }`
     },
-    async hears(session) {
+    async hears(session, rows) {
       if (!orderAtHand(page) || isAlone()) return
       const enough = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
       await Promise.all([hearOthers(client), Promise.race([exchange(), enough])])
-      const isAsking = session.rows.some((row) => row.amount > 0 && !isSettled(row))
-      const news = isAsking ? elsewhere().filter((row) => !read.has(mark(row))) : []
+      const isAsking = rows.some((row) => row.amount > 0 && !isSettled(row))
+      // Friends may pay their shares at several tills at once.
+      const isTooMuch = sum([...rows, ...elsewhere()], ({ amount }) => amount) > payDue(session)
+      const news = isAsking && isTooMuch ? elsewhere().filter((row) => !read.has(mark(row))) : []
       if (!news.length) return
       for (const row of news) read.add(mark(row))
       deps.paint()
