@@ -7,7 +7,7 @@ import { PAYMENT_PRESETS } from '../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../shared/state/command.ts'
 import { dice } from '../shared/testing/random-day.ts'
 import { command } from '../shared/testing/shop.ts'
-import { createAttemptStore } from '../web/device/store/attempt-store.ts'
+import { createAttemptStore, type StoredAttempt } from '../web/device/store/attempt-store.ts'
 import type { ServerRequest } from '../web/device/transport.ts'
 import { createPaymentStatus } from '../web/payments/attempt-service.ts'
 import { createAttempts } from './subjects/attempts.ts'
@@ -65,6 +65,7 @@ async function evening(seed: number) {
       command('sale.complete', { id: saleId, lines, payments: [payment] }, { id: `sale-${saleId}`, deviceId: 'till' }),
     )
   }
+  const isSold = ({ body }: StoredAttempt) => sold.has(body.saleId ?? '')
   async function push(): Promise<void> {
     if (!outbox.length) return
     const sent = await request('POST', '/api/commands', { commands: outbox, deviceId: 'till' }).catch(
@@ -116,7 +117,7 @@ async function evening(seed: number) {
       // The next start of the till goes on with it.
       while (end === 'died') {
         till = startTill()
-        await till.status.recover()
+        await till.status.recover(isSold)
         end = till.store.get(id) ? await follow(saleId, id) : 'over'
       }
       if (end === 'paid') return sell(saleId, id)
@@ -125,7 +126,7 @@ async function evening(seed: number) {
   }
 
   async function recover(): Promise<void> {
-    await till.status.recover()
+    await till.status.recover(isSold)
     for (const { body, attempt } of till.store.all()) {
       if (isPaid(attempt) && !('allocatedTo' in attempt && attempt.allocatedTo)) sell(body.saleId ?? '', body.id)
     }

@@ -30,9 +30,14 @@ export function createAttemptRequests(
 ) {
   const pathOf = (id: string) => `${path}/${encodeURIComponent(id)}`
 
+  /** A late answer brings nothing back that was forgotten meanwhile. */
+  function note(attempt: KnownAttempt): void {
+    if (store.get(attempt.id)) store.put(attempt.id, { attempt })
+  }
+
   async function ask(method: string, address: string, body?: object): Promise<PayAnswer & { attempt: PaymentAttempt }> {
     const answer = (await request(method, address, body && { ...body, ...auth() })) as { attempt: PaymentAttempt }
-    store.put(answer.attempt.id, { attempt: answer.attempt })
+    note(answer.attempt)
     return answer
   }
 
@@ -44,7 +49,7 @@ export function createAttemptRequests(
       state: 'outcome_unknown',
       code,
     }
-    store.put(body.id, { attempt })
+    note(attempt)
     return { attempt, silent: true }
   }
 
@@ -64,12 +69,16 @@ export function createAttemptRequests(
       store.put(body.id, { body, attempt: placeholder(body), ...(sheet !== undefined && { sheet }) })
       return post(body)
     },
-    /** Null where nobody answers and nothing is known. */
-    async consult(id: string): Promise<PayAnswer | null> {
+    /** Null where nobody answers and nothing is known. Where it is `settled`, its order needs no money any more. */
+    async consult(id: string, settled = false): Promise<PayAnswer | null> {
       const known = store.get(id)
       try {
         return await ask('GET', pathOf(id))
       } catch (error) {
+        if ((error as ServerError).status === 404 && settled) {
+          store.forget(id)
+          return null
+        }
         // The start never arrived: it is the same payment still.
         if ((error as ServerError).status === 404 && known?.body) return post(known.body)
         if (isRefusal(error) && (error as ServerError).status !== 404) throw error

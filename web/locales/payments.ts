@@ -47,6 +47,11 @@ export const payments = {
     id: 'Server tidak menjawab. Pelanggan sudah membayar? Simpan dulu pesanannya: uangnya dicatat begitu kasir mendapat kabar.',
     fr: 'Le serveur ne répond pas. Le client a payé ? Mettez la commande de côté : la caisse notera l’argent dès qu’elle le saura.',
   },
+  'payStatus.offline': {
+    en: 'Offline: this payment needs the server. Choose another way to pay.',
+    id: 'Offline: pembayaran ini butuh server. Pilih cara bayar lain.',
+    fr: 'Hors ligne : ce paiement a besoin du serveur. Choisissez-en un autre.',
+  },
   'payStatus.goOn': {
     en: 'Go on without an answer',
     id: 'Lanjut tanpa menunggu',

@@ -224,14 +224,14 @@ export const shell = {
   },
   // Where there is room for a line.
   'shell.offlineNotKeptShort': {
-    en: 'Offline. Don’t close this page.',
-    id: 'Offline. Jangan tutup halaman ini.',
-    fr: 'Hors ligne. Ne fermez pas la page.',
+    en: 'Offline. Don’t close this.',
+    id: 'Offline. Jangan ditutup.',
+    fr: 'Hors ligne. Ne fermez pas.',
   },
   'shell.offlineShort': {
-    en: 'Offline. Everything is saved here.',
-    id: 'Offline. Semua tersimpan di sini.',
-    fr: 'Hors ligne. Tout est gardé ici.',
+    en: 'Offline. All saved here.',
+    id: 'Offline. Tersimpan di sini.',
+    fr: 'Hors ligne. Tout est gardé.',
   },
 
   // Till and dashboard, each leading to the other

@@ -28,3 +28,27 @@ test('money that a provider refused to return is asked for anew, and never twice
   await sendBack()
   expect(Object.keys(states)).toHaveLength(2)
 })
+
+test('a terminal that was asked in an outage asks nobody for money once the order was paid in cash', async () => {
+  const asked: string[] = []
+  let isDown = true
+  const store = createAttemptStore(undefined)
+  const status = createPaymentStatus({
+    request: async (method, path) => {
+      if (isDown) throw new Error('No answer')
+      if (path.endsWith('/exceptions')) return { exceptions: [] }
+      if (method === 'GET') throw Object.assign(new Error('No such payment'), { status: 404 })
+      asked.push(method)
+      return { attempt: { id: 'p', state: 'awaiting_customer' } }
+    },
+    store,
+    auth: () => ({}),
+    onChange() {},
+    onNews() {},
+  })
+  await status.start({ id: 'p', methodId: 'terminal', amount: 25_000, saleId: 's' })
+  expect(status.unclear()).toHaveLength(1)
+  isDown = false
+  await status.recover(({ body }) => body.saleId === 's')
+  expect([asked, store.all()]).toEqual([[], []])
+})

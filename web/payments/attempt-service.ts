@@ -1,6 +1,7 @@
 import { isAllocated } from '../../shared/payments/attempts.ts'
 import type { AttemptStart, PaymentException } from '../../shared/payments/rows.ts'
 import { createAttemptRequests, type PayAnswer, type RequestDeps } from '../device/attempt-requests.ts'
+import type { StoredAttempt } from '../device/store/attempt-store.ts'
 import type { ServerError } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 
@@ -45,12 +46,13 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
   }
 
   /** Money with a sale, and payments without any, are nobody's question any more. */
-  async function recover(): Promise<void> {
-    for (const { attempt } of store.all()) {
+  async function recover(isSettled: (entry: StoredAttempt) => boolean): Promise<void> {
+    for (const entry of store.all()) {
+      const { attempt } = entry
       // A cashier's word is known here alone.
       if ('seen' in attempt) continue
       try {
-        const now = (await requests.consult(attempt.id))?.attempt
+        const now = (await requests.consult(attempt.id, isSettled(entry)))?.attempt
         if (now && (isAllocated(now) || ENDED.includes(now.state))) store.forget(now.id)
       } catch {
         // It is asked for again the next time.

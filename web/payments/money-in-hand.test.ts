@@ -120,6 +120,20 @@ test('a payment page shows what is in hand, whatever it looked like when that ca
   expect(paid([])).toEqual([[2, 'money-2']])
 })
 
+test('a card whose answer was lost is asked about in its own row, though another way was chosen there meanwhile', () => {
+  const { money, store, open, pays } = till()
+  const row = pays('terminal')
+  const body = { id: 'attempt-1', methodId: 'terminal', amount: 25_000 }
+  const attempt = { ...body, state: 'outcome_unknown' as const, local: true as const }
+  store.put('attempt-1', {
+    body,
+    attempt,
+    sheet: structuredClone({ saleId: 'sale-1', basket: LINES, rows: open.rows, rowId: row.id }),
+  })
+  row.methodId = 'qris'
+  expect(money.rowsOf(open).map(({ id, methodId }) => [id, methodId])).toEqual([[row.id, 'terminal']])
+})
+
 test('money of a refused sale waits for somebody to settle it, and is forgotten then', () => {
   const { money, store, open, pays, does, page, envelope, shares } = till()
   money.seen(pays('qris'), open)

@@ -60,6 +60,9 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     return rowById(sales, sheet.saleId) !== undefined || rowById(ticketPayments, id) !== undefined
   }
 
+  /** Its sale was made, with this money or another. */
+  const isSold = ({ body }: StoredAttempt): boolean => rowById(client.state.sales, body.saleId) !== undefined
+
   /** What the provider was asked to return of a payment. Its answer may never have come. */
   const backOf = (id: string, known = store().all()) =>
     known.find((entry) => entry.body.refundOf === id && !isOver(entry))?.attempt
@@ -113,7 +116,9 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
       const isThere = known.some((row) => entryOf(row) === entry)
       return isThere ? [] : entry.sheet.rows.filter((row) => entryOf(row) === entry)
     })
-    return [...known, ...missing].map((row) => {
+    // A way to pay that was chosen while nobody knew how the one before ended, and that took nothing yet, makes way for it.
+    const stays = (row: PayRow) => row.attempt !== null || !missing.some(({ id }) => id === row.id)
+    return [...known.filter(stays), ...missing].map((row) => {
       const entry = entryOf(row)
       if (!entry || !hasCome(entry) || row.attempt) return row
       const { id, amount } = entry.attempt
@@ -209,7 +214,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     void toTables()
   }
 
-  return { open, ofOrder, backOf, atTables, seen, wentBack, rowsOf, toTables, synced }
+  return { open, ofOrder, isSold, backOf, atTables, seen, wentBack, rowsOf, toTables, synced }
 }
 
 export type MoneyInHand = ReturnType<typeof createMoneyInHand>

@@ -153,6 +153,11 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       setTimeout(() => isOpen(row, session) && goOn(earlier))
       return
     }
+    if (client.networkDown() && !(method && isPspMethod(method))) {
+      // Whoever tries again finds out whether the shop is back.
+      void client.sync(false)
+      throw new Error(t('payStatus.offline'))
+    }
     const shift = client.currentShift()
     const { methodId, amount } = row
     const { activeStore: storeId } = client.page
@@ -256,7 +261,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     if (!envelope || envelope.demo || isTrainingState(envelope.state)) return
     // Whoever follows a payment asks for it themselves.
     if (deps.isBusy()) return void (await status.refreshExceptions())
-    await status.recover()
+    await status.recover(money.isSold)
     // Nobody waits for an answer about money that a cashier saw: it is there at the next charge.
     const asked = money.open().filter((entry) => !isSeen(entry))
     if (!deps.isBusy()) asked.toReversed().some(goOn)

@@ -10,8 +10,8 @@ function screenOf(...actions: string[]) {
   })
   let hear = (_: object) => {}
   const page = {
-    addEventListener: (_: string, listener: typeof hear) => {
-      hear = listener
+    addEventListener: (type: string, listener: typeof hear) => {
+      if (type === 'click') hear = listener
     },
     elementFromPoint: () => shown[0],
     querySelectorAll: (selector: string) => shown.filter(({ dataset }) => selector.includes(dataset.action)),
@@ -58,6 +58,13 @@ test('a third quick tap on "Charge" confirms no payment on a tablet that counts 
 
 test('a nervous finger gets one receipt, and another one when it asks again', () => {
   const { tap, taps } = screenOf('print-sale')
+  for (const at of [1000, 1150, 2000]) tap(at)
+  expect(taps).toHaveLength(2)
+})
+
+test('a double tap on "Continue" sends one step, though the next one has the same button', () => {
+  const { tap, taps, shown } = screenOf('')
+  Object.assign(shown[0] ?? {}, { dataset: {}, textContent: 'Continue' })
   for (const at of [1000, 1150, 2000]) tap(at)
   expect(taps).toHaveLength(2)
 })

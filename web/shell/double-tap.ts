@@ -36,6 +36,11 @@ export function ignoreStrayTaps(page: Document, { standsAside }: { standsAside()
     return (taps > 1 || (taps === 1 && isQuick)) && Math.hypot(x - first.x, y - first.y) < FINGER
   }
 
+  // A mouse's second press would mark a word of what the first one opened.
+  page.addEventListener('mousedown', (event) => {
+    if (event.detail > 1 && first.control) event.preventDefault()
+  })
+
   page.addEventListener(
     'click',
     (event) => {
@@ -47,7 +52,8 @@ export function ignoreStrayTaps(page: Document, { standsAside }: { standsAside()
       }
       if (!first.control) return
       const under = page.elementFromPoint(first.x, first.y)
-      const mayRepeat = !ONCE.test(first.control)
+      // A form's own button has no action: again, it would send the next step, which nobody has read.
+      const mayRepeat = actorOf(under)?.dataset.action && !ONCE.test(first.control)
       if (mayRepeat && controlOf(under) === first.control && rowsLike(under) >= first.rows) return
       event.preventDefault()
       event.stopImmediatePropagation()

@@ -146,8 +146,12 @@ export function createPaySheet(page: Document, way: PayWay) {
   function leave(payment: Open): void {
     if (payment.paid) return
     if (way.holds(payment) && !isAlone(payment)) throw stillOpen()
-    // Its answer changes nothing here any more.
-    if (way.drops(payment)) void way.cancel(payment.body.id).catch(() => undefined)
+    if (way.drops(payment)) {
+      const { id } = payment.body
+      way.forget(id)
+      // Its answer changes nothing here any more.
+      void way.cancel(id).catch(() => undefined)
+    }
     close()
   }
 

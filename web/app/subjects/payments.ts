@@ -59,7 +59,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     store,
     auth,
     document,
-    online,
+    online: () => online() && !client.networkDown(),
     storeName,
     onChange: shown,
     now: Date.now,

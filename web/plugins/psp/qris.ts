@@ -109,7 +109,7 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
     polls: (payment) => screenOf(payment).polling || isTerminal(payment.attempt?.state),
     holds: (payment) => payment.shown && screenOf(payment).polling,
     // Nobody has seen its code, so nobody can pay it.
-    drops: (payment) => !payment.shown && screenOf(payment).phase === 'waiting',
+    drops: (payment) => !payment.shown && screenOf(payment).polling,
     celebrate({ body }) {
       deps.chime()
       deps.speak(q('announce', { amount: client.money(body.amount) }), getLanguage())
