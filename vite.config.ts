@@ -25,7 +25,7 @@ export default defineConfig(({ command }) => ({
     // One file: without a network it must all be there anyway.
     chunkSizeWarningLimit: 4_000,
     // Making the files small takes longer than all the rest, and is worth it.
-    rollupOptions: { input: ['index.html', ...ACCOUNT_PAGES], checks: { pluginTimings: false } },
+    rollupOptions: { input: ['index.html', ...ACCOUNT_PAGES], checks: { bundlerTimings: false } },
   },
   plugins: [splitTexts(), earlyProgram(), compressedFiles(), shopServer(), customerDisplay(), offlineShell()],
 }))
