@@ -88,6 +88,13 @@ test('a workspace opened in one window finds nothing of the last one in the othe
   expect(other.client.page).toMatchObject({ basket: [], currentGrant: null, currentStaff: 'owner' })
 })
 
+test('a demo waits for no server', async () => {
+  const [{ client }] = await twoWindows()
+  expect(client.serverHeard()).toBe(false)
+  await client.persist(workspace({ demo: true }))
+  expect([client.serverHeard(), client.networkDown()]).toEqual([true, false])
+})
+
 test('a window that waits for the server finds what was sold beside it gone from its basket, and the rest there', async () => {
   let fail = (_error: Error) => {}
   const noAnswer = new Promise((_resolve, reject) => {

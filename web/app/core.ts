@@ -255,7 +255,7 @@ export function createCore(platform: Platform, late: LateParts) {
     sync,
     request,
     networkDown: () => workspace?.demo !== true && (!platform.online() || page.serverUnreachable),
-    serverHeard: () => Date.now() - page.answeredAt < HEARD_LATELY,
+    serverHeard: () => workspace?.demo === true || Date.now() - page.answeredAt < HEARD_LATELY,
     actor: identity.actor,
     roleId: identity.roleId,
     role: identity.role,
