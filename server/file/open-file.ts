@@ -4,16 +4,6 @@ import { NotWritten, Replaced } from './file-fault.ts'
 import { fileAt, lockOf, setAsideName, watch } from './file-place.ts'
 import { closeFile, createPrivate, type Database, openFile } from './shop-file.ts'
 
-/** A shop's database while its server runs: written as a whole or not at all, and only where it still stands. */
-export interface ServedFile {
-  db: Database
-  /** All of it or nothing. After a failure nothing more is written: what was taken for written may not be. */
-  inOne(work: () => void): void
-  /** Brings into the file itself what stands in its log: that is all that a copy of the file alone would lack. */
-  emptyLog(): void
-  close(): void
-}
-
 /** Keeps the shop where another file was put in the place of its own, or nothing; gives what its owner is told. */
 function keepMoved(db: Database, path: string): string {
   const kept = setAsideName(path)
@@ -26,7 +16,7 @@ function keepMoved(db: Database, path: string): string {
   return `${resolve(path)} was taken away while the shop was open, and is there again.`
 }
 
-export function serveFile(name: string): ServedFile {
+export function serveFile(name: string) {
   const path = fileAt(name)
   const lock = lockOf(path)
   let db: Database
@@ -82,7 +72,9 @@ export function serveFile(name: string): ServedFile {
 
   return {
     db,
+    /** All of it or nothing. After a failure nothing more is written: what was taken for written may not be. */
     inOne,
+    /** Brings into the file itself what stands in its log: that is all that a copy of the file alone would lack. */
     emptyLog,
     close() {
       if (!db.isOpen) return
@@ -97,3 +89,6 @@ export function serveFile(name: string): ServedFile {
     },
   }
 }
+
+/** A shop's database while its server runs: written as a whole or not at all, and only where it still stands. */
+export type ServedFile = ReturnType<typeof serveFile>

@@ -8,35 +8,18 @@ import { deposits, type HeldDeposit } from '../value/deposits.ts'
 import { findEngagement, isClosed } from '../value/orders.ts'
 import type { Deposit, DepositRefund } from '../value/rows.ts'
 import { KEPT_SYSTEM } from './kept-deposit.ts'
-import type { Engagement } from './rows.ts'
 
 /** The money that a shop holds for its customers, and what a shift did with it. */
 
 export const OLD_DEPOSIT_DAYS = 30
 
-export interface HeldRow {
-  /** Null for a deposit of no order, which has a row of its own. */
-  engagementId: string | null
-  depositIds: string[]
-  customerId: string
-  customerName: string
-  storeId: string
-  held: number
-  since: string
-  kind: Engagement['kind'] | null
-  status: Engagement['status'] | null
-  dueAt: string | null
-  ageDays: number
-  /** The order is still open, and its hour has passed. */
-  overdue: boolean
-}
-
-function heldRow(state: State, [first, ...others]: [HeldDeposit, ...HeldDeposit[]], at: string): HeldRow {
+function heldRow(state: State, [first, ...others]: [HeldDeposit, ...HeldDeposit[]], at: string) {
   const all = [first, ...others]
   const since = all.map((row) => row.at).sort()[0] ?? first.at
   const engagement = first.engagementId ? findEngagement(state, first.engagementId) : null
   const { kind = null, status = null, dueAt = null } = engagement ?? {}
   return {
+    /** Null for a deposit of no order, which has a row of its own. */
     engagementId: first.engagementId ?? null,
     depositIds: all.map(({ id }) => id),
     customerId: first.customerId,
@@ -48,9 +31,12 @@ function heldRow(state: State, [first, ...others]: [HeldDeposit, ...HeldDeposit[
     status,
     dueAt,
     ageDays: Math.floor((Date.parse(at) - Date.parse(since)) / DAY_MS),
+    /** The order is still open, and its hour has passed. */
     overdue: engagement !== null && !isClosed(engagement) && Date.parse(engagement.dueAt) < Date.parse(at),
   }
 }
+
+export type HeldRow = ReturnType<typeof heldRow>
 
 export function depositsHeldReport(
   state: State,

@@ -11,27 +11,6 @@ import { labelOrder } from './order-types.ts'
 
 /** The money that one shift took and gave back, by method. */
 
-/** The sums of a shift, in the order of its report. */
-export interface ShiftTotals {
-  cashPayments: number
-  receipts: number
-  refundCount: number
-  salesTotal: number
-  refunds: number
-  /** Sales less refunds, taxes and service included. */
-  netSales: number
-  tax: number
-  /** Comps stand in `control`. */
-  discounts: number
-  serviceCharge: number
-  pb1: number
-  surcharges: number
-  accountSales: number
-  rounding: number
-  voidCount: number
-  voids: number
-}
-
 /** What one payment method took and gave back in a shift. */
 export interface ShiftMethodRow {
   methodId: string
@@ -69,15 +48,17 @@ type Money = Pick<
   'methodId' | 'name' | 'type' | 'amount' | 'surcharge' | 'rounding' | 'attemptId' | 'provider'
 >
 
-export function emptyTotals(): ShiftTotals {
+export function emptyTotals() {
   return {
     cashPayments: 0,
     receipts: 0,
     refundCount: 0,
     salesTotal: 0,
     refunds: 0,
+    /** Sales less refunds, taxes and service included. */
     netSales: 0,
     tax: 0,
+    /** Comps stand in `control`. */
     discounts: 0,
     serviceCharge: 0,
     pb1: 0,
@@ -88,6 +69,9 @@ export function emptyTotals(): ShiftTotals {
     voids: 0,
   }
 }
+
+/** The sums of a shift, in the order of its report. */
+export type ShiftTotals = ReturnType<typeof emptyTotals>
 
 /** The money of a shift, by method. */
 export function createShiftMoney({ paymentMethods }: State, totals: ShiftTotals) {

@@ -1,4 +1,4 @@
-import type { ScanTaker, SheetListeners, SheetOptions, SubmitHandler } from '../app/client.ts'
+import type { SheetOptions, SubmitHandler } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { onceSeen } from '../ui/after-drawing.ts'
 import { isDateField } from '../ui/date-field.ts'
@@ -35,35 +35,7 @@ interface Open {
   focused: HTMLElement | null
 }
 
-export interface Sheets {
-  /** A question stands over the sheet that it was asked from, and leads back to it. */
-  showModal(title: string, body: Content, submit: SubmitHandler | null, options?: SheetOptions): void
-  /** Its work is done: it goes, with all that is open under it. */
-  closeModal(): void
-  /** Somebody wants to leave it: what is typed there is given up only once they say so. */
-  leaveModal(): void
-  /** Somebody typed or chose something in it, or its code did. */
-  touched(event: Event): void
-  /** Whether the open sheet has a question of its own before it closes. */
-  asksToLeave(): boolean
-  /** Whether something in it waits to be saved. */
-  holdsTyped(): boolean
-  /** The open sheet took what was typed so far. */
-  saved(): void
-  /** The handler of the open sheet, for the form that is being submitted. */
-  submitHandler(): SubmitHandler | null
-  /** What listens to the fields of the open sheet. */
-  listeners(): SheetListeners
-  /** The open sheet hears that there may be news. */
-  follow(): void
-  modalName(): string
-  takesScan(): ScanTaker | undefined
-  modalOpen(): boolean
-  /** The page beside the open sheet is at work. */
-  standsAside(): boolean
-}
-
-export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' | 'modalIn' | 'modalOut'>): Sheets {
+export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' | 'modalIn' | 'modalOut'>) {
   /** The last one is on top. */
   const open: Open[] = []
   /** Where the keys, or a scanner, were at work before a sheet came over it. */
@@ -285,19 +257,32 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   }
 
   return {
+    /** A question stands over the sheet that it was asked from, and leads back to it. */
     showModal,
+    /** Its work is done: it goes, with all that is open under it. */
     closeModal,
+    /** Somebody wants to leave it: what is typed there is given up only once they say so. */
     leaveModal,
+    /** Somebody typed or chose something in it, or its code did. */
     touched,
+    /** Whether the open sheet has a question of its own before it closes. */
     asksToLeave: () => Boolean(top()?.options.asksToLeave?.()),
+    /** Whether something in it waits to be saved. */
     holdsTyped,
+    /** The open sheet took what was typed so far. */
     saved,
+    /** The handler of the open sheet, for the form that is being submitted. */
     submitHandler: () => top()?.handler ?? null,
+    /** What listens to the fields of the open sheet. */
     listeners: () => top()?.options ?? {},
+    /** The open sheet hears that there may be news. */
     follow: () => top()?.options.follow?.(),
     modalName: () => top()?.options.name ?? '',
     takesScan: () => top()?.options.scan,
     modalOpen: () => layer().childElementCount > 0,
+    /** The page beside the open sheet is at work. */
     standsAside: () => top()?.options.aside === true,
   }
 }
+
+export type Sheets = ReturnType<typeof createSheets>

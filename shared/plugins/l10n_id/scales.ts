@@ -149,25 +149,11 @@ export interface ScaleRate {
   label: string
 }
 
-export interface Scale {
-  regency: string
-  name: string
-  from: string
-  source: string
-  rates: ScaleRate[]
-  threshold: number | null
-  thresholdConfirm: boolean
-  serviceInBase: boolean
-  serviceInBaseConfirm: boolean
-  /** When the next version takes over. */
-  next: string | null
-}
-
 export const regencyOf = (id: unknown, table: ScaleTable = REGENCIES): Regency | null =>
   typeof id === 'string' && hasOwn(table, id) ? (table[id] ?? null) : null
 
 /** The scale in force on a local day. */
-export function scaleOn(id: unknown, day: string, table: ScaleTable = REGENCIES): Scale | null {
+export function scaleOn(id: unknown, day: string, table: ScaleTable = REGENCIES) {
   const found = regencyOf(id, table)
   const version = isScaleDay(day) && found?.versions.findLast(({ from }) => from <= day)
   if (!found || !version) return null
@@ -186,9 +172,12 @@ export function scaleOn(id: unknown, day: string, table: ScaleTable = REGENCIES)
     thresholdConfirm: threshold.confirm,
     serviceInBase: serviceInBase.value,
     serviceInBaseConfirm: serviceInBase.confirm,
+    /** When the next version takes over. */
     next: found.versions.find((later) => later.from > day)?.from ?? null,
   }
 }
+
+export type Scale = NonNullable<ReturnType<typeof scaleOn>>
 
 export interface ProposalRow extends ScaleRate {
   rate: number

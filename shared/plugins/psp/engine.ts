@@ -45,21 +45,11 @@ function validatePayment({ amount }: { amount: number }, { method, path }: HookC
   }
 }
 
-export interface PspExpectation {
-  methodId: string
-  name: string
-  provider: string
-  expected: number
-  confirmed: number
-  /** There is nothing to count: the provider knows. */
-  count: false
-}
-
 /**
  * What a shift's close expects of each of these methods, and what the provider confirmed of it.
  * @public
  */
-export function pspCloseExpectation(state: State, shift: Shift): PspExpectation[] {
+export function pspCloseExpectation(state: State, shift: Shift) {
   const receipts = rowsWith(state.sales, 'shiftId', shift.id)
   return state.paymentMethods.filter(isPspMethod).map((method) => ({
     methodId: method.id,
@@ -71,6 +61,7 @@ export function pspCloseExpectation(state: State, shift: Shift): PspExpectation[
       const amount = sum(rows, (row) => row.amount)
       return sale.type === 'REFUND' ? -amount : amount
     }),
+    /** There is nothing to count: the provider knows. */
     count: false,
   }))
 }

@@ -11,16 +11,6 @@ export type ScanSource = (typeof SCAN_SOURCES)[number]
 const PASSIVE: readonly string[] = ['hid', 'integrated']
 const LONGEST = 256
 
-export interface ScanEvent {
-  eventId: string
-  deviceId: string
-  text: string
-  symbology: string
-  source: string
-  /** Epoch milliseconds. */
-  at: number
-}
-
 interface Facts {
   source?: string
   deviceId?: string
@@ -30,7 +20,7 @@ interface Facts {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
-export function normalizeScan(delivery: unknown, { source, deviceId, now, uid }: Facts): ScanEvent | null {
+export function normalizeScan(delivery: unknown, { source, deviceId, now, uid }: Facts) {
   const given: PlainObject = isPlainObject(delivery) ? delivery : { text: delivery }
   const text = textOf(given.text).trim()
   if (!text || text.length > LONGEST) return null
@@ -40,9 +30,12 @@ export function normalizeScan(delivery: unknown, { source, deviceId, now, uid }:
     text,
     symbology: textOf(given.symbology) || 'unknown',
     source: textOf(given.source) || source || 'manual',
+    /** Epoch milliseconds. */
     at: typeof given.at === 'number' ? given.at : now(),
   }
 }
+
+export type ScanEvent = NonNullable<ReturnType<typeof normalizeScan>>
 
 export interface ScanSourcesOptions {
   onScan(text: string, field: ScanField | null, event: ScanEvent): boolean

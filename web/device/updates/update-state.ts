@@ -20,25 +20,13 @@ export interface ReleaseInfo {
   releases?: Release[]
 }
 
-export interface NativeFacts {
-  versionCode: number
-  versionName: string
-  canInstall: boolean
-  /** Android installs later updates without asking. */
-  silent: boolean
-  updater: boolean
-  bundles: boolean
-  nativeHash: string | null
-  pendingBundle: number
-}
-
 const NOTE_LANGS = ['en', 'fr', 'id']
 
 const text = (value: unknown): string => (typeof value === 'string' ? value : '')
 const whole = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
 
 /** The Android app around this page; null in a browser. */
-export function selfVersion(win: BridgeHost): NativeFacts | null {
+export function selfVersion(win: BridgeHost) {
   const bridge = createBridge(win)
   if (!bridge.native()) return null
   const status = appFacts(bridge, 'updateStatus')
@@ -48,6 +36,7 @@ export function selfVersion(win: BridgeHost): NativeFacts | null {
     versionCode: whole(version.versionCode),
     versionName: text(version.versionName) || '0',
     canInstall: status.canInstall !== false,
+    /** Android installs later updates without asking. */
     silent: status.silent === true,
     updater: bridge.offers('installUpdate'),
     bundles: bridge.offers('bundleCheck'),
@@ -55,6 +44,8 @@ export function selfVersion(win: BridgeHost): NativeFacts | null {
     pendingBundle: Number(bundle.pending) || 0,
   }
 }
+
+export type NativeFacts = NonNullable<ReturnType<typeof selfVersion>>
 
 export function updateState(facts: NativeFacts | null, info: ReleaseInfo | null, running = '') {
   const { latest = null, minVersion = '', releases = [] } = info ?? {}
