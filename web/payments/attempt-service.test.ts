@@ -30,25 +30,27 @@ test('money that a provider refused to return is asked for anew, and never twice
 })
 
 test('a terminal that was asked in an outage asks nobody for money once the order was paid in cash', async () => {
-  const asked: string[] = []
+  // Only the answer of the second one was lost.
+  const states: Record<string, string> = { arrived: 'awaiting_customer' }
   let isDown = true
   const store = createAttemptStore(undefined)
   const status = createPaymentStatus({
-    request: async (method, path) => {
+    request: async (method, path, body) => {
       if (isDown) throw new Error('No answer')
       if (path.endsWith('/exceptions')) return { exceptions: [] }
-      if (method === 'GET') throw Object.assign(new Error('No such payment'), { status: 404 })
-      asked.push(method)
-      return { attempt: { id: 'p', state: 'awaiting_customer' } }
+      const id = path.split('/')[4] ?? String((body as { id: string }).id)
+      if (method === 'GET' && !states[id]) throw Object.assign(new Error('No such payment'), { status: 404 })
+      states[id] = path.endsWith('/cancel') ? 'cancelled' : (states[id] ?? 'awaiting_customer')
+      return { attempt: { id, state: states[id] } }
     },
     store,
     auth: () => ({}),
     onChange() {},
     onNews() {},
   })
-  await status.start({ id: 'p', methodId: 'terminal', amount: 25_000, saleId: 's' })
-  expect(status.unclear()).toHaveLength(1)
+  for (const id of ['lost', 'arrived']) await status.start({ id, methodId: 'terminal', amount: 25_000, saleId: 's' })
+  expect(status.unclear()).toHaveLength(2)
   isDown = false
-  await status.recover(({ body }) => body.saleId === 's')
-  expect([asked, store.all()]).toEqual([[], []])
+  for (const _time of [1, 2]) await status.recover(({ body }) => body.saleId === 's')
+  expect([states, store.all()]).toEqual([{ arrived: 'cancelled' }, []])
 })

@@ -1,4 +1,4 @@
-import { isAllocated } from '../../shared/payments/attempts.ts'
+import { isAllocated, nextActions } from '../../shared/payments/attempts.ts'
 import type { AttemptStart, PaymentException } from '../../shared/payments/rows.ts'
 import { createAttemptRequests, type PayAnswer, type RequestDeps } from '../device/attempt-requests.ts'
 import type { StoredAttempt } from '../device/store/attempt-store.ts'
@@ -52,7 +52,10 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
       // A cashier's word is known here alone.
       if ('seen' in attempt) continue
       try {
-        const now = (await requests.consult(attempt.id, isSettled(entry)))?.attempt
+        const settled = isSettled(entry)
+        const now = (await requests.consult(attempt.id, settled))?.attempt
+        // Its guest has paid another way, and the next one holds their card to the same terminal.
+        if (now && settled && nextActions(now).cancel) await requests.cancel(now.id)
         if (now && (isAllocated(now) || ENDED.includes(now.state))) store.forget(now.id)
       } catch {
         // It is asked for again the next time.
