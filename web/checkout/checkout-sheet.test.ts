@@ -575,6 +575,19 @@ describe('a sale', () => {
     expect([log.at(-1), sent]).toEqual(['close', []])
   })
 
+  test('is taken at the table that its guests have joined', async () => {
+    const [one, two] = ['t1', 't2'].map((id) => ({ id, name: id, lines: [{ id, itemId: 'coffee', quantity: 1 }] }))
+    const { tap, page, sent, confirm, elsewhere } = till(
+      run(state, command('ticket.save', one), command('ticket.save', two)),
+      { basket: one?.lines ?? [] },
+    )
+    Object.assign(page, { currentTicket: 't1', pendingTicketName: 'Table 1' })
+    tap('checkout')
+    elsewhere('ticket.merge', { ids: ['t1', 't2'], targetId: 't2' })
+    await expect(confirm()).rejects.toThrow('Table 1 is part of t2 by now. Take no money for it here.')
+    expect(sent).toEqual([])
+  })
+
   test('leaves its ticket open where guests pay their shares, none of them twice', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 6 }] }
     const part = { ticketId: 't1', methodId: 'cash', amount: 50_000, storeId: 'main' }

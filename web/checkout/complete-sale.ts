@@ -15,6 +15,7 @@ import type { Envelope } from '../device/envelope.ts'
 import { nextReceiptNumber } from '../device/sync/numbering.ts'
 import { t } from '../i18n.ts'
 import type { MoneyInHand } from '../payments/money-in-hand.ts'
+import { goneText } from '../tickets/ticket-words.ts'
 import type { BasketController } from '../till/basket-contract.ts'
 import { onceSeen } from '../ui/after-drawing.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
@@ -290,8 +291,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   /** What a colleague did to the order at hand; nothing while its guests still owe here. */
   function paidElsewhere(open: PaySession): string {
-    const name = page.pendingTicketName || t('common.openTicket')
-    return isPaidElsewhere(client, open) ? t('ticketPay.elsewhere', { name }) : ''
+    if (!isPaidElsewhere(client, open)) return ''
+    return `${goneText(client.state, page.currentTicket, page.pendingTicketName)} ${t('ticketPay.takeNone')}`
   }
 
   /** Said as soon as it is known: the money may still be in the guest's hand. */

@@ -13,6 +13,7 @@ import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
+import { joinedTo } from '../../shared/tickets/late-order.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
 import { orderAtHand } from '../app/page-memory.ts'
 import type { Markup } from '../ui/html.ts'
@@ -178,13 +179,17 @@ export interface PayExtra {
   sale?(session: PaySession): Partial<SalePayload>
 }
 
-/** Others have paid or closed the order at hand: no money is taken for it any more. */
+/**
+ * Others have paid or closed the order at hand, or joined it to another: no money is taken for it here any more. What has come
+ * pays its dishes wherever they stand.
+ */
 export function isPaidElsewhere(
   { state, page }: Pick<Client, 'state' | 'page'>,
-  { basket, saleId }: PaySession,
+  { basket, saleId, rows }: PaySession,
 ): boolean {
   const order = orderAtHand(page)
-  return basket === page.basket && order !== null && !rowById(state.sales, saleId) && !isOrderOpen(state, order)
+  if (basket !== page.basket || order === null || rowById(state.sales, saleId)) return false
+  return !isOrderOpen(state, order) || (joinedTo(state, order) !== undefined && !rows.some(isSettled))
 }
 
 /** Who takes the money of a method that the till can't confirm by itself. */

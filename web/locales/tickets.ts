@@ -96,10 +96,21 @@ export const tickets = {
     fr: 'Version actuelle rechargée.',
   },
 
+  // An order that was at hand, and is gone
   'ticket.closedElsewhere': {
-    en: '{name} was paid or closed on another till. What was ordered since becomes an order of its own.',
-    id: '{name} sudah dibayar atau ditutup di kasir lain. Yang dipesan setelahnya menjadi pesanan tersendiri.',
-    fr: '{name} a été payé ou fermé sur une autre caisse. Ce qui a été commandé depuis devient une commande à part.',
+    en: '{name} was paid or closed on another till.',
+    id: '{name} sudah dibayar atau ditutup di kasir lain.',
+    fr: '{name} a été payé ou fermé sur une autre caisse.',
+  },
+  'ticket.joined': {
+    en: '{name} is part of {whole} by now.',
+    id: '{name} sekarang sudah digabung ke {whole}.',
+    fr: '{name} fait maintenant partie de {whole}.',
+  },
+  'ticket.orderedSince': {
+    en: 'What was ordered since becomes an order of its own.',
+    id: 'Yang dipesan setelahnya menjadi pesanan tersendiri.',
+    fr: 'Ce qui a été commandé depuis devient une commande à part.',
   },
 
   // Splitting and merging
@@ -158,10 +169,10 @@ export const tickets = {
     id: 'Dibayar {paid} · sisa {due}',
     fr: 'Payé {paid} · reste {due}',
   },
-  'ticketPay.elsewhere': {
-    en: '{name} was paid or closed on another till. Take no money for it here.',
-    id: '{name} sudah dibayar atau ditutup di kasir lain. Jangan terima uang lagi di sini.',
-    fr: '{name} a été payé ou fermé sur une autre caisse. N’encaissez rien ici.',
+  'ticketPay.takeNone': {
+    en: 'Take no money for it here.',
+    id: 'Jangan terima uang lagi di sini.',
+    fr: 'N’encaissez rien ici.',
   },
   'ticketPay.giveBack': {
     en: '{name}: its guests have paid {amount} too much. Give {amount} back in cash.',

@@ -19,6 +19,7 @@ import { notice } from '../ui/states.ts'
 import { incrementalTicket, type TicketData } from './added-lines.ts'
 import { linesSince } from './leave-ticket.ts'
 import { createSeatOffer } from './seat-offer.ts'
+import { goneText } from './ticket-words.ts'
 
 /** Puts the basket aside as an open ticket, under the name of its table or its guest. */
 
@@ -149,10 +150,11 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   function closedElsewhere(): Markup | false {
     const { currentTicket, pendingTicketName: name } = page
     if (!currentTicket || findById(client.state.tickets, currentTicket)) return false
-    if (leaveClosed(name)) return notice(t('ticket.closedElsewhere', { name: name || t('common.openTicket') }), 'warn')
+    const gone = goneText(client.state, currentTicket, name)
+    if (leaveClosed(name)) return notice(`${gone} ${t('ticket.orderedSince')}`, 'warn')
     deps.resetBasket()
     client.render()
-    throw new Error(t('error.TICKET_CLOSED'))
+    throw new Error(gone)
   }
 
   function places(): Markup | false {

@@ -3,6 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
 import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
+import { joinedTo } from '../../shared/tickets/late-order.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { wasOpen } from '../../shared/tickets/ticket-guards.ts'
 import { dishLines } from '../../shared/tickets/voids.ts'
@@ -17,6 +18,13 @@ export function ticketById(state: State, id: string | null | undefined): Ticket 
   const ticket = findById(state.tickets, id)
   if (ticket) return ticket
   throw new Error(t(id && wasOpen(state, id) ? 'error.TICKET_CLOSED' : 'error.UNKNOWN_TICKET'))
+}
+
+/** What a colleague did to an order that was at hand, and is gone. */
+export function goneText(state: State, id: string | null, name = ''): string {
+  const whole = joinedTo(state, id)
+  const named = name || t('common.openTicket')
+  return whole ? t('ticket.joined', { name: named, whole: whole.name }) : t('ticket.closedElsewhere', { name: named })
 }
 
 /** A dish that somebody picks among others of its kind. */

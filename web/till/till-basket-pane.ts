@@ -10,7 +10,7 @@ import { engagementHeld } from '../../shared/value/orders.ts'
 import type { Client } from '../app/client.ts'
 import { isPickup, pickedUp } from '../app/page-memory.ts'
 import { formatNumber } from '../i18n.ts'
-import { ticketPaidLine } from '../tickets/ticket-words.ts'
+import { goneText, ticketPaidLine } from '../tickets/ticket-words.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { initialsTile, stockMinusMark, tileTint } from '../ui/item-tile.ts'
@@ -151,7 +151,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const order = pickedUp(page) ?? page.ordering?.id
     if (order && !findById(client.state.engagements, order)) return notice(t('error.ENGAGEMENT_CLOSED'), 'warn')
     if (!currentTicket || findById(client.state.tickets, currentTicket)) return false
-    return notice(t('ticket.closedElsewhere', { name: name || t('common.openTicket') }), 'warn')
+    return notice(`${goneText(client.state, currentTicket, name)} ${t('ticket.orderedSince')}`, 'warn')
   }
 
   /** An order for another day is no sale, and whoever began one by mistake goes back from here. */

@@ -135,7 +135,7 @@ test('whoever looks at a table sees when a colleague takes it, orders there, and
   news(command('ticket.lines.add', { id: 'a', lines: [{ itemId: 'tea', quantity: 1 }] }, { actor: 'ana' }))
   expect(sheets).toEqual(['T1 · Rp 25.000', 'T1 · Rp 25.000', 'T1 · Rp 50.000'])
   news(command('ticket.delete', { id: 'a', voidReason: { reason: 'Left' } }, { actor: 'ana' }))
-  expect(notices).toEqual(['T1 was paid or closed on another till. Take no money for it here.'])
+  expect(notices).toEqual(['T1 was paid or closed on another till.'])
 })
 
 test('other covers change nothing else, not even what the kitchen was told meanwhile', async () => {

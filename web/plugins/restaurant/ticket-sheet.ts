@@ -10,7 +10,7 @@ import { coversOf, tableOf } from '../../../shared/tickets/seats.ts'
 import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { formatDate, t } from '../../i18n.ts'
 import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
-import { dishWords, ticketById, ticketPaidLine } from '../../tickets/ticket-words.ts'
+import { dishWords, goneText, ticketById, ticketPaidLine } from '../../tickets/ticket-words.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
@@ -114,7 +114,7 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
       const now = findById(client.state.tickets, ticket.id)
       if (!now) {
         client.closeModal()
-        client.toast(t('ticketPay.elsewhere', { name: ticket.name || t('common.openTicket') }))
+        client.toast(goneText(client.state, ticket.id, ticket.name))
         return
       }
       const next = sheetOf(now)
