@@ -81,10 +81,12 @@ type Pair = readonly [now: number, then: number]
 /** The ratio of the medians; the true one lies between those of the single rounds, but for one time in sixty. */
 function tell(name: string, pairs: readonly Pair[]): void {
   const [now, then] = [median(pairs.map(([time]) => time)), median(pairs.map(([, time]) => time))]
+  const [shownNow, shownThen] = [now, then].map((time) => time.toPrecision(3).padStart(9))
   const ratios = pairs.map(([one, other]) => one / other)
   const spread = `${Math.min(...ratios).toFixed(2)} to ${Math.max(...ratios).toFixed(2)}`
-  const [shownNow, shownThen] = [now, then].map((time) => time.toPrecision(3).padStart(9))
-  console.log(`${name.padEnd(66)}${shownNow}${shownThen}   ${(now / then).toFixed(2)}   ${spread}`)
+  // What takes less than can be told has no ratio.
+  const compared = now > 0 && then > 0 ? `${(now / then).toFixed(2)}   ${spread}` : '–'
+  console.log(`${name.padEnd(66)}${shownNow}${shownThen}   ${compared}`)
 }
 
 export async function benchBeside(commit: string, asked: readonly string[]): Promise<void> {
