@@ -1,7 +1,7 @@
 import { accountCustomerId, findAccount } from '../accounts/model.ts'
-import { sum } from '../core/money.ts'
 import { addDays } from '../core/time.ts'
 import { assertISODate } from '../core/validate.ts'
+import { addSums, noSums, type Sums } from '../reports/amounts.ts'
 import type { State } from '../state/model.ts'
 import { accountCode, assertCode, cardAccount, maskAccount, maskCards, maskCode, resolveCard } from '../value/cards.ts'
 import { lotKind, lotLiability, PREPAID_KINDS, type PrepaidKind, prepaidLots } from '../value/lots.ts'
@@ -13,22 +13,8 @@ import { type LotMove, prepaidMoves } from './moves.ts'
 const UPCOMING_DAYS = 30
 
 const FLOWS = ['issued', 'paid', 'consumed', 'returned', 'refunded', 'adjusted', 'expired', 'residual'] as const
-type Figures = Record<(typeof FLOWS)[number] | 'outstanding' | 'liability' | 'lots' | 'open', number>
-
-const noFigures = (): Figures => ({
-  issued: 0,
-  paid: 0,
-  consumed: 0,
-  returned: 0,
-  refunded: 0,
-  adjusted: 0,
-  expired: 0,
-  residual: 0,
-  outstanding: 0,
-  liability: 0,
-  lots: 0,
-  open: 0,
-})
+const FIGURES = [...FLOWS, 'outstanding', 'liability', 'lots', 'open'] as const
+type Figures = Sums<typeof FIGURES>
 
 export interface UpcomingLot {
   lotId: string
@@ -131,15 +117,15 @@ export function prepaidReport(state: State, filters: PrepaidFilters = {}): Prepa
   const ofShop = (row: { storeId?: string | null }) => !storeId || row.storeId === storeId
   const lots = prepaidLots(state, { at }).filter(ofShop)
   const moves = prepaidMoves(state)
-  const kinds = new Map<PrepaidKind, Figures>(PREPAID_KINDS.map((kind) => [kind, noFigures()]))
+  const kinds = new Map<PrepaidKind, Figures>(PREPAID_KINDS.map((kind) => [kind, noSums(FIGURES)]))
   for (const lot of lots) addLot(kinds.get(lotKind(lot)) as Figures, lot)
   for (const move of moves) {
     const inPeriod = move.at <= at && (!from || move.at >= from) && (!to || move.at <= to)
     if (ofShop(move) && inPeriod) addMove(kinds.get(move.type) as Figures, move)
   }
   const byType = [...kinds].map(([type, figures]) => ({ type, ...figures }))
-  const totals = noFigures()
-  for (const name of Object.keys(totals) as Array<keyof Figures>) totals[name] = sum(byType, (row) => row[name])
+  const totals = noSums(FIGURES)
+  for (const figures of kinds.values()) addSums(totals, figures)
   return {
     kind: 'prepaid',
     at,

@@ -25,6 +25,24 @@ export function plus(total: number, amount: number): number {
   return next
 }
 
+export type Sums<Names extends readonly string[]> = Record<Names[number], number>
+
+/** The sums of a row, before anything was added to them. */
+export const noSums = <Name extends string>(names: readonly Name[]) =>
+  Object.fromEntries(names.map((name) => [name, 0])) as Record<Name, number>
+
+/**
+ * Adds amounts to the sums of the same names. Write the amounts out, since reading a spread object takes long; what is added
+ * for each line of a year is quicker by name.
+ */
+export function addSums<Amounts extends { [Name in keyof Amounts]: number }>(
+  sums: NoInfer<{ [Name in keyof Amounts]: number }>,
+  amounts: Amounts,
+  sign = 1,
+): void {
+  for (const name in amounts) sums[name] = plus(sums[name], sign * amounts[name])
+}
+
 export function soldQuantity(value: unknown): number {
   if (typeof value !== 'number' || !Number.isFinite(value) || value < 0) {
     fail('INVALID_REPORT_QUANTITY', 'Invalid receipt quantity')

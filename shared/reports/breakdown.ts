@@ -5,7 +5,7 @@ import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import { effectiveSale } from '../sale/records.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { amountOf, plus, rowOf } from './amounts.ts'
+import { addSums, amountOf, noSums, rowOf, type Sums } from './amounts.ts'
 import { type ApprovalSummary, approvalSummary } from './approvals.ts'
 import { type CashOutSummary, cashOutSummary } from './cash-outs.ts'
 import { compared, type WithComparison } from './compare.ts'
@@ -17,31 +17,32 @@ import { type CategoryRow, createLineLists, type OptionRow, type TakerRow } from
 import { type LossSummary, lossSummary } from './losses.ts'
 import type { MenuFigures } from './menu-figures.ts'
 import { addOrderType, averageOf, labelOrder, type OrderTypeRow, orderTypeRows } from './order-types.ts'
-import { addCharges, type Charges, isValueOnly, type ReceiptFigures, receiptFigures } from './receipts.ts'
+import { addCharges, CHARGES, isValueOnly, type ReceiptFigures, receiptFigures } from './receipts.ts'
 import { reportScope } from './scope.ts'
 import { hasServices, type ServiceRow, serviceRows } from './services.ts'
 import { type ReportHead, reportHead } from './summary.ts'
 import { addTaxClasses, classRows, type TaxClassRow } from './tax-classes.ts'
 import { type WindowTips, windowTips } from './tips.ts'
-import { addTurnover, byNet, type Counted, turnover } from './turnover.ts'
+import { addTurnover, byNet, COUNTED, type Counted } from './turnover.ts'
 import { writtenAt } from './written.ts'
 
-export interface BreakdownTotals extends Counted, Charges {
-  refundTransactions: number
+const OF_WINDOW = [
+  ...COUNTED,
+  'refundTransactions',
   /** Without comps, which stand apart. */
-  discounts: number
-  comps: number
-  surcharges: number
-  rounding: number
-}
+  'discounts',
+  'comps',
+  ...CHARGES,
+  'surcharges',
+  'rounding',
+] as const
+const OF_EMPLOYEE = [...COUNTED, 'refundTransactions', 'discounts', 'serviceCharge', 'averageTicket'] as const
 
-export interface EmployeeRow extends Counted {
+export type BreakdownTotals = Sums<typeof OF_WINDOW>
+
+export interface EmployeeRow extends Sums<typeof OF_EMPLOYEE> {
   staffId: string
   name: string | null
-  refundTransactions: number
-  discounts: number
-  serviceCharge: number
-  averageTicket: number
 }
 
 export interface HourRow extends Counted {
@@ -72,21 +73,6 @@ export interface SalesBreakdown extends ReportHead, WithComparison<SalesBreakdow
 }
 
 type Receipt = EffectiveSale | RefundRow
-function emptyTotals(): BreakdownTotals {
-  return {
-    ...turnover(),
-    transactions: 0,
-    refundTransactions: 0,
-    discounts: 0,
-    comps: 0,
-    netSales: 0,
-    tax: 0,
-    serviceCharge: 0,
-    pb1: 0,
-    surcharges: 0,
-    rounding: 0,
-  }
-}
 
 function refundRow(state: State, refund: RefundRow, staffId: string) {
   const original = rowById(state.sales, refund.originalSaleId)
@@ -109,9 +95,9 @@ export type RefundReportRow = ReturnType<typeof refundRow>
 
 function breakdownOf(state: State, filters: ReportFilters): SalesBreakdown {
   const scope = reportScope(state, filters)
-  const totals = emptyTotals()
+  const totals = noSums(OF_WINDOW)
   const employees = new Map<string, EmployeeRow>()
-  const hours = Array.from({ length: 24 }, (_, hour): HourRow => ({ hour, transactions: 0, ...turnover() }))
+  const hours = Array.from({ length: 24 }, (_, hour): HourRow => ({ hour, ...noSums(COUNTED) }))
   const classes = new Map<string, TaxClassRow>()
   const types = new Map<string, OrderTypeRow>()
   const discounts = new Map<string, DiscountRow>()
@@ -122,23 +108,15 @@ function breakdownOf(state: State, filters: ReportFilters): SalesBreakdown {
     return rowOf(employees, staffId, () => ({
       staffId,
       name: staffNameOf(state, staffId),
-      transactions: 0,
-      refundTransactions: 0,
-      ...turnover(),
-      discounts: 0,
-      serviceCharge: 0,
-      averageTicket: 0,
+      ...noSums(OF_EMPLOYEE),
     }))
   }
 
   function grant(sale: EffectiveSale, employee: EmployeeRow): void {
     for (const given of grantsOf(sale)) {
       addGrant(discounts, { staffId: employee.staffId, staffName: employee.name }, given)
-      if (given.kind === 'comp') totals.comps = plus(totals.comps, given.amount)
-      else {
-        totals.discounts = plus(totals.discounts, given.amount)
-        employee.discounts = plus(employee.discounts, given.amount)
-      }
+      if (given.kind === 'comp') addSums(totals, { comps: given.amount })
+      else for (const row of [totals, employee]) addSums(row, { discounts: given.amount })
     }
   }
 
@@ -146,10 +124,9 @@ function breakdownOf(state: State, filters: ReportFilters): SalesBreakdown {
     const { sign, total, serviceCharge } = figures
     const employee = employeeOf(sale.staffId ?? sale.actor ?? 'unknown')
     for (const row of [totals, employee, hour]) addTurnover(row, total, sign)
-    employee.serviceCharge = plus(employee.serviceCharge, sign * serviceCharge)
+    addSums(employee, { serviceCharge }, sign)
     if (sale.type === 'REFUND') {
-      totals.refundTransactions += 1
-      employee.refundTransactions += 1
+      for (const row of [totals, employee]) row.refundTransactions += 1
       refunds.push(refundRow(state, sale, employee.staffId))
     } else {
       for (const row of [totals, employee, hour]) row.transactions += 1
@@ -160,9 +137,8 @@ function breakdownOf(state: State, filters: ReportFilters): SalesBreakdown {
   for (const { sale: stored, at, stamp } of scope.documents()) {
     const sale = effectiveSale(state, stored)
     const figures = receiptFigures(sale)
-    const { sign } = figures
-    totals.surcharges = plus(totals.surcharges, sign * figures.surcharge)
-    totals.rounding = plus(totals.rounding, sign * figures.rounding)
+    const { sign, surcharge: surcharges, rounding } = figures
+    addSums(totals, { surcharges, rounding }, sign)
     if (isValueOnly(sale)) continue
     addCharges(totals, figures)
     addTaxClasses(state, sale, figures, classes)

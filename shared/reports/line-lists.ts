@@ -5,32 +5,30 @@ import { findById, roundQuantity } from '../core/validate.ts'
 import type { EffectiveSale, RefundLine, RefundRow } from '../sale/receipt-rows.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { addQuantity, amountOf, plus, rowOf, soldQuantity } from './amounts.ts'
+import { addQuantity, addSums, amountOf, noSums, plus, rowOf, type Sums, soldQuantity } from './amounts.ts'
 import { staffNameOf } from './control.ts'
 import { createMenuFigures } from './menu-figures.ts'
 import { labelOrder } from './order-types.ts'
-import { addTurnover, byNet, type Turnover, turnover } from './turnover.ts'
+import { lineFigures, netOf } from './receipts.ts'
+import { addTurnover, byNet, TURNOVER } from './turnover.ts'
 
 /** What the lines of receipts say: which categories, options and set menus sold, and who took the orders. */
 
-export interface CategoryRow extends Turnover {
+const OF_CATEGORY = ['quantity', ...TURNOVER, 'serviceCharge', 'cost', 'margin'] as const
+const OF_TAKER = ['receipts', 'quantity', ...TURNOVER] as const
+
+export interface CategoryRow extends Sums<typeof OF_CATEGORY> {
   categoryId: string | null
   name: string | null
-  quantity: number
-  serviceCharge: number
-  cost: number
-  margin: number
   /** What came in through set menus, already in the other figures. */
   viaMenu?: number
   viaMenuQuantity?: number
 }
 
-export interface TakerRow extends Turnover {
+export interface TakerRow extends Sums<typeof OF_TAKER> {
   /** Null for lines of which nobody knows who took them. */
   staffId: string | null
   name: string | null
-  receipts: number
-  quantity: number
 }
 
 export interface OptionRow {
@@ -56,24 +54,18 @@ export function createLineLists(state: State) {
 
   function addToCategory(
     categoryId: string | null,
-    figures: { quantity: number; total: number; tax: number; serviceCharge: number; cost: number },
+    figures: ReturnType<typeof lineFigures> & { quantity: number },
     sign: number,
   ): CategoryRow {
     const row = rowOf(categories, categoryId, () => ({
       categoryId,
       name: findById(state.categories, categoryId)?.name ?? null,
-      quantity: 0,
-      ...turnover(),
-      serviceCharge: 0,
-      cost: 0,
-      margin: 0,
+      ...noSums(OF_CATEGORY),
     }))
-    const { total, tax, serviceCharge, cost } = figures
+    const { total, serviceCharge, cost } = figures
     addQuantity(row, sign * figures.quantity)
     addTurnover(row, total, sign)
-    row.serviceCharge = plus(row.serviceCharge, sign * serviceCharge)
-    row.cost = plus(row.cost, sign * cost)
-    row.margin = plus(row.margin, sign * (total - tax - serviceCharge - cost))
+    addSums(row, { serviceCharge, cost, margin: netOf(figures) - cost }, sign)
     return row
   }
 
@@ -83,14 +75,7 @@ export function createLineLists(state: State) {
     if (!shares) {
       const categoryId =
         sold?.categoryId !== undefined ? sold.categoryId : (rowById(state.items, line.itemId)?.categoryId ?? null)
-      const figures = {
-        quantity: line.quantity,
-        total: amountOf(line.total, 'line.total'),
-        tax: amountOf(line.tax, 'line.tax'),
-        serviceCharge: amountOf(line.serviceCharge, 'line.serviceCharge'),
-        cost: amountOf(line.costTotal, 'line.costTotal'),
-      }
-      addToCategory(categoryId, figures, sign)
+      addToCategory(categoryId, { quantity: line.quantity, ...lineFigures(line) }, sign)
       return
     }
     menus.add(sale, at, line.quantity, shares)
@@ -108,7 +93,7 @@ export function createLineLists(state: State) {
       const row = rowOf(options, `${groupId ?? ''}|${optionId}`, make)
       Object.assign(row, { name, groupName })
       addQuantity(row, sign * line.quantity)
-      row.amount = plus(row.amount, sign * mulMoney(amountOf(option.price, 'option.price'), line.quantity))
+      addSums(row, { amount: mulMoney(amountOf(option.price, 'option.price'), line.quantity) }, sign)
     }
   }
 
@@ -123,9 +108,7 @@ export function createLineLists(state: State) {
     const row = rowOf(takers, staffId, () => ({
       staffId,
       name: staffNameOf(state, staffId),
-      receipts: 0,
-      quantity: 0,
-      ...turnover(),
+      ...noSums(OF_TAKER),
       documents: new Set<string>(),
     }))
     row.documents.add(sale.id)

@@ -1,19 +1,17 @@
 import type { MenuPartShare } from '../catalogue/menu-parts.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
-import { addQuantity, plus, rowOf } from './amounts.ts'
+import { addQuantity, addSums, noSums, rowOf, type Sums } from './amounts.ts'
 import { dishToday, nameToday } from './names.ts'
+import { addTurnover, TURNOVER } from './turnover.ts'
 
 /** Set menus sold, and what was chosen in them. */
 
-export interface MenuRow {
+const OF_MENU = ['quantity', ...TURNOVER, 'cost'] as const
+
+export interface MenuRow extends Sums<typeof OF_MENU> {
   itemId: string
   name: string
-  quantity: number
-  sales: number
-  refunds: number
-  net: number
-  cost: number
 }
 
 export type MenuPartRow = Omit<MenuPartShare, 'supplement' | 'modifiers' | 'total' | 'tax' | 'serviceCharge' | 'cost'>
@@ -66,7 +64,7 @@ export function createMenuFigures(state: Pick<State, 'items'>) {
     }))
     Object.assign(row, { menuName }, dishToday(state, part))
     addQuantity(row, sign * part.quantity)
-    row.net = plus(row.net, sign * part.total)
+    addSums(row, { net: part.total }, sign)
   }
 
   /** Adds one line of a receipt that sold, or gave back, a set menu. */
@@ -74,22 +72,12 @@ export function createMenuFigures(state: Pick<State, 'items'>) {
     const [{ menuItemId, menuName: sold }] = shares as [MenuPartShare]
     const menuName = nameToday(state.items, menuItemId, sold)
     const sign = sale.type === 'REFUND' ? -1 : 1
-    const menu = rowOf(menus, menuItemId, () => ({
-      itemId: menuItemId,
-      name: '',
-      quantity: 0,
-      sales: 0,
-      refunds: 0,
-      net: 0,
-      cost: 0,
-    }))
+    const menu = rowOf(menus, menuItemId, () => ({ itemId: menuItemId, name: '', ...noSums(OF_MENU) }))
     menu.name = menuName
     addQuantity(menu, sign * quantity)
     for (const part of shares) {
-      if (sign > 0) menu.sales = plus(menu.sales, part.total)
-      else menu.refunds = plus(menu.refunds, part.total)
-      menu.net = plus(menu.net, sign * part.total)
-      menu.cost = plus(menu.cost, sign * part.cost)
+      addTurnover(menu, part.total, sign)
+      addSums(menu, { cost: part.cost }, sign)
       addPart(part, menuName, sign)
       lines.push({
         at,

@@ -2,49 +2,36 @@ import { roundMoney } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
-import { amountOf, plus, rowOf } from './amounts.ts'
+import { addSums, amountOf, noSums, rowOf, type Sums } from './amounts.ts'
 import { netOf, type ReceiptFigures } from './receipts.ts'
 
-export interface OrderTypeRow {
+const OF_TYPE = [
+  'tickets',
+  'refundTickets',
+  'total',
+  'netSales',
+  'serviceCharge',
+  'cost',
+  /** What the platform is expected to keep. */
+  'commission',
+  'averageTicket',
+  'margin',
+] as const
+
+export interface OrderTypeRow extends Sums<typeof OF_TYPE> {
   /** Empty for receipts without a type. */
   id: string
   name: string
   key: string
   kind: string
-  tickets: number
-  refundTickets: number
-  total: number
-  netSales: number
-  serviceCharge: number
-  cost: number
-  /** What the platform is expected to keep. */
-  commission: number
-  averageTicket: number
-  margin: number
 }
 
 export type OrderTypeRows = Map<string, OrderTypeRow>
 
-const emptyType = (id: string): OrderTypeRow => ({
-  id,
-  name: '',
-  key: '',
-  kind: '',
-  tickets: 0,
-  refundTickets: 0,
-  total: 0,
-  netSales: 0,
-  serviceCharge: 0,
-  cost: 0,
-  commission: 0,
-  averageTicket: 0,
-  margin: 0,
-})
-
 /** Adds a receipt to the row of its order type; what is gone is named by what its last sale froze. */
 export function addOrderType(rows: OrderTypeRows, sale: ReceiptRow, figures: ReceiptFigures): void {
   const id = sale.orderTypeId ?? ''
-  const row = rowOf(rows, id, () => emptyType(id))
+  const row = rowOf(rows, id, () => ({ id, name: '', key: '', kind: '', ...noSums(OF_TYPE) }))
   const frozen = sale.type === 'SALE' ? sale.orderType : undefined
   row.name = frozen?.name || row.name
   if (!row.kind && frozen) {
@@ -53,12 +40,9 @@ export function addOrderType(rows: OrderTypeRows, sale: ReceiptRow, figures: Rec
   }
   if (sale.type === 'REFUND') row.refundTickets += 1
   else row.tickets += 1
-  const { sign } = figures
-  row.total = plus(row.total, sign * figures.total)
-  row.netSales = plus(row.netSales, sign * netOf(figures))
-  row.serviceCharge = plus(row.serviceCharge, sign * figures.serviceCharge)
-  row.cost = plus(row.cost, sign * figures.cost)
-  row.commission = plus(row.commission, sign * amountOf(sale.channelCommission, 'sale.channelCommission'))
+  const { sign, total, serviceCharge, cost } = figures
+  const commission = amountOf(sale.channelCommission, 'sale.channelCommission')
+  addSums(row, { total, netSales: netOf(figures), serviceCharge, cost, commission }, sign)
 }
 
 export const labelOrder = (one: string, other: string) => one.localeCompare(other)

@@ -1,10 +1,10 @@
 import { sum } from '../core/money.ts'
 import { valuesOf } from '../core/row-index.ts'
 import { isOrderTax } from '../sale/charges.ts'
-import type { EffectiveSale, ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
+import type { EffectiveSale, ReceiptRow, RefundLine, RefundRow } from '../sale/receipt-rows.ts'
 import type { PaymentRow, SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { amountOf, plus, signedAmountOf } from './amounts.ts'
+import { amountOf, plus, type Sums, signedAmountOf } from './amounts.ts'
 import { voidOf } from './written.ts'
 
 /** How every report reads a stored receipt. */
@@ -105,15 +105,23 @@ export function receiptFigures(sale: EffectiveSale | RefundRow): ReceiptFigures 
 export const netOf = ({ total, tax, serviceCharge }: Pick<ReceiptFigures, 'total' | 'tax' | 'serviceCharge'>) =>
   total - tax - serviceCharge
 
-export interface Charges {
-  /** Without any tax and without service charge, refunds deducted. */
-  netSales: number
-  tax: number
-  serviceCharge: number
-  pb1: number
-}
+/** The amounts of one line, none with a sign. */
+export const lineFigures = (line: Pick<SaleLine | RefundLine, 'total' | 'tax' | 'serviceCharge' | 'costTotal'>) => ({
+  total: amountOf(line.total, 'line.total'),
+  tax: amountOf(line.tax, 'line.tax'),
+  serviceCharge: amountOf(line.serviceCharge, 'line.serviceCharge'),
+  cost: amountOf(line.costTotal, 'line.costTotal'),
+})
 
-export function addCharges(row: Charges, figures: ReceiptFigures): void {
+export const CHARGES = [
+  /** Without any tax and without service charge, refunds deducted. */
+  'netSales',
+  'tax',
+  'serviceCharge',
+  'pb1',
+] as const
+
+export function addCharges(row: Sums<typeof CHARGES>, figures: ReceiptFigures): void {
   const { sign } = figures
   row.netSales = plus(row.netSales, sign * netOf(figures))
   row.tax = plus(row.tax, sign * figures.tax)

@@ -1,22 +1,19 @@
 import { clockMinutes } from '../core/business-day.ts'
 import type { Service, Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
-import { amountOf, plus, rowOf } from './amounts.ts'
+import { amountOf, noSums, rowOf } from './amounts.ts'
 import type { ReportFilters } from './filters.ts'
 import { isValueOnly } from './receipts.ts'
 import { type ReportScope, reportScope } from './scope.ts'
+import { addTurnover, COUNTED, type Counted } from './turnover.ts'
 
 /** What was sold at lunch, at dinner and in between. */
-export interface ServiceRow {
+export interface ServiceRow extends Counted {
   storeId: string
   day: string
   /** Empty outside every service. */
   serviceId: string
   name: string
-  transactions: number
-  sales: number
-  refunds: number
-  net: number
 }
 
 /** A service may run past midnight. */
@@ -36,23 +33,11 @@ export function serviceRows(state: State, scope: ReportScope): ServiceRow[] {
     const minute = scope.minuteOf(stamp)
     const service = services.get(storeId)?.find((other) => holds(other, minute))
     const { id: serviceId = '', name = '' } = service ?? {}
-    const row = rowOf(rows, [storeId, day, serviceId].join('|'), () => ({
-      storeId,
-      day,
-      serviceId,
-      name,
-      transactions: 0,
-      sales: 0,
-      refunds: 0,
-      net: 0,
-    }))
-    const total = amountOf(sale.total, 'sale.total')
-    if (sale.type === 'REFUND') row.refunds = plus(row.refunds, total)
-    else {
-      row.transactions += 1
-      row.sales = plus(row.sales, total)
-    }
-    row.net = row.sales - row.refunds
+    const make = () => ({ storeId, day, serviceId, name, ...noSums(COUNTED) })
+    const row = rowOf(rows, [storeId, day, serviceId].join('|'), make)
+    const sign = sale.type === 'REFUND' ? -1 : 1
+    if (sign > 0) row.transactions += 1
+    addTurnover(row, amountOf(sale.total, 'sale.total'), sign)
   }
   const key = ({ day, storeId, serviceId }: ServiceRow) => [day, storeId, serviceId].join('\n')
   return [...rows.values()].sort((one, other) => (key(one) < key(other) ? -1 : 1))

@@ -5,32 +5,52 @@ import { sum } from '../core/money.ts'
 import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { amountOf, plus, rowOf, signedAmountOf } from './amounts.ts'
+import { addSums, amountOf, noSums, plus, rowOf, type Sums, signedAmountOf } from './amounts.ts'
 import { nameToday } from './names.ts'
 import { labelOrder } from './order-types.ts'
+import { addTurnover, TURNOVER } from './turnover.ts'
 
 /** The money that one shift took and gave back, by method. */
 
+/** The sums of a shift, in the order of its report. */
+export const OF_SHIFT = [
+  'cashPayments',
+  'receipts',
+  'refundCount',
+  'salesTotal',
+  'refunds',
+  /** Sales less refunds, taxes and service included. */
+  'netSales',
+  'tax',
+  /** Comps stand in `control`. */
+  'discounts',
+  'serviceCharge',
+  'pb1',
+  'surcharges',
+  'accountSales',
+  'rounding',
+  'voidCount',
+  'voids',
+] as const
+export type ShiftTotals = Sums<typeof OF_SHIFT>
+
+const OF_METHOD = [...TURNOVER, 'surcharge'] as const
+const SETTLED = ['amount', 'surcharge'] as const
+
 /** What one payment method took and gave back in a shift. */
-export interface ShiftMethodRow {
+export interface ShiftMethodRow extends Sums<typeof OF_METHOD> {
   methodId: string
   name: string
   type: string
-  sales: number
-  refunds: number
-  net: number
-  surcharge: number
   /** Of rounded cash that went back by this method. */
   rounding?: number
   provider?: string
 }
 
-export interface SettlementMethodRow {
+export interface SettlementMethodRow extends Sums<typeof SETTLED> {
   methodId: string
   name: string
   type: string
-  amount: number
-  surcharge: number
 }
 
 /** What was charged to one account in the shift. */
@@ -48,31 +68,6 @@ type Money = Pick<
   'methodId' | 'name' | 'type' | 'amount' | 'surcharge' | 'rounding' | 'attemptId' | 'provider'
 >
 
-export function emptyTotals() {
-  return {
-    cashPayments: 0,
-    receipts: 0,
-    refundCount: 0,
-    salesTotal: 0,
-    refunds: 0,
-    /** Sales less refunds, taxes and service included. */
-    netSales: 0,
-    tax: 0,
-    /** Comps stand in `control`. */
-    discounts: 0,
-    serviceCharge: 0,
-    pb1: 0,
-    surcharges: 0,
-    accountSales: 0,
-    rounding: 0,
-    voidCount: 0,
-    voids: 0,
-  }
-}
-
-/** The sums of a shift, in the order of its report. */
-export type ShiftTotals = ReturnType<typeof emptyTotals>
-
 /** The money of a shift, by method. */
 export function createShiftMoney({ paymentMethods }: State, totals: ShiftTotals) {
   const methods = new Map<string, ShiftMethodRow>()
@@ -86,24 +81,19 @@ export function createShiftMoney({ paymentMethods }: State, totals: ShiftTotals)
         methodId,
         name: nameToday(paymentMethods, methodId, name),
         type: type || 'other',
-        sales: 0,
-        refunds: 0,
-        net: 0,
-        surcharge: 0,
+        ...noSums(OF_METHOD),
       }),
     )
     const amount = amountOf(row.amount, `${label}.amount`)
-    if (sign > 0) method.sales = plus(method.sales, amount)
-    else method.refunds = plus(method.refunds, amount)
-    method.net = method.sales - method.refunds
+    addTurnover(method, amount, sign)
     // Voids together may have given back money by a method, and fewer fees than it took.
-    method.surcharge = plus(method.surcharge, sign * signedAmountOf(row.surcharge, `${label}.surcharge`))
+    addSums(method, { surcharge: signedAmountOf(row.surcharge, `${label}.surcharge`) }, sign)
     if (row.rounding && type !== 'cash') {
       method.rounding = plus(method.rounding ?? 0, sign * signedAmountOf(row.rounding, `${label}.rounding`))
     }
     if (attemptId && provider) method.provider = provider
-    if (type === 'cash') totals.cashPayments = plus(totals.cashPayments, sign * amount)
-    if (type === 'account') totals.accountSales = plus(totals.accountSales, sign * amount)
+    if (type === 'cash') addSums(totals, { cashPayments: amount }, sign)
+    if (type === 'account') addSums(totals, { accountSales: amount }, sign)
   }
 
   const rows = () => [...methods.values()].sort((one, other) => other.net - one.net)
@@ -142,8 +132,8 @@ export function createImputations(state: State) {
       kind: account?.kind ?? 'customer',
       label: accountTitle(state, accountId) || accountId || '',
     }))
-    if (sale.type === 'SALE') imputation.count += 1
-    imputation.amount = plus(imputation.amount, (sale.type === 'SALE' ? 1 : -1) * row.amount)
+    if (sale.type === 'SALE') addSums(imputation, { count: 1, amount: row.amount })
+    else addSums(imputation, { amount: row.amount }, -1)
   }
   const result = () =>
     [...rows.values()].sort((one, other) => other.amount - one.amount || labelOrder(one.label, other.label))
@@ -162,14 +152,11 @@ export function shiftSettlements(state: State, shiftId: string) {
         methodId,
         name: nameToday(state.paymentMethods, methodId, name),
         type: type || 'other',
-        amount: 0,
-        surcharge: 0,
+        ...noSums(SETTLED),
       })
-      const method = rowOf(methods, methodId, make)
-      const amount = sign * amountOf(row.amount, 'payment.amount')
-      method.amount = plus(method.amount, amount)
-      method.surcharge = plus(method.surcharge, sign * amountOf(row.surcharge, 'payment.surcharge'))
-      if (type === 'cash') cashSettlements = plus(cashSettlements, amount)
+      const amount = amountOf(row.amount, 'payment.amount')
+      addSums(rowOf(methods, methodId, make), { amount, surcharge: amountOf(row.surcharge, 'payment.surcharge') }, sign)
+      if (type === 'cash') cashSettlements = plus(cashSettlements, sign * amount)
     }
   }
   for (const row of rows) add(row, 1)

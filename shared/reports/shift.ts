@@ -3,6 +3,7 @@ import { shiftExpected } from '../cash/expected.ts'
 import type { DenominationCount, MethodCount, Shift } from '../cash/rows.ts'
 import { businessDay, clockMinutes } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import { type EngagementShiftSummary, engagementShiftSummary } from '../orders/reports.ts'
@@ -15,7 +16,7 @@ import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { type OutsideMethod, type OutsideRevenue, outsideMethods, outsideRevenue } from '../value/pieces.ts'
-import { amountOf, plus, signedAmountOf } from './amounts.ts'
+import { addSums, amountOf, noSums, plus, type Sums, signedAmountOf } from './amounts.ts'
 import { type ApprovalSummary, approvalSummary } from './approvals.ts'
 import { type CashOutSummary, cashOutSummary } from './cash-outs.ts'
 import { type ControlSummary, controlRows, controlSummary } from './control.ts'
@@ -27,8 +28,8 @@ import { type BillSummary, billSummary } from './shift-bills.ts'
 import {
   createImputations,
   createShiftMoney,
-  emptyTotals,
   type ImputationRow,
+  OF_SHIFT,
   type SettlementMethodRow,
   type ShiftMethodRow,
   type ShiftTotals,
@@ -37,6 +38,9 @@ import {
 } from './shift-money.ts'
 import { addTaxClasses, classRows, type TaxClassRow, type TaxRow } from './tax-classes.ts'
 import { writtenAt } from './written.ts'
+
+/** Shares paid on tickets; the open ones are held there until somebody collects the rest. */
+const OF_PARTS = ['count', 'amount', 'refundCount', 'refunds', 'openCount', 'open'] as const
 
 /** The figures of one shift. Money belongs to the shift that took it, a receipt to the shift that wrote it. */
 export interface ShiftReport extends ShiftTotals {
@@ -62,15 +66,7 @@ export interface ShiftReport extends ShiftTotals {
   expectedCash: number
   actualCash: number | null
   difference: number | null
-  ticketParts: {
-    count: number
-    amount: number
-    refundCount: number
-    refunds: number
-    /** Held on tickets that nobody collected yet. */
-    openCount: number
-    open: number
-  }
+  ticketParts: Sums<typeof OF_PARTS>
   corrections: ShiftCorrection[]
   cashOuts: CashOutSummary
   /** Deposits, prepaid value and guarantees. */
@@ -113,29 +109,20 @@ function readReceipts(state: State, shift: Shift, money: ShiftMoney, totals: Shi
     const figures = receiptFigures(sale)
     const { sign, total } = figures
     const rows = (sale.payments ?? []).filter((row) => !heldPart(row))
-    totals.surcharges = plus(
-      totals.surcharges,
-      sign * rows.reduce((sum, row) => sum + amountOf(row.surcharge, 'payment.surcharge'), 0),
-    )
-    totals.rounding = plus(totals.rounding, sign * roundingOf(rows.filter((row) => row.type === 'cash')))
+    const surcharges = sum(rows, (row) => amountOf(row.surcharge, 'payment.surcharge'))
+    addSums(totals, { surcharges, rounding: roundingOf(rows.filter((row) => row.type === 'cash')) }, sign)
     if (isVoid(stored) || voided.has(sale.id)) {
       backAndForth.push(...rows.map((row) => [row, sign] as const))
       if (!isVoid(stored)) continue
-      totals.voidCount += 1
-      totals.voids = plus(totals.voids, total)
+      addSums(totals, { voidCount: 1, voids: total })
       continue
     }
-    if (sale.type === 'REFUND') {
-      totals.refundCount += 1
-      totals.refunds = plus(totals.refunds, total)
-    } else {
-      totals.receipts += 1
-      totals.salesTotal = plus(totals.salesTotal, total)
-      totals.discounts = plus(totals.discounts, amountOf(sale.discount, 'sale.discount') - compAmountOf(sale))
+    if (sale.type === 'REFUND') addSums(totals, { refundCount: 1, refunds: total })
+    else {
+      const discounts = amountOf(sale.discount, 'sale.discount') - compAmountOf(sale)
+      addSums(totals, { receipts: 1, salesTotal: total, discounts })
     }
-    totals.tax = plus(totals.tax, sign * figures.tax)
-    totals.serviceCharge = plus(totals.serviceCharge, sign * figures.serviceCharge)
-    totals.pb1 = plus(totals.pb1, sign * figures.orderTax)
+    addSums(totals, { tax: figures.tax, serviceCharge: figures.serviceCharge, pb1: figures.orderTax }, sign)
     addTaxClasses(state, sale, figures, classes, taxes)
     addOrderType(types, sale, figures)
     for (const row of rows) {
@@ -156,24 +143,20 @@ function readReceipts(state: State, shift: Shift, money: ShiftMoney, totals: Shi
 
 /** Shares paid on tickets: they count in the shift that took them, wherever the ticket is collected. */
 function readParts(state: State, shift: Shift, money: ShiftMoney, totals: ShiftTotals) {
-  const parts = { count: 0, amount: 0, refundCount: 0, refunds: 0, openCount: 0, open: 0 }
+  const parts = noSums(OF_PARTS)
   for (const part of rowsWith(state.ticketPayments, 'shiftId', shift.id)) {
     const amount = amountOf(part.amount, 'part.amount')
     const sign = part.kind === 'refund' ? -1 : 1
-    totals.surcharges = plus(totals.surcharges, sign * amountOf(part.surcharge, 'part.surcharge'))
-    totals.rounding = plus(totals.rounding, sign * signedAmountOf(part.rounding, 'part.rounding'))
+    const surcharges = amountOf(part.surcharge, 'part.surcharge')
+    addSums(totals, { surcharges, rounding: signedAmountOf(part.rounding, 'part.rounding') }, sign)
     money.add(part, 'part', sign)
     if (part.kind === 'refund') {
-      parts.refundCount += 1
-      parts.refunds = plus(parts.refunds, amount)
+      addSums(parts, { refundCount: 1, refunds: amount })
       continue
     }
-    parts.count += 1
-    parts.amount = plus(parts.amount, amount)
+    addSums(parts, { count: 1, amount })
     const open = billOf(state, part.ticketId)
-    if (!open || !ticketParts(state, open.id).includes(part)) continue
-    parts.openCount += 1
-    parts.open = plus(parts.open, amount)
+    if (open && ticketParts(state, open.id).includes(part)) addSums(parts, { openCount: 1, open: amount })
   }
   return parts
 }
@@ -239,7 +222,7 @@ export function shiftReport(state: State, shiftId: string): ShiftReport {
   if (!shift) return fail('UNKNOWN_SHIFT', `Unknown shift "${shiftId}"`)
   const { id, storeId, staffId } = shift
   const closed = shift.status === 'closed' || Boolean(shift.closedAt)
-  const totals = emptyTotals()
+  const totals = noSums(OF_SHIFT)
   const money = createShiftMoney(state, totals)
   const read = readReceipts(state, shift, money, totals)
   const parts = readParts(state, shift, money, totals)

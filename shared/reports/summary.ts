@@ -10,36 +10,70 @@ import { effectiveSale } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { addQuantity, amountOf, plus, rowOf, signedAmountOf, soldQuantity } from './amounts.ts'
+import {
+  addQuantity,
+  addSums,
+  amountOf,
+  noSums,
+  plus,
+  rowOf,
+  type Sums,
+  signedAmountOf,
+  soldQuantity,
+} from './amounts.ts'
 import { compared, type WithComparison } from './compare.ts'
 import type { ReportFilters } from './filters.ts'
 import { nameToday } from './names.ts'
 import { averageOf } from './order-types.ts'
-import { addCharges, isValueOnly, isVoid, type ReceiptFigures, receiptFigures, revenueShare } from './receipts.ts'
+import {
+  addCharges,
+  CHARGES,
+  isValueOnly,
+  isVoid,
+  lineFigures,
+  netOf,
+  type ReceiptFigures,
+  receiptFigures,
+  revenueShare,
+} from './receipts.ts'
 import { type DayStart, type ReportScope, reportScope } from './scope.ts'
 import { type StockOnHand, stockOnHand } from './stock-on-hand.ts'
 import { addTax, addTaxClasses, classRows, type TaxClassRow, type TaxRow } from './tax-classes.ts'
 import { type WindowTips, windowTips } from './tips.ts'
 
-export interface MethodRow {
+const OF_METHOD = ['amount', 'surcharge', 'rounding'] as const
+const OF_ITEM = ['quantity', 'total', 'netSales', 'tax', 'serviceCharge', 'cost', 'margin'] as const
+const OF_DAY = ['total', ...CHARGES, 'refunds', 'transactions', 'refundTransactions'] as const
+const OF_WINDOW = [
+  /** Prices times quantities, before any discount, tax or charge. */
+  'grossSales',
+  /** Receipt totals with tax and service, refunds deducted. */
+  'totalSales',
+  ...CHARGES,
+  'refunds',
+  'surcharges',
+  'rounding',
+  'voids',
+  'voidTransactions',
+  'discounts',
+  'cost',
+  'transactions',
+  'refundTransactions',
+] as const
+
+export interface MethodRow extends Sums<typeof OF_METHOD> {
   methodId: string
   name: string
   type: string
-  amount: number
-  surcharge: number
-  rounding: number
 }
 
-export interface ItemRow {
+export interface ItemRow extends Sums<typeof OF_ITEM> {
   itemId: string
   name: string
-  quantity: number
-  total: number
-  netSales: number
-  tax: number
-  serviceCharge: number
-  cost: number
-  margin: number
+}
+
+export interface DayRow extends Sums<typeof OF_DAY> {
+  date: string
 }
 
 export interface PrepaidSold {
@@ -56,34 +90,13 @@ export interface ReportHead extends DayStart {
   to: string | null
 }
 
-interface Totals {
-  /** Prices times quantities, before any discount, tax or charge. */
-  grossSales: number
-  /** What was sold without any tax and without service charge, refunds deducted. */
-  netSales: number
-  /** Receipt totals with tax and service, refunds deducted. */
-  totalSales: number
-  /** The same with payment fees and cash rounding: what customers paid for goods. */
-  customerPaid: number
-  refunds: number
-  surcharges: number
-  rounding: number
-  voids: number
-  voidTransactions: number
-  tax: number
-  serviceCharge: number
-  pb1: number
-}
-
 /** What the shop sold, took and gave back in a window. */
-export interface SummaryReport extends ReportHead, Totals, StockOnHand, WithComparison<SummaryReport> {
+export interface SummaryReport extends ReportHead, Sums<typeof OF_WINDOW>, StockOnHand, WithComparison<SummaryReport> {
+  /** Sales with payment fees and cash rounding: what customers paid for goods. */
+  customerPaid: number
   otherTax: number
   taxes: TaxRow[]
-  discounts: number
-  cost: number
   margin: number
-  transactions: number
-  refundTransactions: number
   averageTicket: number
   marginRate: number
   payments: MethodRow[]
@@ -110,41 +123,6 @@ export function reportHead(state: State, scope: ReportScope, { from, to }: Repor
 
 type Receipt = EffectiveSale | RefundRow
 
-function emptyTotals(): Totals & Pick<SummaryReport, 'discounts' | 'cost' | 'transactions' | 'refundTransactions'> {
-  return {
-    grossSales: 0,
-    netSales: 0,
-    totalSales: 0,
-    customerPaid: 0,
-    refunds: 0,
-    surcharges: 0,
-    rounding: 0,
-    voids: 0,
-    voidTransactions: 0,
-    tax: 0,
-    serviceCharge: 0,
-    pb1: 0,
-    discounts: 0,
-    cost: 0,
-    transactions: 0,
-    refundTransactions: 0,
-  }
-}
-
-const emptyDay = (date: string) => ({
-  date,
-  total: 0,
-  netSales: 0,
-  tax: 0,
-  serviceCharge: 0,
-  pb1: 0,
-  refunds: 0,
-  transactions: 0,
-  refundTransactions: 0,
-})
-
-export type DayRow = ReturnType<typeof emptyDay>
-
 /** The rows of one report while its receipts are read. */
 function createLists() {
   return {
@@ -158,18 +136,11 @@ function createLists() {
 
 function addMethod({ paymentMethods }: State, methods: Map<string, MethodRow>, row: PaymentRow, sign: number): void {
   const { methodId, name, type } = row
-  const method = rowOf(methods, methodId, () => ({
-    methodId,
-    name: '',
-    type: type || 'other',
-    amount: 0,
-    surcharge: 0,
-    rounding: 0,
-  }))
+  const method = rowOf(methods, methodId, () => ({ methodId, name: '', type: type || 'other', ...noSums(OF_METHOD) }))
   method.name = nameToday(paymentMethods, methodId, name)
-  method.amount = plus(method.amount, sign * revenueShare(row))
-  method.surcharge = plus(method.surcharge, sign * amountOf(row.surcharge, 'payment.surcharge'))
-  method.rounding = plus(method.rounding, sign * signedAmountOf(row.rounding, 'payment.rounding'))
+  const surcharge = amountOf(row.surcharge, 'payment.surcharge')
+  const rounding = signedAmountOf(row.rounding, 'payment.rounding')
+  addSums(method, { amount: revenueShare(row), surcharge, rounding }, sign)
 }
 
 function addItem(
@@ -180,29 +151,15 @@ function addItem(
 ): void {
   const { itemId, name } = line
   // What another system sold may stand in no catalogue: there only its name tells it from the rest.
-  const item = rowOf(items, itemId ?? `name:${name}`, () => ({
-    itemId,
-    name: '',
-    quantity: 0,
-    total: 0,
-    netSales: 0,
-    tax: 0,
-    serviceCharge: 0,
-    cost: 0,
-    margin: 0,
-  }))
+  const item = rowOf(items, itemId ?? `name:${name}`, () => ({ itemId, name: '', ...noSums(OF_ITEM) }))
   item.name = nameToday(catalogue, itemId, name)
-  const total = amountOf(line.total, 'line.total')
-  const tax = amountOf(line.tax, 'line.tax')
-  const serviceCharge = amountOf(line.serviceCharge, 'line.serviceCharge')
-  const cost = amountOf(line.costTotal, 'line.costTotal')
-  const netSales = total - tax - serviceCharge
+  const figures = lineFigures(line)
   addQuantity(item, sign * soldQuantity(line.quantity))
-  item.total = plus(item.total, sign * total)
-  item.netSales = plus(item.netSales, sign * netSales)
-  item.tax = plus(item.tax, sign * tax)
-  item.serviceCharge = plus(item.serviceCharge, sign * serviceCharge)
-  item.cost = plus(item.cost, sign * cost)
+  item.total = plus(item.total, sign * figures.total)
+  item.netSales = plus(item.netSales, sign * netOf(figures))
+  item.tax = plus(item.tax, sign * figures.tax)
+  item.serviceCharge = plus(item.serviceCharge, sign * figures.serviceCharge)
+  item.cost = plus(item.cost, sign * figures.cost)
   item.margin = item.netSales - item.cost
 }
 
@@ -234,10 +191,7 @@ function countReceipt(
   { sign, total }: ReceiptFigures,
 ): void {
   if (sign > 0) row.transactions += 1
-  else {
-    row.refundTransactions += 1
-    row.refunds = plus(row.refunds, total)
-  }
+  else addSums(row, { refundTransactions: 1, refunds: total })
 }
 
 const marginRateOf = (margin: number, netSales: number) =>
@@ -245,7 +199,7 @@ const marginRateOf = (margin: number, netSales: number) =>
 
 function summaryOf(state: State, filters: ReportFilters): SummaryReport {
   const scope = reportScope(state, filters)
-  const totals = emptyTotals()
+  const totals = noSums(OF_WINDOW)
   const lists = createLists()
   const value: { prepaid?: PrepaidSold } = {}
 
@@ -253,47 +207,38 @@ function summaryOf(state: State, filters: ReportFilters): SummaryReport {
     const sale = effectiveSale(state, stored)
     const figures = receiptFigures(sale)
     assertTaxes(figures)
-    const { sign, total } = figures
+    const { sign, total, cost, surcharge: surcharges, rounding } = figures
+    const discounts = amountOf(sale.discount, 'sale.discount')
     addCharges(totals, figures)
-    totals.totalSales = plus(totals.totalSales, sign * total)
-    totals.discounts = plus(totals.discounts, sign * amountOf(sale.discount, 'sale.discount'))
-    totals.cost = plus(totals.cost, sign * figures.cost)
-    totals.surcharges = plus(totals.surcharges, sign * figures.surcharge)
-    totals.rounding = plus(totals.rounding, sign * figures.rounding)
+    addSums(totals, { totalSales: total, discounts, cost, surcharges, rounding }, sign)
     addTaxClasses(state, sale, figures, lists.classes)
     for (const detail of sale.taxSummary ?? []) addTax(lists.taxes, detail, sign)
     addPrepaid(state, value, sale, sign)
     for (const row of sale.payments ?? []) addMethod(state, lists.methods, row, sign)
     if (isValueOnly(sale)) continue
 
-    if (sign > 0) totals.grossSales = plus(totals.grossSales, amountOf(sale.subtotal, 'sale.subtotal'))
-    const row = rowOf(lists.days, day, () => emptyDay(day))
-    row.total = plus(row.total, sign * total)
+    if (sign > 0) addSums(totals, { grossSales: amountOf(sale.subtotal, 'sale.subtotal') })
+    const row = rowOf(lists.days, day, () => ({ date: day, ...noSums(OF_DAY) }))
+    addSums(row, { total }, sign)
     addCharges(row, figures)
     countReceipt(row, figures)
     countReceipt(totals, figures)
     for (const line of sale.lines) addItem(state, lists.items, line, sign)
   }
   for (const row of scope.receiptsWith(isVoid)) {
-    totals.voids = plus(totals.voids, amountOf(row.total, 'sale.total'))
-    totals.voidTransactions += 1
+    addSums(totals, { voids: amountOf(row.total, 'sale.total'), voidTransactions: 1 })
   }
 
-  const { discounts, cost, transactions, refundTransactions, ...figures } = totals
-  const { netSales, totalSales } = figures
+  const { netSales, totalSales, cost, transactions } = totals
   const margin = netSales - cost
   const tips = windowTips(state, scope)
   return {
     ...reportHead(state, scope, filters),
-    ...figures,
-    customerPaid: totalSales + figures.surcharges + figures.rounding,
-    otherTax: figures.tax - figures.pb1,
+    ...totals,
+    customerPaid: totalSales + totals.surcharges + totals.rounding,
+    otherTax: totals.tax - totals.pb1,
     taxes: [...lists.taxes.values()],
-    discounts,
-    cost,
     margin,
-    transactions,
-    refundTransactions,
     averageTicket: averageOf(totalSales, transactions),
     marginRate: marginRateOf(margin, netSales),
     payments: [...lists.methods.values()].sort((one, other) => other.amount - one.amount),

@@ -1,14 +1,11 @@
-import { plus } from './amounts.ts'
+import { plus, type Sums } from './amounts.ts'
 import { labelOrder } from './order-types.ts'
 
-export interface Counted extends Turnover {
-  transactions: number
-}
-
-export const turnover = () => ({ sales: 0, refunds: 0, net: 0 })
-
 /** Receipt totals, taxes and service included: what was sold, given back, and what remains. */
-export type Turnover = ReturnType<typeof turnover>
+export const TURNOVER = ['sales', 'refunds', 'net'] as const
+export const COUNTED = ['transactions', ...TURNOVER] as const
+export type Turnover = Sums<typeof TURNOVER>
+export type Counted = Sums<typeof COUNTED>
 
 export function addTurnover(row: Turnover, total: number, sign: number): void {
   if (sign > 0) row.sales = plus(row.sales, total)

@@ -1,18 +1,18 @@
 import { rowById } from '../../core/row-index.ts'
+import { addSums, noSums } from '../../reports/amounts.ts'
 import { voidedSales } from '../../reports/receipts.ts'
 import type { ReceiptRow } from '../../sale/receipt-rows.ts'
 import { effectivePayments } from '../../sale/records.ts'
 import type { State } from '../../state/model.ts'
 import type { PpnRecap } from './ppn.ts'
 import {
-  addAmounts,
+  AMOUNTS,
   documentsBetween,
   FISCAL_CLASSES,
   type FiscalClass,
   type FiscalDocument,
   type FiscalRecap,
   fiscalStore,
-  noAmounts,
   receiptClasses,
   whole,
 } from './recap.ts'
@@ -107,8 +107,8 @@ export function fiscalTransactions(
   return documentsBetween(state, scope).map(({ sale, kind, sign, local }) => {
     const signed = (value: unknown) => sign * whole(value) || 0
     const classes = receiptClasses(state, sale)
-    const sums = noAmounts()
-    for (const amounts of classes.values()) addAmounts(sums, amounts, sign)
+    const sums = noSums(AMOUNTS)
+    for (const amounts of classes.values()) addSums(sums, amounts, sign)
     const original = sale.type === 'REFUND' ? sale.originalSaleId : ''
     const bases = FISCAL_CLASSES.map((taxClass) => [`base_${taxClass}`, signed(classes.get(taxClass)?.base)])
     return {

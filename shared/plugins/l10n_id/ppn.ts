@@ -1,4 +1,5 @@
 import { roundMoney, sum } from '../../core/money.ts'
+import { addSums } from '../../reports/amounts.ts'
 import { receiptsBetween } from '../../reports/scope.ts'
 import { fiscalTimeZone } from '../../sale/fiscal-month.ts'
 import type { TaxDetail } from '../../sale/rows.ts'
@@ -75,13 +76,10 @@ export function ppnRecap(
     if (!counted || local.month !== month) continue
     const found = receiptRates(state, storeId, (sale.lines ?? []) as readonly TaxedLine[])
     if (found.size) documents += 1
-    for (const [rate, { dpp, ppn }] of found) {
+    for (const [rate, flow] of found) {
       const flows = rates.get(rate) ?? { sales: noFlow(), refunds: noFlow() }
       rates.set(rate, flows)
-      const flow = sign > 0 ? flows.sales : flows.refunds
-      flow.documents += 1
-      flow.dpp += dpp
-      flow.ppn += ppn
+      addSums(sign > 0 ? flows.sales : flows.refunds, flow)
     }
   }
   const rows = [...rates]

@@ -3,6 +3,7 @@ import { fail } from '../../core/errors.ts'
 import { groupBy } from '../../core/groups.ts'
 import { inOrder, rowById } from '../../core/row-index.ts'
 import { findById } from '../../core/validate.ts'
+import { addSums, noSums, type Sums } from '../../reports/amounts.ts'
 import { isVoid, voidedSales } from '../../reports/receipts.ts'
 import { receiptsBetween } from '../../reports/scope.ts'
 import { writtenAt } from '../../reports/written.ts'
@@ -25,13 +26,7 @@ export const FISCAL_CLASSES = [...TAX_CLASSES, 'unclassified'] as const
 export type FiscalClass = (typeof FISCAL_CLASSES)[number]
 
 export const AMOUNTS = ['net', 'service', 'base', 'pbjt', 'otherTax', 'total'] as const
-export type ClassAmounts = Record<(typeof AMOUNTS)[number], number>
-
-export const noAmounts = (): ClassAmounts => ({ net: 0, service: 0, base: 0, pbjt: 0, otherTax: 0, total: 0 })
-
-export function addAmounts(target: ClassAmounts, amounts: ClassAmounts, sign = 1): void {
-  for (const key of AMOUNTS) target[key] += sign * amounts[key]
-}
+export type ClassAmounts = Sums<typeof AMOUNTS>
 
 /** A figure that is no whole number counts for nothing. */
 export const whole = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
@@ -64,11 +59,11 @@ export function receiptClasses(state: State, sale: ReceiptRow): Map<FiscalClass,
     const [total, tax, service] = [whole(line.total), whole(line.tax), whole(line.serviceCharge)]
     let pbjt = 0
     for (const detail of line.taxDetails ?? []) if (isOrderTax(detail)) pbjt += whole(detail.amount)
-    const amounts = classes.get(taxClass) ?? noAmounts()
+    const amounts = classes.get(taxClass) ?? noSums(AMOUNTS)
     classes.set(taxClass, amounts)
     const net = total - tax - service
     const base = priced.serviceInTaxBase === false ? net : net + service
-    addAmounts(amounts, { net, service, base, pbjt, otherTax: tax - pbjt, total })
+    addSums(amounts, { net, service, base, pbjt, otherTax: tax - pbjt, total })
   }
   return classes
 }
@@ -127,9 +122,9 @@ interface Flow extends ClassAmounts {
 /** Sums up some documents. */
 export function summarise(state: State, documents: readonly FiscalDocument[]) {
   const classes = new Map<FiscalClass, ClassRow>()
-  const [sales, refunds]: Flow[] = [0, 0].map((count) => ({ count, ...noAmounts() })) as [Flow, Flow]
+  const [sales, refunds]: Flow[] = [0, 0].map((count) => ({ count, ...noSums(AMOUNTS) })) as [Flow, Flow]
   const voids = { count: 0, total: 0 }
-  const totals = noAmounts()
+  const totals = noSums(AMOUNTS)
   let nonTaxableBase = 0
   for (const { sale, kind, sign, counted } of documents) {
     if (!counted) {
@@ -141,12 +136,12 @@ export function summarise(state: State, documents: readonly FiscalDocument[]) {
     const flow = (sign > 0 ? sales : refunds) as Flow
     flow.count += 1
     for (const [taxClass, amounts] of receiptClasses(state, sale)) {
-      const row = classes.get(taxClass) ?? { taxClass, documents: 0, ...noAmounts() }
+      const row = classes.get(taxClass) ?? { taxClass, documents: 0, ...noSums(AMOUNTS) }
       classes.set(taxClass, row)
       row.documents += 1
-      addAmounts(row, amounts, sign)
-      addAmounts(totals, amounts, sign)
-      addAmounts(flow, amounts)
+      addSums(row, amounts, sign)
+      addSums(totals, amounts, sign)
+      addSums(flow, amounts)
       if (amounts.pbjt === 0) nonTaxableBase += sign * amounts.base
     }
   }
