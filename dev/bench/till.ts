@@ -97,7 +97,7 @@ export async function customerTimes(browser: Browser, client: string): Promise<[
     const till = await several(() => letterTime(page, '#customer-search'))
     await page.locator('[data-action="close-modal"]').first().click()
     await page.locator('[data-action="navigate"][data-id="customers"]').first().click()
-    const onPage = await several(() => letterTime(page, '[data-page="customers"] input'))
+    const onPage = await several(() => letterTime(page, '.customers-page input'))
     await context.close()
     return [onPage, till]
   } finally {

@@ -111,7 +111,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
           live('table', {}, head, longList('tbody', {}, rows.slice(0, client.page.listLimit), rowOf)),
         )
       : html`<section class="panel">${empty(t(some ? 'accounts.empty' : 'accounts.none'), some ? '' : t('accounts.noneHelp'), { icon: 'accounts' })}</section>`
-    const own = { class: 'main office headed receivables accounts-page', 'data-page': 'accounts' }
+    const own = { class: 'main office headed receivables accounts-page' }
     const more = showMore(rows.length, client.page.listLimit) || null
     return live('main', own, pageHeading('', '', add), chargingNotice(client) || null, filters, list, more)
   }

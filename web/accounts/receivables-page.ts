@@ -170,7 +170,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
     const shown = rows()
     return live(
       'main',
-      { class: 'main office headed receivables', 'data-page': 'receivables' },
+      { class: 'main office headed receivables' },
       pageHeading('', '', actions),
       filters(),
       failed,

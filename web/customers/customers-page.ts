@@ -95,7 +95,7 @@ export function createCustomersPage(
         })
     return live(
       'main',
-      { class: 'main office customers-page', 'data-page': 'customers' },
+      { class: 'main office customers-page' },
       pageHeading('', '', writes && primary(t('common.customer'), 'add-customer', '', { icon: 'plus' })),
       pageSearch(t('customers.search')),
       live(

@@ -151,7 +151,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     )
     return live(
       'main',
-      { class: 'main payments', 'data-page': 'payment-review' },
+      { class: 'main payments' },
       standing(loading),
       asks,
       live('div', { class: 'payment-search' }, pageSearch(r('search'))),

@@ -63,7 +63,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
     const tools = client.can('sales.viewAll') && ghost(t('dashboard.export'), 'export-sales', { icon: 'download' })
     return live(
       'main',
-      { class: 'main', 'data-page': 'sales' },
+      { class: 'main' },
       pageHeading(t('sales.title'), '', tools),
       pageSearch(t('sales.search')),
       live('section', { class: 'panel sales' }, saleTable(shown, all), showMore(all.length, shown.length), older()),

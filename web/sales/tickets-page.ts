@@ -166,7 +166,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     const list = tickets.length
       ? cards(tickets)
       : html`<section class="panel">${empty(t('tickets.empty'), t('tickets.emptyHint'), { icon: 'tickets' })}</section>`
-    return live('main', { class: 'main', 'data-page': 'tickets' }, pageHeading('', '', tools), placesPanel(), list)
+    return live('main', { class: 'main' }, pageHeading('', '', tools), placesPanel(), list)
   }
 
   return { renderTickets, groupTickets, placesPanel, startPlace }

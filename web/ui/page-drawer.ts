@@ -26,7 +26,7 @@ const elementOf = (markup: Markup, page: Document): Element => elementsOf([marku
 /** What somebody typed into fields that leave the page; null while another page takes its place. */
 let typed: Typed[] | null = null
 
-/** Another page opens: it begins at its top, wherever the last one was scrolled to. */
+/** Another page opens. */
 let turning = false
 
 /** Only what goes is looked through: most taps replace a few words. */
@@ -34,7 +34,7 @@ function leave(element: Element | undefined): void {
   if (typed && element) typed.push(...typedIn(element))
 }
 
-/** Two pages are never the same place, nor is a field that was typed into another one. */
+/** Two tabs are never the same place, nor is a field that was typed into another one. */
 const isSamePlace = (element: Element, next: Element): boolean =>
   element.localName === next.localName &&
   element.getAttribute('data-page') === next.getAttribute('data-page') &&
@@ -99,8 +99,11 @@ function updateChildren(element: Element, before: readonly Markup[], after: read
   }
 }
 
-/** Two pages are never the same place: one would open where the other was scrolled to. */
-const pageOf = ({ attrs }: LiveMarkup) => (attrs instanceof Markup ? undefined : attrs['data-page'])
+const placeOf = ({ attrs }: LiveMarkup) => (attrs instanceof Markup ? undefined : attrs['data-page'])
+
+/** Another page begins at its top, wherever the last one was scrolled to; so does another tab of it that `data-page` names. */
+const opensAnew = (before: LiveMarkup, after: LiveMarkup): boolean =>
+  (turning && after.tag === 'main') || placeOf(before) !== placeOf(after)
 
 /** Brings an element from the markup it was made of to the next one, or notes in `anew` that it is to be replaced. */
 export function update(element: Element, before: Markup, after: Markup, anew?: Map<Element, Markup>): void {
@@ -112,12 +115,7 @@ export function update(element: Element, before: Markup, after: Markup, anew?: M
     return
   }
   // Somebody else may have put something in, or this is another page: then the piece is drawn anew.
-  if (
-    before.tag !== after.tag ||
-    pageOf(before) !== pageOf(after) ||
-    (turning && after.tag === 'main') ||
-    element.childElementCount !== before.children.length
-  ) {
+  if (before.tag !== after.tag || opensAnew(before, after) || element.childElementCount !== before.children.length) {
     replace(element, after)
     return
   }

@@ -180,7 +180,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
   }
 
   const main = (bare: boolean, ...pieces: Piece[]): Markup =>
-    live('main', { class: classes('main office tax', bare && 'is-bare'), 'data-page': 'fiscal' }, ...pieces)
+    live('main', { class: classes('main office tax', bare && 'is-bare') }, ...pieces)
 
   function renderPage(): Markup {
     const { state, envelope } = client

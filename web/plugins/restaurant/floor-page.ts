@@ -77,7 +77,7 @@ export function createFloorPage(
   function noTables(): Markup {
     const action = laysOutFloor(client) && primary(t('plugin.restaurant.setup'), 'floor-settings')
     const body = empty(t('plugin.restaurant.empty'), '', { icon: 'floor', action })
-    return html`<main class="main floor" data-page="floor">${head([], '')}<section class="panel">${body}</section></main>`
+    return html`<main class="main floor">${head([], '')}<section class="panel">${body}</section></main>`
   }
 
   function renderPage(): Markup {
@@ -86,12 +86,7 @@ export function createFloorPage(
     const shown = plan.filter(({ zone }) => zone.id === chosenZone)
     if (!plan.some(({ tables }) => tables.length)) return noTables()
     const zones = (shown.length ? shown : plan).map(zonePanel)
-    return live(
-      'main',
-      { class: 'main floor', 'data-page': 'floor' },
-      head(plan, shown.length ? chosenZone : ''),
-      zones,
-    )
+    return live('main', { class: 'main floor' }, head(plan, shown.length ? chosenZone : ''), zones)
   }
 
   function chooseZone({ dataset }: HTMLElement): void {
