@@ -10,7 +10,7 @@ import {
   nextActions,
   nextState,
 } from '../../shared/payments/attempts.ts'
-import { orderName } from '../../shared/payments/paid-order.ts'
+import { type PaidOrder, paidOrder } from '../../shared/payments/paid-order.ts'
 import type { AttemptStart, PaymentAttempt } from '../../shared/payments/rows.ts'
 import { isPspMethod } from '../../shared/plugins/psp/engine.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
@@ -27,10 +27,9 @@ import { assertTableFree, isClosed, tableOf } from './table-charges.ts'
 /** The journal of what was asked of the provider: money is booked on its word alone, once, and none of it is lost. */
 
 export type KeptAttempt = PaymentAttempt &
-  Omit<AttemptStart, 'kind'> & {
+  Omit<AttemptStart, 'kind'> &
+  PaidOrder & {
     startedAt: number
-    /** What its guests' table was called. */
-    table?: string
     endedAt?: number
     /** When its till asked for it last, give or take `HEARD_MS`. */
     heardAt?: number
@@ -197,8 +196,7 @@ export function createAttempts(shop: Shop) {
   function putAside(id: string, ticketId: string): void {
     const attempt = attempts.get(id)
     if (!attempt || attempt.ticketId) return
-    const table = orderName(shop.state, ticketId)
-    attempts.put(id, { ...attempt, ticketId, ...(table && { table }) })
+    attempts.put(id, { ...attempt, ticketId, ...paidOrder(shop.state, ticketId) })
   }
 
   /** The same id is the same attempt, and never a second debit. */
@@ -223,7 +221,6 @@ export function createAttempts(shop: Shop) {
     if (body.kind === 'refund') assertReturns(body)
     else assertNonePending(body)
     const { currency = 'IDR' } = shop.state.settings
-    const table = orderName(shop.state, body.ticketId)
     const { knows: _read, ...subject } = body
     const attempt: KeptAttempt = {
       ...subject,
@@ -231,7 +228,7 @@ export function createAttempts(shop: Shop) {
       currency,
       provider: paymentProvider(method),
       startedAt: shop.now(),
-      ...(table && { table }),
+      ...paidOrder(shop.state, body.ticketId),
     }
     // Written down first: what the provider was asked for is never forgotten.
     attempts.put(attempt.id, attempt)

@@ -1,6 +1,6 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { assertId, assertMoney, findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import { orderName } from '../../shared/payments/paid-order.ts'
+import { type PaidOrder, paidOrder } from '../../shared/payments/paid-order.ts'
 import type { CounterMoney, PutAside, TillMoney } from '../../shared/wire/table-money.ts'
 import { refuse } from '../call.ts'
 import { keptList } from '../lists.ts'
@@ -13,9 +13,7 @@ import { isClosed } from './table-charges.ts'
  * says all that it takes for tables and has yet to book, so that a colleague at another till hears of it.
  */
 
-interface Told extends CounterMoney {
-  /** What the table was called. */
-  table?: string
+interface Told extends CounterMoney, PaidOrder {
   /** When it was told first. */
   at: number
 }
@@ -79,11 +77,8 @@ export function createCounterMoney(shop: Shop) {
   function tell(deviceId: string, money: readonly CounterMoney[]): void {
     const before = tills.get(deviceId)?.money ?? []
     if (!money.length && !before.length) return
-    const rows = money.map((row): Told => {
-      const known = findById(before, row.id)
-      const table = known?.table ?? orderName(shop.state, row.ticketId)
-      return { ...row, ...(table && { table }), at: known?.at ?? shop.now() }
-    })
+    const first = (row: CounterMoney) => ({ at: shop.now(), ...paidOrder(shop.state, row.ticketId) })
+    const rows = money.map((row): Told => ({ ...(findById(before, row.id) ?? first(row)), ...row }))
     if (JSON.stringify(rows) !== JSON.stringify(before)) tills.put(deviceId, rows.length ? { money: rows } : null)
     raiseClosed()
   }

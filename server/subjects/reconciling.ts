@@ -1,5 +1,5 @@
-import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { isOpen } from '../../shared/payments/attempts.ts'
+import { owedTickets } from '../../shared/payments/paid-order.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { TableMoney } from '../../shared/wire/table-money.ts'
@@ -49,8 +49,8 @@ export function createReconciling(shop: Shop) {
   // ---------- tables that are being paid ----------
 
   /** Its guests may have joined another table, or pay apart. */
-  const tablesOf = (ticketId: string) => [
-    ...new Set([tableOf(shop.state, ticketId), ...ticketsWith(shop.state, ticketId).map(({ id }) => id)]),
+  const tablesOf = (ticketId: string, dishes?: readonly string[]) => [
+    ...new Set([tableOf(shop.state, ticketId), ...owedTickets(shop.state, ticketId, dishes).map(({ id }) => id)]),
   ]
 
   function atProvider(): KeptAttempt[] {
@@ -65,14 +65,14 @@ export function createReconciling(shop: Shop) {
   function atTables(): TableMoney[] {
     const asked = atProvider().map((attempt) => ({ ...attempt, hasCome: journal.isUnclaimed(attempt) }))
     return [...asked, ...counter.open()].map((money) => {
-      const { id, methodId, amount, hasCome, storeId, ticketId = '' } = money
+      const { id, methodId, amount, hasCome, storeId, ticketId = '', dishes } = money
       const by = takenBy(shop, money)
       return {
         id,
         methodId,
         amount,
         hasCome,
-        tables: tablesOf(ticketId),
+        tables: tablesOf(ticketId, dishes),
         ...(storeId && { storeId }),
         ...(by && { by }),
       }

@@ -1,5 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
-import { isOrderClosed } from '../../shared/payments/paid-order.ts'
+import { isOrderClosed, type PaidOrder } from '../../shared/payments/paid-order.ts'
 import type { AttemptStart } from '../../shared/payments/rows.ts'
 import { billOf } from '../../shared/sale/held-parts.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -12,8 +12,8 @@ import type { Shop } from '../shop.ts'
 /** The table that its guests sit at by now: theirs may have joined another. */
 export const tableOf = (state: State, ticketId: string): string => billOf(state, ticketId)?.id ?? ticketId
 
-export const isClosed = (state: State, { ticketId }: Pick<AttemptStart, 'ticketId'>): boolean =>
-  ticketId !== undefined && isOrderClosed(state, ticketId)
+export const isClosed = (state: State, { ticketId, dishes }: Pick<AttemptStart, 'ticketId'> & PaidOrder): boolean =>
+  ticketId !== undefined && isOrderClosed(state, ticketId, dishes)
 
 /** Guests may hold their cards to two terminals at once, as long as both pay shares that are owed. */
 export function assertTableFree<Charge extends AttemptStart>(

@@ -559,20 +559,40 @@ describe('a sale', () => {
     expect(sale()).toMatchObject({ paid: 75_000, change: 0 })
   })
 
-  test('is never taken for a table that was paid on another till', async () => {
-    const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
-    const { tap, page, see, sent, confirm, elsewhere, follow, log } = till(run(state, command('ticket.save', ticket)), {
-      basket: ticket.lines,
+  describe('of a table that was paid on another till', () => {
+    const mine = { id: 'mine', itemId: 'coffee', quantity: 3 }
+    /** A friend’s half of it stays open. */
+    function dividedTable() {
+      const whole = command('ticket.save', { id: 't1', name: 'Table 1', lines: [mine, { ...mine, id: 'theirs' }] })
+      const half = { id: 't1', newId: 't2', name: 'Friend', lineIds: ['theirs'], expectedRevision: 1 }
+      const opened = till(run(state, whole, command('ticket.split', half)), { basket: [mine] })
+      Object.assign(opened.page, { currentTicket: 't1', pendingTicketName: 'Table 1' })
+      opened.tap('checkout')
+      const closes = (payments: readonly object[]) =>
+        opened.elsewhere('sale.complete', { ticketId: 't1', lines: [mine], payments })
+      return { ...opened, closes, button: () => opened.see('[type="submit"] > span:first-child') }
+    }
+
+    test('is taken no more', async () => {
+      const { sent, confirm, closes, follow, log, button } = dividedTable()
+      closes([{ methodId: 'cash', amount: 75_000 }])
+      follow()
+      const told = 'Table 1 was paid or closed on another till. Take no money for it here.'
+      expect([log.at(-1), button()]).toEqual([told, 'Close'])
+      await confirm()
+      expect([log.at(-1), sent]).toEqual(['close', []])
     })
-    Object.assign(page, { currentTicket: 't1', pendingTicketName: 'Table 1' })
-    tap('checkout')
-    const payments = [{ methodId: 'cash', amount: 75_000 }]
-    elsewhere('sale.complete', { ticketId: 't1', lines: ticket.lines, payments })
-    follow()
-    const told = 'Table 1 was paid or closed on another till. Take no money for it here.'
-    expect([log.at(-1), see('[type="submit"] > span:first-child')]).toEqual([told, 'Close'])
-    await confirm()
-    expect([log.at(-1), sent]).toEqual(['close', []])
+
+    test('goes back to nobody where that sale has counted it', () => {
+      const { tap, type, elsewhere, closes, follow, button } = dividedTable()
+      tap('pay-method', { id: 'edc' })
+      type(1, '4711', 'data-edc')
+      // From another window of this device.
+      elsewhere('ticket.pay', { id: 'sale-2', ticketId: 't1', methodId: 'edc', amount: 75_000 })
+      closes([])
+      follow()
+      expect(button()).toBe('Close')
+    })
   })
 
   test('is taken at the table that its guests have joined', async () => {

@@ -301,7 +301,12 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     const text = open && paidElsewhere(open)
     if (!text) return
     view.refuse(text)
-    sheet.paint()
+    // Another window of this device may have made its money a share of the table that was closed.
+    const rows = deps.money.rowsOf(open)
+    const isSame = rows.length === open.rows.length
+    open.rows = rows
+    if (isSame) sheet.paint()
+    else sheet.drawRows()
   }
 
   const complete = () =>

@@ -189,7 +189,8 @@ export function isPaidElsewhere(
 ): boolean {
   const order = orderAtHand(page)
   if (basket !== page.basket || order === null || rowById(state.sales, saleId)) return false
-  return !isOrderOpen(state, order) || (joinedTo(state, order) !== undefined && !rows.some(isSettled))
+  const dishes = basket.flatMap(({ id }) => id ?? [])
+  return !isOrderOpen(state, order, dishes) || (joinedTo(state, order) !== undefined && !rows.some(isSettled))
 }
 
 /** Who takes the money of a method that the till can't confirm by itself. */
