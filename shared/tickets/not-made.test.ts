@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
-import { command, NOON, refusal, run, shop } from '../testing/shop.ts'
+import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
 import { notMade } from './not-made.ts'
 
 const voidReason = { reason: 'Sold out' }
@@ -26,6 +26,12 @@ const tea = { id: 'b', itemId: 'tea', quantity: 1, modifierIds: [] }
 const paidBoth = run(shop(), save([coffee(2), tea]), send(), pay([coffee(2), tea]))
 const giveBack = (lineId: number, quantity: number) =>
   command('sale.refund', { saleId: 's1', lines: [{ lineId, quantity }], reason: 'Sold out' })
+/** Two coffees for one price. */
+const twoCups = { itemId: 'coffee', supplement: 0 }
+const steps = [{ id: 'cups', name: 'Cups', min: 2, max: 2, choices: [twoCups, { itemId: 'tea', supplement: 0 }] }]
+const forTwo = item('for-two', 50_000, { menu: { allocation: 'list', steps } })
+const pair = { itemId: 'for-two', quantity: 1, choices: [1, 2].map(() => ({ stepId: 'cups', itemId: 'coffee' })) }
+const paidSet = run(shop({ items: [...shop().items, forTwo] }), save([{ id: 'a', ...pair }]), send(), pay([pair]))
 const halved = run(
   ordered,
   command('ticket.split', { id: 't1', newId: 't2', name: 't2', lines: [{ lineId: 'a', quantity: 1 }] }),
@@ -45,6 +51,7 @@ test.each<[string, State, string[]]>([
     ['s1: 2 coffee'],
   ],
   ['is over once its money went back', run(paidBoth, status(paidBoth, 0), giveBack(1, 2), giveBack(2, 1)), []],
+  ['is over with the set that it was part of', run(paidSet, status(paidSet, 0), giveBack(1, 1)), []],
   ['is said at each table that waits for it', run(halved, status(halved, 0)), ['t1: 1 coffee', 't2: 1 coffee']],
   ['was eaten where its card is cleared away later', run(ordered, status(ordered, 0, 'cancelled', { at: LATER })), []],
 ])('what a station cancels %s', (_name, state, expected) => expect(read(state)).toEqual(expected))

@@ -1,6 +1,9 @@
+import { partCount } from '../catalogue/menu-parts.ts'
+import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById, linesWithout, roundQuantity } from '../core/validate.ts'
 import { refundedQuantity, refundedSoFar, refundsOfLine } from '../sale/refund-status.ts'
+import type { SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { dayBegan } from './earlier-slips.ts'
 import type { KitchenOrder, SlipLine } from './rows.ts'
@@ -50,10 +53,11 @@ function givenBack(state: State, saleId: string, itemId: string): number {
   const refunds = refundedSoFar(state, saleId)
   const sale = refunds.length ? rowById(state.sales, saleId) : undefined
   if (sale?.type !== 'SALE') return 0
-  const sold = sale.lines.filter(
-    (line) => line.itemId === itemId || line.menu?.parts.some((part) => part.itemId === itemId),
-  )
-  return refundedQuantity(sold.flatMap(({ id }) => refundsOfLine(refunds, id)))
+  const inOne = (line: SaleLine) =>
+    line.itemId === itemId
+      ? 1
+      : sum(line.menu?.parts ?? [], (part) => (part.itemId === itemId ? partCount(part, line) : 0))
+  return sum(sale.lines, (line) => inOne(line) * refundedQuantity(refundsOfLine(refunds, line.id)))
 }
 
 /** Those of a shop. */
