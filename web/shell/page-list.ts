@@ -9,9 +9,9 @@ import type { IconName } from '../ui/icons.ts'
 
 export const SURFACES = ['app', 'dashboard', 'both'] as const
 export type Surface = (typeof SURFACES)[number]
-/** In the order of the sidebar. */
-export const NAV_GROUPS = ['operations', 'mine', 'management'] as const
-export type NavGroup = (typeof NAV_GROUPS)[number]
+/** The part of the sidebar that a place belongs to. */
+export const groupAt = (place: number) => (place < 12 ? 'operations' : place < 15 ? 'mine' : 'management')
+export type NavGroup = ReturnType<typeof groupAt>
 
 type FamilyOf<Key> = Key extends `nav.family.${infer Family}` ? Family : never
 
@@ -30,8 +30,7 @@ export interface NavEntry {
 
 /** Its texts are `nav.<key>` and `nav.short.<key>`. */
 export interface PageRow extends NavEntry {
-  readonly group: NavGroup
-  /** Place within its group of the sidebar. */
+  /** Its place in the sidebar, and with it its group. */
   readonly sidebar: number
   /** Pages of one family share one entry of the sidebar, which has the text `nav.family.<family>`. */
   readonly family?: FamilyOf<TextKey> & IconName
@@ -70,26 +69,17 @@ const chargesAccounts = (state: State) => hasFolios(state) || takesCharges(state
 const ROWS = [
   {
     key: 'pos',
-    group: 'operations',
     sidebar: 1,
     roles: FLOOR,
     needs: ['sale.complete', 'ticket.save'],
     tab: { cashier: 1, waiter: 2 },
     surface: 'app',
   },
-  {
-    key: 'kitchen',
-    group: 'operations',
-    sidebar: 2,
-    roles: FLOOR,
-    needs: ['kitchen.send'],
-    surface: 'app',
-  },
+  { key: 'kitchen', sidebar: 2, roles: FLOOR, needs: ['kitchen.send'], surface: 'app' },
   {
     key: 'tickets',
     family: 'tickets',
     namesFamily: true,
-    group: 'operations',
     sidebar: 3,
     roles: FLOOR,
     needs: ['ticket.save'],
@@ -100,7 +90,6 @@ const ROWS = [
   {
     key: 'floor',
     family: 'tickets',
-    group: 'operations',
     sidebar: 3.5,
     roles: FLOOR,
     needs: ['ticket.save'],
@@ -110,7 +99,6 @@ const ROWS = [
   },
   {
     key: 'sales',
-    group: 'operations',
     sidebar: 4,
     roles: DESK,
     needs: ['sale.complete', 'sale.refund', 'print.reprint', 'receipt.send'],
@@ -118,56 +106,22 @@ const ROWS = [
     tabLabel: 'nav.tab.sales',
     surface: 'app',
   },
-  {
-    key: 'printjobs',
-    group: 'operations',
-    sidebar: 4.5,
-    roles: DESK,
-    needs: ['print.reprint', 'sale.complete'],
-    surface: 'app',
-  },
-  {
-    key: 'staff-stockops',
-    family: 'stock',
-    group: 'operations',
-    sidebar: 10,
-    roles: STAFF,
-    needs: STOCK,
-    surface: 'app',
-  },
-  {
-    key: 'staff-counts',
-    family: 'stock',
-    group: 'operations',
-    sidebar: 7,
-    roles: STAFF,
-    needs: STOCK,
-    tab: { stock: 2 },
-    surface: 'app',
-  },
+  { key: 'printjobs', sidebar: 4.5, roles: DESK, needs: ['print.reprint', 'sale.complete'], surface: 'app' },
+  { key: 'staff-stockops', family: 'stock', sidebar: 10, roles: STAFF, needs: STOCK, surface: 'app' },
+  { key: 'staff-counts', family: 'stock', sidebar: 7, roles: STAFF, needs: STOCK, tab: { stock: 2 }, surface: 'app' },
   {
     key: 'staff-deliveries',
     family: 'stock',
-    group: 'operations',
     sidebar: 8,
     roles: STAFF,
     needs: STOCK,
     tab: { stock: 3 },
     surface: 'app',
   },
-  {
-    key: 'staff-transfers',
-    family: 'stock',
-    group: 'operations',
-    sidebar: 9,
-    roles: STAFF,
-    needs: STOCK,
-    surface: 'app',
-  },
+  { key: 'staff-transfers', family: 'stock', sidebar: 9, roles: STAFF, needs: STOCK, surface: 'app' },
   {
     key: 'staff-activity',
     family: 'team',
-    group: 'mine',
     sidebar: 12,
     roles: STAFF,
     needs: null,
@@ -175,27 +129,10 @@ const ROWS = [
     tab: { stock: 1 },
     surface: 'app',
   },
-  {
-    key: 'timeclock',
-    group: 'mine',
-    sidebar: 14,
-    roles: ALL,
-    needs: null,
-    tab: { stock: 4, waiter: 4 },
-    surface: 'both',
-  },
-  {
-    key: 'shifts',
-    group: 'operations',
-    sidebar: 5,
-    roles: DESK,
-    needs: ['shift.manage'],
-    tab: { cashier: 4 },
-    surface: 'app',
-  },
+  { key: 'timeclock', sidebar: 14, roles: ALL, needs: null, tab: { stock: 4, waiter: 4 }, surface: 'both' },
+  { key: 'shifts', sidebar: 5, roles: DESK, needs: ['shift.manage'], tab: { cashier: 4 }, surface: 'app' },
   {
     key: 'dashboard',
-    group: 'management',
     sidebar: 15,
     roles: OFFICE,
     needs: ['reports.view'],
@@ -205,78 +142,29 @@ const ROWS = [
   },
   {
     key: 'reports',
-    group: 'management',
     sidebar: 16,
     roles: OFFICE,
     needs: ['reports.view'],
     tab: { owner: 2, manager: 2 },
     surface: 'dashboard',
   },
-  {
-    key: 'catalog',
-    group: 'management',
-    sidebar: 17,
-    roles: OFFICE,
-    needs: ['catalog.write'],
-    surface: 'dashboard',
-  },
-  {
-    key: 'availability',
-    group: 'management',
-    sidebar: 17.5,
-    roles: OFFICE,
-    needs: ['sale.complete'],
-    surface: 'dashboard',
-  },
+  { key: 'catalog', sidebar: 17, roles: OFFICE, needs: ['catalog.write'], surface: 'dashboard' },
+  { key: 'availability', sidebar: 17.5, roles: OFFICE, needs: ['sale.complete'], surface: 'dashboard' },
   {
     key: 'inventory',
     family: 'stock',
-    group: 'operations',
     sidebar: 6,
     roles: OFFICE,
     needs: ['stock.write', 'stock.review'],
     surface: 'dashboard',
   },
-  {
-    key: 'replenish',
-    family: 'stock',
-    group: 'operations',
-    sidebar: 6.5,
-    roles: OFFICE,
-    needs: ['stock.write'],
-    surface: 'both',
-  },
-  {
-    key: 'documents',
-    family: 'stock',
-    group: 'operations',
-    sidebar: 11,
-    roles: OFFICE,
-    needs: ['stock.write'],
-    surface: 'dashboard',
-  },
-  {
-    key: 'customers',
-    group: 'management',
-    sidebar: 18,
-    roles: FLOOR,
-    needs: ['customers.view'],
-    tab: { waiter: 3 },
-    surface: 'both',
-  },
-  {
-    key: 'tasks',
-    family: 'team',
-    group: 'mine',
-    sidebar: 13,
-    roles: ALL,
-    needs: ['task.complete', 'task.manage'],
-    surface: 'app',
-  },
+  { key: 'replenish', family: 'stock', sidebar: 6.5, roles: OFFICE, needs: ['stock.write'], surface: 'both' },
+  { key: 'documents', family: 'stock', sidebar: 11, roles: OFFICE, needs: ['stock.write'], surface: 'dashboard' },
+  { key: 'customers', sidebar: 18, roles: FLOOR, needs: ['customers.view'], tab: { waiter: 3 }, surface: 'both' },
+  { key: 'tasks', family: 'team', sidebar: 13, roles: ALL, needs: ['task.complete', 'task.manage'], surface: 'app' },
   {
     key: 'accounts',
     family: 'accounts',
-    group: 'management',
     sidebar: 18.5,
     roles: OFFICE,
     needs: ['account.settle'],
@@ -285,77 +173,28 @@ const ROWS = [
   {
     key: 'receivables',
     family: 'accounts',
-    group: 'management',
     sidebar: 18.6,
     roles: OFFICE,
     needs: ['reports.view'],
     surface: 'dashboard',
   },
-  {
-    key: 'payment-review',
-    group: 'management',
-    sidebar: 18.65,
-    roles: OFFICE,
-    needs: ['reports.view'],
-    surface: 'dashboard',
-  },
+  { key: 'payment-review', sidebar: 18.65, roles: OFFICE, needs: ['reports.view'], surface: 'dashboard' },
   {
     key: 'prepaid',
     family: 'accounts',
-    group: 'management',
     sidebar: 18.7,
     roles: OFFICE,
     needs: ['reports.view'],
     surface: 'dashboard',
     when: sellsValue,
   },
-  {
-    key: 'service-pool',
-    group: 'management',
-    sidebar: 18.8,
-    roles: OFFICE,
-    needs: ['reports.view'],
-    surface: 'dashboard',
-    plugin: 'team',
-  },
-  {
-    key: 'folios',
-    group: 'operations',
-    sidebar: 4.7,
-    roles: DESK,
-    needs: ['account.settle'],
-    surface: 'app',
-    when: chargesAccounts,
-  },
-  {
-    key: 'orders',
-    group: 'operations',
-    sidebar: 4.8,
-    roles: DESK,
-    needs: ['sale.complete'],
-    surface: 'both',
-    when: takesOrders,
-  },
-  { key: 'settings', group: 'management', sidebar: 19, roles: OWNER, needs: null, surface: 'dashboard' },
-  { key: 'device', group: 'management', sidebar: 19.5, roles: OFFICE, needs: null, surface: 'app' },
-  {
-    key: 'integrations',
-    withoutScreen: true,
-    group: 'management',
-    sidebar: 19.2,
-    roles: OWNER,
-    needs: null,
-    surface: 'dashboard',
-  },
-  {
-    key: 'fiscal',
-    group: 'management',
-    sidebar: 19.3,
-    roles: OWNER,
-    needs: null,
-    surface: 'dashboard',
-    plugin: 'l10n_id',
-  },
+  { key: 'service-pool', sidebar: 18.8, roles: OFFICE, needs: ['reports.view'], surface: 'dashboard', plugin: 'team' },
+  { key: 'folios', sidebar: 4.7, roles: DESK, needs: ['account.settle'], surface: 'app', when: chargesAccounts },
+  { key: 'orders', sidebar: 4.8, roles: DESK, needs: ['sale.complete'], surface: 'both', when: takesOrders },
+  { key: 'settings', sidebar: 19, roles: OWNER, needs: null, surface: 'dashboard' },
+  { key: 'device', sidebar: 19.5, roles: OFFICE, needs: null, surface: 'app' },
+  { key: 'integrations', withoutScreen: true, sidebar: 19.2, roles: OWNER, needs: null, surface: 'dashboard' },
+  { key: 'fiscal', sidebar: 19.3, roles: OWNER, needs: null, surface: 'dashboard', plugin: 'l10n_id' },
 ] as const satisfies ReadonlyArray<PageRow & Pictured>
 
 /** Every page that can be opened. */

@@ -4,7 +4,7 @@ import type { PluginId } from '../../shared/plugins/index.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
-import { NAV_GROUPS, type NavEntry, type NavGroup, PAGE_ROWS, type PageKey, REVIEW_TAB } from './page-list.ts'
+import { groupAt, type NavEntry, type NavGroup, PAGE_ROWS, type PageKey, REVIEW_TAB } from './page-list.ts'
 
 /** What follows from the list of pages: who may open one, and every way to get there. */
 
@@ -25,9 +25,7 @@ const ROUTABLE = PAGE_ROWS.map((row) => Object.freeze({ ...row, title: titleOf(r
 /** The order is that of navigation. The review tab opens another entry's page and has no title of its own. */
 export const PAGES: readonly PageEntry[] = Object.freeze([...ROUTABLE, REVIEW_TAB])
 
-const IN_SIDEBAR = NAV_GROUPS.flatMap((group) =>
-  ROUTABLE.filter((page) => page.group === group).sort((one, other) => one.sidebar - other.sidebar),
-)
+const IN_SIDEBAR = ROUTABLE.toSorted((one, other) => one.sidebar - other.sidebar)
 
 export function pageEntry(key: string): PageEntry | undefined {
   return PAGES.find((page) => page.key === key)
@@ -98,8 +96,9 @@ export interface NavFamily {
 export function navFamilies(): NavFamily[] {
   return [...new Set(IN_SIDEBAR.map(familyOf))].map((id) => {
     const pages = IN_SIDEBAR.filter((page) => familyOf(page) === id)
-    const [{ group, family, title, icon }] = pages as [MenuPage]
-    return { id, icon: family ?? icon ?? id, group, title: family ? `nav.family.${family}` : title, pages }
+    const [{ sidebar, family, title, icon }] = pages as [MenuPage]
+    const picture = family ?? icon ?? id
+    return { id, icon: picture, group: groupAt(sidebar), title: family ? `nav.family.${family}` : title, pages }
   })
 }
 
