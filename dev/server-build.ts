@@ -19,7 +19,7 @@ export async function buildServer(outDir: string): Promise<void> {
       ssr: 'dev/start.ts',
       outDir,
       target: 'node20',
-      rollupOptions: { output: { entryFileNames: 'server.js' }, checks: { bundlerTimings: false } },
+      rollupOptions: { output: { entryFileNames: 'server.js' } },
     },
   })
 }
