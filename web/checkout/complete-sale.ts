@@ -16,7 +16,7 @@ import { nextReceiptNumber } from '../device/sync/numbering.ts'
 import { t } from '../i18n.ts'
 import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import { goneText } from '../tickets/ticket-words.ts'
-import type { BasketController } from '../till/basket-contract.ts'
+import type { Basket } from '../till/basket.ts'
 import { onceSeen } from '../ui/after-drawing.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import { createDrawer, type DrawerDeps, lacksShift, moneyShift } from './drawer.ts'
@@ -82,7 +82,7 @@ export interface PaymentWatcher {
 export interface CompletionDeps extends DrawerDeps {
   /** Money that came before its sale is made. */
   money: Pick<MoneyInHand, 'seen' | 'wentBack' | 'rowsOf'>
-  basket: Pick<BasketController, 'salePayload' | 'catalogState' | 'sellTo'>
+  basket: Pick<Basket, 'salePayload' | 'catalogState' | 'sellTo'>
   resetBasket(): void
   /** Asked on the way to a payment; it comes back to `checkout` once the shift is open. */
   openShift(toCheckout: boolean): unknown

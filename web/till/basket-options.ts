@@ -9,12 +9,12 @@ import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
-import type { BasketController } from './basket-contract.ts'
+import type { Basket } from './basket.ts'
 
 /** What holds for the whole order: how it is served, its note, and the points that pay for some of it. */
 
 export interface OptionsDeps {
-  basket: Pick<BasketController, 'safeSale' | 'freezeCatalog'>
+  basket: Pick<Basket, 'safeSale' | 'freezeCatalog'>
   checkout(): void
   /** The order types of the shop, where it set them up; nothing where this store offers none. */
   orderTypes: { optionsFields(): Markup | null; saveOptions(values: FormValues): void }

@@ -15,7 +15,6 @@ import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import { sellTo as attachTo, type PickupLine, pickedUp } from '../app/page-memory.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
-import type { ChargeRow, TillSale } from './basket-contract.ts'
 import { changedOrder } from './ordering.ts'
 import type { TillPriceContext } from './tiles.ts'
 
@@ -36,6 +35,9 @@ export interface PricingDeps {
 }
 
 export type PricingClient = Pick<Client, 'state' | 'envelope' | 'page' | 't' | 'currentShift' | 'now'>
+
+/** A failed pricing shows as zeros, with its error, so that the till still draws. */
+export type TillSale = SalePreview & { error?: unknown }
 
 const ZERO: Omit<SalePreview, 'change'> = {
   id: null,
@@ -240,7 +242,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
   }
 
   /** Service charge and taxes as rows with their words; `receipt` takes the language that receipts are printed in. */
-  function chargeList(sale: SalePreview, receipt = false): ChargeRow[] {
+  function chargeList(sale: SalePreview, receipt = false) {
     const { receiptLanguage } = client.state.settings
     const language = receipt && isLanguage(receiptLanguage) ? receiptLanguage : getLanguage()
     const words = { t: translator(language), percent: (rate: number) => formatNumber(rate, language) }

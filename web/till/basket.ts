@@ -8,7 +8,6 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
 import type { ActionTable, Client, NoticeOptions } from '../app/client.ts'
 import { isPickup, type PickupLine } from '../app/page-memory.ts'
-import type { BasketController } from './basket-contract.ts'
 import { createBasketPricing, type PricingClient, type PricingDeps } from './basket-pricing.ts'
 import { findByCode } from './codes.ts'
 import { assertKept, takesOrders, wishOf } from './ordering.ts'
@@ -338,7 +337,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     canPrice,
     currencySymbol,
     actions,
-  } satisfies BasketController & Record<string, unknown>
+  }
 }
 
 export type Basket = ReturnType<typeof createBasketController>

@@ -11,7 +11,7 @@ import { field } from '../ui/fields.ts'
 import { type FormValues, formValues } from '../ui/forms.ts'
 import { attributes, fill, html, type Markup } from '../ui/html.ts'
 import { dataAttr } from '../ui/kit.ts'
-import type { BasketController } from './basket-contract.ts'
+import type { Basket } from './basket.ts'
 import { DISCOUNT_WORDS, discountChoices } from './discount-words.ts'
 import type { createReasons } from './reasons.ts'
 
@@ -50,7 +50,7 @@ export function typedDiscount(values: FormValues, typeName: string, valueName: s
 }
 
 export interface DiscountDeps
-  extends Pick<BasketController, 'currencySymbol' | 'safeSale'>,
+  extends Pick<Basket, 'currencySymbol' | 'safeSale'>,
     Pick<ReturnType<typeof createReasons>, 'reasonChoices' | 'readReason'> {}
 
 export type DiscountClient = Pick<Client, 'state' | 'page' | 'money' | 'showModal' | 'closeModal' | 'render'>

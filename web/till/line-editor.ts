@@ -16,7 +16,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { nameAmount } from '../ui/submit-amount.ts'
-import type { BasketController } from './basket-contract.ts'
+import type { Basket } from './basket.ts'
 import { leadToChoice, mountMenu, mountSheet, moveOn } from './choice-sync.ts'
 import { chip, groupsHtml, missingText, readChosen } from './choices.ts'
 import { type createDiscounts, discountAmount, isNothing, isTooMuch, typedDiscount } from './discounts.ts'
@@ -31,7 +31,7 @@ const MAX_NOTE = 300
 
 export interface LineEditorDeps
   extends Pick<
-      BasketController,
+      Basket,
       | 'freezeCatalog'
       | 'putLine'
       | 'basketItem'

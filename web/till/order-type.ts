@@ -13,7 +13,7 @@ import type { FormValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { dataAttr, listGroup, listRow, segmented } from '../ui/kit.ts'
-import type { BasketController } from './basket-contract.ts'
+import type { Basket } from './basket.ts'
 import type { OrderTypeChoice } from './basket-pricing.ts'
 import type { TillPreferences } from './preferences.ts'
 
@@ -24,7 +24,7 @@ const typeName = (type: OrderType): string => orderTypeLabel(type, t)
 export type OrderTypeClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'render' | 'showModal' | 'closeModal'>
 
 export interface OrderTypeDeps {
-  basket: Pick<BasketController, 'salePayload' | 'catalogState'>
+  basket: Pick<Basket, 'salePayload' | 'catalogState'>
   preferences: Pick<TillPreferences, 'cramped' | 'defaultOrderType' | 'saveDefaultOrderType'>
 }
 

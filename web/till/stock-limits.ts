@@ -7,7 +7,6 @@ import type { State } from '../../shared/state/model.ts'
 import { pooledAt, stockOf } from '../../shared/stock/ledger.ts'
 import type { Client, NoticeOptions } from '../app/client.ts'
 import { formatNumber } from '../i18n.ts'
-import type { StockSlot, VariantRow } from './basket-contract.ts'
 
 /** A limit is the same one though other goods lie beside it. */
 const limitKey = ({ reason, item, variantId }: SellingLimit): string => JSON.stringify([reason, item.id, variantId])
@@ -57,7 +56,7 @@ export function createStockLimits(
     return passed(line).find((limit) => !kept.has(limitKey(limit)))
   }
 
-  function stockSlot(itemId: string, variantId?: string | null, except: number | null = null): StockSlot | null {
+  function stockSlot(itemId: string, variantId?: string | null, except: number | null = null) {
     if (!tracked(basketItem(itemId))) return null
     const item = rowById(client.state.items, itemId)
     const ofVariant = item && variantId && !pooledAt(item, storeId()) ? variantId : null
@@ -87,7 +86,7 @@ export function createStockLimits(
   const stockMinus = (line: BasketLine): boolean => negativeStock() && stockLeft(line.itemId, line.variantId) < 0
 
   /** The variants on sale, and the one a line already has. */
-  function variantRows(item: Item, current: string | null = null): VariantRow[] {
+  function variantRows(item: Item, current: string | null = null) {
     const live = rowById(client.state.items, item.id)
     return (item.variants ?? [])
       .filter((variant) => variant.active !== false || variant.id === current)
@@ -137,3 +136,5 @@ export function createStockLimits(
     variantOf: (item: Item, id: string | null | undefined) => findById(item.variants, id) ?? null,
   }
 }
+
+export type VariantRow = ReturnType<ReturnType<typeof createStockLimits>['variantRows']>[number]

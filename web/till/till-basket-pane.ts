@@ -18,7 +18,7 @@ import { dataAttr, ghost, iconButton, primary, stepper, summaryRow, textButton }
 import { live } from '../ui/live.ts'
 import { empty, notice, tag } from '../ui/states.ts'
 import type { Basket } from './basket.ts'
-import type { TillSale } from './basket-contract.ts'
+import type { TillSale } from './basket-pricing.ts'
 import { takesOrders } from './ordering.ts'
 import type { TileGrid } from './tile-grid.ts'
 

@@ -4,7 +4,7 @@ import { formatNumber } from '../i18n.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
 import { dataAttr, textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import type { VariantRow } from './basket-contract.ts'
+import type { VariantRow } from './stock-limits.ts'
 
 /** One tap chooses the size of an item that needs no other choice. */
 export function createVariantPicker(

@@ -11,7 +11,7 @@ import { activeRow, type PayRow, type PaySession, rowMethod } from '../../checko
 import { payFigures } from '../../checkout/rehearsal.ts'
 import type { PrintedBill } from '../../documents/bills.ts'
 import { receiptWords } from '../../documents/receipt-words.ts'
-import type { BasketController } from '../../till/basket-contract.ts'
+import type { Basket } from '../../till/basket.ts'
 import { isMediaRef } from '../media.ts'
 import type { DisplayCharge, DisplayLine, DisplayOrder, DisplayPayment, DisplaySnapshot, Thanks } from './snapshot.ts'
 
@@ -29,7 +29,7 @@ export interface ShownBill extends PrintedBill {
 }
 
 export interface FeedDeps {
-  basket: Pick<BasketController, 'safeSale' | 'chargeList' | 'basketItem' | 'optionName'>
+  basket: Pick<Basket, 'safeSale' | 'chargeList' | 'basketItem' | 'optionName'>
   /** The open payment sheet. */
   payment(): PaySession | null
   billShown(): ShownBill | null
