@@ -219,7 +219,7 @@ function evening(seed: number) {
     )
     const lines = voided ? wholeSale(sale) : some
     if (!lines.length) return
-    const { qris: another, selected } = refundMethods(state, sale, at)
+    const { qris: another, selected } = refundMethods(state, sale, t, at)
     const by = voided && !another ? AS_PAID : selected
     // Such as a card that was spent.
     const back = unlessRefused(() => wayBack(state, sale, { lines, by, at, voided }))

@@ -6,7 +6,7 @@ import { AS_PAID, isOpenWay, STORE_CREDIT, wayBack } from '../../shared/sale/way
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
-import { setLanguage } from '../i18n.ts'
+import { setLanguage, t } from '../i18n.ts'
 import { refundEntries, refundMethods, repayment, wholeSale } from './refund-data.ts'
 
 setLanguage('en')
@@ -28,7 +28,7 @@ function sold(payments: PaymentInput[]): { state: State; sale: SaleRow } {
 test('money goes back the way it came, but never through the QRIS code', () => {
   const choice = (...payments: PaymentInput[]) => {
     const { state, sale } = sold(payments)
-    const { qris, selected, options } = refundMethods(state, sale, NOON)
+    const { qris, selected, options } = refundMethods(state, sale, t, NOON)
     return [qris, selected, options.map((option) => option.name)]
   }
   expect(choice({ methodId: 'card', amount: 65_000 })).toEqual([false, 'card', ['CASH', 'CARD']])
@@ -71,7 +71,7 @@ test('a sale corrected to QRIS asks where its money goes', () => {
   const { state, sale } = sold([{ methodId: 'cash', amount: 65_000 }])
   const payments = [{ methodId: 'qris', amount: 65_000, verified: true }]
   const repaid = run(state, command('sale.repay', { id: 'r1', saleId: 's1', payments, reason: 'Wrong button' }))
-  expect(refundMethods(repaid, correctedSale(repaid, sale), NOON)).toMatchObject({ qris: true, selected: 'cash' })
+  expect(refundMethods(repaid, correctedSale(repaid, sale), t, NOON)).toMatchObject({ qris: true, selected: 'cash' })
 })
 
 test('a sale that was paid in cash after all was paid in coins that there are', () => {
@@ -104,5 +104,5 @@ test.each<[string, PaymentInput, State['customers'], boolean, string[]]>([
   const state = run(open, command('sale.complete', sale))
   const row = state.sales.at(-1) as SaleRow
   const isOpen = (by: string) => isOpenWay(state, row, { lines: wholeSale(row), by, at: NOON, voided: true }, hasCards)
-  expect(refundMethods(state, row, NOON, isOpen).options.map(({ id }) => id)).toEqual(expected)
+  expect(refundMethods(state, row, t, NOON, isOpen).options.map(({ id }) => id)).toEqual(expected)
 })

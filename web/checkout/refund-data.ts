@@ -8,7 +8,7 @@ import type { SaleLine } from '../../shared/sale/rows.ts'
 import { AS_PAID, cannotReturn, openWays, paysOut, STORE_CREDIT } from '../../shared/sale/way-back.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
-import { t } from '../i18n.ts'
+import type { Client } from '../app/client.ts'
 import type { FormValues } from '../ui/forms.ts'
 import { methodName } from '../ui/method-name.ts'
 
@@ -25,6 +25,7 @@ export interface RefundMethods {
 export function refundMethods(
   state: State,
   sale: EffectiveSale,
+  t: Client['t'],
   at: string,
   isOpen: (by: string) => boolean = () => true,
 ): RefundMethods {

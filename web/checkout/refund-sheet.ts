@@ -190,7 +190,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const body = html`${notice(t(stocked ? 'receipt.refundNotice' : 'receipt.refundNoticeNoStock'))}
       ${ghost(t('refund.all'), 'refund-all', { icon: 'check', small: true })}
       <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index, leftOf(line.id)))}${(sale.valueLines ?? []).map(valueBlock)}</div>
-      ${viaField(sale, refundMethods(state, sale, client.now(), isOpen))}
+      ${viaField(sale, refundMethods(state, sale, t, client.now(), isOpen))}
       <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>
       <div class="refund-back" data-refund-back></div>
       ${fieldGroup(t('receipt.refundReason'), reasons)}`
@@ -269,7 +269,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     if (isTipped && openWays(state, sale, client.now()).rows.every(isCredit)) throw new Error(t('voids.tipStays'))
     const lines = wholeSale(sale)
     const backBy = (by: string) => wayBack(state, sale, { lines, by, at: client.now(), voided: true })
-    const methods = refundMethods(state, sale, client.now(), opens(state, sale, lines, true))
+    const methods = refundMethods(state, sale, t, client.now(), opens(state, sale, lines, true))
     const usual = methods.qris ? methods.selected : AS_PAID
     const back = backBy(usual)
     const about = t('voids.saleNotice', { number: receiptNumber(sale), total: money(listedTotal(sale)) })
