@@ -51,7 +51,7 @@ export function opening(day: string, items = ITEMS, customers = 0): ClientComman
 }
 
 /** What the tills of one day send; the same day always gives the same. */
-export function pastDay(day: string, receipts = RECEIPTS_A_DAY): ClientCommand[] {
+export function pastDay(day: string): ClientCommand[] {
   const draw = dice(Number(day.replaceAll('-', '')))
   const start = Date.parse(dayWindow(day).from) + OPENS_AT * HOUR
   const commands: ClientCommand[] = []
@@ -69,8 +69,8 @@ export function pastDay(day: string, receipts = RECEIPTS_A_DAY): ClientCommand[]
     })
   }
   for (const till of TILLS) send(till, `${till}-open`, 'shift.open', { id: `${day}-${till}`, startingCash: 500_000 })
-  for (let index = 0; index < receipts; index++) {
-    now = Math.max(now, start + (index / receipts) * HOURS * HOUR)
+  for (let index = 0; index < RECEIPTS_A_DAY; index++) {
+    now = Math.max(now, start + (index / RECEIPTS_A_DAY) * HOURS * HOUR)
     const till = TILLS[index % TILLS.length] ?? ''
     const id = `${day}-${index}`
     const ticketId = `${id}-t`

@@ -46,7 +46,8 @@ const customerId = (state: State, value: unknown, path: string): string =>
   rowNamed('customer', state.customers, value, path).id
 
 /** Customers who may spend what the account holds, beside the one it belongs to. */
-export function validateMembers(state: State, value: unknown, holder: string | null, path = 'data.members'): string[] {
+export function validateMembers(state: State, value: unknown, holder: string | null): string[] {
+  const path = 'data.members'
   if (value === null) return []
   if (!Array.isArray(value)) return fail('INVALID_FIELD', `${path} must be a list of customers`)
   if (value.length > MAX_MEMBERS) fail('PREPAID_MEMBERS_LIMIT', `${path}: ${MAX_MEMBERS} members at most`)

@@ -13,11 +13,11 @@ const MAX_ROUTES = 50
 const ROUTE_KEYS = ['categoryId', 'accountId'] as const
 
 /** The rules that an account is given. */
-export function routeRules(state: State, value: unknown, ownId: string, path = 'data.routes'): AccountRoute[] {
+export function routeRules(state: State, value: unknown, ownId: string): AccountRoute[] {
   if (value === null) return []
   const routes: AccountRoute[] = []
-  for (const [index, entry] of assertArray(value, path, { max: MAX_ROUTES }).entries()) {
-    const at = `${path}[${index}]`
+  for (const [index, entry] of assertArray(value, 'data.routes', { max: MAX_ROUTES }).entries()) {
+    const at = `data.routes[${index}]`
     if (!isPlainObject(entry)) fail('INVALID_FIELD', `${at} must be an object`)
     const data = allowKeys(entry, ROUTE_KEYS, at)
     const categoryId = assertId(data.categoryId, `${at}.categoryId`)

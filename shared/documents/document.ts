@@ -97,9 +97,9 @@ export type PlainDocument = DocumentFrame &
 export const BILL_SPLITS = [2, 3] as const
 
 /** What each guest pays when the bill is shared evenly, rounded up so that it always covers the total. */
-export function billSplits(total: unknown, parts: readonly number[] = BILL_SPLITS): BillShare[] {
+export function billSplits(total: unknown): BillShare[] {
   if (typeof total !== 'number' || !Number.isFinite(total) || total <= 0) return []
-  return parts.map((n) => ({ n, amount: Math.ceil(total / n) }))
+  return BILL_SPLITS.map((n) => ({ n, amount: Math.ceil(total / n) }))
 }
 
 const numberOr = (value: unknown, fallback: number) => (Number.isFinite(value) ? (value as number) : fallback)

@@ -31,8 +31,8 @@ export function receiptNamed(state: State, value: unknown): ReceiptRow {
 }
 
 /** One that was closed since, too. */
-export function storeNamed(state: State, value: unknown, path = 'data.storeId'): Store {
-  return findById(state.stores, assertId(value, path)) ?? fail('UNKNOWN_STORE', 'Unknown store')
+export function storeNamed(state: State, value: unknown): Store {
+  return findById(state.stores, assertId(value, 'data.storeId')) ?? fail('UNKNOWN_STORE', 'Unknown store')
 }
 
 export function openStore(state: State, value: unknown, path = 'data.storeId'): Store {

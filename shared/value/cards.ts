@@ -98,7 +98,7 @@ export function maskAccount(account: string): string {
 const NAMED_CARDS = /card:(h[A-Za-z0-9_-]{10}\.[A-Z0-9]{4}|[A-Z0-9]{6,16})/g
 
 /** A copy of anything that is shown, exported or written to a log, without the code of a card. */
-export function maskCards<T>(value: T, key = ''): T {
+export function maskCards<T>(value: T): T {
   const masked = (entry: unknown, under: string): unknown => {
     if (typeof entry === 'string') {
       if (under === 'code' && (isCardCode(entry) || isCardRef(entry))) return maskCode(entry)
@@ -108,7 +108,7 @@ export function maskCards<T>(value: T, key = ''): T {
     if (typeof entry !== 'object' || entry === null) return entry
     return Object.fromEntries(Object.entries(entry).map(([name, member]) => [name, masked(member, name)]))
   }
-  return masked(value, key) as T
+  return masked(value, '') as T
 }
 
 /** What opens a card. */

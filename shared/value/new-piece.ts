@@ -23,10 +23,10 @@ export function pieceId(state: State, data: PlainObject, command: Command): stri
 
 export const pieceStore = (state: State, { storeId }: PlainObject): Store => openStore(state, storeId ?? MAIN_STORE)
 
-export function pieceCustomer(state: State, customerId: unknown, path = 'data.customerId'): Customer {
-  const customer = findById(state.customers, assertId(customerId, path))
+export function pieceCustomer(state: State, customerId: unknown): Customer {
+  const customer = findById(state.customers, assertId(customerId, 'data.customerId'))
   if (customer && customer.active !== false) return customer
-  return fail('UNKNOWN_CUSTOMER', `${path} references unknown customer "${customerId}"`)
+  return fail('UNKNOWN_CUSTOMER', `data.customerId references unknown customer "${customerId}"`)
 }
 
 export function addPiece<Piece extends ValueReceipt>(state: State, piece: Piece): Piece {

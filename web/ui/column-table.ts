@@ -89,8 +89,8 @@ export interface Figure {
   note?: Content
 }
 
-export const figures = (rows: readonly Figure[], className = ''): Markup =>
-  html`<dl class="${classes('figures', className)}">${rows.map(
+export const figures = (rows: readonly Figure[]): Markup =>
+  html`<dl class="figures">${rows.map(
     ({ label, value, note }) =>
       html`<div><dt>${label}</dt><dd><b class="amount">${value}</b>${note && html`<small>${note}</small>`}</dd></div>`,
   )}</dl>`

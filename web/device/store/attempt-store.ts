@@ -18,9 +18,9 @@ const RADIX = 36
 const RANDOM_LENGTH = 8
 
 /** The reference that reaches the provider. */
-export function newAttemptId(now = Date.now(), random = Math.random()): string {
-  const drawn = Math.floor(random * RADIX ** RANDOM_LENGTH).toString(RADIX)
-  return `pay-${now.toString(RADIX)}-${drawn.padStart(RANDOM_LENGTH, '0')}`
+export function newAttemptId(): string {
+  const drawn = Math.floor(Math.random() * RADIX ** RANDOM_LENGTH).toString(RADIX)
+  return `pay-${Date.now().toString(RADIX)}-${drawn.padStart(RANDOM_LENGTH, '0')}`
 }
 
 export const placeholder = ({ id, amount, methodId }: AttemptStart): KnownAttempt => ({
