@@ -13,6 +13,8 @@ export interface LaunchDeps {
   page: Document
   access: ServerAccess
   enrolment: Pick<Enrolment, 'followEnrollLink'>
+  /** The browser refused to keep the program: it opens with a network only. */
+  notKept(): boolean
   /** The account sign-in of a browser. */
   account: { blocked(): boolean; section(): Content; ownerKeyTitle(): Content; signupLink(): Content }
   /** The account sign-in of the Android app, and the other ways in that it lists under its form. */
@@ -46,7 +48,7 @@ export function createLaunch(deps: LaunchDeps) {
     html`<div class="launch-enrol">${ghost(t('enrollCode.enter'), 'enroll-code-entry', { icon: 'keypad' })}<p class="launch-or">${t('enrollCode.orKey')}</p></div>`
 
   const finePrint = (more?: Content) =>
-    html`<footer class="launch-fine"><p>${t('login.fine1')}</p><p>${t('login.fine2')}</p>${more}</footer>`
+    html`<footer class="launch-fine"><p>${t('login.fine1')}</p><p>${t(deps.notKept() ? 'syncStatus.notKept' : 'login.fine2')}</p>${more}</footer>`
 
   const heading = (title: string, intro: Content) =>
     html`<header class="launch-head">${brand('Point of Sale')}<h1>${title}</h1><p>${intro}</p></header>`

@@ -7,10 +7,10 @@ import { createDeviceLock, type LockDeps } from './lock.ts'
 
 type LoginClient = Parameters<typeof createEnrolment>[0] & Pick<Client, 'page' | 'networkDown' | 'serverHeard'>
 
-export type LoginDeps = EnrolmentDeps & Omit<LaunchDeps, 'enrolment'> & Omit<LockDeps, 'enrolment'>
+export type LoginDeps = EnrolmentDeps & Omit<LaunchDeps, 'enrolment' | 'notKept'> & Omit<LockDeps, 'enrolment'>
 
 export function createLoginUI(client: LoginClient, deps: LoginDeps) {
   const enrolment = createEnrolment(client, deps)
-  const launch = createLaunch({ ...deps, enrolment })
+  const launch = createLaunch({ ...deps, enrolment, notKept: () => client.page.notKept })
   return { ...enrolment, ...launch, ...createDeviceLock(client, { ...deps, enrolment }), languagePicker }
 }
