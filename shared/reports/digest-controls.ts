@@ -5,15 +5,21 @@ import { findById } from '../core/validate.ts'
 import type { ReasonType } from '../schemas/reasons.ts'
 import type { State } from '../state/model.ts'
 import { stateReasons } from '../state/reasons.ts'
+import { addSums, noSums, type Sums } from './amounts.ts'
 import type { SalesBreakdown } from './breakdown.ts'
 import type { ControlRow, ControlType } from './control.ts'
-import type { ControlGroup, Person, ReasonText, WeekRow } from './digest-rows.ts'
 import { amountsOf } from './groups.ts'
 
-export function personOf(state: State, id: string | null | undefined): Person {
+export function personOf(state: State, id: string | null | undefined) {
   const name = findById(state.staff, id)?.name ?? null
+  // The owner's access key is no member of the staff.
   return { id: id ?? null, name, ownerKey: name === null && OWNER_KEYS.includes(id ?? '') }
 }
+
+export type Person = ReturnType<typeof personOf>
+
+/** The shop's own words, or the key of a reason that each reader sees in their own language. */
+export type ReasonText = { reason: string; reasonKey?: never } | { reasonKey: string; reason?: never }
 
 /** The shop's own words for a reason; a seeded one is named by its key, for each reader to translate. */
 export function reasonText(
@@ -50,11 +56,11 @@ export function controlEvents(state: State, { voids }: SalesBreakdown): ControlE
   })
 }
 
-export function controlGroups(state: State, events: readonly ControlEvent[]): ControlGroup[] {
+export function controlGroups(state: State, events: readonly ControlEvent[]) {
   const key = ({ type, reasonId, reason, holder, byId }: ControlEvent) =>
     [type, reasonId ?? reason, holder, byId].join('\n')
   return [...groupBy(events, key).values()]
-    .map((group): ControlGroup => {
+    .map((group) => {
       const { type, holder, byId } = group[0]
       return {
         type,
@@ -68,6 +74,11 @@ export function controlGroups(state: State, events: readonly ControlEvent[]): Co
     .sort((one, other) => (one.type === other.type ? other.amount - one.amount : one.type < other.type ? -1 : 1))
 }
 
+export type ControlGroup = ReturnType<typeof controlGroups>[number]
+
+const OF_WEEK = ['voids', 'voidAmount', 'comps', 'compAmount', 'differences', 'differenceAmount'] as const
+export type WeekRow = Sums<typeof OF_WEEK> & { staff: Person }
+
 /** Seven days by member: what they voided and gave away, and by how much their counts were off. */
 export function weekRows(
   state: State,
@@ -76,26 +87,16 @@ export function weekRows(
 ): WeekRow[] {
   const rows = new Map<string, WeekRow>()
   const rowOf = (id: string) => {
-    const none = { voids: 0, voidAmount: 0, comps: 0, compAmount: 0, differences: 0, differenceAmount: 0 }
-    const row = rows.get(id) ?? { staff: personOf(state, id), ...none }
+    const row = rows.get(id) ?? { staff: personOf(state, id), ...noSums(OF_WEEK) }
     rows.set(id, row)
     return row
   }
   for (const { type, holder, amount } of events) {
-    const row = rowOf(holder)
-    if (type === 'comp') {
-      row.comps += 1
-      row.compAmount += amount
-    } else {
-      row.voids += 1
-      row.voidAmount += amount
-    }
+    if (type === 'comp') addSums(rowOf(holder), { comps: 1, compAmount: amount })
+    else addSums(rowOf(holder), { voids: 1, voidAmount: amount })
   }
   for (const { staffId, difference } of counts) {
-    if (!difference) continue
-    const row = rowOf(staffId)
-    row.differences += 1
-    row.differenceAmount += Math.abs(difference)
+    if (difference) addSums(rowOf(staffId), { differences: 1, differenceAmount: Math.abs(difference) })
   }
   const weight = (row: WeekRow) => row.voidAmount + row.compAmount + row.differenceAmount
   return [...rows.values()].sort((one, other) => weight(other) - weight(one))

@@ -1,11 +1,13 @@
 import type { DayWindow } from '../core/business-day.ts'
 import { depositsHeldReport, OLD_DEPOSIT_DAYS } from '../orders/reports.ts'
+import type { Engagement } from '../orders/rows.ts'
 import type { State } from '../state/model.ts'
 import { isClosed, openEngagements } from '../value/orders.ts'
-import type { OrderRow, OrdersOfDay } from './digest-rows.ts'
+
+export type OrderRow = Pick<Engagement, 'id' | 'kind' | 'customerName' | 'dueAt' | 'total' | 'status'>
 
 /** What is picked up the next day, what should have been, and the money that has been held for long. */
-export function ordersOfDay(state: State, storeId: string, end: string, next: DayWindow): OrdersOfDay | null {
+export function ordersOfDay(state: State, storeId: string, end: string, next: DayWindow) {
   const open = openEngagements(state)
     .filter((engagement) => !isClosed(engagement) && engagement.storeId === storeId && engagement.dueAt)
     .map(({ id, kind, customerName = '', dueAt, total, status }): OrderRow => {

@@ -3,7 +3,6 @@ import { sum } from '../core/money.ts'
 import { isPlainObject } from '../core/validate.ts'
 import { pluginActive, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import type { Digest, DigestIntegrations, DigestSection } from './digest-rows.ts'
 import { report } from './summary.ts'
 
 /** What a digest learns from elsewhere: the shop server, the calendar of taxes and the plugins. */
@@ -14,6 +13,18 @@ interface RejectedRow {
   type?: string
   amount?: unknown
   cash?: unknown
+}
+
+export interface DigestIntegrations {
+  webhooksDisabled: Array<{ id: string; url: string; disabledAt: string }>
+  keysExpired: Array<{ id: string; name: string; prefix: string; expiresAt: string }>
+}
+
+/** What a plugin has to say. */
+export interface DigestSection {
+  kind: string
+  title: string
+  lines: string[]
 }
 
 /** What only the shop server knows. */
@@ -27,14 +38,10 @@ export interface ServerFacts {
 const numberOr0 = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
 /** Refused sales that nobody settled, and refunds, whose money is below zero. */
-export function refusedMoney(
-  rows: readonly RejectedRow[] | null | undefined,
-): Pick<Digest, 'rejected' | 'refusedRefunds'> {
-  if (!Array.isArray(rows)) return { rejected: null }
+export function refusedMoney(given: readonly RejectedRow[] | null | undefined) {
+  const rows: readonly RejectedRow[] | null = Array.isArray(given) ? given : null
   const pending = (...types: string[]) => {
-    const open = (rows as readonly RejectedRow[]).filter(
-      ({ accepted, type = '' }) => accepted !== true && types.includes(type),
-    )
+    const open = (rows ?? []).filter(({ accepted, type = '' }) => accepted !== true && types.includes(type))
     return {
       count: open.length,
       amount: sum(open, (row) => numberOr0(row.amount)),
@@ -42,7 +49,8 @@ export function refusedMoney(
     }
   }
   const refusedRefunds = pending('sale.refund', 'ticket.refundPayment')
-  return { rejected: pending('sale.complete'), ...(refusedRefunds.count && { refusedRefunds }) }
+  // Null where the device can't know.
+  return { rejected: rows && pending('sale.complete'), ...(refusedRefunds.count && { refusedRefunds }) }
 }
 
 /** On the last day of a month, the month whose taxes are still to close. */
@@ -68,7 +76,7 @@ export function integrationsOf(given: Partial<DigestIntegrations> | null | undef
   return webhooksDisabled.length || keysExpired.length ? { webhooksDisabled, keysExpired } : null
 }
 
-export function incidentsOf(given: ServerFacts['incidents']): Digest['incidents'] | null {
+export function incidentsOf(given: ServerFacts['incidents']) {
   const count = (value: unknown) => Math.max(0, Math.trunc(Number(value)) || 0)
   return given ? { print: count(given.print), payment: count(given.payment) } : null
 }

@@ -3,8 +3,8 @@ import { localDay } from '../core/time.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
+import type { Digest } from './digest.ts'
 import type { DigestFormatter } from './digest-format.ts'
-import type { Digest } from './digest-rows.ts'
 
 /** When the daily summary is mailed, to whom, and in which language it is written. */
 

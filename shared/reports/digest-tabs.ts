@@ -7,7 +7,6 @@ import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
 import type { State } from '../state/model.ts'
-import type { AgeingTab, Digest } from './digest-rows.ts'
 
 /** A tab is told from this age on. */
 const AGEING_DAYS = 7
@@ -43,7 +42,7 @@ function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
 }
 
 /** What is late on the accounts that were opened, and the guests who left without settling; nothing without any. */
-export function namedAccounts(state: State, storeId: string, end: string): Pick<Digest, 'overdue' | 'departures'> {
+export function namedAccounts(state: State, storeId: string, end: string) {
   if (!state.accounts) return {}
   const overdue = receivablesReport(state, { at: end, storeId })
     .rows.filter((row) => row.kind !== 'customer' && overdueOf(row, row.balance) > 0)
@@ -60,14 +59,15 @@ export function namedAccounts(state: State, storeId: string, end: string): Pick<
     if (!to || Date.parse(to) >= Date.parse(end)) return []
     const pockets = accountPockets(state, accountId, end)
     if (pocketsSettled(pockets)) return []
-    return { accountId, label, to, balance: pockets.receivable, held: pockets.deposit + pockets.guarantee }
+    const { receivable: balance, deposit, guarantee } = pockets
+    return { accountId, label, to, balance, held: deposit + guarantee }
   })
   departures.sort((one, other) => Date.parse(one.to) - Date.parse(other.to))
   return { ...(overdue.length && { overdue }), ...(departures.length && { departures }) }
 }
 
 /** The customers of a shop who have owed money for a week or more. */
-export function ageingTabs(state: State, storeId: string, end: number): AgeingTab[] {
+export function ageingTabs(state: State, storeId: string, end: number) {
   const tabs = [...unpaidCharges(state, new Date(end).toISOString())].flatMap(([customerId, queue]) => {
     const [oldest] = queue
     if (!oldest || !queue.some((charge) => charge.storeId === storeId)) return []

@@ -1,17 +1,10 @@
 import { orderTypeLabel } from '../catalogue/order-type-label.ts'
 import { sum } from '../core/money.ts'
 import type { PrepaidOfDay } from '../prepaid/day.ts'
+import type { ConsolidatedDigest, Digest } from './digest.ts'
+import type { ControlGroup, Person, ReasonText, WeekRow } from './digest-controls.ts'
 import type { DigestFormatter, DigestKey } from './digest-format.ts'
-import type {
-  ConsolidatedDigest,
-  ControlGroup,
-  Digest,
-  OrderRow,
-  Person,
-  ReasonText,
-  WeekRow,
-  ZRow,
-} from './digest-rows.ts'
+import type { OrderRow } from './digest-orders.ts'
 
 /** The daily summary as one text. Asterisks are how a message shows a title in bold. */
 
@@ -127,7 +120,7 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, rea
       name: row.by ? tr('digest.authorizedBy', { name: person(row.staff), by: person(row.by) }) : person(row.staff),
     })
 
-  function zRow({ staff, closedAt, difference, methods, reason: why }: ZRow): string {
+  function zRow({ staff, closedAt, difference, methods, reason: why }: Digest['zs'][number]): string {
     return [
       tr('digest.zRow', { name: person(staff), time: time(closedAt), amount: signed(difference) }),
       ...methods.map((row) => tr('digest.zMethod', { method: row.name, amount: signed(row.difference) })),

@@ -24,7 +24,6 @@ import {
   refusedMoney,
   type ServerFacts,
 } from './digest-outside.ts'
-import type { CashOutToJustify, ConsolidatedDigest, DayFigures, Digest, OpenTicketRow, ZRow } from './digest-rows.ts'
 import { ageingTabs, namedAccounts } from './digest-tabs.ts'
 import type { ReportFilters } from './filters.ts'
 import { reportScope } from './scope.ts'
@@ -58,13 +57,13 @@ function calendarOf(state: State, store: Store) {
 
 type Calendar = ReturnType<typeof calendarOf>
 
-function dayFigures(state: State, { window, filters }: Calendar, day: string): DayFigures {
+function dayFigures(state: State, { window, filters }: Calendar, day: string) {
   const { totalSales, transactions } = report(state, filters(window(day)))
   return { day, net: totalSales, receipts: transactions }
 }
 
 /** The same weekday before, as far back as the shop sold anything. */
-function comparisons(state: State, store: Store, calendar: Calendar, day: string): Digest['compare'] {
+function comparisons(state: State, store: Store, calendar: Calendar, day: string) {
   const soldBefore = (end: number) =>
     firstNaming(state.sales, storeIn, store.id, (row) => row.type === 'SALE' && Date.parse(row.at) < end) !== undefined
   const weeks = WEEKS_BACK.map((days) => shiftDay(day, -days)).filter((past) => soldBefore(calendar.window(past).end))
@@ -80,7 +79,7 @@ function comparisons(state: State, store: Store, calendar: Calendar, day: string
 }
 
 /** Closed shifts whose cash or slips were off. */
-function zRows(state: State, store: Store, inDay: (at: string | undefined) => boolean): ZRow[] {
+function zRows(state: State, store: Store, inDay: (at: string | undefined) => boolean) {
   return state.shifts
     .filter((shift) => storeOf(shift) === store.id && shift.status === 'closed' && inDay(shift.closedAt))
     .map((shift) => ({
@@ -101,7 +100,7 @@ function zRows(state: State, store: Store, inDay: (at: string | undefined) => bo
 }
 
 /** Cash that left a drawer without a note or without a photo of its receipt. */
-function unjustified(state: State, store: Store, inDay: (at: string) => boolean): CashOutToJustify[] {
+function unjustified(state: State, store: Store, inDay: (at: string) => boolean) {
   return state.cashMovements
     .filter((row) => row.type === 'out' && storeOf(row) === store.id && inDay(writtenAt(row)))
     .map((row) => ({
@@ -126,7 +125,7 @@ function ticketAmount(state: State, ticket: State['tickets'][number], at: string
   }
 }
 
-function openTickets(state: State, store: Store, end: string): OpenTicketRow[] {
+function openTickets(state: State, store: Store, end: string) {
   return state.tickets
     .filter((ticket) => storeOf(ticket) === store.id && (ticket.createdAt ?? '') < end)
     .map((ticket) => ({
@@ -139,7 +138,7 @@ function openTickets(state: State, store: Store, end: string): OpenTicketRow[] {
     .sort((one, other) => byText(one.createdAt, other.createdAt))
 }
 
-function lowStock(state: State, store: Store): Digest['lowStock'] {
+function lowStock(state: State, store: Store) {
   return state.items
     .filter((item) => item.trackStock === true && item.active !== false)
     .flatMap((item) =>
@@ -154,7 +153,7 @@ function lowStock(state: State, store: Store): Digest['lowStock'] {
 }
 
 /** Favourites that nobody bought all week. */
-function unsoldFavorites(state: State, store: Store, filters: ReportFilters): Required<Digest>['keyItemsUnsold'] {
+function unsoldFavorites(state: State, store: Store, filters: ReportFilters) {
   if (!store.favorites?.length) return []
   const sold = new Map<string, number>()
   const add = (key: string, quantity: number) => sold.set(key, roundQuantity((sold.get(key) ?? 0) + quantity))
@@ -174,7 +173,7 @@ function unsoldFavorites(state: State, store: Store, filters: ReportFilters): Re
   })
 }
 
-function storeDigest(state: State, store: Store, options: DigestOptions): Digest {
+function storeDigest(state: State, store: Store, options: DigestOptions) {
   const { day } = options
   const calendar = calendarOf(state, store)
   const { window, filters, timeZone, dayStartsAt } = calendar
@@ -221,8 +220,10 @@ function storeDigest(state: State, store: Store, options: DigestOptions): Digest
     dayStartsAt,
     timeZone,
     from: today.from,
+    // The first instant of the next business day.
     to: end,
     currency: summary.currency,
+    // No sale and no refund on this day.
     empty,
     lastShift: last
       ? { staff: personOf(state, last.staffId), openedAt: last.openedAt, closedAt: last.closedAt ?? null }
@@ -303,7 +304,10 @@ function storeDigest(state: State, store: Store, options: DigestOptions): Digest
   }
 }
 
-function consolidated(state: State, day: string): ConsolidatedDigest {
+export type Digest = ReturnType<typeof storeDigest>
+
+/** All shops together, each with its own digest. */
+function consolidated(state: State, day: string) {
   const stores = state.stores
     .filter((store) => store.active !== false)
     .map((store) => storeDigest(state, store, { storeId: store.id, day }))
@@ -311,7 +315,7 @@ function consolidated(state: State, day: string): ConsolidatedDigest {
   const [net, receipts] = [total('net'), total('receipts')]
   return {
     version: 1,
-    consolidated: true,
+    consolidated: true as const,
     storeId: 'all',
     storeName: state.settings.businessName || '',
     day,
@@ -328,6 +332,8 @@ function consolidated(state: State, day: string): ConsolidatedDigest {
     tips: { total: sum(stores, (digest) => digest.tips?.total) },
   }
 }
+
+export type ConsolidatedDigest = ReturnType<typeof consolidated>
 
 /** One business day of a store, or of all of them, as its owner wants to know it. */
 export function computeDigest(state: State, options: DigestOptions): Digest | ConsolidatedDigest {

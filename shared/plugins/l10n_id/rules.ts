@@ -1,7 +1,7 @@
 import { dayWindow } from '../../core/business-day.ts'
 import { fail } from '../../core/errors.ts'
 import { findById } from '../../core/validate.ts'
-import type { DigestSection } from '../../reports/digest-rows.ts'
+import type { DigestSection } from '../../reports/digest-outside.ts'
 import { digestLanguage } from '../../reports/digest-schedule.ts'
 import type { report } from '../../reports/summary.ts'
 import { calculateSale } from '../../sale/basket.ts'
