@@ -67,5 +67,3 @@ export function stockoutSummary(state: State, storeId: string, day: string) {
   const empty = !paused.length && !soldOut.length && !oversold.length && !whilePaused.length
   return { paused, soldOut, oversold, whilePaused, empty }
 }
-
-export type StockoutSummary = ReturnType<typeof stockoutSummary>

@@ -101,5 +101,3 @@ export function replenishDigest(state: State, { storeId, day }: { storeId: strin
     late,
   }
 }
-
-export type ReplenishDigest = ReturnType<typeof replenishDigest>
