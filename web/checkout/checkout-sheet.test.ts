@@ -973,6 +973,16 @@ describe('while the till hears of others', () => {
     expect(sent).toMatchObject([{ type: 'ticket.pay', data: { methodId: 'edc', amount: 25_000 } }])
   })
 
+  test('money that a till finds there after it died is the table’s share, which all others know', async () => {
+    const kept = memory()
+    const { tap, type } = slowTable(kept)
+    tap('pay-method', { id: 'edc' })
+    type(1, '25000')
+    type(1, '4711', 'data-edc')
+    const { sent } = slowTable(kept)
+    await vi.waitFor(() => expect(sent).toMatchObject([{ type: 'ticket.pay', data: { methodId: 'edc' } }]))
+  })
+
   const full: Kept = {
     getItem: () => null,
     setItem() {

@@ -296,6 +296,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       Promise.resolve(setPayMethod(session, row, method)).catch(client.showError)
     },
     confirm: completion.confirm,
+    keepShare: completion.keepShare,
     resume,
     adjust: rows.adjust,
     paint: updatePaymentTotals,

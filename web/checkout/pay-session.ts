@@ -128,6 +128,8 @@ export interface OpenSheet {
   paint(): void
   /** Makes the sale as its button would, and says in the sheet what keeps it from being made. */
   confirm(): Promise<void>
+  /** Makes money that is there a share of the ticket at hand, whose other guests are still to pay. */
+  keepShare(row: PayRow): Promise<void>
   /** Opens a saved sheet again, with the money that it holds; nothing where its basket is gone. */
   resume(saved: SavedSheet): PaySession | null
   /** Draws again what is told of the bill, and what each payment comes to. */

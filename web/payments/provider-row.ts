@@ -120,6 +120,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const paid = sum(paying.filter(isSettled), (row) => row.amount)
     sheet.paint()
     if (paying.every(isSettled)) return sheet.confirm()
+    for (const row of paying.filter(isSettled)) await sheet.keepShare(row)
     return paid > 0 && client.toast(t('checkout.goesOn', { amount: client.money(paid) }))
   }
 
