@@ -99,5 +99,3 @@ export function engagementShiftSummary(state: State, shift: { id: string }) {
     kept: countOf(kept),
   }
 }
-
-export type EngagementShiftSummary = NonNullable<ReturnType<typeof engagementShiftSummary>>

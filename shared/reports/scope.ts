@@ -6,7 +6,6 @@ import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import { rowOf } from './amounts.ts'
 import { type CheckedFilters, checkedFilters, type ReportFilters } from './filters.ts'
-import type { Selection } from './groups.ts'
 import { isCancelled, isVoid, voidedSales } from './receipts.ts'
 import { KNOWN_TYPES, SUSPECT, utcDay, writtenAt } from './written.ts'
 
@@ -25,23 +24,6 @@ export interface DayStart {
   /** Null where each store has its own. */
   dayStartsAt?: string | null
   dayStartsMixed?: boolean
-}
-
-export interface ReportScope {
-  storeId: string | null
-  timeZone: string
-  dayStart: DayStart
-  /** Sales and refunds, without what was voided or cancelled. */
-  documents(): Iterable<ReportDocument>
-  /** Those in the window that pass a test, voids and what they took back included. */
-  receiptsWith(test: (row: ReceiptRow) => boolean): ReceiptRow[]
-  /** Whether any other row is in the window, and the receipts that may be. */
-  inWindow(at: string, storeId: string | null | undefined): boolean
-  selection: Selection
-  dayOf(at: string, storeId: string | null | undefined): string
-  /** The minute of the day on the wall clock, whenever the business day starts. */
-  minuteOf(stamp: number): number
-  voided: ReadonlySet<string>
 }
 
 const MINUTE = 60_000
@@ -107,7 +89,7 @@ function nearbyDays({ from, to }: CheckedFilters, latestStart: number): ((day: s
   return (day) => (first === null || day >= first) && (last === null || day <= last)
 }
 
-export function reportScope(state: State, filters: ReportFilters = {}): ReportScope {
+export function reportScope(state: State, filters: ReportFilters = {}) {
   const checked = checkedFilters(state, filters)
   const { storeId, timeZone, from, to } = checked
   const startOf = dayStarts(state, filters)
@@ -126,6 +108,7 @@ export function reportScope(state: State, filters: ReportFilters = {}): ReportSc
     (from.instant === null || stamp >= from.instant) &&
     (to.instant === null || stamp <= to.instant)
 
+  /** Whether any row is in the window, and the receipts that may be. */
   function inWindow(at: string, store: string | null | undefined): boolean {
     if (storeId !== null && store !== storeId) return false
     // Most rows are older, and the clock of a zone is slow to read.
@@ -134,6 +117,7 @@ export function reportScope(state: State, filters: ReportFilters = {}): ReportSc
     return within(businessDay(stamp, store), stamp)
   }
 
+  /** Sales and refunds, without what was voided or cancelled. */
   function* documents(): Iterable<ReportDocument> {
     for (const sale of near) {
       if (isCancelled(sale) || isVoid(sale) || voided.has(sale.id) || !ofStore(sale)) continue
@@ -151,11 +135,16 @@ export function reportScope(state: State, filters: ReportFilters = {}): ReportSc
     timeZone,
     dayStart: dayStartOf(state, storeId, startOf),
     documents,
-    receiptsWith: (test) => near.filter((row) => test(row) && inWindow(writtenAt(row), row.storeId)),
+    /** Those in the window that pass a test, voids and what they took back included. */
+    receiptsWith: (test: (row: ReceiptRow) => boolean) =>
+      near.filter((row) => test(row) && inWindow(writtenAt(row), row.storeId)),
     inWindow,
     selection: { receipts: near, nearDay: isNear ?? (() => true), keep: inWindow },
-    dayOf: (at, store) => businessDay(stampOf(at), store),
-    minuteOf: (stamp) => Math.floor((((local(stamp) % DAY_MS) + DAY_MS) % DAY_MS) / MINUTE),
+    dayOf: (at: string, store: string | null | undefined) => businessDay(stampOf(at), store),
+    /** The minute of the day on the wall clock, whenever the business day starts. */
+    minuteOf: (stamp: number) => Math.floor((((local(stamp) % DAY_MS) + DAY_MS) % DAY_MS) / MINUTE),
     voided,
   }
 }
+
+export type ReportScope = ReturnType<typeof reportScope>

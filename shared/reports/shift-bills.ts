@@ -42,5 +42,3 @@ export function billSummary(state: State, shift: Shift) {
     })),
   }
 }
-
-export type BillSummary = NonNullable<ReturnType<typeof billSummary>>

@@ -1,37 +1,34 @@
-import { type DrawerSummary, drawerSummary } from '../cash/drawer.ts'
+import { drawerSummary } from '../cash/drawer.ts'
 import { shiftExpected } from '../cash/expected.ts'
-import type { DenominationCount, MethodCount, Shift } from '../cash/rows.ts'
+import type { Shift } from '../cash/rows.ts'
 import { businessDay, clockMinutes } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
-import { type EngagementShiftSummary, engagementShiftSummary } from '../orders/reports.ts'
-import { type PrepaidShiftSummary, prepaidShiftSummary } from '../prepaid/day.ts'
+import { engagementShiftSummary } from '../orders/reports.ts'
+import { prepaidShiftSummary } from '../prepaid/day.ts'
 import { billOf, heldPart, ticketParts } from '../sale/held-parts.ts'
 import { effectiveSale } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
-import { type ShiftTips, shiftTips } from '../sale/tip-movements.ts'
+import { shiftTips } from '../sale/tip-movements.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
-import { type OutsideMethod, type OutsideRevenue, outsideMethods, outsideRevenue } from '../value/pieces.ts'
-import { addSums, amountOf, noSums, plus, type Sums, signedAmountOf } from './amounts.ts'
-import { type ApprovalSummary, approvalSummary } from './approvals.ts'
-import { type CashOutSummary, cashOutSummary } from './cash-outs.ts'
-import { type ControlSummary, controlRows, controlSummary } from './control.ts'
+import { outsideMethods, outsideRevenue } from '../value/pieces.ts'
+import { addSums, amountOf, noSums, plus, signedAmountOf } from './amounts.ts'
+import { approvalSummary } from './approvals.ts'
+import { cashOutSummary } from './cash-outs.ts'
+import { controlRows, controlSummary } from './control.ts'
 import type { Selection } from './groups.ts'
 import { nameToday } from './names.ts'
 import { addOrderType, type OrderTypeRow, orderTypeRows } from './order-types.ts'
 import { compAmountOf, isCancelled, isVoid, receiptFigures, roundingOf, voidedSales } from './receipts.ts'
-import { type BillSummary, billSummary } from './shift-bills.ts'
+import { billSummary } from './shift-bills.ts'
 import {
   createImputations,
   createShiftMoney,
-  type ImputationRow,
   OF_SHIFT,
-  type SettlementMethodRow,
-  type ShiftMethodRow,
   type ShiftTotals,
   shiftSettlements,
   voidMoney,
@@ -41,56 +38,6 @@ import { writtenAt } from './written.ts'
 
 /** Shares paid on tickets; the open ones are held there until somebody collects the rest. */
 const OF_PARTS = ['count', 'amount', 'refundCount', 'refunds', 'openCount', 'open'] as const
-
-/** The figures of one shift. Money belongs to the shift that took it, a receipt to the shift that wrote it. */
-export interface ShiftReport extends ShiftTotals {
-  id: string
-  storeId: string
-  staffId: string
-  deviceId: string | null
-  closed: boolean
-  openedAt: string | null
-  closedAt: string | null
-  note: string
-  startingCash: number
-  cashIn: number
-  cashOut: number
-  settlementCount: number
-  settlementsTotal: number
-  cashSettlements: number
-  settlements: SettlementMethodRow[]
-  /** What of them was taken back: the sums are less by it. */
-  settlementsBack?: { count: number; amount: number }
-  payments: ShiftMethodRow[]
-  cashMovements: ShiftCashMovement[]
-  expectedCash: number
-  actualCash: number | null
-  difference: number | null
-  ticketParts: Sums<typeof OF_PARTS>
-  corrections: ShiftCorrection[]
-  cashOuts: CashOutSummary
-  /** Deposits, prepaid value and guarantees. */
-  outsideRevenue?: OutsideRevenue
-  outsideMethods?: OutsideMethod[]
-  /** Deposits that came in, went back or were kept. */
-  engagements?: EngagementShiftSummary
-  /** Value sold ahead, and what was spent of it. */
-  prepaid?: PrepaidShiftSummary
-  imputations?: ImputationRow[]
-  dayStartsAt?: string
-  businessDay?: string
-  control: ControlSummary
-  taxClasses?: TaxClassRow[]
-  taxes?: TaxRow[]
-  orderTypes?: OrderTypeRow[]
-  denominations: Array<DenominationCount & { amount: number }>
-  methodCounts: MethodCount[]
-  differenceReason: string
-  approvals: ApprovalSummary
-  drawer: DrawerSummary
-  tips?: ShiftTips
-  bills?: BillSummary
-}
 
 type ShiftMoney = ReturnType<typeof createShiftMoney>
 
@@ -202,8 +149,6 @@ function correctionsOf(state: State, shift: Shift) {
     }))
 }
 
-export type ShiftCorrection = ReturnType<typeof correctionsOf>[number]
-
 /** The count as the close froze it; nothing while the shift is open. */
 function countOf(shift: Shift, closed: boolean, expectedCash: number) {
   const actualCash = (closed && shift.actualCash) ?? null
@@ -217,7 +162,8 @@ function countOf(shift: Shift, closed: boolean, expectedCash: number) {
 const sumOf = (rows: readonly ShiftCashMovement[], type: 'in' | 'out') =>
   rows.reduce((total, row) => ((row.type === 'in') === (type === 'in') ? plus(total, row.amount) : total), 0)
 
-export function shiftReport(state: State, shiftId: string): ShiftReport {
+/** The figures of one shift. Money belongs to the shift that took it, a receipt to the shift that wrote it. */
+export function shiftReport(state: State, shiftId: string) {
   const shift = findById(state.shifts, shiftId)
   if (!shift) return fail('UNKNOWN_SHIFT', `Unknown shift "${shiftId}"`)
   const { id, storeId, staffId } = shift
@@ -243,7 +189,7 @@ export function shiftReport(state: State, shiftId: string): ShiftReport {
   const engagements = engagementShiftSummary(state, shift)
   const prepaid = prepaidShiftSummary(state, { id, voided: voidedSales(state) })
 
-  const built: ShiftReport = {
+  const built = {
     id,
     storeId,
     staffId,
@@ -285,3 +231,5 @@ export function shiftReport(state: State, shiftId: string): ShiftReport {
   }
   return runHooks('report.section', state, built, { storeId, kind: 'shift', shift })
 }
+
+export type ShiftReport = ReturnType<typeof shiftReport>

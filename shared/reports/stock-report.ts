@@ -3,38 +3,12 @@ import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { ProductionOrder, PurchaseOrder, SupplierInvoice } from '../stock/document-rows.ts'
-import { purchaseRemaining, type RemainingRow } from '../stock/purchase-orders.ts'
+import { purchaseRemaining } from '../stock/purchase-orders.ts'
 import { serialSummary } from '../stock/serials.ts'
 import { variantLabel } from '../stock/thresholds.ts'
 import { stockValuation } from '../stock/valuation.ts'
 
 /** What the stock is worth, what is still to come and what is owed for it: now, whatever days a report is about. */
-
-interface Named {
-  name: string
-  variantName: string
-}
-
-/** A line of an order that is not over. */
-export interface OpenOrderLine extends RemainingRow, Named {
-  id: string
-  reference: string
-  status: string
-  storeId: string
-  supplier: string
-  unitName: string
-}
-
-export interface PayableRow {
-  id: string
-  supplier: string
-  invoiceNumber: string
-  dueDate: string
-  amount: number
-  paid: number
-  balance: number
-  storeId: string
-}
 
 const OPEN_ORDERS: ReadonlyArray<PurchaseOrder['status']> = ['quote', 'draft', 'ordered', 'partial']
 
@@ -42,12 +16,13 @@ const OPEN_ORDERS: ReadonlyArray<PurchaseOrder['status']> = ['quote', 'draft', '
 export function stockReport(state: State, storeId: string | null = null, number: (value: number) => string = String) {
   const documents = state.documents.filter((row) => storeId === null || row.storeId === storeId)
   const supplier = (id: string | null | undefined) => findById(state.suppliers, id)?.name || id || ''
-  const named = ({ itemId, variantId }: { itemId: string; variantId: string | null }): Named => {
+  const named = ({ itemId, variantId }: { itemId: string; variantId: string | null }) => {
     const item = rowById(state.items, itemId)
     return { name: item?.name || itemId, variantName: variantLabel(item, variantId) || variantId || '' }
   }
 
-  const orderLines = (order: PurchaseOrder): OpenOrderLine[] =>
+  /** Of an order that is not over. */
+  const orderLines = (order: PurchaseOrder) =>
     purchaseRemaining(order).map((line) => {
       const written = order.lines.find(
         ({ itemId, variantId = null }) => itemId === line.itemId && variantId === line.variantId,
@@ -64,7 +39,7 @@ export function stockReport(state: State, storeId: string | null = null, number:
       }
     })
 
-  const payable = (invoice: SupplierInvoice): PayableRow => {
+  const payable = (invoice: SupplierInvoice) => {
     const { id, invoiceNumber, amount, paid, balance } = invoice
     return {
       id,
@@ -92,7 +67,7 @@ export function stockReport(state: State, storeId: string | null = null, number:
     row.type === 'purchase_order' && OPEN_ORDERS.includes(row.status) ? orderLines(row) : [],
   )
   // What has no due date can wait longest.
-  const dueFirst = (one: PayableRow, other: PayableRow) =>
+  const dueFirst = (one: { dueDate: string }, other: { dueDate: string }) =>
     Number(!one.dueDate) - Number(!other.dueDate) || one.dueDate.localeCompare(other.dueDate)
   const payables = documents
     .flatMap((row) =>

@@ -34,26 +34,6 @@ import { slotPrice } from './slots.ts'
 /** Below this many days with stock, nothing is suggested from the sales of a slot. */
 export const MIN_USABLE_DAYS = 7
 
-export interface Demand {
-  storeId: string
-  itemId: string
-  variantId: string | null
-  sold: number
-  days: number
-  stockoutDays: number
-  usableDays: number
-  /** Units a day with stock. */
-  velocity: number
-  missed: number
-  missedValue: number
-  /** Days that the stock lasts; null for what doesn't sell. */
-  coverage: number | null
-  stock: number
-  insufficient: boolean
-  from: string
-  to: string
-}
-
 /** The first instants of so many whole business days before today, and of today. */
 export function dayStarts(state: State, store: Store, days: number, at: number): number[] {
   const timeZone = shopTimeZone(state)
@@ -157,7 +137,7 @@ export function demandWindow(state: State, store: Store, at: number, days: numbe
   const demandBetween = demandReader(state, store)
   const movementsIn = movementReader(state, store.id, from)
 
-  return (item: Item, variantId: string | null): Demand => {
+  return (item: Item, variantId: string | null) => {
     const stock = stockOf(item, store.id, variantId)
     const movements = movementsIn(item.id, variantId)
     const createdAt = item.createdAt ? Date.parse(item.createdAt) : -Infinity
@@ -186,9 +166,11 @@ export function demandWindow(state: State, store: Store, at: number, days: numbe
       days,
       stockoutDays,
       usableDays,
+      // Units a day with stock.
       velocity,
       missed,
       missedValue: stockValue(missed, slotPrice(item, variantId)),
+      // Days that the stock lasts; null for what doesn't sell.
       coverage: velocity > 0 ? Math.max(0, stock) / velocity : null,
       stock,
       insufficient: usableDays < MIN_USABLE_DAYS,
@@ -197,6 +179,8 @@ export function demandWindow(state: State, store: Store, at: number, days: numbe
     }
   }
 }
+
+export type Demand = ReturnType<ReturnType<typeof demandWindow>>
 
 export interface DemandOptions {
   storeId: string

@@ -7,12 +7,13 @@ import { uiIcon } from '../ui/icons.ts'
 import { primary } from '../ui/kit.ts'
 import { live, longList, type Size } from '../ui/live.ts'
 import { empty, PAGE_SIZE, showMore } from '../ui/states.ts'
+import type { Availability } from './availability.ts'
 import type { Basket } from './basket.ts'
 import { createCategoryRow } from './category-row.ts'
 import { installLineSwipe } from './line-swipe.ts'
 import type { TileSize, TillPreferences } from './preferences.ts'
 import { ALL_ITEMS } from './tile-catalogue.ts'
-import { createTileGrid, type TileClient, type TileFacts } from './tile-grid.ts'
+import { createTileGrid, type TileClient } from './tile-grid.ts'
 import { installTileTouch } from './tile-touch.ts'
 import { createBasketPane, type PaneClient, type PaneDeps } from './till-basket-pane.ts'
 import { createTillTools } from './till-tools.ts'
@@ -31,19 +32,11 @@ const SEARCH_PAUSE = 90
 const IDLE_PAUSE = 200
 
 /** The controls of pauses, portions, favourites and the order of the tiles. */
-export interface AvailabilityControls {
-  readonly editing: boolean
-  arrange(items: readonly Item[]): readonly Item[]
-  tile(item: Item, drawn: readonly string[]): TileFacts | null
-  installHold(): void
-  editButton(): Content
-  /** The same among the rarer tools. */
-  editRow(): Content
-  /** Each of these is one element, or nothing. */
-  editBanner(): Markup | false
-  newTile(): Markup | false
-  favoriteTab(): Markup | false
-}
+export type AvailabilityControls = Pick<
+  Availability,
+  | ('editing' | 'arrange' | 'tile' | 'installHold')
+  | ('editButton' | 'editRow' | 'editBanner' | 'newTile' | 'favoriteTab')
+>
 
 export interface PosDeps extends Pick<PaneDeps, 'orderTypeControl' | 'menuChip' | 'aboutLine'> {
   /** What others add to the till's rarer tools, a row each. */

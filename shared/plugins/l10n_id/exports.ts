@@ -10,7 +10,6 @@ import {
   documentsBetween,
   FISCAL_CLASSES,
   type FiscalClass,
-  type FiscalDocument,
   type FiscalRecap,
   fiscalStore,
   receiptClasses,
@@ -38,31 +37,6 @@ export function toCsv(header: readonly string[], rows: ReadonlyArray<readonly Ce
 }
 
 type ClassBases = Record<`base_${FiscalClass}`, number>
-
-export interface FiscalTransaction extends ClassBases {
-  npwpd: string
-  nitku: string
-  storeId: string
-  number: string
-  saleId: string
-  type: FiscalDocument['kind']
-  originalNumber: string
-  deviceId: string
-  at: string
-  date: string
-  time: string
-  subtotal: number
-  discount: number
-  service: number
-  net: number
-  pbjt: number
-  otherTax: number
-  total: number
-  payments: string
-  archived: boolean
-  voided: boolean
-  operator: string
-}
 
 /** Key, header and what it holds. */
 export const FISCAL_CSV_COLUMNS: ReadonlyArray<readonly [keyof FiscalTransaction, string, string]> = [
@@ -101,7 +75,7 @@ const numberOf = (sale: ReceiptRow | undefined): string | undefined =>
 export function fiscalTransactions(
   state: State,
   scope: { storeId: string; from: string; to: string; redact?: boolean },
-): FiscalTransaction[] {
+) {
   const { npwpd = '', nitku = '' } = fiscalStore(state, scope.storeId).taxRegistration ?? {}
   const voided = voidedSales(state)
   return documentsBetween(state, scope).map(({ sale, kind, sign, local }) => {
@@ -140,6 +114,8 @@ export function fiscalTransactions(
     }
   })
 }
+
+export type FiscalTransaction = ReturnType<typeof fiscalTransactions>[number]
 
 export function fiscalCsv(rows: readonly FiscalTransaction[]): string {
   return toCsv(

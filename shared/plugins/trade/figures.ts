@@ -40,20 +40,6 @@ export interface Debtor {
   accountId?: string
 }
 
-export interface TradeStock {
-  id: string
-  name: string
-  quantity: number
-  threshold: number
-}
-
-export interface TradeDay {
-  date: string
-  sales: number
-  collected: number
-  notas: number
-}
-
 export interface TradeProduct {
   itemId: string | null
   variantId: string | null
@@ -74,29 +60,6 @@ export interface TradeBuyer {
   due: number
 }
 
-export interface TradeBreakdown {
-  products: TradeProduct[]
-  buyers: TradeBuyer[]
-}
-
-export interface TradeSummary extends TradeBreakdown {
-  revenue: number
-  received: { cash: number; transfer: number; other: number }
-  totalReceived: number
-  expenses: number
-  cost: number
-  /** Taxes were never the shop's own. */
-  margin: number
-  netEstimate: number
-  due: number
-  customers: Debtor[]
-  missingCount: number
-  missingAmount: number
-  stock: TradeStock[]
-  transactions: number
-  byDay: TradeDay[]
-}
-
 type Sale = EffectiveSale | RefundRow
 /** Older rows have one of the two. */
 type Dated = { storeId?: string | null; at?: string; createdAt?: string }
@@ -105,7 +68,7 @@ const MOST_DAYS = 62
 const signOf = ({ type }: { type: string }) => (type === 'REFUND' || type === 'SETTLEMENT_REFUND' ? -1 : 1)
 
 /** Money that came in; what was put on an account or taken off a card is none. */
-const RECEIVED: Readonly<Record<string, keyof TradeSummary['received']>> = {
+const RECEIVED: Readonly<Record<string, 'cash' | 'transfer' | 'other'>> = {
   cash: 'cash',
   transfer: 'transfer',
   card: 'other',
@@ -195,11 +158,13 @@ function buyersOf(state: State, sales: readonly Sale[], balances: Balances): Tra
 }
 
 /** Of sales as they were put right. */
-export function tradeSales(state: State, sales: readonly Sale[], balances = receivableBalances(state)): TradeBreakdown {
+export function tradeSales(state: State, sales: readonly Sale[], balances = receivableBalances(state)) {
   return { products: productsOf(state, sales), buyers: buyersOf(state, sales, balances) }
 }
 
-export function tradeBreakdown(state: State, options: TradeOptions = {}): TradeBreakdown {
+export type TradeBreakdown = ReturnType<typeof tradeSales>
+
+export function tradeBreakdown(state: State, options: TradeOptions = {}) {
   return tradeSales(state, salesIn(state, options, scopeOf(options).holds))
 }
 
@@ -230,7 +195,7 @@ export function debtorsOf(state: State, balances: Balances = receivableBalances(
 export const countedItems = ({ items }: Pick<State, 'items'>): Item[] =>
   items.filter((item) => !item.deleted && item.active !== false && item.trackStock !== false)
 
-export function tradeSummary(state: State, options: TradeOptions = {}): TradeSummary {
+export function tradeSummary(state: State, options: TradeOptions = {}) {
   const { storeId = 'main', from = '', to = '' } = options
   const { holds, dayOf } = scopeOf({ ...options, storeId })
   const here = storeId ?? 'main'
@@ -242,7 +207,7 @@ export function tradeSummary(state: State, options: TradeOptions = {}): TradeSum
     ...settlementPieces(state),
     ...settlementRefunds(state),
   ].filter(holds)
-  const byDay = daysOf(from, to).map((date): TradeDay => ({ date, sales: 0, collected: 0, notas: 0 }))
+  const byDay = daysOf(from, to).map((date) => ({ date, sales: 0, collected: 0, notas: 0 }))
   const days = new Map(byDay.map((day) => [day.date, day]))
   const received = { cash: 0, transfer: 0, other: 0 }
   let [revenue, net, cost, transactions] = [0, 0, 0, 0]
@@ -281,6 +246,7 @@ export function tradeSummary(state: State, options: TradeOptions = {}): TradeSum
     totalReceived: received.cash + received.transfer + received.other,
     expenses,
     cost,
+    // Taxes were never the shop's own.
     margin: net - cost,
     netEstimate: net - cost - expenses,
     due: sum(customers, ({ due }) => due),
@@ -298,3 +264,6 @@ export function tradeSummary(state: State, options: TradeOptions = {}): TradeSum
     ...tradeSales(state, sales, balances),
   }
 }
+
+export type TradeSummary = ReturnType<typeof tradeSummary>
+export type TradeDay = TradeSummary['byDay'][number]

@@ -8,23 +8,16 @@ import type { Client, OpensSheets } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { stationName } from '../../kitchen/slip-words.ts'
 import { FieldRefused } from '../../shell/form-check.ts'
-import { type Choice, field, fieldGroup, tickChips } from '../../ui/fields.ts'
+import { field, fieldGroup, tickChips } from '../../ui/fields.ts'
 import { checkedValues, type FormValues, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { textButton } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
+import type { StationPrinters } from './station-printers.ts'
 
 /** One station: what it prepares, and where its slips come out. */
 
 export type StationClient = Pick<Client, 'state' | 'command' | 'role' | 'uid' | OpensSheets>
-
-export interface StationPrinters {
-  available(): boolean
-  choices(): readonly Choice[]
-  nameFor(stationId: string): string
-  profileFor(stationId: string): string
-  bind(stationId: string, profileId: string): void
-}
 
 const PORT = 9100
 const ADDRESS = /^([A-Za-z0-9.-]+)(?::(\d{1,5}))?$/

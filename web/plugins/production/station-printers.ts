@@ -2,7 +2,6 @@ import type { Hardware } from '../../device/hardware/hardware.ts'
 import type { Printers } from '../../device/hardware/printers.ts'
 import { t } from '../../i18n.ts'
 import type { Choice } from '../../ui/fields.ts'
-import type { StationPrinters } from './station-form.ts'
 
 const MAIN = 'default'
 
@@ -10,7 +9,7 @@ const MAIN = 'default'
 export function createStationPrinters(
   { available, profileFor, bind }: Pick<Hardware, 'available' | 'profileFor' | 'bind'>,
   { profiles }: Pick<Printers, 'profiles'>,
-): StationPrinters {
+) {
   const choices = (): Choice[] => [
     { id: MAIN, name: t('plugin.production.stations.profileDefault') },
     ...profiles()
@@ -28,3 +27,5 @@ export function createStationPrinters(
 
   return { available, profileFor, bind, choices, nameFor }
 }
+
+export type StationPrinters = ReturnType<typeof createStationPrinters>

@@ -15,7 +15,8 @@ import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
 import { notice, tag } from '../../ui/states.ts'
 import { isManager } from './settings-row.ts'
-import { addressOf, createStationForm, type StationClient, type StationPrinters } from './station-form.ts'
+import { addressOf, createStationForm, type StationClient } from './station-form.ts'
+import type { StationPrinters } from './station-printers.ts'
 
 /** Where the shop prepares what it sells: the list of its stations, and the one for everything without a route. */
 
