@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import type { EngineError } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
@@ -148,6 +149,7 @@ function till(
         storeId: 'main',
         customerId: page.customerId || null,
         ticketId: page.currentTicket,
+        ...(page.ticketVersion && { expectedVersion: page.ticketVersion }),
       }),
       catalogState: () => state,
       sellTo: (customerId) => void Object.assign(page, { customerId }),
@@ -163,7 +165,7 @@ function till(
     ],
     ...createTicketShares(client as unknown as Client, { askReason() {}, giveBack: async () => {} }),
     needVoidReason: () => false,
-    settleConflict: () => false,
+    settleConflict: (error) => (error as EngineError).code === 'TICKET_REVISION_CONFLICT' && log.push('conflict') > 0,
     openShift: () => log.push('shift'),
     showReceipt: (id, { change }) => log.push(`receipt ${id} ${change}`),
     printSale: () => {},
@@ -593,6 +595,23 @@ describe('a sale', () => {
       follow()
       expect(button()).toBe('Close')
     })
+  })
+
+  test('goes on with the table of now, where a friend has paid their dish apart and a card has paid here', async () => {
+    const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 2 }] }
+    const { tap, type, page, confirm, elsewhere, log } = till(run(state, command('ticket.save', ticket)), {
+      basket: ticket.lines,
+    })
+    Object.assign(page, { currentTicket: 't1', ticketLines: ticket.lines, ticketVersion: 'earlier' })
+    tap('checkout')
+    type(1, '25000')
+    tap('pay-method', { id: 'edc' })
+    type(1, '4711', 'data-edc')
+    elsewhere('ticket.split', { id: 't1', newId: 't2', name: 'Friend', lines: [{ lineId: 'l1', quantity: 1 }] })
+    const lines = [{ id: 't2:line1', itemId: 'coffee', quantity: 1 }]
+    elsewhere('sale.complete', { ticketId: 't2', lines, payments: [{ methodId: 'cash', amount: 25_000 }] })
+    await confirm()
+    expect(log.at(-1)).toBe('conflict')
   })
 
   test('is taken at the table that its guests have joined', async () => {

@@ -316,8 +316,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       try {
         await completeSheet(open)
       } catch (error) {
-        // Money that is there belongs to this sheet.
-        if (open.rows.some(isSettled) || !deps.settleConflict(error)) throw error
+        if (!deps.settleConflict(error)) throw error
       }
     })
 
