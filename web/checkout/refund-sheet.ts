@@ -159,13 +159,14 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       placeholder: 0,
       min: 0,
       max: left,
+      disabled: !left,
       step: comesInParts(line) ? 0.001 : 1,
       inputmode: comesInParts(line) ? 'decimal' : 'numeric',
       'aria-label': t('receipt.refundQty', { name: line.name }),
     }
     const restocks = refundRestockDefault(client.state, sale.storeId)
     return html`<div class="refund-line">
-      <div class="refund-name"><b>${lineTitle(line.name, lineWords(line))}</b><small>× ${formatNumber(line.quantity)} · <span class="amount">${money(line.total)}</span></small></div>
+      <div class="refund-name"><b>${lineTitle(line.name, lineWords(line))}</b><small>× ${formatNumber(line.quantity)} · <span class="amount">${money(line.total)}</span>${!left && ` · ${t('sales.refunded')}`}</small></div>
       <div class="field tf tf-input"><div class="tf-box">${numberInput({ value: '', own })}</div><label for="refund-${index}">${t('refund.qty')}</label></div>
       ${
         touchesStock(client.state, line) &&

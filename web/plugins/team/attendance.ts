@@ -30,7 +30,7 @@ export function shiftAttendanceHtml(state: State, shift: Shift, now: number): Ma
   const rows = clockedDuringShift(state, shift, now).map(({ name, clockIn, clockOut }) =>
     listRow({
       title: html`<b>${name}</b>`,
-      trailing: html`<span class="amount">${came(clockIn)} → ${clockOut ? timeText(clockOut) : t('timeclock.stillIn')}</span>`,
+      subtitle: `${came(clockIn)} → ${clockOut ? timeText(clockOut) : t('timeclock.stillIn')}`,
     }),
   )
   return html`<section class="shift-attendance"><h3>${t('timeclock.shiftStaff')}</h3>${
