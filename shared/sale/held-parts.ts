@@ -7,9 +7,13 @@ import type { LineShare, PaymentRow, SalePayload, Settlement } from './rows.ts'
 
 /** What was already paid on an open ticket, and how the sale that closes the ticket lists it. */
 
+/** The open order that a whole table has joined. */
+export const joinedTo = ({ tickets }: Pick<State, 'tickets'>, ticketId: unknown): Ticket | undefined =>
+  tickets.find(({ joined }) => joined?.includes(ticketId as string))
+
 /** The open ticket on which a share of these guests counts: their own, or that of the table that they joined. */
 export const billOf = ({ tickets }: Pick<State, 'tickets'>, ticketId: unknown): Ticket | undefined =>
-  findById(tickets, ticketId) ?? tickets.find(({ joined }) => joined?.includes(ticketId as string))
+  findById(tickets, ticketId) ?? joinedTo({ tickets }, ticketId)
 
 /** All that was ever paid in shares, or given back, on a ticket and on those that joined it, in stored order. */
 export function sharesOn({ ticketPayments }: State, { id, joined }: Pick<Ticket, 'id' | 'joined'>): TicketPayment[] {

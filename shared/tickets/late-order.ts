@@ -1,6 +1,7 @@
 import { nextOrder } from '../catalogue/as-ordered.ts'
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
+import { joinedTo } from '../sale/held-parts.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -25,10 +26,6 @@ export const roundOf = ({ id, storeId }: { id?: unknown; storeId?: unknown }, li
   ...(storeId !== undefined && { storeId }),
   lines,
 })
-
-/** The open order that a whole table has joined. */
-export const joinedTo = ({ tickets }: Pick<State, 'tickets'>, ticketId: unknown): Ticket | undefined =>
-  tickets.find(({ joined }) => joined?.includes(ticketId as string))
 
 /**
  * Guests had what they ordered after their table was paid: that is an order of its own, as at a till that knew of the

@@ -1,6 +1,7 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { isOrderOpen } from '../../shared/payments/paid-order.ts'
 import type { CashRounding } from '../../shared/sale/cash-rounding.ts'
+import { joinedTo } from '../../shared/sale/held-parts.ts'
 import type {
   BasketLine,
   LineShare,
@@ -13,7 +14,6 @@ import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
-import { joinedTo } from '../../shared/tickets/late-order.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
 import { orderAtHand } from '../app/page-memory.ts'
 import type { Markup } from '../ui/html.ts'

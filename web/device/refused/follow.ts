@@ -1,7 +1,7 @@
 import { findById } from '../../../shared/core/validate.ts'
+import { joinedTo } from '../../../shared/sale/held-parts.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { joinedTo } from '../../../shared/tickets/late-order.ts'
 import { t } from '../../i18n.ts'
 import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
 import { pastRefusals, withoutRefusals } from './past-refusals.ts'
