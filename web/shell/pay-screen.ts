@@ -35,7 +35,7 @@ export interface PayScreen {
 export type PayMark = 'data-psp' | 'data-pay-attempt'
 
 function inside(shown: PayScreen, mark: PayMark): Markup {
-  const { title, subtitle, back, amount, state, help, tone, code, icon = 'clock', moving, countdown, facts } = shown
+  const { title, subtitle, back, amount, state, help, tone, code, icon = 'clock', moving, facts } = shown
   const own = (action: string): Attributes => ({ [mark]: action })
   const button = ({ label, does, main }: PayStep) =>
     html`<button type="button" class="${main ? 'primary' : 'ghost'}" ${attributes(own(does))}>${label}</button>`
@@ -45,7 +45,7 @@ function inside(shown: PayScreen, mark: PayMark): Markup {
       <div class="pay-middle">${code ? html`<div class="pay-code">${code}</div>` : sign}</div>
       <div class="pay-side">
         <p class="qris-amount amount">${amount}</p>
-        <p class="pay-countdown amount">${countdown}</p>
+        <p class="pay-countdown amount"></p>
         ${code && html`<p role="status">${statusLine(state, tone)}</p><p class="muted">${help}</p>`}
         ${facts.length > 0 && html`<dl class="pay-facts">${facts.map(([label, value]) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`)}</dl>`}
         <div class="pay-steps">${shown.steps.map(button)}</div>
@@ -65,22 +65,31 @@ export function openPayScreen(
   first: PayScreen,
   { mark, act, gone }: { mark: PayMark; act(action: string): unknown; gone(): void },
 ): OpenScreen {
-  const frame = html`<section id="${first.id}" class="qris-screen pay-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${first.title}">${inside(first, mark)}</section>`
+  let drawn = inside(first, mark)
+  const frame = html`<section id="${first.id}" class="qris-screen pay-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${first.title}">${drawn}</section>`
   const layer: Layer = openLayer(page, frame, gone)
   layer.root.addEventListener('click', (event) => {
     const button = (event.target as Element).closest<HTMLElement>(`[${mark}]`)
     if (button) act(button.getAttribute(mark) ?? '')
   })
-  return {
-    paint(shown) {
-      const hadFocus = layer.root.contains(page.activeElement)
-      fill(layer.root, inside(shown, mark))
-      if (hadFocus) layer.root.focus()
-    },
-    countdown(text) {
-      const line = layer.root.querySelector('.pay-countdown')
-      if (line) line.textContent = text
-    },
-    close: layer.close,
+
+  function countdown(text = ''): void {
+    const line = layer.root.querySelector('.pay-countdown')
+    if (line) line.textContent = text
   }
+  countdown(first.countdown)
+
+  /** Each answer comes here, and most say nothing new: a button must not go from under a finger. */
+  function paint(shown: PayScreen): void {
+    const now = inside(shown, mark)
+    if (now.text !== drawn.text) {
+      const hadFocus = layer.root.contains(page.activeElement)
+      fill(layer.root, now)
+      drawn = now
+      if (hadFocus) layer.root.focus()
+    }
+    countdown(shown.countdown)
+  }
+
+  return { paint, countdown, close: layer.close }
 }
