@@ -154,10 +154,11 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       setTimeout(() => isOpen(row, session) && goOn(earlier))
       return
     }
-    if (client.networkDown() && !(method && isPspMethod(method))) {
+    if (client.networkDown()) {
       // Whoever tries again finds out whether the shop is back.
       void client.sync(false)
-      throw new Error(t('payStatus.offline'))
+      // A live code says so on its own page, which leads to the printed one.
+      if (!(method && isPspMethod(method))) throw new Error(t('payStatus.offline'))
     }
     const shift = client.currentShift()
     const { methodId, amount } = row
