@@ -164,7 +164,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
   }
 
   async function openAccount(account: string, password: string): Promise<SignInAnswer> {
-    if (!account) throw failure('consoleLogin.accountRequired', { code: 'ACCOUNT_INPUT' })
+    if (!account) throw failure('consoleLogin.accountRequired')
     if (passwordLength(password) < ACCOUNT_PASSWORD_MIN) throw failure('error.ACCOUNT_PASSWORD_REQUIRED')
     const { envelope } = client
     const deviceId = accountSession(envelope) ? envelope?.deviceId : client.uid()
@@ -187,7 +187,8 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
       }
       await finish(answer.principal)
     } catch (error) {
-      if (password && codeOf(error) !== 'ACCOUNT_INPUT') password.value = ''
+      // What nobody has judged may still be right.
+      if (password && (error as ServerError).status !== undefined) password.value = ''
       if (button) button.disabled = false
       showRefusal(form, error, client)
     }
