@@ -82,19 +82,17 @@ test('a card charged at a till that died is read of, and another is taken all th
 
 test('who pays one half of a divided table is no news at the other, and is told of once their own half closes', async () => {
   const { own, push, row, tell, left, owner } = await openTable()
-  const [mine, theirs] = ['mine', 'theirs'].map((id) => ({ id, itemId: 'coffee', quantity: 1 }))
-  await push(command('ticket.save', { id: 't2', name: 'Table 2', lines: [mine, theirs] }, own))
-  const divided = { id: 't2', newId: 't3', name: 'Friend', lineIds: ['theirs'], expectedRevision: 1 }
+  const half = { id: 't1', newId: 't2', name: 'Friend', lines: [{ lineId: 'l1', quantity: 1 }], expectedRevision: 1 }
   const known = async () => (await owner('POST /api/payments/tables', { money: [], deviceId: 'office' }))[1].tables
-  await tell([{ ...row, id: 'both-1234', ticketId: 't2' }])
-  expect(await push(command('ticket.split', divided, own))).toEqual([200])
-  expect(await known()).toMatchObject([{ tables: ['t2', 't3'] }])
+  await tell([{ ...row, id: 'both-1234' }])
+  expect(await push(command('ticket.split', half, own))).toEqual([200])
+  expect(await known()).toMatchObject([{ tables: ['t1', 't2'] }])
 
-  await tell([{ ...row, ticketId: 't2' }])
-  expect(await known()).toMatchObject([{ tables: ['t2'] }])
-  const payments = [{ methodId: 'cash', amount: 25_000 }]
-  expect(await push(coffee(own, { id: 's2', ticketId: 't2', lines: [mine], payments }))).toEqual([200])
-  expect(await left()).toMatchObject([{ attemptId: row.id, table: 'Table 2' }])
+  await tell([row])
+  expect(await known()).toMatchObject([{ tables: ['t1'] }])
+  const paid = { id: 's2', ticketId: 't1', lines: [{ ...LINES[0], quantity: 1 }] }
+  expect(await push(coffee(own, { ...paid, payments: [{ methodId: 'cash', amount: 25_000 }] }))).toEqual([200])
+  expect(await left()).toMatchObject([{ attemptId: row.id, table: 'Table 1' }])
 })
 
 test('a card that pays once its till was closed is told at once, until a sale counts it', async () => {

@@ -49,8 +49,8 @@ export function createReconciling(shop: Shop) {
   // ---------- tables that are being paid ----------
 
   /** Its guests may have joined another table, or pay apart. */
-  const tablesOf = (ticketId: string, dishes?: readonly string[]) => [
-    ...new Set([tableOf(shop.state, ticketId), ...owedTickets(shop.state, ticketId, dishes).map(({ id }) => id)]),
+  const tablesOf = (ticketId: string, apart?: readonly string[]) => [
+    ...new Set([tableOf(shop.state, ticketId), ...owedTickets(shop.state, ticketId, apart).map(({ id }) => id)]),
   ]
 
   function atProvider(): KeptAttempt[] {
@@ -65,14 +65,14 @@ export function createReconciling(shop: Shop) {
   function atTables(): TableMoney[] {
     const asked = atProvider().map((attempt) => ({ ...attempt, hasCome: journal.isUnclaimed(attempt) }))
     return [...asked, ...counter.open()].map((money) => {
-      const { id, methodId, amount, hasCome, storeId, ticketId = '', dishes } = money
+      const { id, methodId, amount, hasCome, storeId, ticketId = '', apart } = money
       const by = takenBy(shop, money)
       return {
         id,
         methodId,
         amount,
         hasCome,
-        tables: tablesOf(ticketId, dishes),
+        tables: tablesOf(ticketId, apart),
         ...(storeId && { storeId }),
         ...(by && { by }),
       }

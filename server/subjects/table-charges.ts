@@ -12,8 +12,8 @@ import type { Shop } from '../shop.ts'
 /** The table that its guests sit at by now: theirs may have joined another. */
 export const tableOf = (state: State, ticketId: string): string => billOf(state, ticketId)?.id ?? ticketId
 
-export const isClosed = (state: State, { ticketId, dishes }: Pick<AttemptStart, 'ticketId'> & PaidOrder): boolean =>
-  ticketId !== undefined && isOrderClosed(state, ticketId, dishes)
+export const isClosed = (state: State, { ticketId, apart }: Pick<AttemptStart, 'ticketId'> & PaidOrder): boolean =>
+  ticketId !== undefined && isOrderClosed(state, ticketId, apart)
 
 /** Guests may hold their cards to two terminals at once, as long as both pay shares that are owed. */
 export function assertTableFree<Charge extends AttemptStart>(

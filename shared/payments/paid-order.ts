@@ -1,11 +1,9 @@
 import { ticketsWith } from '../catalogue/as-ordered.ts'
 import { findById } from '../core/validate.ts'
 import { billOf } from '../sale/held-parts.ts'
-import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import { wasOpen } from '../tickets/ticket-guards.ts'
-import { firstId } from '../tickets/ticket-record.ts'
 import { findEngagement } from '../value/orders.ts'
 
 /**
@@ -17,29 +15,24 @@ import { findEngagement } from '../value/orders.ts'
 export interface PaidOrder {
   /** What people call it. */
   table?: string
-  /** The lines that stood on it. */
-  dishes?: readonly string[]
+  /** Tickets that had been divided off it by then: their guests pay apart. */
+  apart?: readonly string[]
 }
-
-const dishesOf = (lines: readonly BasketLine[]): string[] => lines.flatMap(({ id }) => id ?? [])
 
 export function paidOrder(state: State, id: string | undefined): PaidOrder {
-  const ticket = findById(state.tickets, id)
-  const table = ticket?.name ?? findEngagement(state, id)?.customerName
-  return { ...(table && { table }), ...(ticket && { dishes: dishesOf(ticket.lines) }) }
-}
-
-/** The tickets that these guests owe by now: their own, or that which it joined, and what was divided off their dishes since. */
-export function owedTickets(state: State, id: string, dishes?: readonly string[]): Ticket[] {
+  const table = findById(state.tickets, id)?.name ?? findEngagement(state, id)?.customerName
   const own = billOf(state, id)
-  const isTheirs = (ticket: Ticket) =>
-    dishesOf(ticket.lines).some((dish) => dishes?.includes(dish) || dishes?.includes(firstId(ticket, dish)))
-  return ticketsWith(state, id).filter((ticket) => ticket === own || !dishes || isTheirs(ticket))
+  const others = owedTickets(state, id).filter((ticket) => ticket !== own)
+  return { ...(table && { table }), ...(own && others.length > 0 && { apart: others.map((ticket) => ticket.id) }) }
 }
 
-export const isOrderOpen = (state: State, id: string, dishes?: readonly string[]): boolean =>
-  owedTickets(state, id, dishes).length > 0 || findById(state.engagements, id) !== undefined
+/** The tickets that these guests owe by now: their own, or that which it joined, and what was divided off it since. */
+export const owedTickets = (state: State, id: string | undefined, apart: readonly string[] = []): Ticket[] =>
+  ticketsWith(state, id).filter((ticket) => ticket === billOf(state, id) || !apart.includes(ticket.id))
+
+const isOrderOpen = (state: State, id: string, apart?: readonly string[]): boolean =>
+  owedTickets(state, id, apart).length > 0 || findById(state.engagements, id) !== undefined
 
 /** It was paid or closed. One that its till has yet to send was never open here. */
-export const isOrderClosed = (state: State, id: string, dishes?: readonly string[]): boolean =>
-  !isOrderOpen(state, id, dishes) && (wasOpen(state, id) || findEngagement(state, id) !== null)
+export const isOrderClosed = (state: State, id: string, apart?: readonly string[]): boolean =>
+  !isOrderOpen(state, id, apart) && (wasOpen(state, id) || findEngagement(state, id) !== null)

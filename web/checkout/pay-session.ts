@@ -1,5 +1,6 @@
+import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { rowById } from '../../shared/core/row-index.ts'
-import { isOrderOpen } from '../../shared/payments/paid-order.ts'
+import { findById } from '../../shared/core/validate.ts'
 import type { CashRounding } from '../../shared/sale/cash-rounding.ts'
 import { joinedTo } from '../../shared/sale/held-parts.ts'
 import type {
@@ -191,8 +192,9 @@ export function isPaidElsewhere(
 ): boolean {
   const order = orderAtHand(page)
   if (basket !== page.basket || order === null || rowById(state.sales, saleId)) return false
-  const dishes = basket.flatMap(({ id }) => id ?? [])
-  return !isOrderOpen(state, order, dishes) || (joinedTo(state, order) !== undefined && !rows.some(isSettled))
+  if (findById(state.tickets, order) || findById(state.engagements, order)) return false
+  const isOwed = joinedTo(state, order) || ticketsWith(state, order).some(({ lines }) => isSameOrder(basket, lines))
+  return !isOwed || !rows.some(isSettled)
 }
 
 /** Who takes the money of a method that the till can't confirm by itself. */
