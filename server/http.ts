@@ -80,14 +80,21 @@ export function answerCalls(server: ShopServer, open: URL | null) {
   async function serve(request: IncomingMessage, response: ServerResponse, url: string) {
     const found = await respond(server, request, url, open)
     const { content, headers } = await compressed(found, request)
-    const usual = { 'content-type': 'application/json', 'cache-control': 'no-store', vary: 'accept-encoding' }
+    const isUnchanged = found.status === 304
+    // Without it, a proxy passes on half of an answer that broke off as if it were all.
+    const length = !isUnchanged && { 'content-length': Buffer.byteLength(content) }
+    const usual = {
+      'content-type': 'application/json',
+      'cache-control': 'no-store',
+      vary: 'accept-encoding',
+      ...length,
+    }
     if (request.complete) {
       response.writeHead(found.status, { ...usual, ...headers })
-      return void response.end(found.status === 304 ? undefined : content)
+      return void response.end(isUnchanged ? undefined : content)
     }
     // Refused before it was read. A proxy sends the next till's call through the same connection, behind all of this.
-    const length = { 'content-length': Buffer.byteLength(content), connection: 'close' }
-    response.writeHead(found.status, { ...usual, ...headers, ...length }).write(content)
+    response.writeHead(found.status, { ...usual, ...headers, connection: 'close' }).write(content)
     await sentAll(request)
     response.end()
   }

@@ -77,6 +77,8 @@ interface Reply {
   status: number | undefined
   cookie: string
   text: string
+  /** As it was announced. */
+  length: number
   /** Whoever asks next through the same proxy gets a connection of their own. */
   closes: boolean
 }
@@ -89,6 +91,7 @@ const send = (method: string, path: string, headers: Record<string, string>, bod
         status: answer.statusCode,
         cookie: String(answer.headers['set-cookie'] ?? ''),
         text: Buffer.concat(parts).toString(),
+        length: Number(answer.headers['content-length']),
         closes: answer.headers.connection === 'close',
       })
     })
@@ -113,6 +116,11 @@ test('addresses without end, or with the name of something else, hold up nobody'
   for (let turn = 0; turn < 20; turn++) await send('GET', '/'.repeat(15_000), {})
   expect(performance.now() - began).toBeLessThan(2_000)
   expect((await send('GET', '/constructor', {})).text).toBe('the till')
+})
+
+test('an answer says how long it is: a proxy could pass on a half as if it were all', async () => {
+  const { text, length } = await send('GET', '/api/bootstrap', { authorization: `Bearer ${ownerKey}` })
+  expect([text.length > 0, length]).toEqual([true, Buffer.byteLength(text)])
 })
 
 test('codes lead to the address of the shop, also when they are made on its own computer', async () => {

@@ -92,9 +92,9 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     if (made?.code !== code) made = { code, deviceId: till?.deviceId ?? newId() }
     const { deviceId } = made
     const body = { code, deviceId, ...(till ?? { name: String(values.name ?? '').trim() || t('enroll.defaultName') }) }
-    made.answer ??= (await askAt(apiUrl, '/api/devices/enroll', body)) as EnrollAnswer
-    const { answer } = made
+    const answer = made.answer ?? ((await askAt(apiUrl, '/api/devices/enroll', body)) as EnrollAnswer)
     if (!answer.token) throw failure('enroll.noToken')
+    made.answer = answer
     if (till) {
       await goOn(answer.token, apiUrl)
       made = undefined

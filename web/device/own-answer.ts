@@ -3,6 +3,8 @@ import { parsed } from './parsed.ts'
 
 /** What each server of a shop has, and answers with a record or a photo. */
 const EVERYWHERE = /\/api\/(bootstrap|commands|display|media|p\/psp|payments|session|staff\/grant)\b/
+/** A record that is still text broke off on the way: a proxy may pass on half of it as if it were all. */
+const BROKEN = /^\s*[[{]/
 /** An older server says so of a path that it lacks, some with a page. */
 const UNKNOWN_PATH: readonly number[] = [404, 405]
 const NO_CONTENT = 204
@@ -21,7 +23,7 @@ export function isOwnAnswer(status: number, content: unknown, path: string): boo
   if (isAddressUnknown(content)) return false
   if (isPlainObject(content)) return status < 500 || ['code', 'error', 'rejected'].some((name) => name in content)
   if (status === NO_CONTENT) return true
-  if (EVERYWHERE.test(path)) return false
+  if (EVERYWHERE.test(path) || (typeof content === 'string' && BROKEN.test(content))) return false
   if (UNKNOWN_PATH.includes(status)) return true
   const isPage = typeof content === 'string' && content.trimStart().startsWith('<')
   return status >= 200 && status < 300 && Boolean(content) && !isPage

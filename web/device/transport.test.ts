@@ -75,6 +75,8 @@ test('what a hotel, a proxy or a tunnel says in the shop’s place, and an answe
     const error = await failure(request('POST', '/api/staff/grant', {}))
     expect([error?.message, error?.status]).toEqual([t('storage.timeout'), undefined])
   }
+  const half = createTransport({ fetch: async () => new Response('{"token":"device.') })
+  expect((await failure(half.request('POST', '/api/devices/enroll', {})))?.message).toBe(t('storage.timeout'))
   const older = createTransport({ fetch: async () => new Response(page, { status: 404 }) })
   expect(await failure(older.request('GET', '/api/notices'))).toMatchObject({ status: 404 })
   const full = createTransport({
