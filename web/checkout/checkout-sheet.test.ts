@@ -315,6 +315,21 @@ describe('a sale', () => {
     expect(['.quick-amounts', '.submit-amount'].map(see)).toEqual(['Quick amountsExact amount 20000', '55000'])
   })
 
+  test('takes no gift card for a share of a table', async () => {
+    const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
+    const methods = () => [{ id: 'gift', type: 'prepaid', name: 'Gift card' }]
+    const { tap, type, page, sent } = till(run(state, command('ticket.save', ticket)), {
+      basket: ticket.lines,
+      asks: { name: 'gift', methods },
+    })
+    page.currentTicket = 't1'
+    tap('checkout')
+    tap('pay-method', { id: 'gift' })
+    type(1, '25000')
+    await expect(tap('pay-part')).rejects.toThrow('gift cards pay when the ticket is paid in full')
+    expect(sent).toEqual([])
+  })
+
   test('takes of a card what was typed, where the cash beside it is rounded', async () => {
     const { tap, type, confirm, sale } = till(rounding(state, 1000))
     tap('checkout')

@@ -26,6 +26,7 @@ import {
   activeRow,
   firstGap,
   isManualQris,
+  isPaidAhead,
   isPaidElsewhere,
   isSettled,
   type PayRow,
@@ -338,6 +339,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   const payPart = () =>
     once(async (open) => {
       if (payFigures(open).onTop) throw new Error(t('tip.notOnShare'))
+      if (sharesAtHand(open).some((row) => isPaidAhead(rowMethod(open, row)))) throw new Error(t('ticketPay.paidAhead'))
       const { held } = open
       try {
         if (!(await isUpToDate(open, sharesAtHand))) return

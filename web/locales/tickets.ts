@@ -204,6 +204,11 @@ export const tickets = {
     id: 'Isi berapa yang dibayar tamu ini, atau bagi tagihannya.',
     fr: 'Saisissez ce que paie ce client, ou partagez l’addition.',
   },
+  'ticketPay.paidAhead': {
+    en: 'Deposits, balances and gift cards pay when the ticket is paid in full, not on a share.',
+    id: 'Deposit, saldo, dan kartu hadiah dipakai saat pesanan dibayar penuh, bukan per bagian.',
+    fr: 'Les acomptes, les soldes et les cartes cadeaux servent quand le ticket est payé en entier, pas sur une part.',
+  },
   'ticketPay.nothing': {
     en: 'Enter the amount of the share.',
     id: 'Isi nominal yang dibayar.',
