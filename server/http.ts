@@ -80,21 +80,15 @@ export function answerCalls(server: ShopServer, open: URL | null) {
   async function serve(request: IncomingMessage, response: ServerResponse, url: string) {
     const found = await respond(server, request, url, open)
     const { content, headers } = await compressed(found, request)
-    const isUnchanged = found.status === 304
-    // Without it, a proxy passes on half of an answer that broke off as if it were all.
-    const length = !isUnchanged && { 'content-length': Buffer.byteLength(content) }
-    const usual = {
-      'content-type': 'application/json',
-      'cache-control': 'no-store',
-      vary: 'accept-encoding',
-      ...length,
-    }
+    const usual = { 'content-type': 'application/json', 'cache-control': 'no-store', vary: 'accept-encoding' }
+    const length = { 'content-length': Buffer.byteLength(content) }
     if (request.complete) {
-      response.writeHead(found.status, { ...usual, ...headers })
-      return void response.end(isUnchanged ? undefined : content)
+      // A proxy may pass on half of an answer as if it were all. Half a record shows that, half a photo doesn't.
+      response.writeHead(found.status, { ...usual, ...headers, ...(typeof content !== 'string' && length) })
+      return void response.end(found.status === 304 ? undefined : content)
     }
     // Refused before it was read. A proxy sends the next till's call through the same connection, behind all of this.
-    response.writeHead(found.status, { ...usual, ...headers, connection: 'close' }).write(content)
+    response.writeHead(found.status, { ...usual, ...headers, ...length, connection: 'close' }).write(content)
     await sentAll(request)
     response.end()
   }

@@ -77,8 +77,8 @@ interface Reply {
   status: number | undefined
   cookie: string
   text: string
-  /** As it was announced. */
-  length: number
+  /** All of what was announced came. */
+  isWhole: boolean
   /** Whoever asks next through the same proxy gets a connection of their own. */
   closes: boolean
 }
@@ -86,12 +86,12 @@ interface Reply {
 const send = (method: string, path: string, headers: Record<string, string>, body = ''): Promise<Reply> =>
   new Promise((resolve, reject) => {
     const asked = request(server.here, { path, method, headers }, async (answer) => {
-      const parts = await answer.toArray()
+      const bytes = Buffer.concat(await answer.toArray())
       resolve({
         status: answer.statusCode,
         cookie: String(answer.headers['set-cookie'] ?? ''),
-        text: Buffer.concat(parts).toString(),
-        length: Number(answer.headers['content-length']),
+        text: bytes.toString(),
+        isWhole: Number(answer.headers['content-length']) === bytes.length,
         closes: answer.headers.connection === 'close',
       })
     })
@@ -118,9 +118,9 @@ test('addresses without end, or with the name of something else, hold up nobody'
   expect((await send('GET', '/constructor', {})).text).toBe('the till')
 })
 
-test('an answer says how long it is: a proxy could pass on a half as if it were all', async () => {
-  const { text, length } = await send('GET', '/api/bootstrap', { authorization: `Bearer ${ownerKey}` })
-  expect([text.length > 0, length]).toEqual([true, Buffer.byteLength(text)])
+test('what shows no end of its own says how long it is: a proxy could pass on a half as if it were all', async () => {
+  const headers = { authorization: `Bearer ${ownerKey}`, 'accept-encoding': 'gzip' }
+  expect((await send('GET', '/api/bootstrap', headers)).isWhole).toBe(true)
 })
 
 test('codes lead to the address of the shop, also when they are made on its own computer', async () => {
