@@ -47,7 +47,7 @@ test.each(SCREENS)('a day on $name, from the first sale to a drawer that agrees'
   await sheet.getByRole('button', { name: 'Rp 50.000' }).click()
   await confirm(page, 'Confirm payment')
   // The payment named the change as well, before it was booked.
-  await sheet.getByText('Payment complete').waitFor()
+  await sheet.getByText('Sales receipt').waitFor()
   await sheet.getByRole('status').getByText('Rp 10.500').waitFor()
   // The change is read before the receipt, however small the screen.
   expect(await page.locator('.modal-body').evaluate((body) => body.scrollTop)).toBe(0)
@@ -109,7 +109,7 @@ test('a nervous hand sells once, for the amount that it typed', async () => {
   await tapTwice(/^Charge/)
   await sheet.getByLabel('Amount received').pressSequentially('100.000')
   await tapTwice('Confirm payment')
-  await sheet.getByText('Payment complete').waitFor()
+  await sheet.getByText('Sales receipt').waitFor()
   await sheet.getByRole('status').getByText('Rp 15.000').waitFor()
 })
 
