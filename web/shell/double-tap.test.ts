@@ -8,10 +8,10 @@ function screenOf(...actions: string[]) {
     const button = { dataset: { action }, closest: () => button }
     return button
   })
-  let hear = (_: object) => {}
+  const hears: Record<string, (event: object) => void> = {}
   const page = {
-    addEventListener: (type: string, listener: typeof hear) => {
-      if (type === 'click') hear = listener
+    addEventListener: (type: string, listener: (event: object) => void) => {
+      hears[type] = listener
     },
     elementFromPoint: () => shown[0],
     querySelectorAll: (selector: string) => shown.filter(({ dataset }) => selector.includes(dataset.action)),
@@ -27,11 +27,12 @@ function screenOf(...actions: string[]) {
         dropped = true
       }
       const place = { clientX: 10, clientY: 10, timeStamp, detail, pointerType: 'touch' }
-      hear({ ...place, target: shown[0], preventDefault: drop, stopImmediatePropagation: drop })
+      hears.click?.({ ...place, target: shown[0], preventDefault: drop, stopImmediatePropagation: drop })
       if (dropped) return
       taps.push(shown[0]?.dataset.action ?? '')
       then()
     },
+    type: () => hears.input?.({}),
     shown,
   }
 }
@@ -63,10 +64,14 @@ test('a nervous finger gets one receipt, and another one when it asks again', ()
 })
 
 test('a double tap on "Continue" sends one step, though the next one has the same button', () => {
-  const { tap, taps, shown } = screenOf('')
+  const { tap, taps, type, shown } = screenOf('')
   Object.assign(shown[0] ?? {}, { dataset: {}, textContent: 'Continue' })
   for (const at of [1000, 1150, 2000]) tap(at)
   expect(taps).toHaveLength(2)
+  // What the sheet refused was put right.
+  type()
+  tap(2200)
+  expect(taps).toHaveLength(3)
 })
 
 test('whoever taps again on a slow tablet still sees the change', () => {

@@ -41,6 +41,11 @@ export function ignoreStrayTaps(page: Document, { standsAside }: { standsAside()
     if (event.detail > 1 && first.control) event.preventDefault()
   })
 
+  // Whoever has typed something since means the next tap.
+  page.addEventListener('input', () => {
+    first.control = ''
+  })
+
   page.addEventListener(
     'click',
     (event) => {
