@@ -1,4 +1,3 @@
-import { setTimeout } from 'node:timers/promises'
 import { test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
@@ -21,8 +20,6 @@ test('a new owner sets up a café on a phone in Indonesian and sells, then opens
   await tap('Lanjut')
   await page.getByText('tidak sama').waitFor()
   await page.getByLabel('Konfirmasi PIN').fill('2468')
-  // Nobody types that fast: it would be the second half of a double tap.
-  await setTimeout(400)
   await tap('Lanjut')
   await page.getByText('layanan 10%').tap()
   await tap('Selesai')
