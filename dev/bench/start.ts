@@ -1,8 +1,11 @@
 import { openedShop } from '../../server/opened-shop.ts'
+import { programVersion } from '../../server/versions.ts'
 import { sale } from './office.ts'
 
 /** Prints the time that the processor takes to start a shop's server and to take a sale: how busy the machine is changes little. */
 export async function benchStart(path: string): Promise<void> {
+  // A built program knows its version.
+  programVersion()
   const before = process.cpuUsage()
   const server = openedShop(path, { mail: () => undefined })
   const headers = { authorization: `Bearer ${server.newOwnerKey()}` }

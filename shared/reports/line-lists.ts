@@ -65,7 +65,9 @@ export function createLineLists(state: State) {
     const { total, serviceCharge, cost } = figures
     addQuantity(row, sign * figures.quantity)
     addTurnover(row, total, sign)
-    addSums(row, { serviceCharge, cost, margin: netOf(figures) - cost }, sign)
+    row.serviceCharge = plus(row.serviceCharge, sign * serviceCharge)
+    row.cost = plus(row.cost, sign * cost)
+    row.margin = plus(row.margin, sign * (netOf(figures) - cost))
     return row
   }
 

@@ -134,25 +134,20 @@ function createLists() {
   }
 }
 
-function addMethod({ paymentMethods }: State, methods: Map<string, MethodRow>, row: PaymentRow, sign: number): void {
-  const { methodId, name, type } = row
+function addMethod(methods: Map<string, MethodRow>, row: PaymentRow, sign: number): void {
+  const { methodId, name = '', type } = row
   const method = rowOf(methods, methodId, () => ({ methodId, name: '', type: type || 'other', ...noSums(OF_METHOD) }))
-  method.name = nameToday(paymentMethods, methodId, name)
-  const surcharge = amountOf(row.surcharge, 'payment.surcharge')
-  const rounding = signedAmountOf(row.rounding, 'payment.rounding')
-  addSums(method, { amount: revenueShare(row), surcharge, rounding }, sign)
+  method.name = name
+  method.amount = plus(method.amount, sign * revenueShare(row))
+  method.surcharge = plus(method.surcharge, sign * amountOf(row.surcharge, 'payment.surcharge'))
+  method.rounding = plus(method.rounding, sign * signedAmountOf(row.rounding, 'payment.rounding'))
 }
 
-function addItem(
-  { items: catalogue }: State,
-  items: Map<string, ItemRow>,
-  line: Receipt['lines'][number],
-  sign: number,
-): void {
-  const { itemId, name } = line
+function addItem(items: Map<string, ItemRow>, line: Receipt['lines'][number], sign: number): void {
+  const { itemId, name = '' } = line
   // What another system sold may stand in no catalogue: there only its name tells it from the rest.
   const item = rowOf(items, itemId ?? `name:${name}`, () => ({ itemId, name: '', ...noSums(OF_ITEM) }))
-  item.name = nameToday(catalogue, itemId, name)
+  item.name = name
   const figures = lineFigures(line)
   addQuantity(item, sign * soldQuantity(line.quantity))
   item.total = plus(item.total, sign * figures.total)
@@ -207,23 +202,26 @@ function summaryOf(state: State, filters: ReportFilters): SummaryReport {
     const sale = effectiveSale(state, stored)
     const figures = receiptFigures(sale)
     assertTaxes(figures)
-    const { sign, total, cost, surcharge: surcharges, rounding } = figures
-    const discounts = amountOf(sale.discount, 'sale.discount')
+    const { sign, total } = figures
     addCharges(totals, figures)
-    addSums(totals, { totalSales: total, discounts, cost, surcharges, rounding }, sign)
+    totals.totalSales = plus(totals.totalSales, sign * total)
+    totals.discounts = plus(totals.discounts, sign * amountOf(sale.discount, 'sale.discount'))
+    totals.cost = plus(totals.cost, sign * figures.cost)
+    totals.surcharges = plus(totals.surcharges, sign * figures.surcharge)
+    totals.rounding = plus(totals.rounding, sign * figures.rounding)
     addTaxClasses(state, sale, figures, lists.classes)
     for (const detail of sale.taxSummary ?? []) addTax(lists.taxes, detail, sign)
     addPrepaid(state, value, sale, sign)
-    for (const row of sale.payments ?? []) addMethod(state, lists.methods, row, sign)
+    for (const row of sale.payments ?? []) addMethod(lists.methods, row, sign)
     if (isValueOnly(sale)) continue
 
     if (sign > 0) addSums(totals, { grossSales: amountOf(sale.subtotal, 'sale.subtotal') })
     const row = rowOf(lists.days, day, () => ({ date: day, ...noSums(OF_DAY) }))
-    addSums(row, { total }, sign)
+    row.total = plus(row.total, sign * total)
     addCharges(row, figures)
     countReceipt(row, figures)
     countReceipt(totals, figures)
-    for (const line of sale.lines) addItem(state, lists.items, line, sign)
+    for (const line of sale.lines) addItem(lists.items, line, sign)
   }
   for (const row of scope.receiptsWith(isVoid)) {
     addSums(totals, { voids: amountOf(row.total, 'sale.total'), voidTransactions: 1 })
@@ -232,6 +230,9 @@ function summaryOf(state: State, filters: ReportFilters): SummaryReport {
   const { netSales, totalSales, cost, transactions } = totals
   const margin = netSales - cost
   const tips = windowTips(state, scope)
+  // Until here they bear the names by which they were sold last.
+  for (const row of lists.methods.values()) row.name = nameToday(state.paymentMethods, row.methodId, row.name)
+  for (const row of lists.items.values()) row.name = nameToday(state.items, row.itemId, row.name)
   return {
     ...reportHead(state, scope, filters),
     ...totals,

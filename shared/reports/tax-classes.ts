@@ -2,8 +2,8 @@ import { isOrderTax } from '../sale/charges.ts'
 import { lineTaxClass } from '../sale/discounts.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
-import { addSums, amountOf, rowOf } from './amounts.ts'
-import { lineFigures, netOf, type ReceiptFigures, usesFiscalClasses } from './receipts.ts'
+import { amountOf, plus, rowOf } from './amounts.ts'
+import { netOf, type ReceiptFigures, usesFiscalClasses } from './receipts.ts'
 
 /** The turnover as it is declared: by fiscal class. */
 export interface TaxClassRow {
@@ -40,13 +40,16 @@ export function addTax(
     const { taxId, name, rate, kind = 'standard', included } = detail
     return { taxId, name, rate, kind, included: included === true, amount: 0 }
   })
-  addSums(row, { amount: amountOf(detail.amount, 'tax.amount') }, sign)
+  row.amount = plus(row.amount, sign * amountOf(detail.amount, 'tax.amount'))
 }
 
 function addToClass(classes: TaxClasses, amounts: TaxClassRow, sign: number): void {
   const { taxClass, base, service, tax, orderTax } = amounts
   const row = rowOf(classes, taxClass, () => emptyClass(taxClass))
-  addSums(row, { base, service, tax, orderTax }, sign)
+  row.base = plus(row.base, sign * base)
+  row.service = plus(row.service, sign * service)
+  row.tax = plus(row.tax, sign * tax)
+  row.orderTax = plus(row.orderTax, sign * orderTax)
 }
 
 /**
@@ -73,8 +76,9 @@ export function addTaxClasses(
       rest.orderTax += part.orderTax
       continue
     }
-    const amounts = lineFigures(line)
-    Object.assign(part, { base: netOf(amounts), service: amounts.serviceCharge, tax: amounts.tax })
+    part.tax = amountOf(line.tax, 'line.tax')
+    part.service = amountOf(line.serviceCharge, 'line.serviceCharge')
+    part.base = amountOf(line.total, 'line.total') - part.tax - part.service
     addToClass(classes, part, sign)
     rest.base -= part.base
     rest.service -= part.service
