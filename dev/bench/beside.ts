@@ -42,7 +42,7 @@ function checkedOut(commit: string): string {
   const start = readFileSync(join(BENCH, START), 'utf8')
   writeFileSync(
     join(folder, BENCH, START),
-    start.replace("'../../server/", `'../../${server}/`).replace("'./office", "'../bench-beside/office"),
+    start.replaceAll("'../../server/", `'../../${server}/`).replace("'./office", "'../bench-beside/office"),
   )
   return folder
 }
