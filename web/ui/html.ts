@@ -36,15 +36,16 @@ export function html(strings: TemplateStringsArray, ...contents: Content[]): Mar
 
 const SIGNS = Object.fromEntries(Object.entries(ENTITIES).map(([sign, entity]) => [entity, sign]))
 
+/** What stands between two tags, as a person reads it. */
+export const textOf = (escaped: string): string =>
+  escaped.replace(/&(?:amp|lt|gt|quot|#39);/g, (entity) => SIGNS[entity] ?? entity)
+
 /**
  * What a reader sees of a piece of markup, for comparing and for initials.
  * @public
  */
-export function plainText(content: string | Markup): string {
-  if (typeof content === 'string') return content.trim()
-  const escaped = content.text.replace(/<[^>]*>/g, '').trim()
-  return escaped.replace(/&(?:amp|lt|gt|quot|#39);/g, (entity) => SIGNS[entity] ?? entity)
-}
+export const plainText = (content: string | Markup): string =>
+  typeof content === 'string' ? content.trim() : textOf(content.text.replace(/<[^>]*>/g, '').trim())
 
 /** For markup that was made elsewhere and is known to be safe, such as a drawing. Never for what a person typed. */
 export const raw = (text: string): Markup => new Markup(text)

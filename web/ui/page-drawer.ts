@@ -2,6 +2,7 @@ import { type Attributes, fill, html, Markup } from './html.ts'
 import { atFirst, LiveMarkup, watchSpace } from './live.ts'
 import { FIELDS, keepFocus, retype, type Typed, typedIn } from './typed-fields.ts'
 import { become } from './update-element.ts'
+import { retell } from './update-words.ts'
 
 /** Brings a page from what it shows to what it is to show. */
 
@@ -108,7 +109,7 @@ const opensAnew = (before: LiveMarkup, after: LiveMarkup): boolean =>
 export function update(element: Element, before: Markup, after: Markup, anew?: Map<Element, Markup>): void {
   if (before === after) return
   if (!(before instanceof LiveMarkup && after instanceof LiveMarkup)) {
-    if (before.text === after.text) return
+    if (before.text === after.text || retell(element, before, after)) return
     if (anew) anew.set(element, after)
     else replace(element, after)
     return

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { html, type Markup, raw } from './html.ts'
+import { retell } from './update-words.ts'
+
+/** The page's words after the change, or null where the piece must be drawn anew. */
+function retold(shown: readonly string[], before: Markup, after: Markup): string[] | null {
+  const childNodes = shown.map((data) => ({ nodeType: 3, TEXT_NODE: 3, data }))
+  return retell({ childNodes } as never, before, after) ? childNodes.map(({ data }) => data) : null
+}
+
+test('new words are written in place, as a person reads them', () => {
+  const row = (name: string, count: number) => html`<b>${name}</b> <i>${count}</i>`
+  expect(retold(['Tea & milk', ' ', '1'], row('Tea & milk', 1), row('<Tea>', 2))).toEqual(['<Tea>', ' ', '2'])
+})
+
+test.each([
+  ['another element', html`<b>1</b>`, html`<i>2</i>`],
+  ['another attribute', html`<b title="1">1</b>`, html`<b title="2">2</b>`],
+  ['no words any more', html`<b>1</b>`, html`<b></b>`],
+  ['a field beside it', html`<p>1<input></p>`, html`<p>2<input></p>`],
+  ['a sign that only the browser reads', html`<b>1</b>`, raw('<b>2&times;</b>')],
+  ['words that somebody else has changed', html`<b>5</b>`, html`<b>6</b>`],
+])('a piece is drawn anew for more than that: %s', (_, before, after) => {
+  expect(retold(['1'], before, after)).toBeNull()
+})
