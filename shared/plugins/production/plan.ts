@@ -1,8 +1,9 @@
 import { fail } from '../../core/errors.ts'
 import { clone } from '../../core/json.ts'
 import { sum } from '../../core/money.ts'
-import { assertString, findById, roundQuantity } from '../../core/validate.ts'
+import { assertString, findById, linesWithout, roundQuantity } from '../../core/validate.ts'
 import type { SaleRow } from '../../sale/receipt-rows.ts'
+import { refundedQuantity, refundedSoFar, refundsOfLine } from '../../sale/refund-status.ts'
 import { type Station, stationList } from '../../schemas/stations.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
@@ -277,12 +278,16 @@ export interface SaleSlip {
 
 /**
  * What a sale asks of each station: an order that was ready when it was picked up is not made again, nor what its table had
- * before it paid.
+ * before it paid, and nobody waits for what was given back.
  */
 function partsOfSale(state: State, sale: SaleRow): RoutedPart[] {
   const toMake = wasToMake(findEngagement(state, sale.engagementId))
   const lines = sale.lines.filter((line) => (toMake || line.engagementLineId === undefined) && !lineHeld(line))
-  return unsentParts(state, saleDishes({ ...sale, lines }), ticketZone(state, sale), madeForSale(state, sale.id))
+  const refunds = refundedSoFar(state, sale.id)
+  const dishes = lines.flatMap((line) =>
+    linesWithout(saleDishes({ ...sale, lines: [line] }), () => refundedQuantity(refundsOfLine(refunds, line.id))),
+  )
+  return unsentParts(state, dishes, ticketZone(state, sale), madeForSale(state, sale.id))
 }
 
 /** What of a sale no station was told of. */

@@ -298,6 +298,9 @@ test('what no station was told of is known, and goes out with the sale of its ta
   const sale = { id: 's1', ticketId: 't1', lines: added.tickets[0]?.lines ?? [], payments }
   const paid = run(added, command('sale.complete', sale), command('production.send', { saleId: 's1' }))
   expect(told(paid, 3)).toEqual(['kitchen items 2 soup', 'pass expo 2 soup'])
+  const back = { saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Left' }
+  const fewer = run(added, command('sale.complete', sale), command('sale.refund', back))
+  expect(told(run(fewer, command('production.send', { saleId: 's1' })), 3)[0]).toBe('kitchen items 1 soup')
   const nothing = run(sent, command('sale.complete', { ...sale, lines: sent.tickets[0]?.lines ?? [] }))
   expect(refusal(() => run(nothing, command('production.send', { saleId: 's1' })))).toContain('KITCHEN_NOTHING_TO_SEND')
 })

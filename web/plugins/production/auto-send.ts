@@ -4,7 +4,6 @@ import type { CommandData } from '../../../shared/engine/commands.ts'
 import { planSend } from '../../../shared/plugins/production/plan.ts'
 import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
 import { unsentDishes } from '../../../shared/plugins/production/unsent.ts'
-import { refundStatus } from '../../../shared/sale/refund-status.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE, ticketStore } from '../../../shared/state/shops.ts'
@@ -80,11 +79,7 @@ export function createAutoSend(
   /** What is due, or null when the stations need to hear nothing. */
   function due(job: Job): { data: CommandData<'production.send'>; text: TextKey } | null {
     const { state } = client
-    if ('saleId' in job) {
-      // Somebody took the wrong sale back before its cook heard of it.
-      const isOver = refundStatus(state, job.saleId)?.status === 'refunded'
-      return isOver ? null : { data: job, text: 'plugin.production.send.done' }
-    }
+    if ('saleId' in job) return { data: job, text: 'plugin.production.send.done' }
     if ('changesOf' in job) {
       const plan = planSend(state, job.changesOf, 'changes')
       const data = { ticketId: job.changesOf, mode: 'changes' as const }

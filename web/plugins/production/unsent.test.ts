@@ -39,8 +39,8 @@ function till(state: State) {
     remove(id: string) {
       client.state = run(client.state, command('entity.delete', { id }, { entity: 'items' }))
     },
-    refund() {
-      const data = { saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Wrong table', void: true }
+    refund(lineId: number) {
+      const data = { saleId: 's1', lines: [{ lineId, quantity: 1 }], reason: 'Wrong table' }
       client.state = run(client.state, command('sale.refund', data))
     },
     asks: () => read(unsent.payment.headline?.(undefined as never) ?? false),
@@ -78,10 +78,12 @@ test('a table says at its payment what becomes of dishes that no cook heard of, 
   expect([silent.banner(), silent.sent]).toEqual(['', ['s1']])
 })
 
-test('a sale that is given back asks for no dishes', () => {
-  const paying = till(run(restaurant(), table('rice')))
+test('a dish that is given back is not asked for', () => {
+  const paying = till(run(restaurant(), table('rice', 'soup')))
   paying.pay()
-  paying.refund()
+  paying.refund(1)
+  expect(paying.banner()).toContain('Not sent to the kitchen: 1 × soup')
+  paying.refund(2)
   expect(paying.banner()).toBe('')
 })
 

@@ -2,7 +2,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import { unsentOfSale } from '../../../shared/plugins/production/plan.ts'
 import { productionSetting } from '../../../shared/plugins/production/settings.ts'
 import { unsentDishes } from '../../../shared/plugins/production/unsent.ts'
-import { refundStatus } from '../../../shared/sale/refund-status.ts'
+import type { SaleRow } from '../../../shared/sale/receipt-rows.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { ticketStore } from '../../../shared/state/shops.ts'
 import { ranOut } from '../../../shared/tickets/ran-out.ts'
@@ -50,7 +50,7 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
   /** What was said of a table here, also where it pays in shares: that, or the dishes that its guests have had. */
   const answers = new Map<string, string>()
   /** Tables that paid, and nobody said. */
-  let open: Array<{ saleId: string; place: string; dishes: string }> = []
+  let open: Array<{ sale: SaleRow; place: string; dishes: string }> = []
 
   function dishes(state: State, ticket: Ticket, lines = ticket.lines): SlipLine[] {
     try {
@@ -102,14 +102,24 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
     const names = dishNames(unsentOfSale(client.state, sale))
     if (!names || names === answer) return
     if (answer === SEND) deps.sendSale(sale.id)
-    else open = [...open, { saleId: sale.id, place: ticketTitle(table.name), dishes: names }]
+    else open = [...open, { sale, place: ticketTitle(table.name), dishes: names }]
+  }
+
+  /** What its guests still wait for: some of it may have been given back. */
+  function stillDue({ sale, dishes }: (typeof open)[number]): string {
+    try {
+      return dishNames(unsentOfSale(client.state, sale))
+    } catch {
+      // One of them is no longer on the menu: they read what was ordered.
+      return dishes
+    }
   }
 
   function banner(): Markup | false {
-    const first = open.find(({ saleId }) => refundStatus(client.state, saleId)?.status !== 'refunded')
+    const first = open.find((one) => stillDue(one))
     if (!first) return false
-    const text = t('plugin.production.unsent.paid', first)
-    return html`<div class="banner" role="status">${uiIcon('kitchen')}<span>${text}</span><div class="banner-actions">${question(first.saleId)}</div></div>`
+    const text = t('plugin.production.unsent.paid', { place: first.place, dishes: stillDue(first) })
+    return html`<div class="banner" role="status">${uiIcon('kitchen')}<span>${text}</span><div class="banner-actions">${question(first.sale.id)}</div></div>`
   }
 
   function say(id: string, isToCome: boolean): unknown {
@@ -119,7 +129,7 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
       deps.payment.redraw()
       return isToCome && deps.sendTicket(id)
     }
-    open = open.filter(({ saleId }) => saleId !== id)
+    open = open.filter(({ sale }) => sale.id !== id)
     client.render()
     return isToCome && deps.sendSale(id)
   }
