@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { approvalVerdict } from '../access/approvals.ts'
 import { shiftExpected, shiftMethodExpected } from '../cash/expected.ts'
 import { findById } from '../core/validate.ts'
+import { shiftSettlements } from '../reports/shift-money.ts'
 import type { State } from '../state/model.ts'
 import { command, NOON, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { accountDuesOf } from './dues.ts'
@@ -46,6 +47,8 @@ test('what a payment had paid is owed again since its own day, and the drawer ho
     [60_001, '2026-02-28'],
   ])
   expect(drawer(less, 'cash')).toBe(drawer(state, 'cash') - 70_001)
+  const { settlementsTotal, settlementsBack, settlements } = shiftSettlements(less, 'day')
+  expect([settlementsTotal, settlementsBack?.amount, settlements[0]?.amount]).toEqual([100_001, 70_001, 30_000])
   // Another till, which hadn't heard of it.
   expect(refusal(() => run(less, back({ amount: 70_001 })))).toContain('exceeds the 30000 left')
   expect(receivableBalance(run(less, back({})), 'villa')).toBe(100_001)

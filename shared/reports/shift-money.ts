@@ -1,7 +1,6 @@
 import { accountTitle } from '../accounts/about-line.ts'
 import { rowAccount, settledInShift, unsettledInShift } from '../accounts/ledger.ts'
 import { findAccount } from '../accounts/model.ts'
-import { sum } from '../core/money.ts'
 import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
@@ -140,14 +139,15 @@ export function createImputations(state: State) {
   return { add, result }
 }
 
-/** Money received against what accounts owe, less what was taken back of it. */
+/** Money received against what accounts owe; each way to pay without what was taken back of it. */
 export function shiftSettlements(state: State, shiftId: string) {
   const methods = new Map<string, SettlementMethodRow>()
   const [rows, back] = [settledInShift(state, shiftId), unsettledInShift(state, shiftId)]
-  let [settlementsTotal, cashSettlements] = [0, 0]
-  const add = (settled: { amount: number; payments?: ReadonlyArray<Partial<PaymentRow>> }, sign: 1 | -1) => {
-    settlementsTotal = plus(settlementsTotal, sign * amountOf(settled.amount, 'settlement.amount'))
-    for (const { methodId = '', name, type, ...row } of settled.payments ?? []) {
+  const total = (list: ReadonlyArray<{ amount: number }>) =>
+    list.reduce((before, { amount }) => plus(before, amountOf(amount, 'settlement.amount')), 0)
+  let cashSettlements = 0
+  const add = ({ payments = [] }: { payments?: ReadonlyArray<Partial<PaymentRow>> }, sign: 1 | -1) => {
+    for (const { methodId = '', name, type, ...row } of payments) {
       const make = () => ({
         methodId,
         name: nameToday(state.paymentMethods, methodId, name),
@@ -163,9 +163,9 @@ export function shiftSettlements(state: State, shiftId: string) {
   for (const row of back) add(row, -1)
   return {
     settlementCount: rows.length,
-    settlementsTotal,
+    settlementsTotal: total(rows),
     cashSettlements,
     settlements: [...methods.values()].sort((one, other) => other.amount - one.amount),
-    ...(back.length && { settlementsBack: { count: back.length, amount: sum(back, ({ amount }) => amount) } }),
+    ...(back.length && { settlementsBack: { count: back.length, amount: total(back) } }),
   }
 }

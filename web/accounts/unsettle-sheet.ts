@@ -60,22 +60,25 @@ export function createUnsettleSheet(
         .map((method) => ({ id: method.id, name: t('unsettle.handOut', { name: method.name }) })),
     ]
 
+    const paid = (row: Settlement): Markup =>
+      owed({ label: `${who} · ${formatDate(row.at)}`, amount: money(leftOf(row)) })
     const whole = (row: Settlement): Markup => wholeAmount('unsettle-whole', t('unsettle.whole'), leftOf(row), money)
 
     function follow(form: HTMLFormElement | null): void {
       if (!form) return
       const [row, amount] = [chosen(form), typed(form)]
-      const sums = form.querySelector('[data-unsettle="sums"]')
-      const all = form.querySelector('[data-unsettle="whole"]')
-      const owes = money(receivableBalance(client.state, accountId) + amount)
-      if (all) fill(all, whole(row))
-      if (sums) {
-        const drawer = drawerText(row, formText(form, 'methodId'))
-        fill(
-          sums,
-          html`${summaryRow(t('unsettle.owes', { name: who }), owes, 'total')}${drawer && html`<p class="muted">${drawer}</p>`}`,
-        )
+      const write = (name: string, markup: Markup) => {
+        const place = form.querySelector(`[data-unsettle="${name}"]`)
+        if (place) fill(place, markup)
       }
+      const owes = money(receivableBalance(client.state, accountId) + amount)
+      const drawer = drawerText(row, formText(form, 'methodId'))
+      write('paid', paid(row))
+      write('whole', whole(row))
+      write(
+        'sums',
+        html`${summaryRow(t('unsettle.owes', { name: who }), owes, 'total')}${drawer && html`<p class="muted">${drawer}</p>`}`,
+      )
       nameAmount(form, amount > 0 ? money(amount) : '')
     }
 
@@ -84,7 +87,8 @@ export function createUnsettleSheet(
       // Taken back at another till meanwhile, it would be handed out twice.
       await hearOthers(client)
       if (!Number.isInteger(amount) || amount < 1 || amount > leftOf(row)) {
-        throw new FieldRefused('amount', t('account.amountInvalid', { due: money(leftOf(row)) }))
+        follow(form)
+        throw new FieldRefused('amount', t('unsettle.most', { amount: money(leftOf(row)) }))
       }
       const reason = neededText(form, 'reason', 'accounts.reasonRequired')
       const shift = client.currentShift()
@@ -101,7 +105,7 @@ export function createUnsettleSheet(
     const body = html`${
       payments.length > 1
         ? field('saleId', t('unsettle.which'), first.id, 'select', { full: true, options })
-        : owed({ label: `${who} · ${formatDate(first.at)}`, amount: money(leftOf(first)) })
+        : html`<div data-unsettle="paid">${paid(first)}</div>`
     }<div data-unsettle="whole">${whole(first)}</div>${field('amount', t('unsettle.amount'), '', 'number', {
       money: true,
       min: 1,

@@ -192,6 +192,11 @@ export const accounts = {
   'unsettle.which': { en: 'Payment', id: 'Pembayaran', fr: 'Paiement' },
   'unsettle.whole': { en: 'All of it', id: 'Seluruhnya', fr: 'En totalité' },
   'unsettle.amount': { en: 'Amount to take back', id: 'Nominal yang dibatalkan', fr: 'Montant à annuler' },
+  'unsettle.most': {
+    en: 'At most {amount} of this payment can be taken back.',
+    id: 'Paling banyak {amount} dari pembayaran ini yang bisa dibatalkan.',
+    fr: 'Au plus {amount} de ce paiement peuvent être annulés.',
+  },
   'unsettle.money': { en: 'The money', id: 'Uangnya', fr: 'L’argent' },
   'unsettle.neverCame': {
     en: 'Never came: typed wrong',
