@@ -11,7 +11,7 @@ import type { Client } from '../app/client.ts'
 import { isPickup, pickedUp } from '../app/page-memory.ts'
 import { formatNumber } from '../i18n.ts'
 import { goneText, ticketPaidLine } from '../tickets/ticket-words.ts'
-import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { initialsTile, stockMinusMark, tileTint } from '../ui/item-tile.ts'
 import { dataAttr, ghost, iconButton, primary, stepper, summaryRow, textButton } from '../ui/kit.ts'
@@ -61,18 +61,22 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     ]
     const badge = priced && tiles.lineBadge(priced)
     const note = line.note && html`<span class="line-note">${line.note}</span>`
-    return html`${texts.filter(Boolean).join(' · ')}${note}${badge}${stockMinusMark(basket.stockMinus(line), t('till.stockMinus'))}`
+    return html`${dotted(texts.filter(Boolean).join(' · '))}${note}${badge}${stockMinusMark(basket.stockMinus(line), t('till.stockMinus'))}`
   }
+
+  /** Its style sheet has to know how wide the amount is: a long name goes on below it. */
+  const besideSum = (sum: string) => `--sum:"${sum}"`
 
   /** A balance or a card that is sold: once, for what was asked. */
   function valueLine(line: BasketLine, index: number, item: Item): Markup {
     const style = tiles.tileStyle(item)
+    const sum = money(line.price ?? item.price)
     return live(
       'li',
-      { class: 'basket-line is-value', 'data-line': index },
+      { class: 'basket-line is-value', 'data-line': index, style: besideSum(sum) },
       html`<span class="line-content">${item.name}</span>`,
       html`<span class="line-picture" style="${tileTint(item, style.category)}">${item.emoji || initialsTile(item, style)}</span>`,
-      html`<span class="line-total amount">${money(line.price ?? item.price)}</span>`,
+      html`<span class="line-total amount">${sum}</span>`,
       html`<span class="line-detail">${t(`prepaid.type.${item.value?.type ?? 'stored'}`)}</span>`,
       iconButton('trash', t('till.removeLine'), 'remove-line', { id: index }),
     )
@@ -86,12 +90,13 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const style = tiles.tileStyle(known)
     const quantity = formatNumber(line.quantity)
     const edit = dataAttr('edit-line', index)
+    const sum = money(priced ? lineGoods(priced) : 0)
     return live(
       'li',
-      { class: 'basket-line', 'data-line': index },
+      { class: 'basket-line', 'data-line': index, style: besideSum(sum) },
       html`<button type="button" class="line-content" ${edit}>${name}${line.quantity !== 1 && html`<span class="line-quantity"> × ${quantity}</span>`}</button>`,
       html`<button type="button" class="line-picture" style="${tileTint(known, style.category)}" ${edit}><span class="visually-hidden">${name}</span><span aria-hidden="true">${item?.emoji || initialsTile(known, style)}</span></button>`,
-      html`<span class="line-total amount">${money(priced ? lineGoods(priced) : 0)}</span>`,
+      html`<span class="line-total amount">${sum}</span>`,
       html`<span class="line-detail">${lineDetail(line, priced)}</span>`,
       stepper({
         value: quantity,
