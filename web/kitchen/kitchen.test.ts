@@ -4,6 +4,7 @@ import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { KitchenOrder } from '../../shared/tickets/rows.ts'
 import { plainText } from '../ui/html.ts'
 import { renderKitchen } from './kitchen-page.ts'
+import { slipToPrint } from './slip-card.ts'
 import { columnsOn, slipColumns } from './slip-columns.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
 import { bindKitchenOrderTypes } from './slip-words.ts'
@@ -52,7 +53,15 @@ test('a change reaches the station as what is new or cancelled, on the screen an
 
 test('what is cancelled is struck out where it was ordered, until that order is done', () => {
   const state = run(shop(), save(3), send('kitchen'), save(1), send('kitchen'))
-  expect(read(state)).toMatch(/1 To start.*CANCELLED1 ×coffee.*2 ×CANCEL coffee.*Start/)
+  expect(read(state)).toMatch(/1 To start.*PARTLY CANCELLED1 ×coffee.*2 ×CANCEL coffee.*Start/)
+  const paper = (shop: State) => kitchenPrintDocument(slipToPrint(shop, slip(shop, 0))).text
+  expect(paper(state)).toMatch(/^1 x coffee/m)
+  const none = run(
+    state,
+    command('ticket.save', { id: 't4', lines: [{ ...coffee(1), itemId: 'tea' }], voidReason }),
+    send('kitchen'),
+  )
+  expect(paper(none)).toMatch(/^CANCEL 3 x coffee/m)
   const done = (id: string, status: string) => command('kitchen.status', { id, status })
   const served = run(state, done(slip(state, 0).id, 'ready'), done(slip(state, 0).id, 'served'))
   // The cook who served all three still reads it, and has nothing to start.

@@ -81,7 +81,7 @@ test('it is taken off, asked for again or left on the bill, and the payment goes
   await off.act('not-made-off')
   expect(off.page.basket.map(({ id }) => id)).toEqual(['tea'])
   expect(off.page.basketVoidReason).toMatchObject({ reason: 'Cancelled by the kitchen' })
-  expect(off.asksWhy()).toBe(false)
+  expect([off.asksWhy(), off.news.mark('t1')]).toEqual([false, undefined])
   await again.act('not-made-again')
   expect([again.slips().at(-1)?.status, again.log.at(-1), again.news.mark('t1')]).toEqual(['new', 'sent', undefined])
   await leave.act('not-made-leave')

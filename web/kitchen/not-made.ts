@@ -68,15 +68,23 @@ function without(state: State, lines: readonly BasketLine[], rows: readonly NotM
 export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
   const { page } = client
   const known = remembered<NotMade[]>()
+  const knownAtHand = remembered<NotMade[]>()
   const told = new Set<string>()
   let inSight: string[] = []
   let asked = ''
   let wasPaying = false
 
+  /** Of the order at hand, what somebody has taken off already is dealt with. */
   function rows(): NotMade[] {
     const { state } = client
+    const { activeStore, currentTicket, basket } = page
     const now = client.now()
-    return known([state, page.activeStore, minuteOf(now)], () => notMade(state, page.activeStore, now))
+    const stored = known([state, activeStore, minuteOf(now)], () => notMade(state, activeStore, now))
+    if (!stored.some(({ guests }) => guests === currentTicket)) return stored
+    return knownAtHand([stored, JSON.stringify(basket)], () => {
+      const tickets = state.tickets.map((row) => (row.id === currentTicket ? { ...row, lines: basket } : row))
+      return notMade({ ...state, tickets }, activeStore, now)
+    })
   }
   const of = (guests: string | null) => rows().filter((row) => row.guests === guests)
 

@@ -1,6 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
-import { slipNow } from '../../shared/tickets/slip-now.ts'
 import { slipsOf } from '../../shared/tickets/ticket-slips.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { HearingClient } from '../app/hear-others.ts'
@@ -12,6 +11,7 @@ import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { sentByOthers } from './sent-by-others.ts'
+import { slipToPrint } from './slip-card.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
 import { stationLabel, ticketTitle } from './slip-words.ts'
 
@@ -58,7 +58,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
   async function printKitchen(orderId: string): Promise<void> {
     const slip = findById(client.state.kitchenOrders, orderId)
     if (!slip) throw new Error(t('kitchenSend.orderNotFound'))
-    const order = slip.closedAt ? slip : slipNow(client.state, slip)
+    const order = slipToPrint(client.state, slip)
     const name = order.ticketName || order.id.slice(-ID_TAIL)
     await deps.dispatch({
       kind: 'kitchen',

@@ -1,8 +1,9 @@
-import { roundQuantity } from '../../shared/core/validate.ts'
+import { linesWithout, roundQuantity } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
+import { slipsAround } from '../../shared/tickets/next-slip.ts'
 import type { KitchenOrder, SlipLine, SlipStatus } from '../../shared/tickets/rows.ts'
 import { slipNow } from '../../shared/tickets/slip-now.ts'
-import type { TakenOff } from '../../shared/tickets/taken-off.ts'
+import { type TakenOff, takenOff } from '../../shared/tickets/taken-off.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { attributes, classes, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
@@ -61,6 +62,15 @@ export function slipToRead(state: State, slip: KitchenOrder, off: TakenOff, isEl
   return { ...now, lines }
 }
 
+/** The same on paper, where a cook reads only what is left to make; of an order that was all taken off, just that. */
+export function slipToPrint(state: State, slip: KitchenOrder): KitchenOrder {
+  if (slip.closedAt) return slip
+  const off = takenOff(slipsAround(state, slip))
+  const left = slip.lines.flatMap((line) => (line.quantity < 0 ? line : linesWithout([line], off.of)))
+  const lines = left.length ? left : slip.lines.map((line) => ({ ...line, quantity: -line.quantity }))
+  return slipNow(state, { ...slip, lines })
+}
+
 function minutesWaiting(slip: KitchenOrder, now: string): number | null {
   const minutes = Math.floor((Date.parse(now) - Date.parse(slip.createdAt)) / MINUTE)
   return Number.isNaN(minutes) ? null : Math.max(0, minutes)
@@ -86,7 +96,9 @@ function actions({ slip, cancels }: SlipCard): Markup {
 
 function notices({ slip, news }: SlipCard): Markup {
   const banner = (text: string | undefined, kind = '') => text && html`<p class="slip-banner${kind}">${text}</p>`
-  const about = [...new Set([slipBanner(slip), ...news.map(cancelledBy)])].filter(Boolean).join(' · ')
+  const about = [...new Set([slipBanner(slip), ...news.map((row) => cancelledBy(row, slip))])]
+    .filter(Boolean)
+    .join(' · ')
   const change = slip.revision > 1 && t('kitchen.revision', { revision: slip.revision })
   const details = !about && slip.metadataOnly && t('kitchen.metadataOnly')
   return html`${banner(typeBanner(slip))}${change && html`<p class="slip-note">${change}</p>`}${banner(about)}${details && html`<p class="slip-note">${details}</p>`}${banner(allergyText(slip), ' allergy')}${slip.text && html`<p class="slip-text">${slip.text}</p>`}`

@@ -51,11 +51,15 @@ export function typeBanner(slip: KitchenOrder): string {
   return (type.slipBanner || type.name || type.key || '').toUpperCase()
 }
 
-const cancelledText = (reason = ''): string =>
-  [t('kitchen.slip.cancelled'), reason && t('kitchen.slip.reason', { reason })].filter(Boolean).join(' · ')
+const cancelledText = (reason = '', text: TextKey = 'kitchen.slip.cancelled'): string =>
+  [t(text), reason && t('kitchen.slip.reason', { reason })].filter(Boolean).join(' · ')
 
-/** Why dishes on a card were cancelled since. */
-export const cancelledBy = ({ reason }: KitchenOrder): string => cancelledText(reason)
+/** Why dishes on a card were cancelled since; where others are still to be made, nobody may take it for all of it. */
+export const cancelledBy = ({ reason }: KitchenOrder, { lines }: KitchenOrder): string =>
+  cancelledText(
+    reason,
+    lines.some(({ quantity }) => quantity > 0) ? 'kitchen.slip.partlyCancelled' : 'kitchen.slip.cancelled',
+  )
 
 /** Guests who moved mostly order something soon after: that slip tells where they sat, too. */
 export function slipBanner({ kind, reason, previousTicketName, ticketName }: KitchenOrder): string {

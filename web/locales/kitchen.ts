@@ -91,6 +91,7 @@ export const kitchen = {
   'kitchen.slip.message': { en: 'MESSAGE', id: 'PESAN', fr: 'MESSAGE' },
   'kitchen.slip.expo': { en: 'PASS · ALL STATIONS', id: 'CHECKER · SEMUA STASIUN', fr: 'PASSE · TOUS LES POSTES' },
   'kitchen.slip.cancelled': { en: 'CANCELLED', id: 'DIBATALKAN', fr: 'ANNULÉ' },
+  'kitchen.slip.partlyCancelled': { en: 'PARTLY CANCELLED', id: 'SEBAGIAN DIBATALKAN', fr: 'EN PARTIE ANNULÉ' },
   'kitchen.slip.reason': { en: 'Reason: {reason}', id: 'Alasan: {reason}', fr: 'Motif : {reason}' },
   'kitchen.slip.moved': { en: 'MOVED: {from} → {to}', id: 'PINDAH: {from} → {to}', fr: 'DÉPLACÉ : {from} → {to}' },
   'kitchen.slip.allergy': { en: 'ALLERGY', id: 'ALERGI', fr: 'ALLERGIE' },
