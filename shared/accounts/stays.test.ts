@@ -8,12 +8,13 @@ const room = (id: string, from: number, to: number, more = {}) =>
   command('account.open', { id, kind: 'folio', label: 'Villa 1', from: noon(from), to: noon(to), ...more })
 
 test('guests of one room are told apart by name, and by their days where they come again', () => {
-  const customers = ['Anna', 'Bo'].map((name) => ({ id: name, name }))
+  // One guest may stand twice among the customers.
+  const customers = [...['Anna', 'Bo'].map((name) => ({ id: name, name })), { id: 'again', name: 'Anna' }]
   const state = run(
     shop({ customers } as never),
     room('first', 2, 5, { customerId: 'Anna' }),
     room('second', 5, 9, { customerId: 'Bo' }),
-    room('third', 30, 33, { customerId: 'Anna', to: '2026-04-02T04:00:00.000Z' }),
+    room('third', 30, 33, { customerId: 'again', to: '2026-04-02T04:00:00.000Z' }),
     command('account.open', { id: 'walk-in', kind: 'folio', label: 'Villa 1' }, { at: noon(20) }),
     command('account.open', { id: 'other', kind: 'folio', label: 'Villa 1' }, { at: noon(21) }),
   )

@@ -27,8 +27,10 @@ function daysOf(state: State, { from, to, createdAt, closedAt }: OpenedAccount):
 export function stayAmongTwins(state: State, account: Pick<Account, 'id' | 'label' | 'customerId'>): string {
   const row = rowById(state.accounts, account.id)
   if (!isOpened(row)) return ''
+  const guestOf = ({ customerId }: OpenedAccount) => rowById(state.customers, customerId)?.name
+  const guest = guestOf(row)
   const isTwin = (other: object) =>
-    other !== row && isOpened(other) && other.label === row.label && other.customerId === row.customerId
+    other !== row && isOpened(other) && other.label === row.label && guestOf(other) === guest
   return state.accounts?.some(isTwin) ? daysOf(state, row) : ''
 }
 

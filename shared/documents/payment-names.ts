@@ -1,3 +1,4 @@
+import { findAccount } from '../accounts/model.ts'
 import { rowById } from '../core/row-index.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
@@ -22,10 +23,14 @@ export const nameOfMethod = (
   t: PaperWords['t'],
 ): string => heldValueName(row, t) ?? (rowById(paymentMethods, row.methodId)?.name || row.name || row.methodId)
 
-/** As the paper called it when it was printed first, with the room or company that it charged. */
+/** The room or company that a payment charged, or that a refund gave it back to. */
+export const chargedLabel = (state: State, { type, accountId, accountName }: PaymentRow): string =>
+  accountName ?? (type === 'account' ? findAccount(state, accountId)?.label : '') ?? ''
+
+/** As the paper called it when it was printed first, with whom it charged. */
 export function paymentName({ state, words: { t } }: Paper, row: PaymentRow): string {
   const name = heldValueName(row, t) ?? (row.name || nameOfMethod(state, row, t))
-  return row.accountName ? `${name} · ${row.accountName}` : name
+  return [name, chargedLabel(state, row)].filter(Boolean).join(' · ')
 }
 
 /** A receipt whose payments are called as its paper speaks. */

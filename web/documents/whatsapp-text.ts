@@ -8,6 +8,7 @@ import {
   orderTypeBlock,
   orderTypeLine,
 } from '../../shared/documents/marks.ts'
+import { chargedLabel } from '../../shared/documents/payment-names.ts'
 import { DEFAULT_BUSINESS_NAME, shopPlace } from '../../shared/documents/presentation.ts'
 import { menuPartLabel, pieceOf } from '../../shared/documents/sale-body.ts'
 import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
@@ -134,7 +135,7 @@ function paymentRows({ state, words: { t, money } }: Paper, { payments = [] }: R
   return payments.flatMap((row) => {
     const { amount, surcharge = 0, rounding = 0 } = row
     const tendered = handedOver(row)
-    const name = [methodName(state, row, t), row.accountName].filter(Boolean).join(' · ')
+    const name = [methodName(state, row, t), chargedLabel(state, row)].filter(Boolean).join(' · ')
     return [
       `${name}: ${money(amount + surcharge + rounding)}`,
       tendered > 0 && `${t('receipt.tendered', { name })}: ${money(tendered)}`,
