@@ -19,9 +19,12 @@ export async function keepingSheet(page: Pick<PageMemory, 'busy'>, work: () => P
   }
 }
 
-/** Waits for what other tills did, before a step that has to know it. */
-export async function hearOthers(client: HearingClient): Promise<void> {
+/** Waits for what other tills did, while somebody goes on at this one. */
+export async function othersHeard(client: Omit<HearingClient, 'page'>): Promise<void> {
   if (client.envelope?.demo || client.networkDown()) return
   const enough = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
-  await keepingSheet(client.page, () => Promise.race([client.sync(false), enough]))
+  await Promise.race([client.sync(false), enough])
 }
+
+/** The same before a step that has to know it. */
+export const hearOthers = (client: HearingClient): Promise<void> => keepingSheet(client.page, () => othersHeard(client))

@@ -11,7 +11,7 @@ import { ranOut } from '../../../shared/tickets/ran-out.ts'
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import { concerns } from '../../../shared/tickets/station-picture.ts'
 import type { Client } from '../../app/client.ts'
-import type { HearingClient } from '../../app/hear-others.ts'
+import { type HearingClient, othersHeard } from '../../app/hear-others.ts'
 import type { TextKey } from '../../i18n.ts'
 import { sentByOthers } from '../../kitchen/sent-by-others.ts'
 import { pause } from './pause.ts'
@@ -132,9 +132,11 @@ export function createAutoSend(
     if (draining) return
     draining = true
     while (sends.length || changes.length) {
+      const [next] = sends.length ? sends.splice(0, 1) : changes.splice(0, 1)
+      // A dish may have run out since, and a colleague may have sent the table.
+      if (next && 'ticketId' in next) await othersHeard(client)
       // Nothing may come between this look and the command.
       while (deps.isBusy()) await pause()
-      const [next] = sends.length ? sends.splice(0, 1) : changes.splice(0, 1)
       if (next) await run(next)
     }
     draining = false

@@ -179,6 +179,26 @@ test('two waiters who send the same table have it cooked once', async () => {
   expect(printed).toEqual([])
 })
 
+test('a dish that another till marked as sold out is named before its cook is asked for it', async () => {
+  const { client, ui, world, save, types } = till()
+  client.sync = async () => {
+    const data = { storeId: 'main', itemId: 'soup', until: 'endOfDay' }
+    world.state = applyCommand(world.state, command('availability.pause', data))
+  }
+  ui.offerSend()
+  const form = { requestSubmit: () => save(1), addEventListener() {} }
+  ui.actions['production-save-send']?.({ closest: () => form } as never)
+  world.saving = false
+  await soon()
+  expect(types()).toEqual(['ticket.save'])
+
+  world.state = applyCommand(world.state, command('availability.resume', { storeId: 'main', itemId: 'soup' }))
+  ui.send('t1')
+  await expect(world.submit(fakeForm({}))).rejects.toThrow('Sold out meanwhile: 1 × soup.')
+  await world.submit(fakeForm({}))
+  expect(types()).toContain('production.send')
+})
+
 test('what a save takes off the stations follows by itself, once the till is free', async () => {
   const { client, save, types, page, slip } = till()
   await save(3)

@@ -58,6 +58,8 @@ function allergyFields(allergy: Allergy | null): Markup {
   return fieldGroup(label, html`${chips}${note}`, { className: 'allergies' })
 }
 
+const ranOutText = (gone: readonly SlipLine[]): string => t('plugin.production.send.ranOut', { items: dishNames(gone) })
+
 const same = (one: Allergy | null, other: Allergy | null) => JSON.stringify(one) === JSON.stringify(other)
 
 export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
@@ -86,14 +88,21 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     return html`<ul class="stations">${plan.slips.map(row)}</ul>`
   }
 
+  // What was switched off since is named here, and not refused with all the others.
+  const planNow = (ticketId: string): SendPlan => planSend(asOrdered(client.state), ticketId)
+
+  function goneOf({ slips, source }: SendPlan): SlipLine[] {
+    const due = slips.flatMap(({ lines }) => lines)
+    return [
+      ...new Map(ranOut(client.state, source.storeId, due, client.now()).map((line) => [line.key, line])).values(),
+    ]
+  }
+
   function send(ticketId: string): void {
     const { state } = client
-    // What was switched off since is named here, and not refused with all the others.
-    const plan = planSend(asOrdered(state), ticketId)
-    const due = plan.slips.flatMap(({ lines }) => lines)
-    const gone = [
-      ...new Map(ranOut(state, plan.source.storeId, due, client.now()).map((line) => [line.key, line])).values(),
-    ]
+    const plan = planNow(ticketId)
+    const gone = goneOf(plan)
+    const told = new Set(gone.map(({ key }) => key))
     const ticket = plan.source.ticket as Ticket
     const stored = ticketAllergy(ticket)
     const direct = plan.lines.filter((line) => !plan.routes.get(line.key)?.length)
@@ -101,7 +110,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     const held = heldLines(plan, ticketId)
 
     const out = html`<div class="send-out"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
-      ${(isDue || held) && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${gone.length > 0 && notice(t('plugin.production.send.ranOut', { items: dishNames(gone) }), 'warn')}${stations(plan)}
+      ${(isDue || held) && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${gone.length > 0 && notice(ranOutText(gone), 'warn')}${stations(plan)}
       ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishNames(direct) })}</p>`}${held}</div>`
     const options =
       isDue &&
@@ -120,6 +129,9 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
       const data = { ticketId, ...(hold.length && { hold }), ...(!same(allergy, stored) && { allergy }) }
       // What a colleague sent meanwhile comes out on paper there: here it would be cooked twice.
       await hearOthers(client)
+      const late = goneOf(planNow(ticketId)).filter(({ key }) => !told.has(key))
+      for (const { key } of late) told.add(key)
+      if (late.length) throw new Error(ranOutText(late))
       const command = await client.command('production.send', data)
       client.closeModal()
       deps.sent(command, 'plugin.production.send.done')
