@@ -134,7 +134,7 @@ export function createAutoSend(
     while (sends.length || changes.length) {
       const [next] = sends.length ? sends.splice(0, 1) : changes.splice(0, 1)
       // A dish may have run out since, and a colleague may have sent the table.
-      if (next && 'ticketId' in next) await othersHeard(client)
+      if (next && 'before' in next) await othersHeard(client)
       // Nothing may come between this look and the command.
       while (deps.isBusy()) await pause()
       if (next) await run(next)

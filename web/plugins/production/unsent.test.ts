@@ -25,7 +25,7 @@ function till(state: State) {
   const page = Object.assign(createPageMemory(), { activeStore: 'main', currentTicket: 't1' })
   page.basket = [...(state.tickets[0]?.lines ?? [])]
   const sent: string[] = []
-  const client = { state, page, now: () => NOON, render() {}, networkDown: () => false }
+  const client = { state, page, now: () => NOON, render() {}, networkDown: () => false, sync: async () => undefined }
   const unsent = createUnsent(client as never, {
     sendTicket: (id) => sent.push(id),
     sendSale: (id) => sent.push(id),
@@ -59,7 +59,7 @@ function till(state: State) {
   }
 }
 
-test('a table says at its payment what becomes of dishes that no cook heard of, or is asked once more', () => {
+test('a table says at its payment what becomes of dishes that no cook heard of, or is asked once more', async () => {
   const partly = run(restaurant(), table('soup', 'water'), command('production.send', { ticketId: 't1' }))
   const [silent, served, sends] = [0, 1, 2].map(() => till(run(partly, table('soup', 'water', 'rice')))) as [
     ReturnType<typeof till>,
@@ -67,14 +67,14 @@ test('a table says at its payment what becomes of dishes that no cook heard of, 
     ReturnType<typeof till>,
   ]
   expect(silent.asks()).toMatch(/Not sent to the kitchen1 × rice/)
-  served.say('unsent-served', 't1')
-  sends.say('unsent-send', 't1')
+  await served.say('unsent-served', 't1')
+  await sends.say('unsent-send', 't1')
   expect([served.asks(), sends.sent]).toEqual(['', ['t1']])
   for (const one of [silent, served, sends]) one.pay()
   expect([served.banner(), served.sent]).toEqual(['', []])
   silent.remove('rice')
   expect(silent.banner()).toContain('Table 1 has paid. Not sent to the kitchen: 1 × rice')
-  silent.say('unsent-send', 's1')
+  await silent.say('unsent-send', 's1')
   expect([silent.banner(), silent.sent]).toEqual(['', ['s1']])
 })
 

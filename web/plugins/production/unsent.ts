@@ -8,7 +8,7 @@ import { ticketStore } from '../../../shared/state/shops.ts'
 import { ranOut } from '../../../shared/tickets/ran-out.ts'
 import type { SlipLine, Ticket } from '../../../shared/tickets/rows.ts'
 import type { Client } from '../../app/client.ts'
-import type { HearingClient } from '../../app/hear-others.ts'
+import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import type { Screen } from '../../app/screen.ts'
 import type { PaidSale, PaymentWatcher } from '../../checkout/complete-sale.ts'
 import type { PayExtra } from '../../checkout/pay-session.ts'
@@ -50,7 +50,7 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
   /** What was said of a table here, also where it pays in shares: that, or the dishes that its guests have had. */
   const answers = new Map<string, string>()
   /** Tables that paid, and nobody said. */
-  let open: Array<{ sale: SaleRow; place: string; dishes: string }> = []
+  let open: Array<{ sale: SaleRow; place: string; dishes: SlipLine[] }> = []
 
   function dishes(state: State, ticket: Ticket, lines = ticket.lines): SlipLine[] {
     try {
@@ -83,15 +83,19 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
   /** Where all that is paid goes to the kitchen, nobody has to ask. */
   const goesByItself = () => productionSetting(client.state, 'sendOnPayment')
 
+  function outOf(found: readonly SlipLine[], order: Pick<Ticket, 'storeId'>): string | false {
+    const gone = ranOut(client.state, ticketStore(order), found, client.now())
+    return gone.length > 0 && t('plugin.production.send.ranOut', { items: dishNames(gone) })
+  }
+
   function headline(): Markup | false {
     const ticket = findById(client.state.tickets, page.currentTicket)
     if (!ticket || goesByItself()) return false
     const found = dishes(client.state, ticket, page.basket)
     const names = dishNames(found)
     if (!names || [SEND, names].includes(answers.get(ticket.id) ?? '')) return false
-    const gone = ranOut(client.state, ticketStore(ticket), found, client.now())
-    const out = gone.length > 0 && html`<p>${t('plugin.production.send.ranOut', { items: dishNames(gone) })}</p>`
-    const text = html`${names}${out}${sentByOthers(client, ticket)}`
+    const out = outOf(found, ticket)
+    const text = html`${names}${out && html`<p>${out}</p>`}${sentByOthers(client, ticket)}`
     return notice(text, 'warn', { title: t('plugin.production.unsent.title'), actions: question(ticket.id) })
   }
 
@@ -99,16 +103,16 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
     if (!table.id) return
     const answer = goesByItself() ? SEND : answers.get(table.id)
     answers.delete(table.id)
-    const names = dishNames(unsentOfSale(client.state, sale))
-    if (!names || names === answer) return
+    const found = unsentOfSale(client.state, sale)
+    if (!found.length || dishNames(found) === answer) return
     if (answer === SEND) deps.sendSale(sale.id)
-    else open = [...open, { sale, place: ticketTitle(table.name), dishes: names }]
+    else open = [...open, { sale, place: ticketTitle(table.name), dishes: found }]
   }
 
   /** What its guests still wait for: some of it may have been given back. */
-  function stillDue({ sale, dishes }: (typeof open)[number]): string {
+  function stillDue({ sale, dishes }: (typeof open)[number]): SlipLine[] {
     try {
-      return dishNames(unsentOfSale(client.state, sale))
+      return unsentOfSale(client.state, sale)
     } catch {
       // One of them is no longer on the menu: they read what was ordered.
       return dishes
@@ -116,16 +120,23 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
   }
 
   function banner(): Markup | false {
-    const first = open.find((one) => stillDue(one))
+    const first = open.find((one) => stillDue(one).length)
     if (!first) return false
-    const text = t('plugin.production.unsent.paid', { place: first.place, dishes: stillDue(first) })
-    return html`<div class="banner" role="status">${uiIcon('kitchen')}<span>${text}</span><div class="banner-actions">${question(first.sale.id)}</div></div>`
+    const { sale, place } = first
+    const due = stillDue(first)
+    const text = t('plugin.production.unsent.paid', { place, dishes: dishNames(due) })
+    const out = outOf(due, sale)
+    return html`<div class="banner" role="status">${uiIcon('kitchen')}<span>${text}${out && ` · ${out}`}</span><div class="banner-actions">${question(sale.id)}</div></div>`
   }
 
-  function say(id: string, isToCome: boolean): unknown {
+  async function say(id: string, isToCome: boolean): Promise<unknown> {
+    // What ran out meanwhile is named before it is ordered.
+    if (isToCome) await hearOthers(client)
     const ticket = findById(client.state.tickets, id)
     if (ticket) {
-      answers.set(id, isToCome ? SEND : dishNames(dishes(client.state, ticket, page.basket)))
+      const found = dishes(client.state, ticket, page.basket)
+      // Where one ran out, the sheet that sends them asks what becomes of it.
+      if (!isToCome || !outOf(found, ticket)) answers.set(id, isToCome ? SEND : dishNames(found))
       deps.payment.redraw()
       return isToCome && deps.sendTicket(id)
     }
