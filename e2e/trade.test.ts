@@ -61,7 +61,7 @@ test('a hardware store sells on account, collects on Friday, and its owner sees 
     .fill('50000')
   await sheet(phone).getByLabel(/^Paku/).fill('15000')
   await confirm(phone, 'Confirm costs')
-  await phone.getByText('Sales minus purchase cost').waitFor()
+  await phone.getByText('Sales excl. tax minus purchase cost').waitFor()
 
   const { page: till } = await open({ viewport: { width: 1024, height: 768 }, hasTouch: true })
   await enrol(till, shop)

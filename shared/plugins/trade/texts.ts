@@ -84,9 +84,9 @@ export const texts = {
   },
   'plugin.trade.margin': { en: 'Product margin', id: 'Margin produk', fr: 'Marge sur produits' },
   'plugin.trade.marginFoot': {
-    en: 'Sales minus purchase cost',
-    id: 'Penjualan dikurangi biaya pembelian',
-    fr: 'Ventes moins coût d’achat',
+    en: 'Sales excl. tax minus purchase cost',
+    id: 'Penjualan sebelum pajak dikurangi biaya pembelian',
+    fr: 'Ventes HT moins coût d’achat',
   },
   'plugin.trade.chartWeek': {
     en: 'Sales, last 7 days',
