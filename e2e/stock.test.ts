@@ -77,9 +77,11 @@ test('who runs the shop sees what runs low, orders it, and receives half of it w
   await page.getByRole('row', { name: 'Goods receipt' }).first().getByRole('button', { name: 'Open' }).click()
   await page.getByRole('dialog').getByText('Rp 530.000').waitFor()
   // One of them broke: what lies on the shelf counts at once. A paper that waits says that it does.
-  const write = async (quantity: string, done: string) => {
+  const find = async () => {
     await page.getByRole('combobox', { name: 'Scan or search' }).fill('arak')
     await page.getByRole('option', { name: 'Arak Karangasem' }).click()
+  }
+  const write = async (quantity: string, done: string) => {
     await page.getByLabel('Quantity').fill(quantity)
     await confirm(page, done)
   }
@@ -87,10 +89,15 @@ test('who runs the shop sees what runs low, orders it, and receives half of it w
   await tap('Stock levels')
   await page.getByRole('main').getByRole('button', { name: 'Stock levels' }).click()
   await tap('Do a stock count')
+  await find()
+  // Nobody has said how many there are.
+  await confirm(page, 'Save')
+  await page.getByText('Quantity: required.').waitFor()
   await write('11', 'Save')
   await line.getByText('11', { exact: true }).waitFor()
   await tap('Purchases & documents')
   await page.getByRole('button', { name: 'Document', exact: true }).click()
+  await find()
   await write('5', 'Save document')
   await page.getByText('Your stock hasn’t changed yet').waitFor()
 })

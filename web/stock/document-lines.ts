@@ -39,6 +39,8 @@ export interface LineListOptions {
   unpriced?: boolean
   /** Goods may go out as well as in. */
   signed?: boolean
+  /** It says how much lies there: a number that nobody typed or scanned would become the stock. */
+  counted?: boolean
 }
 
 const LINE = '.document-line'
@@ -76,7 +78,7 @@ export function createDocumentLines(
       ${iconButton('close', `${t('doc.removeLine')}: ${name}`, 'remove-document-line')}
       <b class="document-line-name">${name}</b>
       ${variants.length > 0 && variant}
-      ${field(`quantity-${at}`, t('common.quantity'), line.quantity ?? 1, 'number', {
+      ${field(`quantity-${at}`, t('common.quantity'), line.quantity, 'number', {
         min: signed ? undefined : 0,
         step: countStep(item?.soldByWeight),
         required: true,
@@ -89,7 +91,7 @@ export function createDocumentLines(
   /** The search, the lines under it, and a word on how they come to be. */
   function lineList(lines: readonly LineDraft[], options: LineListOptions): Markup {
     return html`${lineSearch('document-search')}
-      <div class="document-lines" data-scan-capture ${attributes({ 'data-costs': options.costs, 'data-signed': options.signed, 'data-unpriced': options.unpriced })}>${lines.map((line) => documentLine(line, options))}</div>
+      <div class="document-lines" data-scan-capture ${attributes({ 'data-costs': options.costs, 'data-signed': options.signed, 'data-unpriced': options.unpriced, 'data-counted': options.counted })}>${lines.map((line) => documentLine(line, options))}</div>
       <p class="muted document-hint">${t('staff.linesHint')}</p>`
   }
 
@@ -121,6 +123,7 @@ export function createDocumentLines(
     list: HTMLElement,
     itemId: string,
     variantId: string | undefined,
+    isScanned = false,
   ): { line: HTMLElement; added: boolean } {
     const known = linesIn(list).find(
       (line) => line.dataset.item === itemId && (partOf(line, 'variant')?.value ?? '') === (variantId ?? ''),
@@ -128,8 +131,9 @@ export function createDocumentLines(
     if (known) return { line: known, added: false }
     const item = findById(client.state.items, itemId)
     const cost = findById(item?.variants, variantId)?.cost ?? item?.cost ?? 0
+    const quantity = isScanned || list.dataset.counted === undefined ? 1 : undefined
     const place = document.createElement('div')
-    fill(place, documentLine({ itemId, variantId, cost }, listOptions(list)))
+    fill(place, documentLine({ itemId, variantId, quantity, cost }, listOptions(list)))
     const line = place.querySelector<HTMLElement>(LINE) as HTMLElement
     line.dataset.typedAt = client.now()
     list.append(line)
@@ -161,7 +165,7 @@ export function createDocumentLines(
       return !lenient
     }
     const { item, itemId, variantId, ambiguous } = match
-    const { line, added } = lineFor(list, itemId, ambiguous ? undefined : variantId)
+    const { line, added } = lineFor(list, itemId, ambiguous ? undefined : variantId, true)
     if (ambiguous) {
       show(line, 'variant')
       client.toast(t('scan.pickVariant', { name: item.name }))

@@ -147,7 +147,9 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       if (!form || !place) return
       const { status, ...typed } = formValues(form)
       fill(place, details({ ...typed, ...(document && { status }) } as DocumentSaving, value, false))
-      form.querySelector('.document-lines')?.toggleAttribute('data-unpriced', !asksOf(value).costs)
+      const list = form.querySelector('.document-lines')
+      list?.toggleAttribute('data-unpriced', !asksOf(value).costs)
+      list?.toggleAttribute('data-counted', value === 'inventory_count')
       place.querySelector<HTMLElement>('[name="type"]')?.focus()
     }
 
@@ -158,7 +160,7 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
         attrs: { 'data-document-details': true },
       },
     )
-    const options = { costs: true, signed: true, unpriced: !asksOf(type).costs }
+    const options = { costs: true, signed: true, unpriced: !asksOf(type).costs, counted: type === 'inventory_count' }
     const list = fieldGroup(isCounting ? '' : t('doc.lines'), html`${lines.lineList(stored, options)}${labels}`)
     const body = html`${applied && notice(t('doc.appliedNotice'), 'ok')}${isCounting ? [list, group] : [group, list]}${proof(document?.photo)}`
     const title = t(document ? 'doc.title' : 'doc.newTitle')
