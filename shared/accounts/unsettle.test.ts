@@ -83,9 +83,10 @@ test('of what a company paid for its group, each account owes its own again', ()
     shop(),
     ...[open('firm'), open('shop', { parentId: 'firm' }), post('firm', 100, NOON), post('shop', 50, NOON)],
     command('account.settle', { id: 'paid', accountId: 'firm', amount: 150, payments }),
-    back({ amount: 120 }),
   )
-  expect(['firm', 'shop'].map((id) => receivableBalance(state, id))).toEqual([100, 20])
+  const owes = (data: object) => ['firm', 'shop'].map((id) => receivableBalance(run(state, back(data)), id))
+  expect(owes({ amount: 120 })).toEqual([100, 20])
+  expect(owes({ saleId: 'paid:2', amount: 60 })).toEqual([10, 50])
 })
 
 test('a cashier needs a manager for it', () => {

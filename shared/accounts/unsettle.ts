@@ -68,7 +68,9 @@ export function unsettle(state: State, command: Command<SettlementReturn>): Sett
   const drawer = given ? moneyShift(state, data.shiftId, settlement.storeId, command) : ofDrawer(shift, command)
 
   let rest = amount
-  const parts = rowsOfPayment(state, settlement).flatMap((row) => {
+  // Of what was paid for a whole group, the account that somebody looks at comes first.
+  const others = rowsOfPayment(state, settlement).filter((row) => row.id !== saleId)
+  const parts = [settlement, ...others].flatMap((row) => {
     const open = leftOfRow(state, row)
     const share = Math.min(rest, open)
     rest -= share

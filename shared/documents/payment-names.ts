@@ -1,3 +1,4 @@
+import { accountTitle } from '../accounts/about-line.ts'
 import { findAccount } from '../accounts/model.ts'
 import { rowById } from '../core/row-index.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -23,9 +24,11 @@ export const nameOfMethod = (
   t: PaperWords['t'],
 ): string => heldValueName(row, t) ?? (rowById(paymentMethods, row.methodId)?.name || row.name || row.methodId)
 
-/** The room or company that a payment charged, or that a refund gave it back to. */
-export const chargedLabel = (state: State, { type, accountId, accountName }: PaymentRow): string =>
-  accountName ?? (type === 'account' ? findAccount(state, accountId)?.label : '') ?? ''
+/** The room or company that a payment charged, or that a refund gave it back to. Of those who left, a till has the name alone. */
+export function chargedLabel(state: State, { type, accountId, accountName }: PaymentRow): string {
+  if (accountName || type !== 'account') return accountName ?? ''
+  return findAccount(state, accountId)?.label ?? accountTitle(state, accountId)
+}
 
 /** As the paper called it when it was printed first, with whom it charged. */
 export function paymentName({ state, words: { t } }: Paper, row: PaymentRow): string {

@@ -1,5 +1,5 @@
 import { receivableBalance, type Settlement, settledAccount, settlementById } from '../../shared/accounts/ledger.ts'
-import { leftOfSettlement, openSettlements } from '../../shared/accounts/taken-back.ts'
+import { leftOfRow, leftOfSettlement, openSettlements } from '../../shared/accounts/taken-back.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { paysOut } from '../../shared/sale/way-back.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
@@ -71,7 +71,8 @@ export function createUnsettleSheet(
         const place = form.querySelector(`[data-unsettle="${name}"]`)
         if (place) fill(place, markup)
       }
-      const owes = money(receivableBalance(client.state, accountId) + amount)
+      // Others of a group owe the rest.
+      const owes = money(receivableBalance(client.state, accountId) + Math.min(amount, leftOfRow(client.state, row)))
       const drawer = drawerText(row, formText(form, 'methodId'))
       write('paid', paid(row))
       write('whole', whole(row))

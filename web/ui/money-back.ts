@@ -1,6 +1,6 @@
 import { accountTitle } from '../../shared/accounts/about-line.ts'
-import { findAccount } from '../../shared/accounts/model.ts'
 import { sum } from '../../shared/core/money.ts'
+import { chargedLabel } from '../../shared/documents/payment-names.ts'
 import { isCredit } from '../../shared/sale/refund-payments.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import { moved } from '../../shared/sale/way-back.ts'
@@ -19,9 +19,8 @@ type BackClient = Pick<Client, 'state' | 'money'>
 function wayName({ state }: BackClient, row: PaymentRow): string {
   const card = row.code ?? accountCode(row.account)
   if (card) return t('receipt.value.card', { last4: cardTail(card) })
-  const account = row.type === 'account' && row.accountId ? findAccount(state, row.accountId) : null
-  const name = methodName(state, row)
-  return account ? `${name} (${account.label})` : name
+  const [name, account] = [methodName(state, row), chargedLabel(state, row)]
+  return account ? `${name} (${account})` : name
 }
 
 /** How much goes back by each way. */
