@@ -91,9 +91,11 @@ export function createNotices(
     watched = true
     page.addEventListener('click', () => requestAnimationFrame(place))
     page.defaultView?.addEventListener('resize', place)
-    // What somebody waited for opens its sheet without a tap.
-    const sheets = page.getElementById('modal-root')
-    if (sheets) new MutationObserver(place).observe(sheets, { childList: true })
+    // What somebody waited for comes without a tap: a sheet, or the till behind a PIN.
+    for (const id of ['modal-root', 'app']) {
+      const root = page.getElementById(id)
+      if (root) new MutationObserver(place).observe(root, { childList: true })
+    }
   }
 
   return function toast(message: string, options: NoticeOptions = {}): void {
