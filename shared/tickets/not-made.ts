@@ -10,7 +10,7 @@ import type { KitchenOrder, SlipLine } from './rows.ts'
 import { type Party, waitingParties } from './slip-now.ts'
 import { dishOfKey, slipDishes } from './slips.ts'
 import { stationPicture, ticketSlips } from './station-picture.ts'
-import { takenOff } from './taken-off.ts'
+import { isKnown, takenOff } from './taken-off.ts'
 
 /** Dishes that a station cancelled while their guests wait for them, until somebody deals with it. */
 
@@ -30,14 +30,11 @@ const isRefused = ({ status, answered, kind, lines, createdAt, closedAt = create
   lines.some(({ quantity }) => quantity > 0) &&
   Date.parse(closedAt) - Date.parse(createdAt) < HUNGRY_MS
 
-/** A station needn't hear that somebody took off what it had cancelled itself. */
+/** Its station knows all that a slip says. */
 export function isKnownThere(state: State, slip: KitchenOrder): boolean {
   if (!slip.ticketId || !slip.lines.length) return false
   const off = takenOff([...ticketSlips(state, slip.ticketId), slip])
-  return slip.lines.every((line) => {
-    const on = off.struckOn(line)
-    return on.length > 0 && on.every(({ status }) => status === 'cancelled')
-  })
+  return slip.lines.every((line) => isKnown(off, line))
 }
 
 /** How much of a dish somebody took off an order, of which its station has yet to hear. */

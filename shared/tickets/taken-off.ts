@@ -13,6 +13,12 @@ export interface TakenOff {
   struckOn(line: SlipLine): readonly KitchenOrder[]
 }
 
+/** A station needn't hear that somebody took off what it had cancelled itself. */
+export function isKnown(off: TakenOff, line: SlipLine): boolean {
+  const on = off.struckOn(line)
+  return on.length > 0 && on.every(({ status }) => status === 'cancelled')
+}
+
 /** Whose dishes a slip is about: those of a table, or of a sale. */
 const guestsOf = ({ ticketId, saleId }: KitchenOrder): string | undefined => ticketId ?? saleId
 

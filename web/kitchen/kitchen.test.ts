@@ -70,6 +70,14 @@ test('what is cancelled is struck out where it was ordered, until that order is 
   expect(read(later)).toMatch(/1 ×coffee ↳ HotStart/)
 })
 
+test('who cancelled a dish reads nothing of it once its guests have another one', () => {
+  const sent = run(shop(), save(1), send('kitchen'))
+  const cancel = command('kitchen.status', { id: slip(sent, 0).id, status: 'cancelled' })
+  const lines = [{ ...coffee(1), itemId: 'tea' }]
+  const tea = command('ticket.save', { id: 't4', name: 'Table 4', lines, voidReason })
+  expect(read(run(sent, cancel, tea, send('kitchen')))).toMatch(/to add or cancel1 ×tea ↳ HotStart/)
+})
+
 test('a dish is struck out on its order also once its guests joined another table, and what they ask for instead stands alone', () => {
   const other = command('ticket.save', { id: 't5', name: 'Table 5', lines: [{ ...coffee(1), id: 'b', note: 'Iced' }] })
   const joined = run(

@@ -5,6 +5,7 @@ import { activeStationIds } from '../../shared/schemas/stations.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type NotMade, notMade } from '../../shared/tickets/not-made.ts'
+import type { SlipLine } from '../../shared/tickets/rows.ts'
 import { slipDishes } from '../../shared/tickets/slips.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
@@ -204,8 +205,15 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
     if (page.currentTicket !== asked) deps.loadTicket(asked)
     page.basket = without(client.state, page.basket, found)
     if (!page.basketVoidReason) deps.explainVoids({ reason: t('notMade.reason') })
+    const inSets = of(asked).flatMap((row) => row.lines)
+    const stays = ({ key }: SlipLine) => inSets.some((line) => line.key === key)
+    const off = found.flatMap((row) => row.lines.filter((line) => !stays(line)))
     goOn()
-    if (!wasPaying) client.toast(t('notMade.takenOff', { dishes: dishNames(found.flatMap((row) => row.lines)) }))
+    const words = [
+      off.length > 0 && !wasPaying && t('notMade.takenOff', { dishes: dishNames(off) }),
+      inSets.length > 0 && t('notMade.inSet', { dishes: dishNames(inSets) }),
+    ].filter(Boolean)
+    if (words.length) client.toast(words.join(' '))
     return undefined
   }
 

@@ -74,6 +74,11 @@ export const kitchen = {
     id: 'Dihapus: {dishes}. Simpan pesanannya.',
     fr: 'Retiré : {dishes}. Enregistrez la commande.',
   },
+  'notMade.inSet': {
+    en: 'Part of a set: {dishes}. Tap the set on the order to choose another dish.',
+    id: 'Bagian dari paket: {dishes}. Ketuk paketnya di pesanan untuk memilih gantinya.',
+    fr: 'Dans une formule : {dishes}. Touchez la formule dans la commande pour choisir un autre plat.',
+  },
   'notMade.again': { en: 'Ask for it again', id: 'Minta dibuat lagi', fr: 'Redemander' },
   'notMade.leave': { en: 'Leave it on the bill', id: 'Biarkan di tagihan', fr: 'Laisser sur l’addition' },
   'notMade.paid': {
