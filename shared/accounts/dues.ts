@@ -38,7 +38,11 @@ export interface Dues {
 
 export const byTime = (one: { at: string }, other: { at: string }) =>
   one.at < other.at ? -1 : one.at > other.at ? 1 : 0
-const leftOutFirst = (one: DueRow, other: DueRow) => Number(other.leftOut ?? false) - Number(one.leftOut ?? false)
+
+/** What this copy leaves out came before all that it holds. */
+export const inOrder = (one: { at: string; leftOut?: true }, other: { at: string; leftOut?: true }) =>
+  Number(other.leftOut ?? false) - Number(one.leftOut ?? false) || byTime(one, other)
+
 const left = (row: DueRow) => Math.max(0, row.charged - row.refunded - row.settled)
 
 function newRow(saleId: string, at: string): DueRow {
@@ -141,7 +145,7 @@ export function duesOf(moves: readonly ReceivableMove[], at: string | null = nul
   const undone = undoneOf(moves, credits)
   const byKey = chargesOf(moves.filter(({ undoes }) => undoes === undefined || !undone.has(undoes)))
   // What is left out is paid already: whatever names no receipt went there first.
-  const rows = [...byKey.values()].sort((one, other) => leftOutFirst(one, other) || byTime(one, other))
+  const rows = [...byKey.values()].sort(inOrder)
   const credit = settle(rows, byKey, credits.sort(byTime), undone, settledBy)
   const now = at === null ? 0 : Date.parse(at)
   for (const row of rows) {

@@ -4,6 +4,7 @@ import { shop } from '../testing/shop.ts'
 import { accountDuesOf, ageBucket, agedOf } from './dues.ts'
 import { receivableBalance, receivableBalances, receivableMoves } from './ledger.ts'
 import { accountPockets, deviceAccounts, pocketsSettled } from './pockets.ts'
+import { accountStatement } from './statement.ts'
 
 const day = (number: number) => `2026-03-${String(number).padStart(2, '0')}T04:00:00.000Z`
 const tab = (amount: number, more: object = {}) => ({ methodId: 'tab', name: 'Tab', type: 'account', amount, ...more })
@@ -162,6 +163,15 @@ describe('what accounts owe', () => {
     const ages = [0, 1, 30, 31, 60, 61, 90, 91].map((days) => ageBucket(days, false))
     expect(ages).toEqual(['current', 'd30', 'd30', 'd60', 'd60', 'd90', 'd90', 'over90'])
   })
+})
+
+test('a till that lacks older receipts tells of them before the payments that came for them', () => {
+  const state = books({
+    sales: [receipt('new', day(9), [tab(100)])],
+    valueReceipts: [settled('p', 50, day(3))],
+    history: { from: day(8), accountCarry: { sari: 80 } },
+  })
+  expect(accountStatement(state, SARI).lines.map(({ balance }) => balance)).toEqual([80, 30, 130])
 })
 
 test('a till receives the accounts of its shop, closed ones while they owe, and third parties only by name', () => {

@@ -255,7 +255,8 @@ function carries(state: State, only: string | null): ReceivableMove[] {
     const paid = amount - sum(dues, (due) => due.amount)
     if (!paid) return charges
     // Before all that is known one by one: what was paid since pays this first, as it did.
-    const times = [from, state.sales[0]?.at, ...charges.map((charge) => charge.at)].filter((at) => at)
+    const known = [...charges, ...bookMoves(state, accountId), ...entryMoves(state, accountId)]
+    const times = [from, state.sales[0]?.at, ...known.map((move) => move.at)].filter((at) => at)
     const at = times.sort()[0] ?? ''
     const rest = { accountId, id: `carry:${id}`, amount: paid, saleId: null, storeId: null, at, dueAt: null }
     return [{ ...rest, kind: 'carry', leftOut: true }, ...charges]

@@ -4,7 +4,7 @@ import { sum } from '../core/money.ts'
 import { assertISODate } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { aboutMove, accountTitle } from './about-line.ts'
-import { AGE_BUCKETS, type AgedBalance, agedDues, byTime, type DueRow, duesOf } from './dues.ts'
+import { AGE_BUCKETS, type AgedBalance, agedDues, byTime, type DueRow, duesOf, inOrder } from './dues.ts'
 import { type ReceivableMove, receivableMoves } from './ledger.ts'
 import { type Account, findAccount, termsOf } from './model.ts'
 import { accountPockets, type GroupBalance, groupBalance, type Pockets } from './pockets.ts'
@@ -65,7 +65,7 @@ export function accountStatement(
 ): AccountStatement {
   const account = findAccount(state, accountId)
   if (!account) return fail('UNKNOWN_ACCOUNT', `Unknown account "${accountId}"`)
-  const moves = receivableMoves(state, accountId).sort(byTime)
+  const moves = receivableMoves(state, accountId).sort(inOrder)
   const isBefore = (move: ReceivableMove) => from !== null && move.at < from
   const opening = sum(moves.filter(isBefore), (move) => move.amount)
   let balance = opening

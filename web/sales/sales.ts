@@ -76,7 +76,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
     const answer = await deps.history.loadOlder({ storeId: page.activeStore, q: search })
     // Whoever went on meanwhile has another list before them.
     if (page.view !== view || page.search !== search) return
-    page.listLimit = client.state.sales.length
+    page.listLimit = Math.max(page.listLimit, client.state.sales.length)
     if (!answer.count) client.toast(t('history.noOlder'))
     client.render()
   }
