@@ -1,4 +1,5 @@
 import { nextOrder, ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
+import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { sentAndOpen } from '../../../shared/plugins/production/late-send.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
@@ -6,6 +7,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { stillToCome } from '../../../shared/tickets/orders-under-way.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
+import { SLIP_STATUSES } from '../../../shared/tickets/rows.ts'
 import {
   changesOf,
   type Data,
@@ -85,6 +87,14 @@ const isSlipPast: Judge = ({ command: { id, data }, code }, { envelope, isNamed,
   return SENT.includes(code) || !(isAnywhere(ticketId) || isOpen(nextOrder(ticketId)))
 }
 
+/** Another cook, or a waiter, had taken the slip as far, or further. */
+const isStepPast: Judge = ({ command: { data }, code }, { envelope: { state } }) => {
+  if (code !== 'KITCHEN_TRANSITION_INVALID') return false
+  const slip = rowById(state.kitchenOrders, data.id)
+  const step = (status: unknown) => (SLIP_STATUSES as readonly unknown[]).indexOf(status)
+  return !slip || Boolean(slip.closedAt) || step(slip.status) >= step(data.status)
+}
+
 /** The guests sit there, or somebody has shown them to another table since. */
 function wasMoved({ state }: Envelope, { type, data, at }: ClientCommand): boolean {
   const seat = findById(state.tickets, data.id)?.ext as { restaurant?: { tableId?: string } } | undefined
@@ -129,6 +139,8 @@ const JUDGES: Readonly<Record<string, Judge>> = {
   'production.send': isSlipPast,
   'production.release': isSlipPast,
   'kitchen.send': isSlipPast,
+  'kitchen.status': isStepPast,
+  'kitchen.cancel': isStepPast,
   'restaurant.table.move': isMovePast,
   'restaurant.table.merge': isJoinPast,
   'ticket.merge': isJoinPast,

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { command, run, shop } from '../../../shared/testing/shop.ts'
+import type { Envelope } from '../envelope.ts'
+import { pastRefusals } from './past-refusals.ts'
+
+const ordered = run(
+  shop(),
+  command('ticket.save', { id: 't1', name: 'Table 1', lines: [{ itemId: 'coffee', quantity: 1 }] }),
+  command('kitchen.send', { ticketId: 't1' }),
+)
+const id = ordered.kitchenOrders[0]?.id
+const step = (status: string) => command('kitchen.status', { id, status })
+
+test.each([
+  ['begins what another has begun', 'preparing', ['preparing'], true],
+  ['begins what another has made', 'preparing', ['ready'], true],
+  ['cancels what was served', 'cancelled', ['ready', 'served'], true],
+  ['serves what nobody has made yet', 'served', ['preparing'], false],
+])('a cook who %s has a refusal that is past: %4$s', (_name, status, others, isPast) => {
+  const refused = { id: 'r1', code: 'KITCHEN_TRANSITION_INVALID', command: step(status) }
+  const envelope = { state: run(ordered, ...others.map(step)), outbox: [], rejected: [refused] }
+  expect(pastRefusals(envelope as unknown as Envelope)).toEqual(isPast ? ['r1'] : [])
+})
