@@ -1,5 +1,9 @@
+import { asOrdered } from '../../shared/catalogue/as-ordered.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
+import { ticketStore } from '../../shared/state/shops.ts'
+import { freezeTicketLines, slipDelta } from '../../shared/tickets/slips.ts'
+import { stationPicture } from '../../shared/tickets/station-picture.ts'
 import { slipsOf } from '../../shared/tickets/ticket-slips.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { HearingClient } from '../app/hear-others.ts'
@@ -10,6 +14,7 @@ import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
+import { ranOutSince } from './ran-out.ts'
 import { sentByOthers } from './sent-by-others.ts'
 import { slipToPrint } from './slip-card.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
@@ -17,7 +22,7 @@ import { stationLabel, ticketTitle } from './slip-words.ts'
 
 /** Tells a station what to prepare, and prints what it was told. */
 
-export type KitchenClient = HearingClient & Pick<Client, 'state' | 'command' | OpensSheets>
+export type KitchenClient = HearingClient & Pick<Client, 'state' | 'command' | 'now' | OpensSheets>
 
 export interface KitchenDeps {
   dispatch(job: PrintJob): Promise<unknown>
@@ -31,18 +36,28 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
   function sendKitchen(ticketId: string): unknown {
     const ticket = findById(client.state.tickets, ticketId)
     if (!ticket) throw new Error(t('kitchenSend.notFound'))
-    if (pluginActive(client.state, 'production', ticket.storeId ?? 'main')) {
+    if (pluginActive(client.state, 'production', ticketStore(ticket))) {
       return deps.productionSheet(ticketId)
     }
     // Guests who sit and have ordered nothing are no work for a cook.
     if (!ticket.lines.length && !slipsOf(client.state, ticketId).length) throw new Error(t('ticket.empty'))
 
+    let station = 'kitchen'
+    const ranOut = ranOutSince(client, ticketStore(ticket), (shop) => {
+      const { lines = [] } = findById(shop.tickets, ticketId) ?? {}
+      return slipDelta(
+        stationPicture(shop, ticketId, station).lines,
+        freezeTicketLines(asOrdered(shop), lines, { min: 0 }),
+      )
+    })
+
     async function send(form: HTMLFormElement): Promise<void> {
-      const { stationId } = formValues(form)
-      await client.command('kitchen.send', { ticketId, stationId: String(stationId) })
+      station = String(formValues(form).stationId)
+      await ranOut.hear()
+      await client.command('kitchen.send', { ticketId, stationId: station })
       sheetDone(client, t('kitchenSend.done'))
     }
-    const station = field('stationId', t('kitchenSend.station'), 'kitchen', 'select', {
+    const stations = field('stationId', t('kitchenSend.station'), station, 'select', {
       options: [
         { id: 'kitchen', name: t('common.kitchen') },
         { id: 'bar', name: t('common.bar') },
@@ -50,7 +65,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
       full: true,
     })
     const lines = t('common.lines', { count: ticket.lines.length })
-    const body = html`<p><b>${ticketTitle(ticket.name)}</b> · ${lines}</p>${sentByOthers(client, ticket)}${station}${notice(t('kitchenSend.notice'))}`
+    const body = html`<p><b>${ticketTitle(ticket.name)}</b> · ${lines}</p>${sentByOthers(client, ticket)}${ranOut.said}${stations}${notice(t('kitchenSend.notice'))}`
     const options = { kind: 'sheet', cta: true, submit: t('kitchenSend.submit'), name: 'kitchen-send' } as const
     return client.showModal(t('kitchenSend.title'), body, send, options)
   }

@@ -271,6 +271,11 @@ export const tickets = {
     id: 'Tanpa koneksi sejak {time}: pesanan mungkin sudah dikirim orang lain.',
     fr: 'Pas de connexion depuis {time} : des plats ont peut-être été envoyés par d’autres.',
   },
+  'kitchenSend.ranOut': {
+    en: 'Sold out meanwhile: {items}. Ask the guests what they would like instead.',
+    id: 'Sudah habis: {items}. Tanyakan gantinya ke tamu.',
+    fr: 'Épuisé entre-temps : {items}. Demandez aux clients ce qu’ils veulent à la place.',
+  },
   'kitchenSend.notice': {
     en: 'Quantities already sent to this station are not sent again. Changes arrive as additions or cancellations.',
     id: 'Jumlah yang sudah dikirim ke stasiun ini tidak dikirim lagi. Perubahan masuk sebagai tambahan atau pembatalan.',

@@ -4,7 +4,7 @@ import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 
 /** A dish that ran out while it was being rung up says so on its line, before anybody orders it. */
-export const createRanOut =
+export const ranOutSince =
   (client: Pick<Client, 'state' | 'page'>, limitsBeside: () => SellingLimits) =>
   (index: number): Markup | false => {
     const { state, page } = client

@@ -71,11 +71,6 @@ export const texts = {
     id: 'Tahan sampai dilepas',
     fr: 'Retenir jusqu’à l’envoi',
   },
-  'plugin.production.send.ranOut': {
-    en: 'Sold out meanwhile: {items}. Ask the guests what they would like instead.',
-    id: 'Sudah habis: {items}. Tanyakan gantinya ke tamu.',
-    fr: 'Épuisé entre-temps : {items}. Demandez aux clients ce qu’ils veulent à la place.',
-  },
   'plugin.production.unsent.title': {
     en: 'Not sent to the kitchen',
     id: 'Belum dikirim ke dapur',

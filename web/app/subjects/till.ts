@@ -57,7 +57,7 @@ import { createTicketOps } from '../../till/line-editor.ts'
 import { createMenuSuggestUI } from '../../till/menu-suggest.ts'
 import { createOrderTypeUI } from '../../till/order-type.ts'
 import { createTillPreferences } from '../../till/preferences.ts'
-import { createRanOut } from '../../till/ran-out.ts'
+import { ranOutSince } from '../../till/ran-out.ts'
 import { createReasons } from '../../till/reasons.ts'
 import { createScan } from '../../till/scan.ts'
 import { createPosUI } from '../../till/till-screen.ts'
@@ -170,7 +170,7 @@ export function createTill(core: Core, hands: TillHands) {
     dispatch,
     viewport: page.defaultView ?? undefined,
   })
-  core.adds.add('basketLine', createRanOut(client, basket.limitsBeside))
+  core.adds.add('basketLine', ranOutSince(client, basket.limitsBeside))
   const cashOuts = createCashOutList(client, reasons)
   const aboutShift = (shift: Shift) => core.adds.to('shift').map((draw) => draw(shift))
   const openMoney = (shiftId: string) => core.adds.to('openMoney').flatMap((rows) => rows(shiftId))

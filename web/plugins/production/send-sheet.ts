@@ -6,12 +6,13 @@ import { planSend, type SendPlan } from '../../../shared/plugins/production/plan
 import { grouped } from '../../../shared/plugins/production/routing.ts'
 import { ALLERGENS, MAX_ALLERGY_NOTE } from '../../../shared/schemas/allergens.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import { ranOut } from '../../../shared/tickets/ran-out.ts'
+import type { State } from '../../../shared/state/model.ts'
 import type { KitchenOrder, SlipLine, Ticket } from '../../../shared/tickets/rows.ts'
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import type { Client } from '../../app/client.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { formatNumber, type TextKey, t } from '../../i18n.ts'
+import { ranOutSince } from '../../kitchen/ran-out.ts'
 import { sentByOthers } from '../../kitchen/sent-by-others.ts'
 import { allergenName, dishNames, stationName, ticketTitle } from '../../kitchen/slip-words.ts'
 import { field, fieldGroup, switchRow, tickChips } from '../../ui/fields.ts'
@@ -58,8 +59,6 @@ function allergyFields(allergy: Allergy | null): Markup {
   return fieldGroup(label, html`${chips}${note}`, { className: 'allergies' })
 }
 
-const ranOutText = (gone: readonly SlipLine[]): string => t('plugin.production.send.ranOut', { items: dishNames(gone) })
-
 const same = (one: Allergy | null, other: Allergy | null) => JSON.stringify(one) === JSON.stringify(other)
 
 export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
@@ -88,21 +87,12 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     return html`<ul class="stations">${plan.slips.map(row)}</ul>`
   }
 
-  // What was switched off since is named here, and not refused with all the others.
-  const planNow = (ticketId: string): SendPlan => planSend(asOrdered(client.state), ticketId)
-
-  function goneOf({ slips, source }: SendPlan): SlipLine[] {
-    const due = slips.flatMap(({ lines }) => lines)
-    return [
-      ...new Map(ranOut(client.state, source.storeId, due, client.now()).map((line) => [line.key, line])).values(),
-    ]
-  }
-
   function send(ticketId: string): void {
     const { state } = client
-    const plan = planNow(ticketId)
-    const gone = goneOf(plan)
-    const told = new Set(gone.map(({ key }) => key))
+    // What was switched off since is named here, and not refused with all the others.
+    const planIn = (shop: State) => planSend(asOrdered(shop), ticketId)
+    const plan = planIn(state)
+    const ranOut = ranOutSince(client, plan.source.storeId, (shop) => planIn(shop).slips.flatMap(({ lines }) => lines))
     const ticket = plan.source.ticket as Ticket
     const stored = ticketAllergy(ticket)
     const direct = plan.lines.filter((line) => !plan.routes.get(line.key)?.length)
@@ -110,11 +100,11 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     const held = heldLines(plan, ticketId)
 
     const out = html`<div class="send-out"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
-      ${(isDue || held) && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${gone.length > 0 && notice(ranOutText(gone), 'warn')}${stations(plan)}
+      ${(isDue || held) && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${ranOut.said}${stations(plan)}
       ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishNames(direct) })}</p>`}${held}</div>`
     const options =
       isDue &&
-      html`<div class="send-options">${holdFields(plan, gone)}${allergyFields(stored ?? lastAllergy(state, ticketId))}</div>`
+      html`<div class="send-options">${holdFields(plan, ranOut.gone)}${allergyFields(stored ?? lastAllergy(state, ticketId))}</div>`
     const message = ghost(t('plugin.production.message.open'), 'production-message', {
       id: ticketId,
       icon: 'chat',
@@ -127,11 +117,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
       const note = formText(form, 'allergyNote')
       const allergy = allergens.length || note ? { allergens, note } : null
       const data = { ticketId, ...(hold.length && { hold }), ...(!same(allergy, stored) && { allergy }) }
-      // What a colleague sent meanwhile comes out on paper there: here it would be cooked twice.
-      await hearOthers(client)
-      const late = goneOf(planNow(ticketId)).filter(({ key }) => !told.has(key))
-      for (const { key } of late) told.add(key)
-      if (late.length) throw new Error(ranOutText(late))
+      await ranOut.hear()
       const command = await client.command('production.send', data)
       client.closeModal()
       deps.sent(command, 'plugin.production.send.done')

@@ -14,6 +14,7 @@ import type { PaidSale, PaymentWatcher } from '../../checkout/complete-sale.ts'
 import type { PayExtra } from '../../checkout/pay-session.ts'
 import { t } from '../../i18n.ts'
 import type { OpenPayment } from '../../kitchen/not-made.ts'
+import { ranOutText } from '../../kitchen/ran-out.ts'
 import { sentByOthers } from '../../kitchen/sent-by-others.ts'
 import { dishNames, ticketTitle } from '../../kitchen/slip-words.ts'
 import { html, type Markup } from '../../ui/html.ts'
@@ -85,7 +86,7 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
 
   function outOf(found: readonly SlipLine[], order: Pick<Ticket, 'storeId'>): string | false {
     const gone = ranOut(client.state, ticketStore(order), found, client.now())
-    return gone.length > 0 && t('plugin.production.send.ranOut', { items: dishNames(gone) })
+    return gone.length > 0 && ranOutText(gone)
   }
 
   function headline(): Markup | false {
