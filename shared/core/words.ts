@@ -59,7 +59,8 @@ export const filled = (form: string, params: TextParams, language: string): stri
 
 type Amount = number | string | null | undefined
 
-function numberFormat(language: string, currency: string): Intl.NumberFormat {
+/** Without a currency, for plain numbers. */
+export function numberFormat(language: string, currency = ''): Intl.NumberFormat {
   const options: Intl.NumberFormatOptions = currency ? { style: 'currency', currency, maximumFractionDigits: 0 } : {}
   return kept(numberFormats, `${language}|${currency}`, () => new Intl.NumberFormat(localeOf(language), options))
 }
@@ -77,7 +78,7 @@ export function signedMoney(amount: number, money: (amount: number) => string): 
 }
 
 export const formatNumber = (value: Amount, language: string): string =>
-  readableDigits(numberFormat(language, '').format(Number(value || 0)))
+  readableDigits(numberFormat(language).format(Number(value || 0)))
 
 export const SHORT_DATE: Intl.DateTimeFormatOptions = {
   day: '2-digit',

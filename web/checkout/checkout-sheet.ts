@@ -191,7 +191,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       const before = refused
       refused = session ? completion.refusal(session) : ''
       if (session && refused !== before) paint(session)
-    })
+    }, ON_GLASS)
   }
 
   function tellWatchers(): void {

@@ -24,8 +24,6 @@ export function createPayView(page: Document) {
     frame(head: Markup, foot: Markup): void {
       insert('beforeend', '.modal-head', head)
       insert('afterbegin', '.modal-footer', foot)
-      // What is due is read first, also where so many ways to pay stand above the amount that its focus scrolled them away.
-      find('.modal-body')?.scrollTo(0, 0)
     },
     paint(parts: Readonly<Record<string, Markup>>, { row: active, method, taken }: PaintedFor): void {
       for (const [selector, markup] of Object.entries(parts)) {

@@ -1,4 +1,5 @@
-import { getLanguage, localeOf, readableDigits } from '../i18n.ts'
+import { kept, numberFormat } from '../../shared/core/words.ts'
+import { getLanguage, readableDigits } from '../i18n.ts'
 import { installDateFields } from './date-field.ts'
 import { installNumberFields, isNumberField } from './number-field.ts'
 import { setText } from './set-text.ts'
@@ -16,28 +17,36 @@ export function configureKit(options: { currency?: (() => string) | undefined })
 export const moneyKeyboard = (): 'numeric' | 'decimal' =>
   WHOLE_CURRENCIES.has(currency() || 'IDR') ? 'numeric' : 'decimal'
 
+const symbols = new Map<string, string>()
+
+function symbolOf(code: string, locale: string): string {
+  try {
+    const options = { style: 'currency', currency: code, currencyDisplay: 'narrowSymbol' } as const
+    const parts = new Intl.NumberFormat(locale, options).formatToParts(0)
+    return parts.find((part) => part.type === 'currency')?.value ?? code
+  } catch {
+    return code
+  }
+}
+
 export function currencySymbol(code: string | null | undefined = currency()): string {
   const locale = getLanguage() === 'id' ? 'id-ID' : 'en-US'
-  const options = { style: 'currency', currency: code || 'IDR', currencyDisplay: 'narrowSymbol' } as const
-  try {
-    const parts = new Intl.NumberFormat(locale, options).formatToParts(0)
-    return parts.find((part) => part.type === 'currency')?.value ?? options.currency
-  } catch {
-    return code ?? ''
-  }
+  return kept(symbols, `${locale} ${code}`, () => symbolOf(code || 'IDR', locale))
 }
 
 const PLAIN_NUMBER = /^(-?)(\d*)(?:(\.)(\d*))?$/
 
 const decimalSign = (language: string): string =>
-  new Intl.NumberFormat(localeOf(language)).formatToParts(1.1).find((part) => part.type === 'decimal')?.value ?? '.'
+  numberFormat(language)
+    .formatToParts(1.1)
+    .find((part) => part.type === 'decimal')?.value ?? '.'
 
 /** Digits as people read them ("35.000"), exact at any length; what is no plain number comes back as typed. */
 export function groupDigits(value: unknown, language: string = getLanguage()): string {
   const text = String(value ?? '').trim()
   const [, minus = '', whole = '', point, decimals = ''] = PLAIN_NUMBER.exec(text) ?? []
   if (!whole && !point) return text
-  const groups = readableDigits(new Intl.NumberFormat(localeOf(language)).format(BigInt(whole)))
+  const groups = readableDigits(numberFormat(language).format(BigInt(whole)))
   return minus + groups + (point ? decimalSign(language) + decimals : '')
 }
 
