@@ -39,8 +39,8 @@ export interface LineListOptions {
   unpriced?: boolean
   /** Goods may go out as well as in. */
   signed?: boolean
-  /** It says how much lies there: a number that nobody typed or scanned would become the stock. */
-  counted?: boolean
+  /** It changes the stock as soon as it is saved: only what was typed or scanned may. */
+  atOnce?: boolean
 }
 
 const LINE = '.document-line'
@@ -91,7 +91,7 @@ export function createDocumentLines(
   /** The search, the lines under it, and a word on how they come to be. */
   function lineList(lines: readonly LineDraft[], options: LineListOptions): Markup {
     return html`${lineSearch('document-search')}
-      <div class="document-lines" data-scan-capture ${attributes({ 'data-costs': options.costs, 'data-signed': options.signed, 'data-unpriced': options.unpriced, 'data-counted': options.counted })}>${lines.map((line) => documentLine(line, options))}</div>
+      <div class="document-lines" data-scan-capture ${attributes({ 'data-costs': options.costs, 'data-signed': options.signed, 'data-unpriced': options.unpriced, 'data-at-once': options.atOnce })}>${lines.map((line) => documentLine(line, options))}</div>
       <p class="muted document-hint">${t('staff.linesHint')}</p>`
   }
 
@@ -131,7 +131,7 @@ export function createDocumentLines(
     if (known) return { line: known, added: false }
     const item = findById(client.state.items, itemId)
     const cost = findById(item?.variants, variantId)?.cost ?? item?.cost ?? 0
-    const quantity = isScanned || list.dataset.counted === undefined ? 1 : undefined
+    const quantity = isScanned || list.dataset.atOnce === undefined ? 1 : undefined
     const place = document.createElement('div')
     fill(place, documentLine({ itemId, variantId, quantity, cost }, listOptions(list)))
     const line = place.querySelector<HTMLElement>(LINE) as HTMLElement

@@ -148,8 +148,9 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       const { status, ...typed } = formValues(form)
       fill(place, details({ ...typed, ...(document && { status }) } as DocumentSaving, value, false))
       const list = form.querySelector('.document-lines')
-      list?.toggleAttribute('data-unpriced', !asksOf(value).costs)
-      list?.toggleAttribute('data-counted', value === 'inventory_count')
+      const { costs, atOnce } = asksOf(value)
+      list?.toggleAttribute('data-unpriced', !costs)
+      list?.toggleAttribute('data-at-once', Boolean(atOnce))
       place.querySelector<HTMLElement>('[name="type"]')?.focus()
     }
 
@@ -160,7 +161,8 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
         attrs: { 'data-document-details': true },
       },
     )
-    const options = { costs: true, signed: true, unpriced: !asksOf(type).costs, counted: type === 'inventory_count' }
+    const { costs, atOnce = false } = asksOf(type)
+    const options = { costs: true, signed: true, unpriced: !costs, atOnce }
     const list = fieldGroup(isCounting ? '' : t('doc.lines'), html`${lines.lineList(stored, options)}${labels}`)
     const body = html`${applied && notice(t('doc.appliedNotice'), 'ok')}${isCounting ? [list, group] : [group, list]}${proof(document?.photo)}`
     const title = t(document ? 'doc.title' : 'doc.newTitle')
