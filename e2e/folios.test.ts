@@ -119,6 +119,20 @@ test('on Friday the owner sees who is late, reminds them, and collects a part', 
   await says(page, /400\.000/)
   await expect.poll(() => owed('warung')).toBe(500_000)
 
+  // Half as much had come, and the reception has put most of that right a moment ago.
+  await confirm(page, 'Correct a settlement')
+  await page.getByLabel('Amount to take back').fill('200000')
+  await page.getByLabel('Reason').fill('Typed too high')
+  const saleId = (await shop.state()).valueReceipts?.findLast(({ type }) => type === 'SETTLEMENT')?.id
+  await shop.order('account.unsettle', { saleId, amount: 250_000, reason: 'Typed too high' })
+  await confirm(page, /^Take it back/)
+  await sheet(page)
+    .getByText(/At most Rp\s150\.000/)
+    .waitFor()
+  await page.getByLabel('Amount to take back').fill('50000')
+  await confirm(page, /^Take it back/)
+  await expect.poll(() => owed('warung')).toBe(800_000)
+
   // Its bookkeeper asks for the month.
   await sheet(page).getByRole('button', { name: 'Close' }).click()
   await page.getByRole('button', { name: 'Warung Made' }).click()
