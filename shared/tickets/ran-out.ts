@@ -1,11 +1,14 @@
-import { hasRunOut, tileAvailability } from '../catalogue/tiles.ts'
+import { tileAvailability } from '../catalogue/tiles.ts'
 import { rowById } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
 import type { SlipLine } from './rows.ts'
 
-/** What a station is about to be asked for, and ran out since somebody ordered it; more of it was ordered than there is. */
+/** What a station is about to be asked for, and is off or ran out since somebody ordered it; of portions, as many as lack. */
 export const ranOut = (state: State, storeId: string, lines: readonly SlipLine[], at: string): SlipLine[] =>
-  lines.filter(({ itemId, variantId, quantity }) => {
-    const item = rowById(state.items, itemId)
-    return quantity > 0 && (item?.active === false || hasRunOut(tileAvailability(state, storeId, item, variantId, at)))
+  lines.flatMap((line) => {
+    const item = rowById(state.items, line.itemId)
+    const { paused, portions } = tileAvailability(state, storeId, item, line.variantId, at)
+    const lacking = item?.active === false || paused ? line.quantity : -(portions?.left ?? 0)
+    const quantity = Math.min(line.quantity, lacking)
+    return quantity > 0 ? { ...line, quantity } : []
   })

@@ -10,7 +10,7 @@ import { dishNames } from './slip-words.ts'
 export const ranOutText = (gone: readonly SlipLine[]): string => t('kitchenSend.ranOut', { items: dishNames(gone) })
 
 /** A sheet that sends dishes names those that ran out since somebody ordered them: as it opens, or before they go. */
-export function ranOutSince(
+export function ranOutAtSending(
   client: HearingClient & Pick<Client, 'state' | 'now'>,
   storeId: string,
   due: (state: State) => readonly SlipLine[],

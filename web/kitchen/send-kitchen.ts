@@ -14,7 +14,7 @@ import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
-import { ranOutSince } from './ran-out.ts'
+import { ranOutAtSending } from './ran-out.ts'
 import { sentByOthers } from './sent-by-others.ts'
 import { slipToPrint } from './slip-card.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
@@ -43,7 +43,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
     if (!ticket.lines.length && !slipsOf(client.state, ticketId).length) throw new Error(t('ticket.empty'))
 
     let station = 'kitchen'
-    const ranOut = ranOutSince(client, ticketStore(ticket), (shop) => {
+    const ranOut = ranOutAtSending(client, ticketStore(ticket), (shop) => {
       const { lines = [] } = findById(shop.tickets, ticketId) ?? {}
       return slipDelta(
         stationPicture(shop, ticketId, station).lines,

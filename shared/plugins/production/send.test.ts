@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { State } from '../../state/model.ts'
 import { command, item, NOON, refusal, run, shop } from '../../testing/shop.ts'
 import { notMade } from '../../tickets/not-made.ts'
+import { ranOut } from '../../tickets/ran-out.ts'
 import { unsentDishes } from './unsent.ts'
 
 const kitchen = (config: object = {}, more: Partial<State> = {}): State =>
@@ -303,4 +304,11 @@ test('what no station was told of is known, and goes out with the sale of its ta
   expect(told(run(fewer, command('production.send', { saleId: 's1' })), 3)[0]).toBe('kitchen items 1 soup')
   const nothing = run(sent, command('sale.complete', { ...sale, lines: sent.tickets[0]?.lines ?? [] }))
   expect(refusal(() => run(nothing, command('production.send', { saleId: 's1' })))).toContain('KITCHEN_NOTHING_TO_SEND')
+})
+
+test('of a dish with too few portions left, only those that lack ran out', () => {
+  const portions = command('availability.portions', { storeId: 'main', itemId: 'soup', count: 2 })
+  const state = run(kitchen(), portions, save(['soup', 3], ['tea', 1]))
+  const due = state.tickets.flatMap((ticket) => unsentDishes(state, ticket))
+  expect(ranOut(state, 'main', due, NOON).map(({ name, quantity }) => `${quantity} ${name}`)).toEqual(['1 soup'])
 })

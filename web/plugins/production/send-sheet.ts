@@ -12,7 +12,7 @@ import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import type { Client } from '../../app/client.ts'
 import { type HearingClient, hearOthers } from '../../app/hear-others.ts'
 import { formatNumber, type TextKey, t } from '../../i18n.ts'
-import { ranOutSince } from '../../kitchen/ran-out.ts'
+import { ranOutAtSending } from '../../kitchen/ran-out.ts'
 import { sentByOthers } from '../../kitchen/sent-by-others.ts'
 import { allergenName, dishNames, stationName, ticketTitle } from '../../kitchen/slip-words.ts'
 import { field, fieldGroup, switchRow, tickChips } from '../../ui/fields.ts'
@@ -92,7 +92,9 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     // What was switched off since is named here, and not refused with all the others.
     const planIn = (shop: State) => planSend(asOrdered(shop), ticketId)
     const plan = planIn(state)
-    const ranOut = ranOutSince(client, plan.source.storeId, (shop) => planIn(shop).slips.flatMap(({ lines }) => lines))
+    const ranOut = ranOutAtSending(client, plan.source.storeId, (shop) =>
+      planIn(shop).slips.flatMap(({ lines }) => lines),
+    )
     const ticket = plan.source.ticket as Ticket
     const stored = ticketAllergy(ticket)
     const direct = plan.lines.filter((line) => !plan.routes.get(line.key)?.length)
