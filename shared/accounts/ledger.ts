@@ -218,7 +218,7 @@ function bookMoves(state: State, only: string | null): ReceivableMove[] {
     ...rowsOf(state.accountPayments, settledAccounts, only).map(settlementMove),
     ...settled.map(settlementMove),
     ...booked.filter((row) => row.type === 'SETTLEMENT_REFUND').map(refundMove),
-    ...booked.filter((row) => row.type === 'ACCOUNT_POST').map(postMove),
+    ...booked.filter((row) => row.type === 'ACCOUNT_POST').map((row) => dueAfterStay(state, postMove(row))),
   ]
 }
 
@@ -229,7 +229,8 @@ function entryMoves(state: State, only: string | null): ReceivableMove[] {
     // Whoever had taken the bill over gets something back of it.
     if (undoes && amount < 0) return { accountId, id, kind: 'refund', amount, saleId: undoes, storeId, at }
     const allocations = saleId !== null && amount < 0 ? [{ saleId, amount: -amount }] : null
-    return { accountId, id, kind, amount, saleId, storeId, at, dueAt, allocations, ...(undoes && { undoes }) }
+    const move = { accountId, id, kind, amount, saleId, storeId, at, dueAt, allocations, ...(undoes && { undoes }) }
+    return dueAfterStay(state, move)
   })
 }
 

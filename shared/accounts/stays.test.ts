@@ -32,12 +32,20 @@ test('what a guest had falls due on the day they leave, also when that changes',
   const sale = { lines: [{ itemId: 'coffee', quantity: 1 }], payments }
   const stays = run(
     shop({ items: [item('coffee', 25_000)], paymentMethods: methods, settings: { requireShift: false } } as never),
-    room('villa', 2, 5),
+    ...[room('villa', 2, 5), room('friend', 2, 5)],
     command('sale.complete', sale, { at: noon(3) }),
+    // An excursion, and a friend's dinner.
+    command('account.post', { accountId: 'villa', amount: 90_000, reference: 'boat' }, { at: noon(4) }),
+    command('account.post', { accountId: 'friend', amount: 40_000, reference: 'dinner' }, { at: noon(4) }),
+    command('account.transfer', { fromAccountId: 'friend', toAccountId: 'villa', reason: 'Invited' }, { at: noon(4) }),
   )
-  const dueAt = (to?: number) => {
+  const daysLate = (to?: number) => {
     const state = to ? run(stays, command('account.update', { id: 'villa', to: noon(to) })) : stays
-    return accountDuesOf(state, 'villa', noon(7)).rows.map((row) => [row.dueAt, row.overdueDays])
+    return accountDuesOf(state, 'villa', noon(7)).rows.map((row) => row.overdueDays)
   }
-  expect([dueAt(), dueAt(8), dueAt(3)]).toEqual([[[noon(5), 2]], [[noon(8), 0]], [[noon(3), 4]]])
+  expect([daysLate(), daysLate(8), daysLate(3)]).toEqual([
+    [2, 2, 2],
+    [0, 0, 0],
+    [4, 3, 3],
+  ])
 })

@@ -37,19 +37,23 @@ export function stayAmongTwins(state: State, account: Pick<Account, 'id' | 'labe
 interface Charge {
   kind: string
   accountId: string
+  amount: number
   storeId: string | null
   at: string
   dueAt?: string | null
+  undoes?: string
 }
 
 /**
  * Guests pay when they leave: until then nothing of a stay is late. Who leaves on another day than they said when they were
- * charged pays then.
+ * charged pays then. What came from another account or from outside may have a day of its own.
  */
 export function dueAfterStay<Move extends Charge>(state: State, move: Move): Move {
-  if (move.kind !== 'charge' || accountCustomerId(move.accountId) !== null) return move
-  const account = findAccount(state, move.accountId) as (Account & Partial<Pick<OpenedAccount, 'to'>>) | null
-  if (!account?.to || termsOf(state, account, move.storeId) > 0) return move
-  const dueAt = account.to > move.at ? account.to : null
+  const { kind, accountId, amount, storeId, at, undoes } = move
+  const hasOwnDay = kind !== 'charge' && move.dueAt && move.dueAt !== at
+  if (amount < 0 || undoes || hasOwnDay || accountCustomerId(accountId) !== null) return move
+  const account = findAccount(state, accountId) as (Account & Partial<Pick<OpenedAccount, 'to'>>) | null
+  if (!account?.to || termsOf(state, account, storeId) > 0) return move
+  const dueAt = account.to > at ? account.to : null
   return dueAt === move.dueAt ? move : { ...move, dueAt }
 }
