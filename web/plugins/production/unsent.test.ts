@@ -25,7 +25,7 @@ function till(state: State) {
   const page = Object.assign(createPageMemory(), { activeStore: 'main', currentTicket: 't1' })
   page.basket = [...(state.tickets[0]?.lines ?? [])]
   const sent: string[] = []
-  const client = { state, page, now: () => NOON, render() {}, networkDown: () => false, sync: async () => undefined }
+  const client = { state, page, now: () => NOON, render() {}, networkDown: () => false, sync: async () => {} }
   const unsent = createUnsent(client as never, {
     sendTicket: (id) => sent.push(id),
     sendSale: (id) => sent.push(id),
@@ -42,6 +42,14 @@ function till(state: State) {
     refund(lineId: number) {
       const data = { saleId: 's1', lines: [{ lineId, quantity: 1 }], reason: 'Wrong table' }
       client.state = run(client.state, command('sale.refund', data))
+    },
+    /** Another till marks a dish, which is known here from the next sync on. */
+    soldOutElsewhere(itemId: string) {
+      const pause = command('availability.pause', { storeId: 'main', itemId, until: 'endOfDay' })
+      client.sync = async () => {
+        client.state = run(client.state, pause)
+        client.sync = async () => {}
+      }
     },
     asks: () => read(unsent.payment.headline?.(undefined as never) ?? false),
     banner: () => read(unsent.banner()),
@@ -85,6 +93,16 @@ test('a dish that is given back is not asked for', () => {
   expect(paying.banner()).toContain('Not sent to the kitchen: 1 × soup')
   paying.refund(2)
   expect(paying.banner()).toBe('')
+})
+
+test('what ran out since a table paid is named before it is sent', async () => {
+  const paying = till(run(restaurant(), table('soup')))
+  paying.pay()
+  paying.soldOutElsewhere('soup')
+  await paying.say('unsent-send', 's1')
+  expect([paying.banner(), paying.sent]).toEqual([expect.stringContaining('Sold out meanwhile: 1 × soup'), []])
+  await paying.say('unsent-send', 's1')
+  expect([paying.banner(), paying.sent]).toEqual(['', ['s1']])
 })
 
 test('guests who had their dishes, and order more before they pay, are asked about that too', () => {

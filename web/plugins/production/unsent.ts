@@ -120,17 +120,22 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
     }
   }
 
+  function outOfPaid(saleId: string): string | false {
+    const row = open.find(({ sale }) => sale.id === saleId)
+    return row !== undefined && outOf(stillDue(row), row.sale)
+  }
+
   function banner(): Markup | false {
     const first = open.find((one) => stillDue(one).length)
     if (!first) return false
     const { sale, place } = first
-    const due = stillDue(first)
-    const text = t('plugin.production.unsent.paid', { place, dishes: dishNames(due) })
-    const out = outOf(due, sale)
+    const text = t('plugin.production.unsent.paid', { place, dishes: dishNames(stillDue(first)) })
+    const out = outOfPaid(sale.id)
     return html`<div class="banner" role="status">${uiIcon('kitchen')}<span>${text}${out && ` · ${out}`}</span><div class="banner-actions">${question(sale.id)}</div></div>`
   }
 
   async function say(id: string, isToCome: boolean): Promise<unknown> {
+    const told = outOfPaid(id)
     // What ran out meanwhile is named before it is ordered.
     if (isToCome) await hearOthers(client)
     const ticket = findById(client.state.tickets, id)
@@ -141,9 +146,10 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
       deps.payment.redraw()
       return isToCome && deps.sendTicket(id)
     }
-    open = open.filter(({ sale }) => sale.id !== id)
+    const isNews = isToCome && outOfPaid(id) !== told
+    if (!isNews) open = open.filter(({ sale }) => sale.id !== id)
     client.render()
-    return isToCome && deps.sendSale(id)
+    return isToCome && !isNews && deps.sendSale(id)
   }
 
   const payment: PayExtra = { name: 'unsent', headline }
