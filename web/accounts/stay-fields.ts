@@ -1,5 +1,6 @@
 import { addDays } from '../../shared/core/time.ts'
 import { searchCustomers } from '../../shared/customers/search.ts'
+import type { Customer } from '../../shared/schemas/people.ts'
 import type { Client, SheetListeners } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field, pickChip } from '../ui/fields.ts'
@@ -29,7 +30,9 @@ export function createStayFields(client: Pick<Client, 'state' | 'now'>, document
     const kept = client.state.customers.filter(({ id }) => id === chosen && !rows.some((row) => row.id === id))
     const none = pickChip('customerId', '', t('folios.noHolder'), !chosen)
     const found = query.trim() || chosen ? [...kept, ...rows] : []
-    return html`${none}${found.map(({ id, name }) => pickChip('customerId', id, name, id === chosen))}`
+    const isTwin = (name: string) => found.filter((row) => row.name === name).length > 1
+    const labelOf = ({ name, phone }: Customer) => (phone && isTwin(name) ? `${name} · ${phone}` : name)
+    return html`${none}${found.map((row) => pickChip('customerId', row.id, labelOf(row), row.id === chosen))}`
   }
 
   const checked = (name: string) =>
