@@ -21,7 +21,7 @@ const cancelled = run(ordered, command('kitchen.cancel', { id: slip?.id, keys: [
 function till(deviceId = 'till-1', isPaying = false) {
   const page = Object.assign(createPageMemory(), { activeStore: 'main' })
   const log: string[] = []
-  const world = { state: cancelled as State }
+  const world = { state: cancelled as State, news: null as State | null }
   const client = {
     get state() {
       return world.state
@@ -29,6 +29,10 @@ function till(deviceId = 'till-1', isPaying = false) {
     envelope: { deviceId },
     page,
     now: () => NOON,
+    networkDown: () => false,
+    sync: async () => {
+      world.state = world.news ?? world.state
+    },
     can: () => true,
     async command(type: string, data: Command['data']) {
       const record = command(type, data)
@@ -61,6 +65,7 @@ function till(deviceId = 'till-1', isPaying = false) {
     news,
     page,
     log,
+    world,
     act,
     asksWhy: () => voids.needVoidReason(() => undefined),
     slips: () => world.state.kitchenOrders,
@@ -86,4 +91,13 @@ test('it is taken off, asked for again or left on the bill, and the payment goes
   expect([again.slips().at(-1)?.status, again.log.at(-1), again.news.mark('t1')]).toEqual(['new', 'sent', undefined])
   await leave.act('not-made-leave')
   expect([leave.slips().length, leave.log.at(-1), leave.news.mark('t1')]).toEqual([2, 'pays', undefined])
+})
+
+test('two waiters who both ask for it again get it once', async () => {
+  const { act, world, slips, log } = till()
+  act('not-made')
+  const id = slips().find(({ status }) => status === 'cancelled')?.id
+  world.news = run(cancelled, command('kitchen.answer', { id, again: true }))
+  await act('not-made-again')
+  expect([slips().length, log.includes('sent')]).toEqual([3, false])
 })

@@ -8,6 +8,7 @@ import { type NotMade, notMade } from '../../shared/tickets/not-made.ts'
 import type { SlipLine } from '../../shared/tickets/rows.ts'
 import { slipDishes } from '../../shared/tickets/slips.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
+import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import type { Screen } from '../app/screen.ts'
 import type { PayExtra } from '../checkout/pay-session.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -44,7 +45,7 @@ export interface NotMadeDeps {
   payment: OpenPayment
 }
 
-type NotMadeClient = Pick<Client, 'state' | 'envelope' | 'page' | 'now' | 'command' | 'can' | OpensSheets>
+type NotMadeClient = HearingClient & Pick<Client, 'state' | 'page' | 'now' | 'command' | 'can' | OpensSheets>
 
 const CLOCK: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 
@@ -186,6 +187,8 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
   }
 
   async function answer(again: boolean): Promise<void> {
+    // A colleague may have dealt with it: asked for twice, it would come out on paper twice.
+    await hearOthers(client)
     const slips = [...new Set(of(asked).map(({ slip }) => slip))]
     const commands: ClientCommand[] = []
     for (const { id } of slips) commands.push(await client.command('kitchen.answer', { id, ...(again && { again }) }))
@@ -199,6 +202,8 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
 
   function takeOff(): unknown {
     const found = of(asked)
+    // A colleague has dealt with it, or its guests have paid.
+    if (!found.length) return goOn()
     const stored = findById(client.state.tickets, asked)
     const lines = page.currentTicket === asked ? page.basket : (stored?.lines ?? [])
     if (!without(client.state, lines, found).length) return deps.deleteTicket(asked)
