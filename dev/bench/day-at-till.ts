@@ -8,6 +8,8 @@ import { clickToSight, connect, pause, SYNCED, slowDown, TABLET } from './tablet
 
 const LINES = 20
 const TAPS = 30
+/** Of the items on the screen, the last ones are tapped. */
+const SEEN = 8
 
 declare const waits: number[]
 
@@ -27,11 +29,18 @@ async function tapWait(page: Page, session: CDPSession): Promise<number> {
   }
   await pause(1_000)
   await page.evaluate(() => waits.splice(0))
-  // The last ones are still on the screen.
-  const shown = names.slice(LINES - 8, LINES)
+  // A tap beside every item would wait for nothing.
+  const places = await page.locator('.item-card').evaluateAll((cards) => {
+    const corners = cards.map((card) => {
+      const { x, y } = card.getBoundingClientRect()
+      return { card, x: x + 20, y: y + 20 }
+    })
+    const seen = corners.filter(({ card, x, y }) => card.contains(document.elementFromPoint(x, y)))
+    return seen.map(({ x, y }) => ({ x, y }))
+  })
+  const last = places.slice(-SEEN)
   for (let count = 0; count < TAPS; count++) {
-    const box = await page.locator(`.item-card[data-id="${shown[count % shown.length]}"]`).boundingBox()
-    const touchPoints = [{ x: (box?.x ?? 0) + 20, y: (box?.y ?? 0) + 20 }]
+    const touchPoints = [last[count % last.length] as { x: number; y: number }]
     await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
     await pause(80)
     await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
