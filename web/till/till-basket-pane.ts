@@ -11,7 +11,7 @@ import type { Client } from '../app/client.ts'
 import { isPickup, pickedUp } from '../app/page-memory.ts'
 import { formatNumber } from '../i18n.ts'
 import { goneText, ticketPaidLine } from '../tickets/ticket-words.ts'
-import { type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
+import { attributes, type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { initialsTile, stockMinusMark, tileTint } from '../ui/item-tile.ts'
 import { dataAttr, ghost, iconButton, primary, stepper, summaryRow, textButton } from '../ui/kit.ts'
@@ -65,7 +65,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   }
 
   /** Its style sheet has to know how wide the amount is: a long name goes on below it. */
-  const besideSum = (sum: string) => `--sum:"${sum}"`
+  const besideSum = (sum: string) => attributes({ 'data-sum': sum })
 
   /** A balance or a card that is sold: once, for what was asked. */
   function valueLine(line: BasketLine, index: number, item: Item): Markup {
@@ -73,8 +73,8 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const sum = money(line.price ?? item.price)
     return live(
       'li',
-      { class: 'basket-line is-value', 'data-line': index, style: besideSum(sum) },
-      html`<span class="line-content">${item.name}</span>`,
+      { class: 'basket-line is-value', 'data-line': index },
+      html`<span class="line-content" ${besideSum(sum)}>${item.name}</span>`,
       html`<span class="line-picture" style="${tileTint(item, style.category)}">${item.emoji || initialsTile(item, style)}</span>`,
       html`<span class="line-total amount">${sum}</span>`,
       html`<span class="line-detail">${t(`prepaid.type.${item.value?.type ?? 'stored'}`)}</span>`,
@@ -93,8 +93,8 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const sum = money(priced ? lineGoods(priced) : 0)
     return live(
       'li',
-      { class: 'basket-line', 'data-line': index, style: besideSum(sum) },
-      html`<button type="button" class="line-content" ${edit}>${name}${line.quantity !== 1 && html`<span class="line-quantity"> × ${quantity}</span>`}</button>`,
+      { class: 'basket-line', 'data-line': index },
+      html`<button type="button" class="line-content" ${besideSum(sum)} ${edit}>${name}${line.quantity !== 1 && html`<span class="line-quantity"> × ${quantity}</span>`}</button>`,
       html`<button type="button" class="line-picture" style="${tileTint(known, style.category)}" ${edit}><span class="visually-hidden">${name}</span><span aria-hidden="true">${item?.emoji || initialsTile(known, style)}</span></button>`,
       html`<span class="line-total amount">${sum}</span>`,
       html`<span class="line-detail">${lineDetail(line, priced)}</span>`,
