@@ -22,6 +22,12 @@ export function isKnown(off: TakenOff, line: SlipLine): boolean {
 /** Whose dishes a slip is about: those of a table, or of a sale. */
 const guestsOf = ({ ticketId, saleId }: KitchenOrder): string | undefined => ticketId ?? saleId
 
+/** A pass reads on each line who makes it. */
+type Dish = Pick<SlipLine, 'key' | 'stationId'>
+
+const onPass = ({ sendId }: KitchenOrder, pass: string, { key, stationId }: Dish): string =>
+  [sendId, pass, stationId, key].join(' ')
+
 const isBegun = ({ statusHistory }: KitchenOrder, at: string): boolean =>
   statusHistory.some(({ status, at: since }) => status !== 'new' && since <= at)
 
@@ -46,6 +52,8 @@ export function takenOff(slips: readonly KitchenOrder[]): TakenOff {
   if (!slips.some(({ lines }) => lines.some(({ quantity }) => quantity < 0))) return { of: () => 0, struckOn: () => [] }
   const off = new Map<SlipLine, number>()
   const places = new Map<SlipLine, readonly KitchenOrder[]>()
+  const passes = new Set(slips.flatMap(({ kind, stationId }) => (kind === 'expo' ? stationId : [])))
+  const onPasses = new Map<string, readonly KitchenOrder[]>()
   const written = new Map<string, KitchenOrder[]>()
   const arrived = new Map<string, Array<{ stationId: string; from: string; key: string; quantity: number }>>()
   for (const { stationId, ticketId, left = [] } of slips) {
@@ -57,12 +65,13 @@ export function takenOff(slips: readonly KitchenOrder[]): TakenOff {
   }
   const of = (line: SlipLine) => off.get(line) ?? 0
 
-  /** Strikes out at most so much of a dish, and answers how much it found. */
-  function strike(from: readonly KitchenOrder[], key: string, most: number, found: Set<KitchenOrder>): number {
+  /** Strikes out at most so much of a dish that a station makes, and answers how much it found. */
+  function strike(from: readonly KitchenOrder[], dish: Dish, most: number, found: Set<KitchenOrder>): number {
     let due = most
     for (const slip of from) {
       for (const line of slip.lines) {
-        const taken = line.key === key ? Math.min(due, roundQuantity(line.quantity - of(line))) : 0
+        const isIt = line.key === dish.key && (line.stationId ?? slip.stationId) === dish.stationId
+        const taken = isIt ? Math.min(due, roundQuantity(line.quantity - of(line))) : 0
         if (taken <= 0) continue
         off.set(line, roundQuantity(of(line) + taken))
         found.add(slip)
@@ -72,8 +81,8 @@ export function takenOff(slips: readonly KitchenOrder[]): TakenOff {
     return roundQuantity(most - due)
   }
 
-  /** Looks among what these guests ordered, then where they had it from. */
-  function cancel(slip: KitchenOrder, line: SlipLine): void {
+  /** Looks among what these guests ordered, then where they had it from: on the station's own board, or on a pass. */
+  function cancel(slip: KitchenOrder, line: SlipLine, board: string): void {
     const { stationId, createdAt } = slip
     const { key, quantity } = line
     const found = new Set<KitchenOrder>()
@@ -83,21 +92,28 @@ export function takenOff(slips: readonly KitchenOrder[]): TakenOff {
     for (const { guests, most } of ways) {
       if (known.has(guests) || due <= 0) continue
       known.add(guests)
-      const ordered = written.get(guests)?.filter((other) => other.stationId === stationId) ?? []
+      const ordered = written.get(guests)?.filter((other) => other.stationId === board) ?? []
       const theirs = likeliest(ordered, createdAt)
-      due = roundQuantity(due - strike(theirs, key, Math.min(due, most), found))
+      due = roundQuantity(due - strike(theirs, { key, stationId }, Math.min(due, most), found))
       for (const row of arrived.get(guests) ?? []) {
         if (row.stationId === stationId && row.key === key)
           ways.push({ guests: row.from, most: Math.min(most, row.quantity) })
       }
     }
-    if (!due) places.set(line, [...found])
+    if (due) return
+    if (board === stationId) places.set(line, [...found])
+    else onPasses.set(onPass(slip, board, { key, stationId }), [...found])
   }
 
   for (const slip of slips) {
     const guests = guestsOf(slip)
     if (!guests) continue
-    for (const line of slip.lines) if (line.quantity < 0) cancel(slip, line)
+    for (const line of slip.lines) {
+      if (line.quantity >= 0) continue
+      // What a pass is told of a cancellation is struck out there by the slip of the station itself.
+      if (line.stationId) places.set(line, onPasses.get(onPass(slip, slip.stationId, line)) ?? [])
+      else for (const board of [slip.stationId, ...passes]) cancel(slip, line, board)
+    }
     const before = written.get(guests)
     if (before) before.push(slip)
     else written.set(guests, [slip])
