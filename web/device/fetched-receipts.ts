@@ -45,8 +45,9 @@ function carryWithout(state: State, added: readonly ReceiptRow[]): Carries {
   const accountCarry = { ...(isPlainObject(stored) ? (stored as Record<string, number>) : {}) }
   const valueCarry = { ...state.history?.valueCarry }
   const { history: _carried, ...books } = state
-  for (const { accountId, kind, amount } of receivableMoves({ ...books, sales: [...added] })) {
-    if (kind !== 'charge' && kind !== 'refund') continue
+  // All that isn't a receipt is here already.
+  const others = { accountPayments: [], valueReceipts: [], valueEntries: [] }
+  for (const { accountId, amount } of receivableMoves({ ...books, ...others, sales: [...added] })) {
     const customerId = accountCustomerId(accountId)
     const account = valueById(valueCarry, accountId)
     const left = ((customerId ? valueById(accountCarry, customerId) : account?.receivable) ?? 0) - amount

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { opened } from '../../server/testing.ts'
-import { accountBalance } from '../../shared/accounts/ledger.ts'
+import { accountBalance, receivableBalance } from '../../shared/accounts/ledger.ts'
 import { holdsShift } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import type { Command } from '../../shared/state/command.ts'
@@ -17,7 +17,7 @@ const TODAY = Date.parse('2026-03-02T04:00:00.000Z')
 const agoDays = (days: number) => new Date(TODAY - days * DAY).toISOString()
 
 /** An owner's browser on a shop that sold a coffee every ten days, one of them on a tab. */
-async function office() {
+async function office(more: readonly Command[] = []) {
   const { browser, key } = opened({
     customers: [{ id: 'budi', name: 'Budi' }],
     paymentMethods: [
@@ -37,6 +37,7 @@ async function office() {
   const commands = [
     ...[sell(50), sell(40, 'tab'), sell(10), sell(0)],
     command('sale.refund', refund, { at: agoDays(0), deviceId: 'office' }),
+    ...more,
   ]
   const [, { rejected }] = await ask('POST /api/commands', { commands, deviceId: 'office' })
   expect(rejected).toEqual([])
@@ -102,6 +103,33 @@ test('older receipts come when they are asked for, stand in their place and stay
   expect(await older.loadOlder({ storeId: 'main', q: '' })).toEqual({ count: 2, done: true })
   expect(await older.loadOlder({ storeId: 'main', q: '' })).toEqual({ count: 0, done: true })
   expect(ids(client.state)).toEqual(['day-50', 'day-40', 'day-10', 'day-0'])
+})
+
+const ago = (days: number, type: string, data: object) =>
+  command(type, { ...data }, { at: agoDays(days), deviceId: 'office' })
+const onTab = (days: number, id: string, quantity: number) => {
+  const payments = [{ methodId: 'tab', amount: quantity * 25_000 }]
+  return ago(days, 'sale.complete', { id, customerId: 'budi', lines: [{ itemId: 'coffee', quantity }], payments })
+}
+const oneBack = { saleId: 'dinner', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' }
+/** Budi's dinner is on a firm's bill, which paid a little of it. He paid his lunch himself. */
+const dinner = [
+  onTab(46, 'dinner', 2),
+  ago(45, 'account.open', { id: 'firm', kind: 'company', label: 'Firm' }),
+  ago(45, 'account.transfer', { fromAccountId: 'cust:budi', toAccountId: 'firm', reason: 'They pay' }),
+  onTab(44, 'lunch', 1),
+  ...['cust:budi', 'firm'].map((accountId, at) => {
+    const amount = at ? 10_000 : 25_000
+    return ago(43, 'account.settle', { accountId, amount, payments: [{ methodId: 'cash', amount }] })
+  }),
+]
+const owed = (state: State) => ['cust:budi', 'firm'].map((id) => receivableBalance(state, id))
+
+test('whoever reads old receipts sees the same debts as before, also where a refund came off a bill', async () => {
+  const { client, older } = await office([...dinner, ago(0, 'sale.refund', oneBack)])
+  expect(owed(client.state)).toEqual([0, 15_000])
+  await older.loadOlder({ storeId: 'main', q: '' })
+  expect(owed(client.state)).toEqual([0, 15_000])
 })
 
 test('a receipt that stays is still given back once its refund is older than the window too', async () => {
