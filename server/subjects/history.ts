@@ -1,3 +1,4 @@
+import { withToldCharges } from '../../shared/accounts/paid-charges.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { inOrder, rowById, rowsBetween, rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
@@ -144,9 +145,11 @@ export function historyRoutes(shop: Shop): Routes {
       ids,
       shift && isOwn(shift) ? shift.id : null,
     )
+    // Who gives a receipt back has opened it alone: a whole page of them would take long.
+    const told = (row: ReceiptRow) => (query.get('id') ? withToldCharges(state, row) : row)
     return {
-      sales: page,
-      related,
+      sales: page.map(told),
+      related: related.map(told),
       corrections,
       rows,
       next: last && found.length > limit ? cursorOf(last) : null,

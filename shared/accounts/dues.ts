@@ -157,6 +157,33 @@ export function duesOf(moves: readonly ReceivableMove[], at: string | null = nul
   return { rows, credit }
 }
 
+export interface Charge {
+  row: DueRow
+  /** What it was settled with that is no money. */
+  without: Array<{ credit: ReceivableMove; amount: number }>
+}
+
+/** What accounts owe and the charges behind it, by receipt. Each account is read once. */
+export function createCharges(state: State) {
+  const accounts = new Map<string, { owed: number; charges: ReadonlyMap<string, Charge> }>()
+
+  return function chargesOf(accountId: string) {
+    const known = accounts.get(accountId)
+    if (known) return known
+    const without = new Map<DueRow, Charge['without']>()
+    const moves = receivableMoves(state, accountId)
+    const { rows } = duesOf(moves, null, (row, credit, amount) => {
+      if (credit.kind !== 'settlement') without.set(row, [...(without.get(row) ?? []), { credit, amount }])
+    })
+    const charges = new Map(rows.map((row) => [row.saleId, { row, without: without.get(row) ?? [] }]))
+    const read = { owed: sum(moves, (move) => move.amount), charges }
+    accounts.set(accountId, read)
+    return read
+  }
+}
+
+export type ChargesOf = ReturnType<typeof createCharges>
+
 export function accountDuesOf(state: State, accountId: string, at: string | null = null): Dues {
   return duesOf(receivableMoves(state, accountId), at)
 }

@@ -1,8 +1,11 @@
 import { sum } from '../core/money.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import { effectiveSale } from '../sale/records.ts'
 import type { State } from '../state/model.ts'
-import { duesOf } from './dues.ts'
-import { receivableMoves } from './ledger.ts'
-import { takenOver } from './taken-over.ts'
+import { createCharges, duesOf } from './dues.ts'
+import { receivableMoves, saleAccountParts } from './ledger.ts'
+import type { ToldCharge } from './rows.ts'
+import { payersOf, takenOver, toldCharge } from './taken-over.ts'
 import { createUnpaid } from './unpaid.ts'
 
 /** What became of a single receipt's charge since. */
@@ -13,18 +16,44 @@ export function isChargeSettled(state: State, accountId: string, saleId: string)
   return rows.some((row) => row.saleId === saleId && row.settled > 0)
 }
 
+/** What came in money for a charge, on its own account or on one that took it over. */
+function paidFor(state: State, accountId: string, saleId: string, chargesOf = createCharges(state)): number {
+  const told = toldCharge(state, accountId, saleId)
+  if (told) return told.paid
+  const row = chargesOf(accountId).charges.get(saleId)?.row
+  const came = row ? row.charged - row.refunded - createUnpaid(state, chargesOf)(accountId, saleId) : 0
+  return Math.max(0, Math.round(came))
+}
+
 /**
  * What of an amount goes back in money instead of off a bill: there it would leave a credit, which nobody pays out. Somebody
  * must have paid it in money, on this account or on one that took it over.
  */
 export function creditPaidOut(state: State, accountId: string, saleId: string, amount: number): number {
-  const moves = receivableMoves(state, accountId)
-  const owed = sum(moves, (move) => move.amount)
+  const chargesOf = createCharges(state)
+  const { owed } = chargesOf(accountId)
   if (amount <= owed) return 0
-  const elsewhere = sum(takenOver(state, accountId, saleId, amount), (bill) => bill.amount)
+  const elsewhere = sum(takenOver(state, accountId, saleId, amount, chargesOf), (bill) => bill.amount)
   const credit = amount - elsewhere - Math.max(0, owed)
-  if (credit <= 0) return 0
-  const row = duesOf(moves).rows.find((due) => due.saleId === saleId)
-  const came = row ? row.charged - row.refunded - createUnpaid(state)(accountId, saleId) : 0
-  return Math.min(credit, Math.max(0, Math.round(came)))
+  return credit > 0 ? Math.min(credit, paidFor(state, accountId, saleId, chargesOf)) : 0
+}
+
+/** A receipt with what a device can't work out of its charges, which lacks the others of those accounts. */
+export function withToldCharges<Row extends ReceiptRow>(state: State, sale: Row): Row {
+  if (sale.type !== 'SALE') return sale
+  const chargesOf = createCharges(state)
+  const told = [...saleAccountParts(effectiveSale(state, sale)).keys()].flatMap((accountId) => {
+    const row = chargesOf(accountId).charges.get(sale.id)?.row
+    if (!row) return []
+    const { charged, refunded, remaining } = row
+    const charge: ToldCharge = {
+      refunded,
+      left: Math.max(0, remaining),
+      bills: takenOver(state, accountId, sale.id, charged - refunded, chargesOf),
+      paid: paidFor(state, accountId, sale.id, chargesOf),
+      payers: payersOf(state, accountId, sale.id, chargesOf),
+    }
+    return [[accountId, charge] as const]
+  })
+  return told.length ? { ...sale, toldCharges: Object.fromEntries(told) } : sale
 }

@@ -139,6 +139,26 @@ export interface CarriedDue {
   about?: LineAbout
 }
 
+/** Somebody who owes what a charge had asked of another. */
+export interface TakenOver {
+  accountId: string
+  amount: number
+  /** The side by which it had left the account that was charged, and the one by which it came here. */
+  out: string
+  into: string
+}
+
+/** What had become of an old receipt's charge when a device fetched it. */
+export interface ToldCharge {
+  /** What its account had got back by then. */
+  refunded: number
+  left: number
+  bills: TakenOver[]
+  paid: number
+  /** Whose money that was, where others took the charge over. */
+  payers: string[]
+}
+
 /** Money received against what a customer owes. */
 export interface CustomerSettlement extends MoneyPiece {
   type: 'SETTLEMENT'

@@ -1,23 +1,16 @@
-import { rowById } from '../core/row-index.ts'
+import { sum } from '../core/money.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
+import { valueById } from '../core/validate.ts'
 import type { RefundRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
-import { duesOf } from './dues.ts'
-import { receivableBalance, receivableMoves, saleAccountParts } from './ledger.ts'
-import type { AccountMove } from './rows.ts'
+import { type ChargesOf, createCharges } from './dues.ts'
+import { saleAccountParts } from './ledger.ts'
+import type { AccountMove, TakenOver, ToldCharge } from './rows.ts'
 
 /**
  * A charge may stand on another bill by now: a guest left and an agency took theirs over, which a company pays in turn. What
  * is given back for it comes off that bill, and nobody is paid what nobody had paid.
  */
-
-export interface TakenOver {
-  /** Who owes it now. */
-  accountId: string
-  amount: number
-  /** The side by which it had left the account that was charged, and the one by which it came here. */
-  out: string
-  into: string
-}
 
 const moveOf = (state: State, id: string): AccountMove | undefined => {
   const entry = rowById(state.valueEntries, id)
@@ -25,22 +18,47 @@ const moveOf = (state: State, id: string): AccountMove | undefined => {
 }
 
 /** What of a charge is still to pay where it was made, and what of it moved away. */
-function whereItWent(state: State, accountId: string, chargeId: string) {
-  const moved: Array<{ id: string; amount: number }> = []
-  const { rows } = duesOf(receivableMoves(state, accountId), null, ({ saleId }, { id }, amount) => {
-    if (saleId === chargeId && moveOf(state, id)) moved.push({ id, amount })
+function whereItWent(state: State, chargesOf: ChargesOf, accountId: string, chargeId: string) {
+  const { row, without = [] } = chargesOf(accountId).charges.get(chargeId) ?? {}
+  const moved = without.flatMap(({ credit: { id }, amount }) => (moveOf(state, id) ? [{ id, amount }] : []))
+  return { left: Math.max(0, row?.remaining ?? 0), moved }
+}
+
+/** What the shop server told of an old receipt's charge, where this copy lacks the others of its account. */
+export function toldCharge(state: State, accountId: string, saleId: string): ToldCharge | undefined {
+  const sale = rowById(state.sales, saleId)
+  return sale?.type === 'SALE' ? valueById(sale.toldCharges, accountId) : undefined
+}
+
+/** Of the bills that were told, those that come next: what was given back since came off the first ones. */
+function nextBills(state: State, accountId: string, saleId: string, amount: number, told: ToldCharge): TakenOver[] {
+  const refunds = rowsWith(state.sales, 'originalSaleId', saleId) as RefundRow[]
+  const from = sum(refunds, (refund) => saleAccountParts(refund).get(accountId) ?? 0) - told.refunded
+  let end = told.left
+  return told.bills.flatMap((bill) => {
+    const start = end
+    end += bill.amount
+    const share = Math.min(end, from + amount) - Math.max(start, from)
+    return share > 0 ? [{ ...bill, amount: share }] : []
   })
-  return { left: Math.max(0, rows.find(({ saleId }) => saleId === chargeId)?.remaining ?? 0), moved }
 }
 
 /** Who owes so much of a receipt's charge in the place of the account that it names. */
-export function takenOver(state: State, accountId: string, saleId: string, amount: number): TakenOver[] {
+export function takenOver(
+  state: State,
+  accountId: string,
+  saleId: string,
+  amount: number,
+  chargesOf = createCharges(state),
+): TakenOver[] {
+  const told = toldCharge(state, accountId, saleId)
+  if (told) return nextBills(state, accountId, saleId, amount, told)
   const found: TakenOver[] = []
   const claimed = new Map<string, number>()
 
   function claim(into: AccountMove, out: string, most: number): number {
     const before = claimed.get(into.accountId) ?? 0
-    const share = Math.min(most, Math.max(0, receivableBalance(state, into.accountId) - before))
+    const share = Math.min(most, Math.max(0, chargesOf(into.accountId).owed - before))
     if (share <= 0) return 0
     claimed.set(into.accountId, before + share)
     found.push({ accountId: into.accountId, amount: share, out, into: into.id })
@@ -50,12 +68,12 @@ export function takenOver(state: State, accountId: string, saleId: string, amoun
   /** Gives how much of it somebody owes. */
   function follow(from: string, chargeId: string, most: number, path: readonly string[], first?: string): number {
     let rest = most
-    for (const { id, amount: share } of whereItWent(state, from, chargeId).moved) {
+    for (const { id, amount: share } of whereItWent(state, chargesOf, from, chargeId).moved) {
       const into = moveOf(state, moveOf(state, id)?.linkedId ?? '')
       const wanted = Math.min(rest, share)
       if (!into || wanted <= 0 || path.includes(into.accountId)) continue
       const [holder, out] = [into.accountId, first ?? id]
-      const here = claim(into, out, Math.min(wanted, whereItWent(state, holder, into.id).left))
+      const here = claim(into, out, Math.min(wanted, whereItWent(state, chargesOf, holder, into.id).left))
       const onward = here < wanted ? follow(holder, into.id, wanted - here, [...path, holder], out) : 0
       // Whoever paid that bill and has another pays less for the next.
       rest -= here + onward + claim(into, out, wanted - here - onward)
@@ -63,17 +81,25 @@ export function takenOver(state: State, accountId: string, saleId: string, amoun
     return most - rest
   }
 
-  const { left } = whereItWent(state, accountId, saleId)
+  const { left } = whereItWent(state, chargesOf, accountId, saleId)
   if (amount > left) follow(accountId, saleId, amount - left, [accountId])
   return found
 }
 
 /** Whom a receipt's charge was given to, so that what was paid for it is theirs. */
-export function payersOf(state: State, accountId: string, saleId: string, path: readonly string[] = []): string[] {
-  const payers = whereItWent(state, accountId, saleId).moved.flatMap(({ id }) => {
+export function payersOf(
+  state: State,
+  accountId: string,
+  saleId: string,
+  chargesOf = createCharges(state),
+  path: readonly string[] = [],
+): string[] {
+  const told = toldCharge(state, accountId, saleId)
+  if (told) return told.payers
+  const payers = whereItWent(state, chargesOf, accountId, saleId).moved.flatMap(({ id }) => {
     const into = moveOf(state, moveOf(state, id)?.linkedId ?? '')
     if (!into || path.includes(into.accountId)) return []
-    const onward = payersOf(state, into.accountId, into.id, [...path, accountId])
+    const onward = payersOf(state, into.accountId, into.id, chargesOf, [...path, accountId])
     return onward.length ? onward : [into.accountId]
   })
   return [...new Set(payers)].filter((payer) => payer !== accountId)

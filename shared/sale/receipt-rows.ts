@@ -1,3 +1,4 @@
+import type { ToldCharge } from '../accounts/rows.ts'
 import type { ValueItemType } from '../schemas/items.ts'
 import type { DrawerTrace, FrozenApproval, Trace } from '../state/command.ts'
 import type { PaymentRow, PricedBasket, SaleLine, TipShare } from './rows.ts'
@@ -35,6 +36,8 @@ export interface SaleRow extends PricedBasket, ReceiptTrail {
   tipStaff?: TipShare[]
   batch?: { itemId: string; accountId: string; count: number }
   system?: string
+  /** By account, on a device that fetched it: the shop server stores none. */
+  toldCharges?: Record<string, ToldCharge>
 }
 
 /** What a refund says of a line. How its price came about, and who sold what in it, stands on the sale. */

@@ -2,7 +2,7 @@ import { receivableMoves } from '../../shared/accounts/ledger.ts'
 import { accountCustomerId } from '../../shared/accounts/model.ts'
 import { holdsShift } from '../../shared/cash/expected.ts'
 import { sum } from '../../shared/core/money.ts'
-import { rowsWith } from '../../shared/core/row-index.ts'
+import { rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { isPlainObject, valueById } from '../../shared/core/validate.ts'
 import { addStats, customerStats } from '../../shared/customers/search.ts'
@@ -78,8 +78,17 @@ function carryWithout(state: State, added: readonly ReceiptRow[]): Carries {
   }
 }
 
+/** What became of the charges of an old receipt is told anew whenever somebody opens it. */
+function retold(state: State, rows: readonly ReceiptRow[]): State {
+  const from = String(state.history?.from ?? '')
+  const told = rows.filter((row) => 'toldCharges' in row && row.at < from && rowById(state.sales, row.id))
+  if (!told.length) return state
+  return { ...state, sales: state.sales.map((row) => told.find(({ id }) => id === row.id) ?? row) }
+}
+
 /** Adds receipts, those older than the window in their place in time. */
-export function mergeSales(state: State, rows: readonly ReceiptRow[]): State {
+export function mergeSales(before: State, rows: readonly ReceiptRow[]): State {
+  const state = retold(before, rows)
   const added = newRows(state.sales, rows)
   if (!added.length) return state
   const from = typeof state.history?.from === 'string' ? state.history.from : ''

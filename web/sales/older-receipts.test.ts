@@ -3,6 +3,11 @@ import { opened } from '../../server/testing.ts'
 import { accountBalance, receivableBalance } from '../../shared/accounts/ledger.ts'
 import { holdsShift } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
+import { findById } from '../../shared/core/validate.ts'
+import { applyCommand } from '../../shared/engine/apply.ts'
+import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
+import { effectiveSale } from '../../shared/sale/records.ts'
+import { AS_PAID, wayBack } from '../../shared/sale/way-back.ts'
 import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, openShift } from '../../shared/testing/shop.ts'
@@ -18,7 +23,7 @@ const agoDays = (days: number) => new Date(TODAY - days * DAY).toISOString()
 
 /** An owner's browser on a shop that sold a coffee every ten days, one of them on a tab. */
 async function office(more: readonly Command[] = []) {
-  const { browser, key } = opened({
+  const { browser, key, shop } = opened({
     customers: [{ id: 'budi', name: 'Budi' }],
     paymentMethods: [
       { id: 'cash', name: 'Cash', type: 'cash', active: true },
@@ -39,8 +44,11 @@ async function office(more: readonly Command[] = []) {
     command('sale.refund', refund, { at: agoDays(0), deviceId: 'office' }),
     ...more,
   ]
-  const [, { rejected }] = await ask('POST /api/commands', { commands, deviceId: 'office' })
-  expect(rejected).toEqual([])
+  const push = async (commands: readonly Command[]) => {
+    const [, { rejected }] = await ask('POST /api/commands', { commands, deviceId: 'office' })
+    expect(rejected).toEqual([])
+  }
+  await push(commands)
 
   const pull = async () => (await ask('GET /api/bootstrap'))[1].state as State
   const asked: string[] = []
@@ -82,7 +90,8 @@ async function office(more: readonly Command[] = []) {
   const pulled = async () => {
     envelope = { ...envelope, state: keepFetched(await pull(), envelope.state) }
   }
-  return { client, older, reports, asked, pulled, answered: () => Promise.all(answers) }
+  const answered = () => Promise.all(answers)
+  return { client, older, reports, asked, push, pulled, answered, books: () => shop().state }
 }
 
 const ids = ({ sales }: State) => sales.filter((row) => row.type === 'SALE').map((row) => row.id)
@@ -130,6 +139,46 @@ test('whoever reads old receipts sees the same debts as before, also where a ref
   expect(owed(client.state)).toEqual([0, 15_000])
   await older.loadOlder({ storeId: 'main', q: '' })
   expect(owed(client.state)).toEqual([0, 15_000])
+})
+
+/** Gives back a dish of the dinner as this copy proposes it. */
+function dishBack(state: State) {
+  const sale = effectiveSale(state, findById(state.sales, 'dinner') as SaleRow)
+  const { payments = [] } = wayBack(state, sale, { ...oneBack, by: AS_PAID, at: agoDays(0) })
+  const record = ago(0, 'sale.refund', { ...oneBack, payments })
+  return {
+    record,
+    after: applyCommand(state, record),
+    ways: payments.map(({ methodId, amount }) => [methodId, amount]),
+  }
+}
+
+test('an old dinner comes off the bill of whoever took it over, and then out of what they had paid', async () => {
+  const { client, older, pulled, push, answered, books } = await office(dinner)
+  await older.ensureSale('dinner')
+  await pulled()
+  for (const state of [client.state, books()]) {
+    const first = dishBack(state)
+    const second = dishBack(first.after)
+    expect([first.ways, second.ways]).toEqual([
+      [['tab', 25_000]],
+      [
+        ['tab', 15_000],
+        ['cash', 10_000],
+      ],
+    ])
+    expect([first, second].map(({ after }) => owed(after))).toEqual([
+      [0, 15_000],
+      [0, 0],
+    ])
+  }
+  // The firm pays the rest at another till before the second dish comes back.
+  const payments = [{ methodId: 'cash', amount: 15_000 }]
+  await push([dishBack(client.state).record, ago(0, 'account.settle', { accountId: 'firm', amount: 15_000, payments })])
+  await pulled()
+  await older.ensureSale('dinner')
+  await answered()
+  for (const state of [client.state, books()]) expect(dishBack(state).ways).toEqual([['cash', 25_000]])
 })
 
 test('a receipt that stays is still given back once its refund is older than the window too', async () => {

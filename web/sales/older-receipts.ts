@@ -88,7 +88,11 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
   }
 
   async function ensureSale(saleId: string): Promise<void> {
-    if (saleId && canFetch() && !isReceiptId(client.state, saleId)) await fetchSales({ id: saleId })
+    if (!saleId || !canFetch()) return
+    const held = findById(client.state.sales, saleId)
+    if (!isReceiptId(client.state, saleId)) await fetchSales({ id: saleId })
+    // It opens at once; somebody may have paid what it charged since.
+    else if (held && held.at < windowFrom()) void fetchSales({ id: saleId }).catch(() => undefined)
   }
 
   async function ensureShift(shiftId: string): Promise<void> {
