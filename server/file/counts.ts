@@ -114,18 +114,16 @@ export function countAll(db: Database): void {
   for (const kept of keptTables(db)) count(db, kept)
 }
 
-/** From now on the database counts by itself what this program writes to it. */
+/** From now on the database counts by itself what this program writes to it, but for its lists. */
 export function keepCounts(db: Database): void {
   for (const table of NUMBERED) db.exec(numberOf(table))
-  for (const kept of keptTables(db)) if (hasTable(db, kept.table)) db.exec(triggersOf(kept))
+  for (const kept of FIXED) db.exec(triggersOf(kept))
 }
 
-/** The same for a list that is new. */
-export function keepCountOf(db: Database, list: string): void {
-  const kept = ofList(list)
-  count(db, kept)
-  db.exec(triggersOf(kept))
-}
+export const countNewList = (db: Database, list: string): void => count(db, ofList(list))
+
+/** The same for a list, before anything is written to it: most lists of a shop don't change before its first sale. */
+export const keepCountOf = (db: Database, list: string): void => db.exec(triggersOf(ofList(list)))
 
 // ---------- comparing ----------
 
@@ -134,7 +132,7 @@ export interface Count {
   sum: number
 }
 export const NONE: Count = { rows: 0, sum: 0 }
-const added = (one: number, other: number) => (one + other) % (BITS + 1)
+export const added = (one: number, other: number) => (one + other) % (BITS + 1)
 export const withRow = ({ rows, sum }: Count, row: Record<string, unknown>): Count => ({
   rows: rows + 1,
   sum: added(sum, Number(row.sum)),

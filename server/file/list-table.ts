@@ -1,9 +1,9 @@
 import { longList, partsOf } from '../../shared/core/long-list.ts'
 import type { OpaqueRow } from '../../shared/state/model.ts'
-import { assertCounted, keepCountOf, NONE, withRow } from './counts.ts'
+import { added, assertCounted, countNewList, keepCountOf } from './counts.ts'
 import type { Looked } from './looked-for.ts'
 import { type OldRows, oldRows } from './old-rows.ts'
-import { createList, type Database, sealed, tableOf, textIn } from './shop-file.ts'
+import { createList, type Database, type Sealed, sealed, tableOf, textIn } from './shop-file.ts'
 
 /**
  * A list of the state in its table. The database knows how many of the first rows are old: those aren't read at a start.
@@ -28,6 +28,9 @@ export interface ListOptions {
 /** It pays once this part of what is in memory is old: the next start reads all that is left. */
 const WORTH_IT = 1 / 8
 
+/** Rows that are read at once. */
+const SOME = 500
+
 /** How many of the first rows are older than a day. Where some came late, it may be a few more or less. */
 function olderThan(rows: readonly OpaqueRow[], time: string, day: string): number {
   let [from, to] = [0, rows.length]
@@ -45,10 +48,21 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions): L
   const known = db.prepare('select old from lists where name = ?').get(name) as { old: number } | undefined
   if (!known) {
     db.prepare('insert into lists (name) values (?)').run(name)
-    keepCountOf(db, name)
+    countNewList(db, name)
   }
-  const put = db.prepare(`replace into ${table} values (?, ?, ?)`)
-  const cut = db.prepare(`delete from ${table} where place >= ?`)
+
+  function openToWrite() {
+    keepCountOf(db, name)
+    return {
+      put: db.prepare(`replace into ${table} values (?, ?, ?)`),
+      cut: db.prepare(`delete from ${table} where place >= ?`),
+    }
+  }
+  let opened: ReturnType<typeof openToWrite> | undefined
+  function writing() {
+    opened ??= openToWrite()
+    return opened
+  }
 
   /** How many rows are old, and which of them changed since they were. */
   let length = known?.old ?? 0
@@ -63,15 +77,22 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions): L
   }
 
   function read(): unknown[] {
-    const stored = db.prepare(`select row, sum from ${table} where place >= ? order by place`)
+    const next = db.prepare(`select row, sum from ${table} where place between ? and ? order by place`)
+    next.setReturnArrays(true)
     const recent: object[] = []
-    let count = NONE
-    // One after another: the texts of all would fill the memory twice.
-    for (const one of stored.iterate(length)) {
-      recent.push(JSON.parse(textIn(one, table)))
-      count = withRow(count, one)
-    }
-    assertCounted(db, table, count, length)
+    let sum = 0
+    // Some at a time: the texts of all would fill the memory twice.
+    let rows: readonly Sealed[]
+    let from = length
+    do {
+      rows = next.all(from, from + SOME - 1) as unknown as Sealed[]
+      from += SOME
+      for (const [row, rowSum] of rows) {
+        recent.push(JSON.parse(textIn({ row, sum: rowSum }, table)))
+        sum = added(sum, rowSum)
+      }
+    } while (rows.length)
+    assertCounted(db, table, { rows: recent.length, sum }, length)
     written = recent.slice()
     return looked && length ? longList(rowsOf(looked).first(length), () => recent) : recent
   }
@@ -79,16 +100,20 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions): L
   function write(list: readonly unknown[]): void {
     const { past, recent = list } = partsOf(list) ?? {}
     if (past && looked) {
-      for (const [place, row] of past.changed) if (changed.get(place) !== row) rowsOf(looked).replace(place, row)
+      for (const [place, row] of past.changed) {
+        if (changed.get(place) === row) continue
+        writing()
+        rowsOf(looked).replace(place, row)
+      }
       changed = past.changed
     }
     for (let place = 0; place < recent.length; place++) {
       if (written[place] === recent[place]) continue
-      put.run(length + place, ...sealed(recent[place]))
+      writing().put.run(length + place, ...sealed(recent[place]))
       written[place] = recent[place]
     }
     if (written.length === recent.length) return
-    cut.run(length + recent.length)
+    writing().cut.run(length + recent.length)
     written.length = recent.length
   }
 
@@ -98,6 +123,7 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions): L
     if (!looked || count < fewest || count < recent.length * WORTH_IT) return undefined
     const rows = rowsOf(looked)
     inOne(() => {
+      writing()
       rows.add(recent.slice(0, count))
       db.prepare('update lists set old = ? where name = ?').run(length + count, name)
     })
