@@ -64,8 +64,11 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     return html`${dotted(texts.filter(Boolean).join(' · '))}${note}${badge}${stockMinusMark(basket.stockMinus(line), t('till.stockMinus'))}`
   }
 
-  /** Its style sheet has to know how wide the amount is: a long name goes on below it. */
-  const besideSum = (sum: string) => attributes({ 'data-sum': sum })
+  /**
+   * Its style sheet has to know how wide the amount is: a long name goes on below it. Every digit is as wide as a 0, so that
+   * a tap leaves it as it was.
+   */
+  const besideSum = (sum: string) => attributes({ 'data-sum': sum.replaceAll(/\d/g, '0') })
 
   /** A balance or a card that is sold: once, for what was asked. */
   function valueLine(line: BasketLine, index: number, item: Item): Markup {
