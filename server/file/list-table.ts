@@ -51,6 +51,7 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions): L
     countNewList(db, name)
   }
 
+  /** From here on the database counts what changes in it: call `writing` before any of that. */
   function openToWrite() {
     keepCountOf(db, name)
     return {
