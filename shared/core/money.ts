@@ -7,6 +7,8 @@ export type CashRoundingMode = (typeof CASH_ROUNDING_MODES)[number]
 /** Half away from zero, after cutting the noise that fractions leave in double precision (1.005 × 100). */
 export function roundMoney(value: number): number {
   if (!Number.isFinite(value)) return 0
+  // Whole amounts, as most are, have no such noise.
+  if (Number.isInteger(value) && Math.abs(value) < 1e15) return value || 0
   const clean = Number(value.toPrecision(15))
   return Math.sign(clean) * Math.round(Math.abs(clean)) || 0
 }

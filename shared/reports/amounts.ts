@@ -33,7 +33,7 @@ export const noSums = <Name extends string>(names: readonly Name[]) =>
 
 /**
  * Adds amounts to the sums of the same names. Write the amounts out, since reading a spread object takes long; what is added
- * for each line of a year is quicker by name.
+ * for each receipt of a year is quicker by name.
  */
 export function addSums<Amounts extends { [Name in keyof Amounts]: number }>(
   sums: NoInfer<{ [Name in keyof Amounts]: number }>,

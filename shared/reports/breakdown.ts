@@ -5,7 +5,7 @@ import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import { effectiveSale } from '../sale/records.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { addSums, amountOf, noSums, rowOf, type Sums } from './amounts.ts'
+import { amountOf, noSums, plus, rowOf, type Sums } from './amounts.ts'
 import { type ApprovalSummary, approvalSummary } from './approvals.ts'
 import { type CashOutSummary, cashOutSummary } from './cash-outs.ts'
 import { compared, type WithComparison } from './compare.ts'
@@ -115,8 +115,8 @@ function breakdownOf(state: State, filters: ReportFilters): SalesBreakdown {
   function grant(sale: EffectiveSale, employee: EmployeeRow): void {
     for (const given of grantsOf(sale)) {
       addGrant(discounts, { staffId: employee.staffId, staffName: employee.name }, given)
-      if (given.kind === 'comp') addSums(totals, { comps: given.amount })
-      else for (const row of [totals, employee]) addSums(row, { discounts: given.amount })
+      if (given.kind === 'comp') totals.comps = plus(totals.comps, given.amount)
+      else for (const row of [totals, employee]) row.discounts = plus(row.discounts, given.amount)
     }
   }
 
@@ -124,7 +124,7 @@ function breakdownOf(state: State, filters: ReportFilters): SalesBreakdown {
     const { sign, total, serviceCharge } = figures
     const employee = employeeOf(sale.staffId ?? sale.actor ?? 'unknown')
     for (const row of [totals, employee, hour]) addTurnover(row, total, sign)
-    addSums(employee, { serviceCharge }, sign)
+    employee.serviceCharge = plus(employee.serviceCharge, sign * serviceCharge)
     if (sale.type === 'REFUND') {
       for (const row of [totals, employee]) row.refundTransactions += 1
       refunds.push(refundRow(state, sale, employee.staffId))
@@ -137,8 +137,9 @@ function breakdownOf(state: State, filters: ReportFilters): SalesBreakdown {
   for (const { sale: stored, at, stamp } of scope.documents()) {
     const sale = effectiveSale(state, stored)
     const figures = receiptFigures(sale)
-    const { sign, surcharge: surcharges, rounding } = figures
-    addSums(totals, { surcharges, rounding }, sign)
+    const { sign } = figures
+    totals.surcharges = plus(totals.surcharges, sign * figures.surcharge)
+    totals.rounding = plus(totals.rounding, sign * figures.rounding)
     if (isValueOnly(sale)) continue
     addCharges(totals, figures)
     addTaxClasses(state, sale, figures, classes)

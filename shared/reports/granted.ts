@@ -39,25 +39,18 @@ function ticketKind(sale: EffectiveSale): GrantKind {
 }
 
 export function grantsOf(sale: EffectiveSale): Grant[] {
-  const onTicket: Grant = {
-    kind: ticketKind(sale),
-    ...named(sale.ticketDiscountDetail),
-    amount: ticketAmount(sale),
+  const grants: Grant[] = []
+  const add = (kind: GrantKind, detail: Named | null | undefined, amount: number) => {
+    if (amount) grants.push({ kind, ...named(detail), amount })
   }
-  const onLines = sale.lines.flatMap((line): Grant[] => {
-    const promotions = (line.promotions ?? []).map(
-      ({ name, amount }): Grant => ({
-        kind: 'promotion',
-        reason: name ?? null,
-        amount: amountOf(amount, 'line.promotion'),
-      }),
-    )
+  add(ticketKind(sale), sale.ticketDiscountDetail, ticketAmount(sale))
+  for (const line of sale.lines) {
+    for (const { name, amount } of line.promotions ?? []) add('promotion', { name }, amountOf(amount, 'line.promotion'))
     // What promotions took off is part of the discount of the line.
     const byHand = amountOf(line.discount, 'line.discount') - amountOf(line.promotion, 'line.promotion')
-    const kind = line.discountDetail?.comp ? 'comp' : 'line'
-    return [...promotions, { kind, ...named(line.discountDetail), amount: byHand }]
-  })
-  return [onTicket, ...onLines].filter((grant) => grant.amount !== 0)
+    add(line.discountDetail?.comp ? 'comp' : 'line', line.discountDetail, byHand)
+  }
+  return grants
 }
 
 export interface DiscountRow {

@@ -5,7 +5,7 @@ import { findById, roundQuantity } from '../core/validate.ts'
 import type { EffectiveSale, RefundLine, RefundRow } from '../sale/receipt-rows.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { addQuantity, addSums, amountOf, noSums, plus, rowOf, type Sums, soldQuantity } from './amounts.ts'
+import { addQuantity, amountOf, noSums, plus, rowOf, type Sums, soldQuantity } from './amounts.ts'
 import { staffNameOf } from './control.ts'
 import { createMenuFigures } from './menu-figures.ts'
 import { labelOrder } from './order-types.ts'
@@ -54,7 +54,8 @@ export function createLineLists(state: State) {
 
   function addToCategory(
     categoryId: string | null,
-    figures: ReturnType<typeof lineFigures> & { quantity: number },
+    quantity: number,
+    figures: ReturnType<typeof lineFigures>,
     sign: number,
   ): CategoryRow {
     const row = rowOf(categories, categoryId, () => ({
@@ -63,7 +64,7 @@ export function createLineLists(state: State) {
       ...noSums(OF_CATEGORY),
     }))
     const { total, serviceCharge, cost } = figures
-    addQuantity(row, sign * figures.quantity)
+    addQuantity(row, sign * quantity)
     addTurnover(row, total, sign)
     row.serviceCharge = plus(row.serviceCharge, sign * serviceCharge)
     row.cost = plus(row.cost, sign * cost)
@@ -77,12 +78,12 @@ export function createLineLists(state: State) {
     if (!shares) {
       const categoryId =
         sold?.categoryId !== undefined ? sold.categoryId : (rowById(state.items, line.itemId)?.categoryId ?? null)
-      addToCategory(categoryId, { quantity: line.quantity, ...lineFigures(line) }, sign)
+      addToCategory(categoryId, line.quantity, lineFigures(line), sign)
       return
     }
     menus.add(sale, at, line.quantity, shares)
     for (const part of shares) {
-      const row = addToCategory(part.categoryId, part, sign)
+      const row = addToCategory(part.categoryId, part.quantity, part, sign)
       row.viaMenu = plus(row.viaMenu ?? 0, sign * part.total)
       row.viaMenuQuantity = roundQuantity((row.viaMenuQuantity ?? 0) + sign * part.quantity)
     }
@@ -93,9 +94,10 @@ export function createLineLists(state: State) {
       const { id: optionId, name, groupId = null, groupName = '' } = option
       const make = () => ({ optionId, name, groupId, groupName, quantity: 0, amount: 0 })
       const row = rowOf(options, `${groupId ?? ''}|${optionId}`, make)
-      Object.assign(row, { name, groupName })
+      row.name = name
+      row.groupName = groupName
       addQuantity(row, sign * line.quantity)
-      addSums(row, { amount: mulMoney(amountOf(option.price, 'option.price'), line.quantity) }, sign)
+      row.amount = plus(row.amount, sign * mulMoney(amountOf(option.price, 'option.price'), line.quantity))
     }
   }
 

@@ -1,7 +1,7 @@
 import type { MenuPartShare } from '../catalogue/menu-parts.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
-import { addQuantity, addSums, noSums, rowOf, type Sums } from './amounts.ts'
+import { addQuantity, noSums, plus, rowOf, type Sums } from './amounts.ts'
 import { dishToday, nameToday } from './names.ts'
 import { addTurnover, TURNOVER } from './turnover.ts'
 
@@ -47,7 +47,7 @@ export function createMenuFigures(state: Pick<State, 'items'>) {
   const parts = new Map<string, MenuPartRow>()
   const lines: MenuLineRow[] = []
 
-  function addPart(part: MenuPartShare, menuName: string, sign: number): void {
+  function addPart(part: MenuPartShare, names: ReturnType<typeof dishToday>, menuName: string, sign: number): void {
     const { menuItemId, stepId, stepName, itemId, variantId, categoryId } = part
     const row = rowOf(parts, `${menuItemId}|${stepId}|${itemId}|${variantId}`, () => ({
       menuItemId,
@@ -62,9 +62,11 @@ export function createMenuFigures(state: Pick<State, 'items'>) {
       quantity: 0,
       net: 0,
     }))
-    Object.assign(row, { menuName }, dishToday(state, part))
+    row.menuName = menuName
+    row.name = names.name
+    row.variantName = names.variantName
     addQuantity(row, sign * part.quantity)
-    addSums(row, { net: part.total }, sign)
+    row.net = plus(row.net, sign * part.total)
   }
 
   /** Adds one line of a receipt that sold, or gave back, a set menu. */
@@ -77,8 +79,9 @@ export function createMenuFigures(state: Pick<State, 'items'>) {
     addQuantity(menu, sign * quantity)
     for (const part of shares) {
       addTurnover(menu, part.total, sign)
-      addSums(menu, { cost: part.cost }, sign)
-      addPart(part, menuName, sign)
+      menu.cost = plus(menu.cost, sign * part.cost)
+      const names = dishToday(state, part)
+      addPart(part, names, menuName, sign)
       lines.push({
         at,
         saleId: sale.id,
@@ -89,7 +92,8 @@ export function createMenuFigures(state: Pick<State, 'items'>) {
         menuName,
         stepName: part.stepName,
         itemId: part.itemId,
-        ...dishToday(state, part),
+        name: names.name,
+        variantName: names.variantName,
         categoryId: part.categoryId,
         quantity: sign * part.quantity,
         net: sign * part.total || 0,

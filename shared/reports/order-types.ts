@@ -2,7 +2,7 @@ import { roundMoney } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
-import { addSums, amountOf, noSums, rowOf, type Sums } from './amounts.ts'
+import { amountOf, noSums, plus, rowOf, type Sums } from './amounts.ts'
 import { netOf, type ReceiptFigures } from './receipts.ts'
 
 const OF_TYPE = [
@@ -40,9 +40,12 @@ export function addOrderType(rows: OrderTypeRows, sale: ReceiptRow, figures: Rec
   }
   if (sale.type === 'REFUND') row.refundTickets += 1
   else row.tickets += 1
-  const { sign, total, serviceCharge, cost } = figures
-  const commission = amountOf(sale.channelCommission, 'sale.channelCommission')
-  addSums(row, { total, netSales: netOf(figures), serviceCharge, cost, commission }, sign)
+  const { sign } = figures
+  row.total = plus(row.total, sign * figures.total)
+  row.netSales = plus(row.netSales, sign * netOf(figures))
+  row.serviceCharge = plus(row.serviceCharge, sign * figures.serviceCharge)
+  row.cost = plus(row.cost, sign * figures.cost)
+  row.commission = plus(row.commission, sign * amountOf(sale.channelCommission, 'sale.channelCommission'))
 }
 
 export const labelOrder = (one: string, other: string) => one.localeCompare(other)

@@ -118,7 +118,8 @@ export function reportScope(state: State, filters: ReportFilters = {}) {
   }
 
   /** Sales and refunds, without what was voided or cancelled. */
-  function* documents(): Iterable<ReportDocument> {
+  function documents(): ReportDocument[] {
+    const found: ReportDocument[] = []
     for (const sale of near) {
       if (isCancelled(sale) || isVoid(sale) || voided.has(sale.id) || !ofStore(sale)) continue
       // Money of a kind that nobody counts would be missing from every figure.
@@ -126,8 +127,9 @@ export function reportScope(state: State, filters: ReportFilters = {}) {
       const at = writtenAt(sale)
       const stamp = stampOf(at)
       const day = businessDay(stamp, sale.storeId)
-      if (within(day, stamp)) yield { sale, day, at, stamp }
+      if (within(day, stamp)) found.push({ sale, day, at, stamp })
     }
+    return found
   }
 
   return {

@@ -23,7 +23,7 @@ import {
 } from './amounts.ts'
 import { compared, type WithComparison } from './compare.ts'
 import type { ReportFilters } from './filters.ts'
-import { nameToday } from './names.ts'
+import { nameAsToday, nameToday } from './names.ts'
 import { averageOf } from './order-types.ts'
 import {
   addCharges,
@@ -135,19 +135,19 @@ function createLists() {
 }
 
 function addMethod(methods: Map<string, MethodRow>, row: PaymentRow, sign: number): void {
-  const { methodId, name = '', type } = row
+  const { methodId, name, type } = row
   const method = rowOf(methods, methodId, () => ({ methodId, name: '', type: type || 'other', ...noSums(OF_METHOD) }))
-  method.name = name
+  method.name = name || methodId
   method.amount = plus(method.amount, sign * revenueShare(row))
   method.surcharge = plus(method.surcharge, sign * amountOf(row.surcharge, 'payment.surcharge'))
   method.rounding = plus(method.rounding, sign * signedAmountOf(row.rounding, 'payment.rounding'))
 }
 
 function addItem(items: Map<string, ItemRow>, line: Receipt['lines'][number], sign: number): void {
-  const { itemId, name = '' } = line
+  const { itemId, name } = line
   // What another system sold may stand in no catalogue: there only its name tells it from the rest.
   const item = rowOf(items, itemId ?? `name:${name}`, () => ({ itemId, name: '', ...noSums(OF_ITEM) }))
-  item.name = name
+  item.name = name || itemId
   const figures = lineFigures(line)
   addQuantity(item, sign * soldQuantity(line.quantity))
   item.total = plus(item.total, sign * figures.total)
@@ -215,7 +215,7 @@ function summaryOf(state: State, filters: ReportFilters): SummaryReport {
     for (const row of sale.payments ?? []) addMethod(lists.methods, row, sign)
     if (isValueOnly(sale)) continue
 
-    if (sign > 0) addSums(totals, { grossSales: amountOf(sale.subtotal, 'sale.subtotal') })
+    if (sign > 0) totals.grossSales = plus(totals.grossSales, amountOf(sale.subtotal, 'sale.subtotal'))
     const row = rowOf(lists.days, day, () => ({ date: day, ...noSums(OF_DAY) }))
     row.total = plus(row.total, sign * total)
     addCharges(row, figures)
@@ -230,9 +230,8 @@ function summaryOf(state: State, filters: ReportFilters): SummaryReport {
   const { netSales, totalSales, cost, transactions } = totals
   const margin = netSales - cost
   const tips = windowTips(state, scope)
-  // Until here they bear the names by which they were sold last.
-  for (const row of lists.methods.values()) row.name = nameToday(state.paymentMethods, row.methodId, row.name)
-  for (const row of lists.items.values()) row.name = nameToday(state.items, row.itemId, row.name)
+  nameAsToday(lists.methods, state.paymentMethods)
+  nameAsToday(lists.items, state.items)
   return {
     ...reportHead(state, scope, filters),
     ...totals,
