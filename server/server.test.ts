@@ -336,6 +336,14 @@ test('a new till begins with the day of its shop, and gets the others with its n
   expect((next.state as State).sales).toHaveLength(2)
   expect(next.state).not.toHaveProperty('history.begins')
   expect(await owner('GET /api/bootstrap', undefined, { 'if-none-match': `"${next.etag}"` })).toEqual([304, {}])
+
+  // In the morning it waits for nothing of the day before.
+  clock.now += 86_400_000
+  const morning = async (forms: string) => {
+    const [, { state }] = await owner('GET /api/bootstrap', undefined, { 'x-tobrena-forms': forms })
+    return (state as State).sales.length
+  }
+  expect([await morning('recent'), await morning('')]).toEqual([0, 2])
 })
 
 test('news of other tills come as what changed, and a server that restarted tells everything again', async () => {

@@ -33,10 +33,16 @@ export function windowStart(now: number, days: number): string {
   return dayWindow(shiftDay(localDay(now), 1 - days)).from
 }
 
+/** The day from which a till counts back. One that begins needs none before today: it has the rest a moment later. */
+export function countedFrom(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, days: number): number {
+  const last = heldFrom(shop)
+  return days < shop.historyDays ? Math.max(last, shop.now()) : last
+}
+
 /** With today a till begins to sell, however old its shop; with yesterday too, where that day's shifts are still at work. */
-export function firstDays(shop: Pick<Shop, 'state' | 'now'>): number {
+export function firstDays(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>): number {
   const { state } = shop
-  const today = windowStart(heldFrom(shop), 1)
+  const today = windowStart(countedFrom(shop, 1), 1)
   return state.shifts.some((shift) => shift.status === 'open' && shift.openedAt < today) ? 2 : 1
 }
 
@@ -275,10 +281,11 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
    * with fewer days has no more of what grows with every receipt, and of nothing a whole year.
    */
   function held(shops: readonly string[] | null = null, days = shop.historyDays): State {
-    const now = heldFrom(shop)
     const begins = days < shop.historyDays
-    const start = (count: number) => windowStart(now, begins ? Math.min(count, TIMESHEET_DAYS) : count)
-    const [from, usualFrom] = [start(days), start(shop.historyDays)]
+    const startFrom = (now: number) => (count: number) =>
+      windowStart(now, begins ? Math.min(count, TIMESHEET_DAYS) : count)
+    const [start, usualStart] = [startFrom(countedFrom(shop, days)), startFrom(heldFrom(shop))]
+    const [from, usualFrom] = [start(days), usualStart(shop.historyDays)]
     if (usualFrom < past.from.sales) {
       // A clock that was put back brings rows back too.
       past = nothingPast()
@@ -306,7 +313,7 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
       }
       if (name !== 'stockMovements') continue
       stockFrom = start(list.days ?? days)
-      usualStockFrom = start(usual.days ?? shop.historyDays)
+      usualStockFrom = usualStart(usual.days ?? shop.historyDays)
     }
     const known = pastUntil(usualFrom, usualStockFrom)
     const [receipts, stock] = [structuredClone(known.receipts), new Map(known.stock)]

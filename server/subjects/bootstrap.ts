@@ -9,8 +9,7 @@ import { answer, type Call, type Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { programVersion } from '../versions.ts'
 import { createPinMarks, ofShops, readShops, withBooksOf } from '../views.ts'
-import { firstDays, type HeldWindow, windowStart } from '../window.ts'
-import { heldFrom } from '../worked-days.ts'
+import { countedFrom, firstDays, type HeldWindow, windowStart } from '../window.ts'
 import { selfOf } from './device-profiles.ts'
 import { prefixOf } from './devices.ts'
 import { createNumbersView } from './history.ts'
@@ -80,7 +79,7 @@ export function bootstrapRoutes(shop: Shop, held: HeldWindow, makers: Makers): R
     const receiptPrefix = principal.kind === 'device' && principal.deviceId && prefixOf(shop, principal.deviceId)
     const party = [principal.kind, principal.deviceId, principal.staffId, principal.profile].filter(Boolean).join('.')
     const days = call.forms.includes('recent') ? Math.min(shop.historyDays, firstDays(shop)) : shop.historyDays
-    const view = [windowStart(heldFrom(shop), days), days, party].join('.')
+    const view = [windowStart(countedFrom(shop, days), days), days, party].join('.')
     const etag = [shop.id, program, shop.version, view].join('.')
     const tag = query.get('since') ?? call.tag
     const known = given.get(tag)
