@@ -6,7 +6,8 @@ import { archiveCommand } from './archive.ts'
 import { chargesPreset } from './charges.ts'
 import { saleComplete } from './complete.ts'
 import { repaySale } from './corrections.ts'
-import { refundPreview, refundSale } from './refunds.ts'
+import { refundPreview } from './refund-preview.ts'
+import { refundSale } from './refunds.ts'
 import { tipCommand } from './tips.ts'
 
 export const SALE_COMMANDS = {

@@ -2,7 +2,7 @@ import { recordSaleAvailability } from '../catalogue/availability.ts'
 import { assertMenuRules } from '../catalogue/menus.ts'
 import { assertModifierRules } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
-import { editRow, rowById, rowsWith } from '../core/row-index.ts'
+import { editRow, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import { pluginActive, runHooks } from '../state/hooks.ts'
@@ -16,7 +16,7 @@ import { computeBasket, SALE_KEYS } from './basket.ts'
 import { lineTaxClass } from './discounts.ts'
 import { payBasket } from './pay-basket.ts'
 import type { SaleRow } from './receipt-rows.ts'
-import { RECEIPT_NUMBER } from './records.ts'
+import { assertSaleIdFree, RECEIPT_NUMBER } from './records.ts'
 import type { BasketLine, PricedBasket, SalePayload } from './rows.ts'
 import { ofDrawer, resolveShift } from './shift.ts'
 import { moveSoldStock } from './sold-stock.ts'
@@ -31,12 +31,6 @@ const CLOCK_TOLERANCE = 60_000
 
 export function freezesTaxClass(state: State, storeId: string): boolean {
   return pluginActive(state, FISCAL_CLASS_PLUGIN, storeId)
-}
-
-/** Sales and refunds share their ids. */
-export function assertSaleIdFree(state: State, id: string, path: string): string {
-  if (rowById(state.sales, id)) fail('SALE_EXISTS', `${path}: a sale or refund with id "${id}" already exists`)
-  return id
 }
 
 /**

@@ -1,6 +1,7 @@
+import { fail } from '../core/errors.ts'
 import { groupBy } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
-import { rowsWith } from '../core/row-index.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
 import { customerOverride } from '../payments/proofs.ts'
 import type { State } from '../state/model.ts'
 import type { EffectiveSale, PaymentCorrection, ReceiptRow, RefundRow, SaleRow } from './receipt-rows.ts'
@@ -9,6 +10,12 @@ import type { PaymentRow, TaxDetail } from './rows.ts'
 /** Reading a stored receipt: its row never changes, and what happened to it since stands in rows of its own. */
 
 export const RECEIPT_NUMBER = /^[A-Z][A-Z0-9]{0,7}-[1-9]\d{0,8}$/
+
+/** Sales and refunds share their ids. */
+export function assertSaleIdFree(state: State, id: string, path: string): string {
+  if (rowById(state.sales, id)) fail('SALE_EXISTS', `${path}: a sale or refund with id "${id}" already exists`)
+  return id
+}
 
 function correctionsOf(state: Pick<State, 'paymentCorrections'>, sale: ReceiptRow): PaymentCorrection[] {
   return sale.type === 'SALE' ? rowsWith(state.paymentCorrections, 'saleId', sale.id) : []
@@ -44,6 +51,10 @@ export function effectiveSale(state: State, sale: ReceiptRow): EffectiveSale | R
 export function effectivePayments(state: State, sale: ReceiptRow): PaymentRow[] {
   return correctionsOf(state, sale).at(-1)?.to ?? sale.payments ?? []
 }
+
+/** What somebody hands over for a payment, or gets back: fees, coins and a tip move along. */
+export const moved = ({ amount, surcharge = 0, rounding = 0, tip = 0 }: PaymentRow): number =>
+  amount + surcharge + rounding + tip
 
 /** One entry for each tax of a receipt, in order of first appearance. */
 export function summarizeTaxes(lines: ReadonlyArray<{ taxDetails: TaxDetail[] }>): TaxDetail[] {

@@ -4,7 +4,7 @@ import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { assertRefundAdmissible } from './refund-admission.ts'
-import { refundPreview } from './refunds.ts'
+import { refundPreview } from './refund-preview.ts'
 import type { PaymentRow } from './rows.ts'
 
 const METHODS: PaymentMethod[] = [

@@ -3,8 +3,8 @@ import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { command, item, NOON, openShift, refusal, run, shop } from '../testing/shop.ts'
 import type { RefundRow, SaleRow } from './receipt-rows.ts'
+import { refundPreview } from './refund-preview.ts'
 import { refundStatus } from './refund-status.ts'
-import { refundPreview } from './refunds.ts'
 import type { BasketLine } from './rows.ts'
 
 const cash = (amount: number) => [{ methodId: 'cash', amount }]

@@ -13,13 +13,15 @@ import { PREPAID_METHOD_ID } from '../value/payments.ts'
 import { returnPrepaid } from '../value/prepaid-payments.ts'
 import type { EffectiveSale } from './receipt-rows.ts'
 import { impliedRefundPayments, isCredit, isQris, leftOfPayments, type Returned } from './refund-payments.ts'
-import { type RefundPreview, refundMoney, refundPreview } from './refunds.ts'
+import { type RefundPreview, refundMoney, refundPreview } from './refund-preview.ts'
 import type { PaymentRow, RefundPaymentInput } from './rows.ts'
 
 /**
  * What goes back of a sale, by which way: said before it is done, named in the command, and booked by the engine with the
  * fees, coins and tips that `refundMoney` works out for all of them.
  */
+
+export { moved } from './records.ts'
 
 export const AS_PAID = 'as-paid'
 /** The shop keeps the money, and the customer may spend it later. */
@@ -170,10 +172,6 @@ export function isOpenWay(state: State, sale: EffectiveSale, asked: Asked, hasCa
   })
   return isTaken === true
 }
-
-/** What somebody hands over for a payment, or gets back: fees, coins and a tip move along. */
-export const moved = ({ amount, surcharge = 0, rounding = 0, tip = 0 }: PaymentRow): number =>
-  amount + surcharge + rounding + tip
 
 /** Whether an account that these payments go back to was paid meanwhile: money is due instead. */
 export function paidMeanwhile(state: State, sale: EffectiveSale, payments: readonly RefundPaymentInput[]): boolean {

@@ -4,6 +4,7 @@ import { type PullAnswer, readPull } from '../../shared/wire/exchange.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
+import { latePart } from '../app/late-part.ts'
 import { enterWorkspace } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { failure } from '../device/failure.ts'
@@ -15,7 +16,6 @@ import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { startAtWork } from '../ui/page-focus.ts'
 import { notice } from '../ui/states.ts'
-import { demoShop } from './demo-shop.ts'
 import type { ServerAccess } from './server-access.ts'
 import { type SessionWatcher, saveDrafts } from './watchers.ts'
 
@@ -145,6 +145,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     await textsComing(getLanguage())
     if (client.envelope && !client.envelope.demo) throw failure('demo.disconnectFirst')
     const deviceId = client.uid()
+    const { demoShop } = await latePart(import('./demo-shop.ts'))
     const state = demoShop(deviceId, client.now())
     stop()
     await client.persist({ version: 1, state, outbox: [], demo: true, deviceId })

@@ -9,6 +9,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { empty, skeleton } from '../ui/states.ts'
 import type { Client, SubmitHandler } from './client.ts'
+import { latePart } from './late-part.ts'
 import type { EnterListener, FieldListener, LateScreen, Screen } from './screen.ts'
 import type { SlotRegistry } from './slots.ts'
 import { watchPresses } from './watch-presses.ts'
@@ -88,13 +89,13 @@ export function createScreens(
     }
 
     /** With the network back, the next one to ask has it. */
-    function missed(cause: unknown): never {
+    function missed(error: unknown): never {
       screen = undefined
-      throw new Error(t('pages.loadFailedHint'), { cause })
+      throw error
     }
 
     function ready(): Promise<void> {
-      screen ??= load().then(arrive, missed)
+      screen ??= latePart(load()).then(arrive, missed)
       return screen
     }
 

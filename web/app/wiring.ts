@@ -1,5 +1,4 @@
 import { installPinPad } from '../access/pin-pad.ts'
-import { t } from '../i18n.ts'
 import { createBackButton, followBrowserBack } from '../shell/back-button.ts'
 import { createBackup } from '../shell/backup.ts'
 import { ignoreStrayTaps } from '../shell/double-tap.ts'
@@ -9,6 +8,7 @@ import { configureKit, installKit } from '../ui/money-field.ts'
 import { createAccess } from './access.ts'
 import { createCore, type LateParts, type Platform } from './core.ts'
 import { createLanguage } from './language.ts'
+import { latePart } from './late-part.ts'
 import { createScreens } from './screens.ts'
 import type { Shop } from './shop.ts'
 import { createStart, type StartDeps } from './start.ts'
@@ -23,9 +23,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   let coming: Promise<Shop> | undefined
 
   async function loadShop(): Promise<Shop> {
-    const { createShop } = await import('./shop.ts').catch((cause) => {
-      throw new Error(t('pages.loadFailedHint'), { cause })
-    })
+    const { createShop } = await latePart(import('./shop.ts'))
     shop = createShop(core, { access, language, screens, act })
     return shop
   }

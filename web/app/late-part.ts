@@ -1,0 +1,10 @@
+import { t } from '../i18n.ts'
+
+/** A part of the program that comes as a file of its own; whoever asked for it is told what to do when it doesn't. */
+export async function latePart<Part>(coming: Promise<Part>): Promise<Part> {
+  try {
+    return await coming
+  } catch (cause) {
+    throw new Error(t('pages.loadFailedHint'), { cause })
+  }
+}
