@@ -33,10 +33,14 @@ export function windowStart(now: number, days: number): string {
   return dayWindow(shiftDay(localDay(now), 1 - days)).from
 }
 
-/** The day from which a till counts back. One that begins needs none before today: it has the rest a moment later. */
+/**
+ * The day from which a till counts back. One that begins in the morning needs nothing of yesterday: it has that a moment
+ * later. Where nobody sold yesterday either, the clock may be ahead.
+ */
 export function countedFrom(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, days: number): number {
-  const last = heldFrom(shop)
-  return days < shop.historyDays ? Math.max(last, shop.now()) : last
+  const [last, now] = [heldFrom(shop), shop.now()]
+  const soldYesterday = last < now && last >= Date.parse(windowStart(now, 2))
+  return days < shop.historyDays && soldYesterday ? now : last
 }
 
 /** With today a till begins to sell, however old its shop; with yesterday too, where that day's shifts are still at work. */
