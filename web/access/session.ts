@@ -143,9 +143,10 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   async function startDemo(): Promise<void> {
     // Its shop is named in them; on a slow network they may come after the first page.
     await textsComing(getLanguage())
+    const { demoShop } = await latePart(import('./demo-shop.ts'))
+    // Somebody may have signed in meanwhile.
     if (client.envelope && !client.envelope.demo) throw failure('demo.disconnectFirst')
     const deviceId = client.uid()
-    const { demoShop } = await latePart(import('./demo-shop.ts'))
     const state = demoShop(deviceId, client.now())
     stop()
     await client.persist({ version: 1, state, outbox: [], demo: true, deviceId })
