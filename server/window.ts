@@ -38,9 +38,10 @@ export function windowStart(now: number, days: number): string {
  * later. Where nobody sold yesterday either, the clock may be ahead.
  */
 export function countedFrom(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, days: number): number {
-  const [last, now] = [heldFrom(shop), shop.now()]
-  const soldYesterday = last < now && last >= Date.parse(windowStart(now, 2))
-  return days < shop.historyDays && soldYesterday ? now : last
+  const last = heldFrom(shop)
+  if (days >= shop.historyDays) return last
+  const now = shop.now()
+  return last < now && last >= Date.parse(windowStart(now, 2)) ? now : last
 }
 
 /** With today a till begins to sell, however old its shop; with yesterday too, where that day's shifts are still at work. */
@@ -288,7 +289,8 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
     const begins = days < shop.historyDays
     const startFrom = (now: number) => (count: number) =>
       windowStart(now, begins ? Math.min(count, TIMESHEET_DAYS) : count)
-    const [start, usualStart] = [startFrom(countedFrom(shop, days)), startFrom(heldFrom(shop))]
+    const usualStart = startFrom(heldFrom(shop))
+    const start = begins ? startFrom(countedFrom(shop, days)) : usualStart
     const [from, usualFrom] = [start(days), usualStart(shop.historyDays)]
     if (usualFrom < past.from.sales) {
       // A clock that was put back brings rows back too.

@@ -12,8 +12,8 @@ interface Named {
 export const nameToday = (rows: readonly Named[] | undefined, id: string, sold: string | undefined): string =>
   (rows && rowById(rows, id)?.name) || sold || id
 
-/** The same for rows by id, which bear the names by which they were sold last. */
-export function nameAsToday(rows: ReadonlyMap<string, { name: string }>, known: readonly Named[]): void {
+/** The same at once for all rows of a report, by id, which bear the names that they were last sold by. */
+export function takeTodaysNames(rows: ReadonlyMap<string, { name: string }>, known: readonly Named[]): void {
   for (const { id, name } of known) {
     const row = rows.get(id)
     if (row && name) row.name = name

@@ -23,7 +23,7 @@ import {
 } from './amounts.ts'
 import { compared, type WithComparison } from './compare.ts'
 import type { ReportFilters } from './filters.ts'
-import { nameAsToday, nameToday } from './names.ts'
+import { nameToday, takeTodaysNames } from './names.ts'
 import { averageOf } from './order-types.ts'
 import {
   addCharges,
@@ -230,8 +230,8 @@ function summaryOf(state: State, filters: ReportFilters): SummaryReport {
   const { netSales, totalSales, cost, transactions } = totals
   const margin = netSales - cost
   const tips = windowTips(state, scope)
-  nameAsToday(lists.methods, state.paymentMethods)
-  nameAsToday(lists.items, state.items)
+  takeTodaysNames(lists.methods, state.paymentMethods)
+  takeTodaysNames(lists.items, state.items)
   return {
     ...reportHead(state, scope, filters),
     ...totals,

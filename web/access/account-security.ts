@@ -9,8 +9,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { chips, listGroup, listRow, statusLine, textButton } from '../ui/kit.ts'
 import { createAccountCalls } from './account-calls.ts'
 import { currentPasswordField } from './password-fields.ts'
-import { codeField, readCode, recoveryBody } from './two-factor.ts'
-import { setupBody } from './two-factor-setup.ts'
+import { codeField, readCode, recoveryBody, setupBody } from './two-factor.ts'
 
 /** Where an owner or a manager looks after their account, and the owner after everybody's. */
 

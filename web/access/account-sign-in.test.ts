@@ -4,7 +4,7 @@ import type { Client } from '../app/client.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { storeAllowed } from './account-session.ts'
 import { createConsoleLogin } from './account-sign-in.ts'
-import { groupKey } from './two-factor-setup.ts'
+import { groupKey } from './two-factor.ts'
 
 const principal = { kind: 'staff', staffId: 'ana', deviceId: 'web-1' } as const
 const unauthorised = (code: string) => Object.assign(new Error('401'), { status: 401, code })

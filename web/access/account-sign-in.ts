@@ -2,7 +2,6 @@ import { findById } from '../../shared/core/validate.ts'
 import { ACCOUNT_PASSWORD_MIN, passwordLength } from '../../shared/wire/password-rule.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { latePart } from '../app/late-part.ts'
 import { codeOf, failure } from '../device/failure.ts'
 import { pendingForServer } from '../device/refused/quarantine.ts'
 import type { ServerError } from '../device/transport.ts'
@@ -18,7 +17,7 @@ import { accountSession } from './account-session.ts'
 import { currentPasswordField, newPasswordFields, readNewPassword, TYPED_SECRET } from './password-fields.ts'
 import { hostedServer, PORTAL_URL, signupUrl } from './portal.ts'
 import type { Session } from './session.ts'
-import { codeField, readCode, recoveryBody } from './two-factor.ts'
+import { codeField, readCode, recoveryBody, setupBody } from './two-factor.ts'
 
 /** An owner or a manager opens the office in a browser with an account of their own, until the server ends it. */
 
@@ -152,7 +151,6 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
   async function secondStep({ twoFactor, challenge }: Challenge): Promise<void> {
     let body = html`<p>${t('twoFactor.verifyIntro')}</p>${codeField()}`
     if (twoFactor === 'enroll') {
-      const { setupBody } = await latePart(import('./two-factor-setup.ts'))
       const setup = await client.request('POST', '/api/session/account/2fa/setup', { challenge })
       const { secret, uri } = setup as { secret: string; uri: string }
       body = html`<p>${t('twoFactor.enrollIntro')}</p>${setupBody(secret, uri)}`

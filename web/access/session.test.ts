@@ -6,6 +6,7 @@ import { createMemoryStorage } from '../device/store/memory-storage.ts'
 import { mergeStoredQueues, type NextEnvelope } from '../device/store/writes.ts'
 import { openWindow } from '../device/sync/fake-window.ts'
 import { fakeForm } from '../ui/fake-form.ts'
+import { demoShop } from './demo-shop.ts'
 import { createEnrolment } from './enrolment.ts'
 import { type AppBridge, createServerAccess } from './server-access.ts'
 import { createSession } from './session.ts'
@@ -65,7 +66,15 @@ function browser(
     },
   }
   const account = { blocked: () => false, reset() {} }
-  const session = createSession(asClient, { watchers: () => [], access, identity, account, resetBasket() {} })
+  const bringShop = () => Promise.resolve({ demoShop })
+  const session = createSession(asClient, {
+    watchers: () => [],
+    access,
+    identity,
+    account,
+    bringShop,
+    resetBasket() {},
+  })
   const setup = createTillSetup(asClient, { watchers: () => [], access, identity, cancelApproval() {} })
   const page = {} as Document
   const enrolment = createEnrolment(asClient, { page, bridge, access, identity, connect: session.connect })

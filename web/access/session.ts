@@ -4,7 +4,6 @@ import { type PullAnswer, readPull } from '../../shared/wire/exchange.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
-import { latePart } from '../app/late-part.ts'
 import { enterWorkspace } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { failure } from '../device/failure.ts'
@@ -43,6 +42,8 @@ export interface SessionDeps {
   /** The office's account sign-in, which the server may have ended over a workspace that is still here. */
   account: { blocked(): boolean; reset(): void }
   watchers(): readonly SessionWatcher[]
+  /** Whatever works with a shop's data, the demo's too. */
+  bringShop(): Promise<{ demoShop(deviceId: string, at: string): State }>
 }
 
 export interface Connection {
@@ -143,7 +144,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   async function startDemo(): Promise<void> {
     // Its shop is named in them; on a slow network they may come after the first page.
     await textsComing(getLanguage())
-    const { demoShop } = await latePart(import('./demo-shop.ts'))
+    const { demoShop } = await deps.bringShop()
     // Somebody may have signed in meanwhile.
     if (client.envelope && !client.envelope.demo) throw failure('demo.disconnectFirst')
     const deviceId = client.uid()

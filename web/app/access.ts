@@ -4,7 +4,7 @@ import { type ApprovalNeed, createApproval } from '../access/approval-sheet.ts'
 import { createLoginUI } from '../access/login.ts'
 import { createPinLockout } from '../access/pin-lockout.ts'
 import { createServerAccess } from '../access/server-access.ts'
-import { createSession, type Session } from '../access/session.ts'
+import { createSession, type Session, type SessionDeps } from '../access/session.ts'
 import { createStaffGrants } from '../access/staff-grants.ts'
 import { createStaffLogin } from '../access/staff-login.ts'
 import { createTillSetup } from '../access/till-setup.ts'
@@ -14,7 +14,7 @@ import type { Core } from './core.ts'
 import type { Screen } from './screen.ts'
 
 /** How a device and its people get in, put together. */
-export function createAccess(core: Core) {
+export function createAccess(core: Core, bringShop: SessionDeps['bringShop']) {
   const { client, identity, platform, resetBasket, adds } = core
   const watchers = () => adds.to('session')
   const { page, bridge, online, preferences } = platform
@@ -25,7 +25,7 @@ export function createAccess(core: Core) {
     home: globalThis.location?.origin ?? '',
     forgotPage: `${platform.apiUrl()}/console/forgot`,
   })
-  const session = createSession(client, { watchers, access, identity, resetBasket, account })
+  const session = createSession(client, { watchers, access, identity, resetBasket, account, bringShop })
 
   const locks = globalThis.navigator?.locks
   const now = () => Date.parse(client.now())

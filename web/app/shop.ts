@@ -1,4 +1,5 @@
 import type { ClientCommand } from '../../shared/state/command.ts'
+import { demoShop } from '../access/demo-shop.ts'
 import { hashPin } from '../device/pin-crypto.ts'
 import { createFirstRunGate } from '../setup/first-run-gate.ts'
 import { createChrome } from '../shell/chrome.ts'
@@ -91,6 +92,7 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
   return {
     render,
     apply: applyHere,
+    demoShop,
     startPrinting: till.hardware.start,
     blocks(action: string): boolean {
       const blocked = till.training.blocks(action)

@@ -57,7 +57,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
   const { toast, showError, errorText } = client
   const memory = client.page
 
-  const access = createAccess(core)
+  const access = createAccess(core, bringShop)
   const language = createLanguage(client, { page, locked: identity.locked })
   const shell = createShellActions(client, {
     page,
