@@ -86,6 +86,7 @@ test('table 7, from the waiter on the floor to the cashier at the till', async (
   await ticket('Rp 190.000').getByRole('button', { name: 'Resume' }).click()
   await toFloor()
   await phone.getByRole('button', { name: 'Open tickets' }).first().click()
+  await phone.getByRole('article').getByRole('button', { name: 'More actions' }).click()
   await phone.getByRole('article').getByRole('button', { name: 'Split' }).click()
   await sheet.locator('.step-row', { hasText: 'Rawon' }).first().getByRole('button').last().click()
   await sheet.locator('.step-row', { hasText: 'Es teler' }).first().getByRole('button').last().click()

@@ -147,6 +147,7 @@ test('a waiter and the kitchen work through an evening together', async () => {
 
   // One of the friends pays apart, and the other sends the soup back.
   await phone.getByRole('button', { name: 'Open tickets' }).first().click()
+  await phone.getByRole('article').getByRole('button', { name: 'More actions' }).click()
   await phone.getByRole('article').getByRole('button', { name: 'Split' }).click()
   await sheet.locator('.step-row', { hasText: 'Iced tea' }).first().getByRole('button').last().click()
   await confirm(phone, 'Split')

@@ -93,7 +93,7 @@ export function createAccountPage({ root, token, post, home }: AccountPageDeps) 
   }
 
   function formCard(): void {
-    const said = html`<div class="said"><p>${text('intro')}</p>${errorLine()}</div>`
+    const said = html`<div class="launch-said"><p>${text('intro')}</p>${errorLine()}</div>`
     const form: Markup = html`<form id="account-page-form">${said}${fields()}<button type="submit" class="primary">${text('submit')}</button></form>`
     const way = kind === 'forgot' && html`<a href="${home}">${t('accountPage.toSignIn')}</a>`
     card(text('title'), html`${form}${way}`)

@@ -1,3 +1,4 @@
+import { optionGroups } from '../../shared/catalogue/modifiers.ts'
 import type { PrintPayload } from '../../shared/documents/paper.ts'
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
 import type { KitchenOrder, SlipLine } from '../../shared/tickets/rows.ts'
@@ -53,8 +54,8 @@ function lineText(line: SlipLine): string {
 export function slipLine(line: SlipLine): Markup {
   const mark = allergenMark(line)
   return html`<li class="slip-line${isCancelled(line) && ' cancelled'}"><span>${lineQuantity(line)} ×</span><span>${isCancelled(line) && html`<b>${t('kitchen.cancelLine')}</b> `}${line.name}</span>
-    ${line.variantName && html`<small>${line.variantName}</small>`}${lineOptions(line).map((label) => html`<small>＋ ${label}</small>`)}
-    ${line.note && html`<small>↳ ${line.note}</small>`}${line.stationId && html`<small>${stationLabel(line)}</small>`}${line.elsewhere && html`<small><b>→ ${elsewhereText(line)}</b></small>`}${mark && html`<small class="allergy">${mark}</small>`}</li>`
+    ${line.variantName && html`<small>${line.variantName}</small>`}${optionGroups(line.modifiers ?? []).map(([group, chosen]) => html`<small>＋ ${group}<strong>${chosen}</strong></small>`)}
+    ${line.note && html`<small class="slip-wish">↳ ${line.note}</small>`}${line.stationId && html`<small>${stationLabel(line)}</small>`}${line.elsewhere && html`<small><b>→ ${elsewhereText(line)}</b></small>`}${mark && html`<small class="allergy">${mark}</small>`}</li>`
 }
 
 export interface SlipPrintOptions {

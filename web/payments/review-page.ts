@@ -19,6 +19,7 @@ import { field } from '../ui/fields.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { dataAttr, ghost } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
+import { methodName } from '../ui/method-name.ts'
 import { empty, notice, pageSearch, phoneFold } from '../ui/states.ts'
 import { paymentRow, r, totalsList } from './payment-rows.ts'
 import { createReviewHistory } from './review-history.ts'
@@ -71,7 +72,8 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
   function allRows(): ReviewRow[] {
     const of = [client.state, history.read(), page.activeStore]
     if (!known?.of.every((each, at) => each === of[at])) {
-      known = { of, rows: paymentReviewRows(history.state(), { storeId: page.activeStore }) }
+      const rows = paymentReviewRows(history.state(), { storeId: page.activeStore })
+      known = { of, rows: rows.map((row) => ({ ...row, name: methodName(client.state, row) })) }
     }
     return known.rows
   }

@@ -12,6 +12,7 @@ import { formatDate, t } from '../i18n.ts'
 import type { KitchenNews } from '../kitchen/kitchen-news.ts'
 import { ticketPaidLine } from '../tickets/ticket-words.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
 import { ghost, iconButton, primary } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { staffName } from '../ui/staff-name.ts'
@@ -112,8 +113,9 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     const { id } = ticket
     const slip = client.state.kitchenOrders.some((order) => order.ticketId === id)
     const small = (label: Content, action: string) => ghost(label, action, { id })
-    return html`<div class="ticket-actions">
-      ${primary(t('tickets.resume'), 'load-ticket', id)}
+    const more = html`<button type="button" class="ghost page-more" data-action="page-more" aria-expanded="false" aria-label="${t('shell.moreActions')}">${uiIcon('more-vert')}</button>`
+    return html`<div class="ticket-actions with-more">
+      ${primary(t('tickets.resume'), 'load-ticket', id)}${more}
       ${client.can('ticket.split') && small(t('tickets.split'), 'split-ticket')}
       ${seats(ticket) && small(t('tickets.seat'), 'floor-move')}
       ${client.can('kitchen.send') && small(html`${t('tickets.sendKitchen')}${deps.unprintedMark(id)}`, 'kitchen-send')}

@@ -103,12 +103,12 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
       const columns: readonly ListColumn<AuditRow>[] = [
         {
           label: t('common.date'),
-          card: 'title',
           className: 'log-time',
           cell: ({ at }) => formatDate(at),
         },
         {
           label: t('settings.audit.operation'),
+          card: 'title',
           cell: ({ type, data }) => [commandLabel(type), changeLines(data, client.money)],
         },
         { label: t('settings.audit.actor'), named: true, cell: ({ actor }) => who(actor) },

@@ -64,7 +64,7 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
   }
 
   function pageMore(button: HTMLElement): void {
-    const open = button.closest('.page-heading')?.classList.toggle('more-open') ?? false
+    const open = button.closest('.with-more')?.classList.toggle('more-open') ?? false
     button.setAttribute('aria-expanded', String(open))
   }
 

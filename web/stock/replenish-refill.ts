@@ -4,7 +4,7 @@ import type { RefillLine, RefillProposal } from '../../shared/stock/refill.ts'
 import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
 import type { Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
-import { formatNumber, type TextKey, t } from '../i18n.ts'
+import { formatDate, formatNumber, type TextKey, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -119,7 +119,7 @@ export function createRefillTab(
       lines.length > 0
         ? linesCard({
             title: t('rp.proposal', { source: nameOf(value.sourceId) }),
-            help: t(basis, { since: value.since.slice(0, 10) }),
+            help: t(basis, { since: formatDate(value.since, { dateStyle: 'medium' }) }),
             lines: lines.map(line),
           })
         : empty(t('rp.nothing'), '', { icon: 'check' }),

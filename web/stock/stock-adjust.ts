@@ -1,9 +1,10 @@
-import { findById } from '../../shared/core/validate.ts'
+import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { getStock } from '../../shared/stock/ledger.ts'
 import { keepsStock } from '../../shared/stock/slots.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { sheetDone } from '../app/sheet-done.ts'
-import { t } from '../i18n.ts'
+import { formatNumber, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { type Choice, field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -24,6 +25,20 @@ export function createStockAdjust(client: AdjustClient) {
     ...(findById(client.state.items, itemId)?.variants ?? []),
   ]
 
+  /** What is there, and what will be: a forgotten minus shows before it is saved. */
+  function outcome(itemId: string | undefined, variantId = '', delta = 0): string {
+    const now = getStock(client.state, itemId ?? '', client.page.activeStore, variantId)
+    const then = delta ? ` → ${formatNumber(roundQuantity(now + delta))}` : ''
+    return `${t('inventory.current')}: ${formatNumber(now)}${then}`
+  }
+
+  function tellOutcome({ form }: HTMLInputElement): void {
+    const line = form?.querySelector('.stock-outcome')
+    if (!form || !line) return
+    const delta = Number(formText(form, 'quantity')) || 0
+    line.textContent = outcome(formText(form, 'itemId'), formText(form, 'variantId'), delta)
+  }
+
   function stockAdjust(itemId = ''): void {
     const options = items()
     const preset = itemId || options[0]?.id
@@ -37,12 +52,17 @@ export function createStockAdjust(client: AdjustClient) {
         // The keyboard of numbers has no minus on every phone.
         inputmode: 'text',
       })}
+      <p class="stock-outcome" role="status">${outcome(preset)}</p>
       ${field('reason', t('common.reason'), '', 'textarea', { required: true, full: true })}
     </div>`
     client.showModal(t('stock.adjustTitle'), body, submit, {
       name: 'stock-adjust',
       autofocus: '[name="quantity"]',
-      change: [{ on: '[name="itemId"]', run: itemChosen }],
+      input: [{ on: '[name="quantity"]', run: tellOutcome }],
+      change: [
+        { on: '[name="itemId"]', run: itemChosen },
+        { on: '[name="itemId"], [name="variantId"]', run: tellOutcome },
+      ],
     })
   }
 

@@ -45,7 +45,7 @@ export function createAvailabilityPage(client: PageClient, { statusText }: Pick<
       ${pageSearch(t('common.search'))}
       ${stores.length > 1 && html`<div class="chips" role="group" aria-label="${t('accounts.store')}">${stores.map(chip)}</div>`}
       ${fieldGroup(t('avail.pageToday'), today.length ? listGroup(today) : html`<p class="muted">${t(words ? 'list.noResults' : 'avail.pageEmpty')}</p>`, { help: t('avail.pageHelp') })}
-      ${others.length > 0 && fieldGroup(t('avail.pageOthers'), listGroup(others))}</main>`
+      ${others.length > 0 && fieldGroup(t('avail.pageOthers'), listGroup(others), { className: 'short-rows' })}</main>`
   }
 
   return {
