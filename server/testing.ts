@@ -12,8 +12,8 @@ import { serverFetch } from './test-fetch.ts'
 /** A shop server in the test's own process, with browsers and tills that talk to it. */
 
 export const PIN = '4711'
-const pinSalt = Buffer.from('sixteen bytes ok').toString('base64')
-const pinHash = pbkdf2Sync(PIN, Buffer.from(pinSalt, 'base64'), 100_000, 32, 'sha256').toString('hex')
+export const pinSalt = Buffer.from('sixteen bytes ok').toString('base64')
+export const pinHash = pbkdf2Sync(PIN, Buffer.from(pinSalt, 'base64'), 100_000, 32, 'sha256').toString('hex')
 const firstState = (more: Partial<State>): State => {
   const state = shop({ items: [item('coffee', 25_000)], ...more })
   return { ...state, staff: state.staff.map((member) => ({ pinHash, pinSalt, ...member })) }

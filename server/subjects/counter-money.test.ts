@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { PAYMENT_PRESETS } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command } from '../../shared/testing/shop.ts'
-import { coffee, openTill } from '../testing.ts'
+import { coffee, openTill, PIN, pinHash, pinSalt } from '../testing.ts'
 
 const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true } as const
 const LINES = [{ id: 'l1', itemId: 'coffee', quantity: 2 }]
@@ -18,7 +18,8 @@ async function openTable() {
   const own = { actor: 'ana', grant }
   await push(command('ticket.save', { id: 't1', name: 'Table 1', lines: LINES }, own))
   const row = { id: 'tick-1234', ticketId: 't1', saleId: 's1', methodId: 'qris', amount: 50_000, hasCome: true }
-  const tell = async (money: readonly object[]) => (await till('POST /api/payments/tables', { money }))[1]
+  const tell = async (money: readonly object[], more: object = { staffId: 'ana', grant }) =>
+    (await till('POST /api/payments/tables', { money, ...more }))[1]
   const heard = async () => {
     const [, { tables }] = await owner('POST /api/payments/tables', { money: [], deviceId: 'office' })
     return (tables as Array<{ id: string; hasCome: boolean }>).map(({ id, hasCome }) => [id, hasCome])
@@ -43,6 +44,35 @@ test('what a till takes for a table is known to all others until it is booked', 
   expect(await heard()).toEqual([['tick-1234', true]])
   expect(await paid('s1', [{ methodId: 'qris', amount: 50_000, verified: true }])).toEqual([200])
   expect([await heard(), await left()]).toEqual([[], []])
+})
+
+test('whoever says that money came may take it, and is named by their own grant', async () => {
+  const { own, push, row, till, tell, owner } = await openTable()
+  const budi = { id: 'budi', name: 'Budi', role: 'waiter', active: true }
+  const hire = (more: object) => {
+    const commands = [command('entity.upsert', { ...budi, pinHash, pinSalt, ...more }, { entity: 'staff' })]
+    return owner('POST /api/commands', { commands })
+  }
+  const signIn = async () => {
+    const [, { grant }] = await till('POST /api/staff/grant', { staffId: 'budi', pin: PIN, deviceId: 'till-1' })
+    return { staffId: 'budi', grant }
+  }
+  const by = async () => {
+    const [, { tables }] = await owner('POST /api/payments/tables', { money: [], deviceId: 'office' })
+    return (tables as Array<{ by?: string }>).map((told) => told.by)
+  }
+  await push(command('shift.open', { id: 'of-ana', staffId: 'ana', startingCash: 0 }, own))
+  const money = [{ ...row, shiftId: 'of-ana' }]
+  await hire({})
+  expect([(await tell(money, {})).code, (await tell(money, await signIn())).code, await by()]).toEqual([
+    'STAFF_GRANT_REQUIRED',
+    'STAFF_PERMISSION_DENIED',
+    [],
+  ])
+  await hire({ role: 'manager' })
+  await tell(money, await signIn())
+  // Nobody has to be there for what was said already.
+  expect([(await tell(money, {})).code, await by()]).toEqual([undefined, ['Budi']])
 })
 
 test('a table that closes without money that came raises it once, with its name, and is settled for both sides', async () => {

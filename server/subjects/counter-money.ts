@@ -16,6 +16,8 @@ import { isClosed } from './table-charges.ts'
 interface Told extends CounterMoney, PaidOrder {
   /** When it was told first. */
   at: number
+  /** Who said so. */
+  staffId?: string
 }
 
 /** Nobody scans a code for longer: its till has died, or its cashier has gone. */
@@ -73,12 +75,16 @@ export function createCounterMoney(shop: Shop) {
     for (const row of come()) if (isClosed(shop.state, row)) left.raise('SETTLED_OTHERWISE', row)
   }
 
-  /** What it no longer names was booked, went back, or wasn't there. */
-  function tell(deviceId: string, money: readonly CounterMoney[]): void {
+  /** What it no longer names was booked, went back, or wasn't there. Whoever says something new of it proves who they are. */
+  function tell(deviceId: string, money: readonly CounterMoney[], sayer: (row: CounterMoney) => string): void {
     const before = tills.get(deviceId)?.money ?? []
     if (!money.length && !before.length) return
     const first = (row: CounterMoney) => ({ at: shop.now(), ...paidOrder(shop.state, row.ticketId) })
-    const rows = money.map((row): Told => ({ ...(findById(before, row.id) ?? first(row)), ...row }))
+    const rows = money.map((row): Told => {
+      const known = findById(before, row.id)
+      const now = { ...(known ?? first(row)), ...row }
+      return JSON.stringify(now) === JSON.stringify(known) ? now : { ...now, staffId: sayer(row) }
+    })
     if (JSON.stringify(rows) !== JSON.stringify(before)) tills.put(deviceId, rows.length ? { money: rows } : null)
     raiseClosed()
   }

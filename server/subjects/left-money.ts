@@ -23,6 +23,8 @@ interface Paid {
   saleId?: string
   storeId?: string
   shiftId?: string
+  /** Who said that it came, where no provider does. */
+  staffId?: string
   /** What its guests' table was called. */
   table?: string
   /** No provider can return it. */
@@ -33,9 +35,9 @@ interface Paid {
 const OTHER_MONEY: readonly string[] = ['ORPHAN_EVENT', 'CONFLICTING_EVIDENCE', 'PROOF_MISMATCH']
 export const isOfPayment = (code: string): boolean => !OTHER_MONEY.includes(code)
 
-/** Whose till it was. */
-export const takenBy = ({ state }: Pick<Shop, 'state'>, { shiftId }: Pick<Paid, 'shiftId'>): string | undefined =>
-  findById(state.staff, findById(state.shifts, shiftId)?.staffId)?.name
+/** Who said so, else whose till it was. */
+export const takenBy = ({ state }: Pick<Shop, 'state'>, { staffId, shiftId }: Pick<Paid, 'staffId' | 'shiftId'>) =>
+  findById(state.staff, staffId ?? findById(state.shifts, shiftId)?.staffId)?.name
 
 const listOf = keptList<LeftMoney>('payment-exceptions')
 

@@ -66,7 +66,7 @@ export function paymentRoutes(shop: Shop): Routes {
     const { principal, body } = call
     const { money, aside } = assertTillMoney(body)
     for (const { id, ticketId } of aside) journal.putAside(id, ticketId)
-    counter.tell(textOf(principal.deviceId ?? body.deviceId), money)
+    counter.tell(textOf(principal.deviceId ?? body.deviceId), money, (row) => admit(call, 'payment.start', { ...row }))
     return {
       tables: reconciling.atTables().filter(ownShops(call)),
       settled: money.flatMap(({ id }) => (counter.isSettled(id) ? id : [])),
