@@ -356,8 +356,10 @@ test('news of other tills come as what changed, and a server that restarted tell
   }
   const first = await pull(null)
   await push(coffee({ grant }), coffee({ grant }))
+  await owner('POST /api/commands', { commands: [command('settings.update', { logoDataUrl: PHOTO })] })
   const second = await pull(first)
   expect(second.state.sales).toHaveLength(2)
+  expect(second.state.settings.logoDataUrl).toBe(PHOTO)
   expect(second.state).toEqual((await owner('GET /api/bootstrap'))[1].state)
   expect([first.whole, second.whole]).toEqual([true, false])
   await push(coffee({ grant }))

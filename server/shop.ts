@@ -141,7 +141,7 @@ export function openShop(options: ShopOptions): Shop {
     const text = JSON.stringify(command.data)
     if (hasPhotos(text)) {
       // A till sends an item back with the reference of its photo: the photo itself must stay.
-      withReferences(photos, text)
+      withReferences(photos, text, state.settings)
       referToPhotos(photos, before, state)
     }
     catalogues.follow(command, before, state)

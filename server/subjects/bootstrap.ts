@@ -102,7 +102,7 @@ export function bootstrapRoutes(shop: Shop, held: HeldWindow, makers: Makers): R
         : JSON.stringify({ ...about, state })
     views.set(party, [{ tag: etag, state }, ...told.filter((view) => view.tag !== etag)].slice(0, KEPT_VIEWS))
     given.set(etag, shop.changes)
-    return { status: 200, content: withReferences(shop.photos, body), headers: { etag: `"${etag}"` } }
+    return { status: 200, content: withReferences(shop.photos, body, state.settings), headers: { etag: `"${etag}"` } }
   }
 
   return { 'GET /api/bootstrap': [['owner', 'device', 'staff'], bootstrap] }

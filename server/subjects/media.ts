@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { partsOf } from '../../shared/core/long-list.ts'
+import type { Settings } from '../../shared/schemas/settings.ts'
 import { collectionNames } from '../../shared/state/collections.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
@@ -18,14 +19,15 @@ export interface Photos {
 
 export const photoId = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex')
 
-/** Photos leave the state as references, so that a pull stays small; receipts print the logo itself. */
-const PHOTO = /(?<!"logoDataUrl":)"data:(image\/(?:jpeg|png|webp));base64,([A-Za-z0-9+/]+={0,2})"/g
+const PHOTO = /"data:(image\/(?:jpeg|png|webp));base64,([A-Za-z0-9+/]+={0,2})"/g
 
 export const hasPhotos = (text: string): boolean => text.includes('data:image/')
 
-export function withReferences(photos: Photos, text: string): string {
+/** Photos leave the state as references, so that a pull stays small. Receipts print the logo itself, whatever it stands in. */
+export function withReferences(photos: Photos, text: string, { logoDataUrl: logo }: Partial<Settings> = {}): string {
   if (!hasPhotos(text)) return text
-  return text.replace(PHOTO, (_found, type: string, code: string) => {
+  return text.replace(PHOTO, (found, type: string, code: string) => {
+    if (found === `"${logo}"`) return found
     const bytes = Buffer.from(code, 'base64')
     const id = photoId(bytes)
     if (!photos.has(id)) photos.set(id, { type, bytes })
@@ -49,7 +51,7 @@ export function referToPhotos(photos: Photos, before: State, state: State): void
     for (let place = known === value ? Math.max(0, rows.length - SOME_ROWS) : 0; place < rows.length; place++) {
       if (others.has(rows[place])) continue
       const text = JSON.stringify(rows[place])
-      if (hasPhotos(text)) rows[place] = JSON.parse(withReferences(photos, text))
+      if (hasPhotos(text)) rows[place] = JSON.parse(withReferences(photos, text, state.settings))
     }
   }
 }
