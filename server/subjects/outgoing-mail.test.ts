@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest'
+import { DEFAULT_REASONS } from '../../shared/schemas/reasons.ts'
 import type { State } from '../../shared/state/model.ts'
-import { command } from '../../shared/testing/shop.ts'
+import { command, item } from '../../shared/testing/shop.ts'
 import { coffee, openTill } from '../testing.ts'
 
 const HOUR = 3_600_000
+const DIGEST = { digestEnabled: true, digestTime: '07:00', digestRecipients: ['owner@shop.example'] }
 
 test('a receipt and the summary of the day leave as mails, once, and the screens say so', async () => {
-  const digest = { digestEnabled: true, digestTime: '07:00', digestRecipients: ['owner@shop.example'] }
-  const stores = [{ id: 'main', name: 'Main', ...digest }]
+  const stores = [{ id: 'main', name: 'Main', ...DIGEST }]
   const { push, till, grant, owner, clock, mails, restart } = await openTill({ stores } as Partial<State>)
   mails.length = 0
   const sold = coffee({ grant })
@@ -36,4 +37,56 @@ test('a receipt and the summary of the day leave as mails, once, and the screens
   const [, answer] = await owner('GET /api/digest?storeId=main&day=2026-03-02')
   expect(answer).toMatchObject({ sending: true, deliveries: [{ to: 'owner@shop.example', status: 'sent' }] })
   expect(mails).toHaveLength(2)
+})
+
+test('a month with a reason of every kind gets its thirty summaries, each in words', async () => {
+  const stores = [{ id: 'main', name: 'Main', ...DIGEST }]
+  const items = [item('coffee', 25_000, { trackStock: true, stockByStore: { main: 99 } })]
+  const { owner, clock, mails, shop } = await openTill({ stores, items } as Partial<State>)
+  const send = (type: string, data: object) => {
+    const at = new Date(clock.now).toISOString()
+    shop().keep({ kind: 'command', command: command(type, { ...data }, { at }) })
+  }
+  send('shift.open', { id: 'drawer', storeId: 'main', staffId: 'owner', startingCash: 900_000 })
+  for (let day = 0; day < 30; day++) {
+    const { type, id: reasonId } = DEFAULT_REASONS[day % DEFAULT_REASONS.length] as (typeof DEFAULT_REASONS)[number]
+    const why = { reasonId, reason: 'As chosen' }
+    const given = type === 'comp' || type === 'discount'
+    const discount = {
+      reasonId,
+      name: 'As chosen',
+      ...(type === 'comp' ? { comp: true } : { type: 'percent', value: 20 }),
+    }
+    const amount = type === 'comp' ? 0 : type === 'discount' ? 20_000 : 25_000
+    const sale = { id: `sale-${day}`, lines: [{ itemId: 'coffee', quantity: 1 }] }
+    const payments = amount ? [{ methodId: 'cash', amount }] : []
+    send('sale.complete', { ...sale, payments, ...(given && { discount }) })
+    const back = { saleId: sale.id, lines: [{ lineId: 1, quantity: 1 }], ...why }
+    if (type === 'void') send('sale.refund', { ...back, void: true })
+    if (type === 'refund') send('sale.refund', back)
+    if (type === 'cash_out') send('cash.move', { shiftId: 'drawer', type: 'out', amount: 1_000, ...why })
+    if (type === 'adjustment') send('stock.adjust', { itemId: 'coffee', quantity: -1, ...why })
+    mails.length = 0
+    clock.now += 24 * HOUR
+    await owner('GET /api/bootstrap')
+    await expect.poll(() => mails.map(({ text }) => text)).toEqual([expect.not.stringContaining('reasons.')])
+  }
+})
+
+test('a summary that no mail service takes is told in the office, and sent once it does', async () => {
+  const digestRecipients = ['first@shop.example', 'second@shop.example']
+  const stores = [{ id: 'main', name: 'Main', ...DIGEST, digestRecipients }]
+  const { owner, clock, mails } = await openTill({ stores } as Partial<State>)
+  const deliveries = async () => (await owner('GET /api/digest?storeId=main&day=2026-03-02'))[1].deliveries
+  mails.length = 0
+  const take = mails.push.bind(mails)
+  mails.push = (mail) => (mails.length ? expect.fail('The mail service is down') : take(mail))
+  clock.now += 24 * HOUR
+  await owner('GET /api/bootstrap')
+  await expect.poll(deliveries).toMatchObject([{ to: 'second@shop.example', status: 'failed' }])
+  mails.push = take
+  clock.now += HOUR
+  await owner('GET /api/bootstrap')
+  await expect.poll(deliveries).toMatchObject([{ status: 'sent' }])
+  expect(mails.map(({ to }) => to)).toEqual(digestRecipients)
 })

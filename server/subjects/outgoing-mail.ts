@@ -13,7 +13,7 @@ import type { State } from '../../shared/state/model.ts'
 import type { Mail } from '../mail.ts'
 import type { Shop } from '../shop.ts'
 import { mailWords } from '../words.ts'
-import { digestLog } from './digest-deliveries.ts'
+import { type DigestDelivery, digestLog } from './digest-deliveries.ts'
 import type { Incidents } from './incidents.ts'
 import { writtenDigest } from './reports.ts'
 
@@ -21,6 +21,8 @@ import { writtenDigest } from './reports.ts'
 
 /** A receipt that was asked for long ago, when nobody sent any, surprises its guest. */
 const LATEST_MS = 3 * 86_400_000
+/** After a summary couldn't be made or sent. */
+const RETRY_MS = 3_600_000
 
 type Letter = Omit<Mail, 'to'>
 
@@ -71,24 +73,31 @@ export function sendDocuments(shop: Shop): void {
   }
 }
 
-/** Sends each shop its summary of the day before, at the hour that it chose. */
+/** Sends each shop its summary of the day before, from the hour that it chose until everybody got it. */
 export function sendDigests(shop: Shop, incidents: Incidents): void {
   const log = digestLog(shop)
   for (const store of shop.state.stores) {
     const day = digestDue(shop.state, store, shop.now())
-    if (!day || log.get(store.id)?.day === day) continue
-    const to = digestRecipients(store)
-    const note = (status: 'sending' | 'sent' | 'failed') => log.put(store.id, { day, to: to.join(', '), status })
+    const last = log.get(store.id)
+    const begun = last?.day === day
+    if (!day || (begun && (last.status === 'sent' || shop.now() - last.at < RETRY_MS))) continue
+    const all = begun ? last.to.split(', ') : digestRecipients(store)
+    const waiting = [...all]
+    const note = (status: DigestDelivery['status'], to: readonly string[]) =>
+      log.put(store.id, { day, to: to.join(', '), status, at: shop.now() })
     // Written down first: nobody gets it at every start.
-    note('sending')
+    note('sending', all)
     writtenDigest(shop, incidents, store.id, day)
       .then((letter) => {
-        for (const address of to) shop.mail({ to: address, ...letter })
-        note('sent')
+        for (const to of all) {
+          shop.mail({ to, ...letter })
+          waiting.shift()
+        }
+        note('sent', all)
       })
       .catch((error) => {
         shop.report(error)
-        note('failed')
+        note('failed', waiting)
       })
   }
 }

@@ -2,7 +2,7 @@ import { OWNER_KEYS } from '../access/owner-key.ts'
 import { groupBy } from '../core/groups.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
-import type { ReasonType } from '../schemas/reasons.ts'
+import { isSeededReason, type ReasonType, type SeededReason } from '../schemas/reasons.ts'
 import type { State } from '../state/model.ts'
 import { stateReasons } from '../state/reasons.ts'
 import { addSums, noSums, type Sums } from './amounts.ts'
@@ -19,7 +19,7 @@ export function personOf(state: State, id: string | null | undefined) {
 export type Person = ReturnType<typeof personOf>
 
 /** The shop's own words, or the key of a reason that each reader sees in their own language. */
-export type ReasonText = { reason: string; reasonKey?: never } | { reasonKey: string; reason?: never }
+export type ReasonText = { reason: string; reasonKey?: never } | { reasonKey: SeededReason; reason?: never }
 
 /** The shop's own words for a reason; a seeded one is named by its key, for each reader to translate. */
 export function reasonText(
@@ -29,7 +29,8 @@ export function reasonText(
 ): ReasonText {
   const row = findById(stateReasons(state), reasonId)
   if (row?.name) return { reason: row.name }
-  return row?.key ? { reasonKey: `${row.type ?? type}.${row.key}` } : { reason: reason ?? '' }
+  const seeded = `${row?.type ?? type}.${row?.key}`
+  return isSeededReason(seeded) ? { reasonKey: seeded } : { reason: reason ?? '' }
 }
 
 /** One voided sale, deleted ticket or receipt with comps. */

@@ -3,7 +3,7 @@ import { sum } from '../core/money.ts'
 import type { PrepaidOfDay } from '../prepaid/day.ts'
 import type { ConsolidatedDigest, Digest } from './digest.ts'
 import type { ControlGroup, Person, ReasonText, WeekRow } from './digest-controls.ts'
-import type { DigestFormatter, DigestKey } from './digest-format.ts'
+import type { DigestFormatter } from './digest-format.ts'
 import type { OrderRow } from './digest-orders.ts'
 
 /** The daily summary as one text. Asterisks are how a message shows a title in bold. */
@@ -49,7 +49,7 @@ function createWriter(fmt: DigestFormatter) {
 
   const person = ({ name, ownerKey, id }: Person) => name || (ownerKey ? tr('reports.ownerKey') : id) || '—'
   const reason = ({ reason: text, reasonKey }: ReasonText) =>
-    text || (reasonKey && tr(`reasons.seed.${reasonKey}` as DigestKey)) || tr('digest.noReason')
+    text || (reasonKey && tr(`reasons.seed.${reasonKey}`)) || tr('digest.noReason')
   return { section, person, reason }
 }
 

@@ -2,6 +2,42 @@ import type { TextRows } from '../core/texts.ts'
 
 /** The words of the daily summary, which the shop server mails and every screen shows alike. */
 export const digestTexts = {
+  // The reasons every shop starts with
+  'reasons.seed.void.entry_error': { en: 'Entry error', id: 'Salah input', fr: 'Erreur de saisie' },
+  'reasons.seed.void.changed_mind': {
+    en: 'Customer changed their mind',
+    id: 'Pelanggan berubah pikiran',
+    fr: 'Le client a changé d’avis',
+  },
+  'reasons.seed.void.unavailable': { en: 'No longer available', id: 'Sudah tidak tersedia', fr: 'Plus disponible' },
+  'reasons.seed.void.long_wait': { en: 'Waited too long', id: 'Menunggu terlalu lama', fr: 'Attente trop longue' },
+  'reasons.seed.comp.staff_meal': { en: 'Staff meal', id: 'Makan staf', fr: 'Repas du personnel' },
+  'reasons.seed.comp.management': { en: 'Management', id: 'Manajemen', fr: 'Direction' },
+  'reasons.seed.comp.marketing': { en: 'Marketing', id: 'Marketing', fr: 'Marketing' },
+  'reasons.seed.comp.unhappy_customer': { en: 'Unhappy customer', id: 'Pelanggan tidak puas', fr: 'Client mécontent' },
+  'reasons.seed.discount.regular': { en: 'Regular customer', id: 'Pelanggan tetap', fr: 'Client fidèle' },
+  'reasons.seed.discount.staff': { en: 'Staff', id: 'Staf', fr: 'Personnel' },
+  'reasons.seed.discount.damaged': { en: 'Damaged item', id: 'Barang rusak', fr: 'Article abîmé' },
+  'reasons.seed.discount.manager_offer': { en: 'Manager’s offer', id: 'Penawaran manajer', fr: 'Geste du gérant' },
+  'reasons.seed.refund.returned': { en: 'Item returned', id: 'Barang dikembalikan', fr: 'Article rapporté' },
+  'reasons.seed.refund.defective': { en: 'Defective', id: 'Cacat', fr: 'Défectueux' },
+  'reasons.seed.refund.wrong_order': { en: 'Wrong order', id: 'Salah pesanan', fr: 'Erreur de commande' },
+  'reasons.seed.refund.unhappy_customer': {
+    en: 'Unhappy customer',
+    id: 'Pelanggan tidak puas',
+    fr: 'Client mécontent',
+  },
+  'reasons.seed.cash_out.market': { en: 'Market purchase', id: 'Belanja pasar', fr: 'Achats au marché' },
+  'reasons.seed.cash_out.ice': { en: 'Ice', id: 'Es batu', fr: 'Glaçons' },
+  'reasons.seed.cash_out.gas': { en: 'Gas', id: 'Gas', fr: 'Gaz' },
+  'reasons.seed.cash_out.transport': { en: 'Transport', id: 'Transportasi', fr: 'Transport' },
+  'reasons.seed.cash_out.supplies': { en: 'Supplies', id: 'Perlengkapan', fr: 'Fournitures' },
+  'reasons.seed.cash_out.tip_payout': { en: 'Tips paid out', id: 'Tip dibagikan', fr: 'Pourboires versés' },
+  'reasons.seed.adjustment.breakage': { en: 'Breakage', id: 'Pecah', fr: 'Casse' },
+  'reasons.seed.adjustment.expired': { en: 'Expired', id: 'Kedaluwarsa', fr: 'Périmé' },
+  'reasons.seed.adjustment.count_fix': { en: 'Count correction', id: 'Koreksi hitungan', fr: 'Correction de comptage' },
+  'reasons.seed.adjustment.staff_use': { en: 'Staff use', id: 'Pemakaian staf', fr: 'Usage du personnel' },
+
   // Daily summary: its text, sales first
   'digest.subject': {
     en: 'Summary {store} — {date}',

@@ -12,20 +12,26 @@ export const REASON_FIELDS = {
 
 export type Reason = SeededRow<typeof REASON_FIELDS, 'type' | 'name'>
 
-const SEEDS: ReadonlyArray<readonly [ReasonType, readonly string[]]> = [
-  ['void', ['entry_error', 'changed_mind', 'unavailable', 'long_wait']],
-  ['comp', ['staff_meal', 'management', 'marketing', 'unhappy_customer']],
-  ['discount', ['regular', 'staff', 'damaged', 'manager_offer']],
-  ['refund', ['returned', 'defective', 'wrong_order', 'unhappy_customer']],
-  ['cash_out', ['market', 'ice', 'gas', 'transport', 'supplies', 'tip_payout']],
-  ['adjustment', ['breakage', 'expired', 'count_fix', 'staff_use']],
-]
+const SEEDS = {
+  void: ['entry_error', 'changed_mind', 'unavailable', 'long_wait'],
+  comp: ['staff_meal', 'management', 'marketing', 'unhappy_customer'],
+  discount: ['regular', 'staff', 'damaged', 'manager_offer'],
+  refund: ['returned', 'defective', 'wrong_order', 'unhappy_customer'],
+  cash_out: ['market', 'ice', 'gas', 'transport', 'supplies', 'tip_payout'],
+  adjustment: ['breakage', 'expired', 'count_fix', 'staff_use'],
+} as const satisfies Record<ReasonType, readonly string[]>
+
+/** A seeded reason by its type and key, as its texts are named. */
+export type SeededReason = { [Type in ReasonType]: `${Type}.${(typeof SEEDS)[Type][number]}` }[ReasonType]
 
 /** Seeded reasons have a key and no name, so that each device shows them in its own language. */
 export const DEFAULT_REASONS: readonly Reason[] = Object.freeze(
-  SEEDS.flatMap(([type, keys]) =>
-    keys.map(
+  REASON_TYPES.flatMap((type) =>
+    SEEDS[type].map(
       (key): Reason => Object.freeze({ id: `${type}-${key.replaceAll('_', '-')}`, type, key, name: '', active: true }),
     ),
   ),
 )
+
+export const isSeededReason = (name: string): name is SeededReason =>
+  DEFAULT_REASONS.some(({ type, key }) => name === `${type}.${key}`)

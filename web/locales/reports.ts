@@ -649,6 +649,11 @@ export const reports = {
     fr: 'remis au serveur de messagerie',
   },
   'digest.status.failed': { en: 'failed', id: 'gagal', fr: 'échec' },
+  'digest.sentAgain': {
+    en: 'The server tries again every hour.',
+    id: 'Server mencoba lagi setiap jam.',
+    fr: 'Le serveur réessaie toutes les heures.',
+  },
   'digest.whatsapp': { en: 'Share on WhatsApp', id: 'Bagikan ke WhatsApp', fr: 'Partager sur WhatsApp' },
 
   // Z report: the sheet and the head of the paper

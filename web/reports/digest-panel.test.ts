@@ -41,6 +41,13 @@ function openPanel(answer: () => Promise<unknown>, more: Partial<Client> = {}) {
 test.each([
   ['the server’s words', async () => ({ text: 'From the server' }), {}, 'From the server', null],
   ['its own without a network', async () => ({}), { networkDown: () => true }, HERE, t('digest.local')],
+  [
+    'that nobody got the mail',
+    async () => ({ text: 'Words', deliveries: [{ day: '2026-03-03', to: 'a@b.id', status: 'failed' }] }),
+    {},
+    'Words',
+    t('digest.sentAgain'),
+  ],
   ['its own after a failure', () => Promise.reject(new Error('Full')), {}, HERE, t('digest.failed', { error: 'Full' })],
 ])('a device shows %s', async (_, answer, more, text, notice) => {
   const words = await openPanel(answer, more).shown()

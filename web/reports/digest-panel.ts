@@ -135,7 +135,9 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
     const [last] = deliveries
     const key = `digest.status.${last?.status}`
     const status = hasKey(key) ? t(key) : last?.status
-    return html`<p>${line}</p>${last && html`<p class="muted">${t('digest.lastSent', { day: last.day, to: last.to, status })}</p>`}`
+    const told = last && t('digest.lastSent', { day: last.day, to: last.to, status })
+    const failed = last?.status === 'failed' && notice(`${told}. ${t('digest.sentAgain')}`, 'warn')
+    return html`<p>${line}</p>${failed || (told && html`<p class="muted">${told}</p>`)}`
   }
 
   function body(storeId: string, store: Store | undefined, day: string): Markup[] {

@@ -1,10 +1,10 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { ReasonSpec } from '../../shared/sale/rows.ts'
-import { REASON_TYPES, type Reason, type ReasonType } from '../../shared/schemas/reasons.ts'
+import { isSeededReason, REASON_TYPES, type Reason, type ReasonType } from '../../shared/schemas/reasons.ts'
 import { MAX_REASON_NOTE, MAX_REASON_TEXT, reasonsOf, stateReasons } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
-import { hasKey, type TextKey, t } from '../i18n.ts'
+import { type TextKey, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
@@ -38,8 +38,8 @@ export interface AskReasonOptions {
 
 /** The owner's own words, else those of the language that reads it. */
 export function reasonName(row: Pick<Reason, 'type' | 'name' | 'key'>, translate: Translate = t): string {
-  const seed = `reasons.seed.${row.type}.${row.key}`
-  return row.name || (row.key && hasKey(seed, 'en') ? translate(seed) : '')
+  const seeded = `${row.type}.${row.key}`
+  return row.name || (isSeededReason(seeded) ? translate(`reasons.seed.${seeded}`) : '')
 }
 
 const otherBox = (form: HTMLFormElement | null, list: string | undefined): HTMLElement | undefined =>
