@@ -3,7 +3,7 @@ import { createBridge } from '../device/hardware/bridge.ts'
 import { preferences } from '../device/preferences.ts'
 import { createStorage } from '../device/store/storage.ts'
 import { createTransport } from '../device/transport.ts'
-import { registerWorker } from '../device/updates/register-worker.ts'
+import { createOffline } from '../device/updates/register-worker.ts'
 import type { Platform } from './core.ts'
 import { createApp } from './wiring.ts'
 
@@ -15,12 +15,13 @@ const WINDOWS = 'tobrena-pos-envelope'
 const asked = new URLSearchParams(location.search)
 const bridge = createBridge()
 const native = bridge.native()
+const offline = createOffline()
 
 const platform: Platform = {
   page: document,
   host: !native && asked.get('mode') === 'console' ? 'console' : 'app',
   bridge,
-  storage: createStorage({ bridge }),
+  storage: createStorage({ bridge, stored: offline.spare }),
   transport: createTransport({ bridge }),
   apiUrl: () => (native ? (bridge.config().apiUrl ?? '') : appRoot().replace(/\/$/, '')),
   online: () => navigator.onLine,
@@ -30,7 +31,7 @@ const platform: Platform = {
 
 /** Calls back once the first page stands. */
 export function startProgram(opened: () => void): void {
-  const app = createApp(platform, { asked, opened, registerWorker: native ? () => undefined : registerWorker })
+  const app = createApp(platform, { asked, opened, registerWorker: native ? () => undefined : offline.registerWorker })
   Object.assign(globalThis, { TobrenaBack: app.handleBack })
   void app.start()
 }

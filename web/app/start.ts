@@ -23,7 +23,7 @@ export interface StartDeps {
   asked: URLSearchParams
   applyLanguage(): unknown
   bringShop(): Promise<Pick<Shop, 'startPrinting'>>
-  registerWorker(refused: () => void): void
+  registerWorker(tell: (isKept: boolean) => void): void
   /** The first page stands. */
   opened(): void
 }
@@ -117,8 +117,9 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     void bringTexts(...LANGUAGES)
     // Whoever follows the pages learns of the one where a new device signs in.
     if (!client.envelope) client.render()
-    deps.registerWorker(() => {
-      page.notKept = true
+    deps.registerWorker((isKept) => {
+      if (page.notKept !== isKept) return
+      page.notKept = !isKept
       client.render()
     })
   }

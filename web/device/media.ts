@@ -1,4 +1,5 @@
 import { fromBase64, toHex } from './bytes.ts'
+import { askWorker } from './updates/ask-worker.ts'
 import { MEDIA_CACHE } from './updates/offline-worker.ts'
 
 /** The server's state names a stored photo by the hash of its bytes; the address carries no key. */
@@ -35,31 +36,13 @@ export function createPhotoSrc({ native, apiBase }: PhotoSrcDeps) {
   }
 }
 
-async function askWorker(worker: ServiceWorker): Promise<void> {
-  const { port1, port2 } = new MessageChannel()
-  await new Promise<void>((resolve) => {
-    const timer = setTimeout(resolve, WORKER_ANSWER_MS)
-    port1.onmessage = () => {
-      clearTimeout(timer)
-      resolve()
-    }
-    try {
-      worker.postMessage({ type: 'media-cache-clear' }, [port2])
-    } catch {
-      clearTimeout(timer)
-      resolve()
-    }
-  })
-  port1.close()
-}
-
 /** Empties the photo cache whenever another party may sit down at this device. It never fails and waits briefly. */
 export async function clearMediaCache(): Promise<void> {
   try {
     const workers = globalThis.navigator?.serviceWorker
     const registration = await workers?.getRegistration()
     const known = new Set([workers?.controller, registration?.active, registration?.waiting])
-    await Promise.all([...known].map((worker) => worker && askWorker(worker)))
+    await Promise.all([...known].map((worker) => worker && askWorker(worker, 'media-cache-clear', WORKER_ANSWER_MS)))
   } catch {
     // The page's own clearing below covers a browser without workers.
   }

@@ -29,6 +29,8 @@ export interface SealedGrant {
   /** Epoch milliseconds. */
   expiresAt: number
   rightsVersion?: string
+  /** What the grant says since the server last renewed it; it proves nothing without the sealed part. */
+  payload?: string
 }
 
 const random = (length: number): Bytes => crypto.getRandomValues(new Uint8Array(length))
@@ -62,11 +64,17 @@ async function sealingKey(pin: string, salt: Bytes): Promise<CryptoKey> {
   return crypto.subtle.deriveKey(derivation(salt, ITERATIONS), base, algorithm, false, ['encrypt', 'decrypt'])
 }
 
+const proofAt = (grant: string) => Math.max(0, grant.lastIndexOf('.'))
+export const payloadOf = (grant: string): string => grant.slice(0, proofAt(grant))
+export const withPayload = (grant: string, payload: string | undefined): string =>
+  payload ? payload + grant.slice(proofAt(grant)) : grant
+
 export async function sealGrant(pin: string, grant: string, expiresAt: number): Promise<SealedGrant> {
   const salt = random(SALT_BYTES)
   const iv = random(IV_BYTES)
   const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, await sealingKey(pin, salt), utf8(grant))
-  return { encrypted: toBase64(sealed), salt: toBase64(salt), iv: toBase64(iv), expiresAt }
+  const payload = payloadOf(grant)
+  return { encrypted: toBase64(sealed), salt: toBase64(salt), iv: toBase64(iv), expiresAt, ...(payload && { payload }) }
 }
 
 /** What a member's grant says; only the server can tell whether it is true. */
@@ -122,7 +130,7 @@ export async function openGrant(pin: string, sealed: Partial<SealedGrant>, now =
   try {
     const key = await sealingKey(pin, fromBase64(salt))
     const text = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: fromBase64(iv) }, key, fromBase64(encrypted))
-    return new TextDecoder().decode(text)
+    return withPayload(new TextDecoder().decode(text), sealed.payload)
   } catch {
     throw failure('pin.unreadableGrant')
   }

@@ -4,7 +4,7 @@ import { dice } from '../../../shared/testing/random-day.ts'
 import { command, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
 import { createBridge } from '../hardware/bridge.ts'
-import { createMemoryDatabases, createMemoryStorage, LOST } from './memory-storage.ts'
+import { createMemoryDatabases, LOST } from './memory-storage.ts'
 import { type Path, type PieceStore, readPieces, writePieces } from './pieces.ts'
 import { createStorage } from './storage.ts'
 import { writeWorkspace } from './stored-workspace.ts'
@@ -118,15 +118,41 @@ test.each<[string, Envelope, Path, unknown, Partial<Envelope> | null]>([
   expect((await createStorage({ bridge: createBridge({}), databases }).load())?.outbox).toEqual([])
 })
 
-test('a browser that runs out of space is asked once to spare a till, and never a demo', async () => {
-  const persist = vi.fn(async () => true)
-  vi.stubGlobal('navigator', { storage: { persist } })
-  const storage = createMemoryStorage()
+/** A disk that fills up: the browser closes the database under a write, which gets no answer, and may empty it too. */
+function fullDisk() {
+  const disk = { isFull: false, databases: createMemoryDatabases() }
+  const open = () => {
+    const request = disk.databases.open('') as unknown as { result: IDBDatabase & { onclose(): void } }
+    const { result } = request
+    const { transaction } = result
+    result.transaction = (...asked) => {
+      if (disk.isFull) setTimeout(() => result.onclose())
+      return disk.isFull ? ({ objectStore: () => ({ get: () => ({}) }) } as never) : transaction(...asked)
+    }
+    return request
+  }
+  return { disk, databases: { open } as unknown as IDBFactory }
+}
+
+test('a full disk ends the write, and once there is room all that was confirmed is stored again', async () => {
+  vi.useFakeTimers()
+  const { disk, databases } = fullDisk()
+  const stored = vi.fn()
+  const storage = createStorage({ bridge: createBridge({}), databases, stored })
   await storage.update(undefined, () => ({ ...whole, demo: true }))
-  expect(persist).not.toHaveBeenCalled()
-  for (let sale = 0; sale < 2; sale++) await storage.update(undefined, () => whole)
-  vi.unstubAllGlobals()
-  expect(persist).toHaveBeenCalledOnce()
+  expect(stored).not.toHaveBeenCalled()
+  for (let sale = 0; sale < 2; sale++) await storage.update('w1', () => changed)
+  expect(stored).toHaveBeenCalledTimes(1)
+
+  Object.assign(disk, { isFull: true, databases: createMemoryDatabases() })
+  const sale = storage.update('w2', () => ({ ...changed, outbox: [], writeId: 'w3' })).catch(String)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(await sale).toContain('Saving on this device failed')
+  disk.isFull = false
+  await vi.advanceTimersByTimeAsync(20_000)
+  vi.useRealTimers()
+  expect(await createStorage({ bridge: createBridge({}), databases }).load()).toEqual(changed)
+  expect(stored).toHaveBeenCalledTimes(2)
 })
 
 test('an item that is saved is stored alone, and a catalogue that a sale waits with stays as it was', async () => {

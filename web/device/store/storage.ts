@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../../shared/core/time.ts'
 import { isPlainObject } from '../../../shared/core/validate.ts'
 import { t } from '../../i18n.ts'
 import type { Envelope, Stored } from '../envelope.ts'
@@ -25,36 +26,56 @@ export interface EnvelopeStorage {
 export interface StorageDeps {
   bridge?: Bridge
   databases?: IDBFactory
+  /** Something real is stored: at first, then once a day, and after each time that the disk had no room. */
+  stored?(): void
 }
 
-/** A browser's own words for a full disk say nothing to a cashier. */
-const saveFailed = (cause: unknown) => new Error(t('storage.saveFailed'), { cause })
+/** A disk that was full may have room again. */
+const TRY_AGAIN = 15_000
 
 /** The device's durable store: one record, in the browser's database or in the Android app. */
-export function createStorage({ bridge = createBridge(), databases }: StorageDeps = {}): EnvelopeStorage {
+export function createStorage({ bridge = createBridge(), databases, stored }: StorageDeps = {}): EnvelopeStorage {
   let connection: Promise<IDBDatabase> | null = null
   /** What this window stored or read last; it tells which pieces a write has to change. */
   let held: Envelope | null = null
-  let spared = false
+  /** How each transaction under way fails. */
+  const underWay = new Set<(reason: Error) => void>()
+  let toldAt = Number.NEGATIVE_INFINITY
+  let retry: ReturnType<typeof setTimeout> | undefined
   /** How often something unreadable was found, and how much of that the last write put right. */
   const damage = { found: 0, mended: 0 }
   const damaged = () => {
     damage.found += 1
   }
 
-  /** A browser that runs out of space empties what it may, with all the sales that still wait. */
-  function spare({ demo }: Envelope): void {
-    if (demo || spared) return
-    spared = true
-    globalThis.navigator?.storage?.persist?.().catch(console.error)
+  function tellStored({ demo }: Envelope): void {
+    if (demo || Math.abs(Date.now() - toldAt) < DAY_MS) return
+    toldAt = Date.now()
+    stored?.()
+  }
+
+  /** With a full disk the browser may empty the store too: what was sold stands in this window alone then. */
+  function storeAgain(): void {
+    const own = held
+    if (own) update(own.writeId, (left) => (left === undefined ? own : left)).catch(console.error)
+  }
+
+  /** A browser's own words for a full disk say nothing to a cashier. */
+  function saveFailed(cause: unknown): Error {
+    toldAt = Number.NEGATIVE_INFINITY
+    clearTimeout(retry)
+    retry = setTimeout(storeAgain, TRY_AGAIN)
+    return new Error(t('storage.saveFailed'), { cause })
   }
 
   function open(): Promise<IDBDatabase> {
     connection ??= openDatabase(databases)
       .then((database) => {
-        // The browser may close it, when the user clears the site's data: the next call opens it again.
+        // The browser may close it, on a full disk or when the user clears the site's data: the next call opens it again.
         database.onclose = () => {
           connection = null
+          const closed = saveFailed('The browser closed the database')
+          for (const fail of underWay) fail(closed)
         }
         return database
       })
@@ -65,9 +86,23 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
     return connection
   }
 
+  /** A transaction that was under way when the browser closed the database ends with neither answer. */
+  async function ended<T>(run: (resolve: (value: T) => void, reject: (reason: unknown) => void) => void): Promise<T> {
+    let fail = (_reason: Error): void => undefined
+    try {
+      return await new Promise<T>((resolve, reject) => {
+        fail = reject
+        underWay.add(fail)
+        run(resolve, reject)
+      })
+    } finally {
+      underWay.delete(fail)
+    }
+  }
+
   async function read<T>(find: (rows: IDBObjectStore, found: (value: T) => void) => void): Promise<T> {
     const transaction = (await open()).transaction(WORKSPACE)
-    return new Promise((resolve, reject) => {
+    return ended((resolve, reject) => {
       transaction.onabort = () => reject(transaction.error)
       find(transaction.objectStore(WORKSPACE), resolve)
     })
@@ -95,7 +130,8 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
 
   function take(entries: readonly Entry[]): Stored {
     const { stored, current } = readWorkspace(entries, damaged)
-    held = current ? (stored ?? null) : null
+    // Where nothing is left, what this window stored last still counts.
+    if (stored !== undefined) held = current ? stored : null
     return stored
   }
 
@@ -119,7 +155,7 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
         transaction.abort()
       }
     }
-    await new Promise<void>((resolve, reject) => {
+    await ended<void>((resolve, reject) => {
       const aborted = () => (transaction.error ? saveFailed(transaction.error) : new Error(t('storage.saveAborted')))
       transaction.oncomplete = () => resolve()
       transaction.onabort = () => reject(failure ?? aborted())
@@ -192,7 +228,8 @@ export function createStorage({ bridge = createBridge(), databases }: StorageDep
     })
     held = next
     damage.mended = seen
-    if (next) spare(next)
+    clearTimeout(retry)
+    if (next) tellStored(next)
     return next
   }
 

@@ -55,6 +55,17 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     }
   }
 
+  /** A browser short of room drops files, and this worker stays: whether all of them are here again. */
+  async function keepProgram(): Promise<boolean> {
+    const cache = await caches.open(shellCache)
+    const found = await Promise.all(release.files.map((file) => cache.match(new URL(file, root).href)))
+    if (found.every(Boolean)) return true
+    return install().then(
+      () => true,
+      () => false,
+    )
+  }
+
   /** A till that stays open opens pages of its own release, however many came since: that one is kept until it leaves. */
   async function dropOldReleases(): Promise<void> {
     const names = await caches.keys()
@@ -152,5 +163,5 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     await caches.delete(MEDIA_CACHE)
   }
 
-  return { install, answer, clearMedia }
+  return { install, keepProgram, answer, clearMedia }
 }

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { registerWorker } from './register-worker.ts'
+import { createOffline } from './register-worker.ts'
 
 afterEach(() => {
   vi.unstubAllGlobals()
@@ -24,7 +24,7 @@ test.each([
     serviceWorker: { register, getRegistration: async () => known },
   })
   const refused = vi.fn()
-  registerWorker(refused)
+  createOffline().registerWorker(refused)
   await new Promise((resolve) => setTimeout(resolve))
   events.dispatchEvent(new Event('online'))
   expect([refused.mock.calls.length, register.mock.calls.length]).toEqual([refusals, tries])

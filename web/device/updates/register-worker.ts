@@ -1,27 +1,55 @@
 import { appRoot } from '../app-root.ts'
+import { askWorker } from './ask-worker.ts'
 
 const DISPLAY_ONLY = '?display'
+
+/** A worker that lacks files fetches them all, on any network. */
+const FETCHED_MS = 120_000
+const TRY_AGAIN = 60_000
 
 /**
  * Lets this page open without a network. The build makes the worker: it knows the files of the release. A browser refuses
  * it at an address that it doesn't trust, also where somebody tapped past the warning.
  */
-export function registerWorker(refused: () => void): void {
-  if (!import.meta.env.PROD) return
-  if (!('serviceWorker' in navigator)) {
-    refused()
-    return
+export function createOffline() {
+  let look = async (): Promise<void> => undefined
+
+  /** `tell` hears whether the page would open. */
+  function registerWorker(tell: (isKept: boolean) => void): void {
+    if (!import.meta.env.PROD) return
+    if (!('serviceWorker' in navigator)) {
+      tell(false)
+      return
+    }
+    // As long as this window is open, the worker keeps the files of its release.
+    void navigator.locks.request(import.meta.url, { mode: 'shared' }, () => new Promise(() => undefined))
+    const root = appRoot()
+    look = async () => {
+      try {
+        const registration = await navigator.serviceWorker.register(`${root}sw.js`, { scope: root })
+        const isKept = registration.active && (await askWorker(registration.active, 'program-keep', FETCHED_MS))
+        if (typeof isKept !== 'boolean') return
+        tell(isKept)
+        if (isKept) return
+        setTimeout(look, TRY_AGAIN)
+        // The server may have the files of a newer release only.
+        await registration.update()
+      } catch (error) {
+        // Anything else is the network's doing.
+        if ((error as Error).name !== 'SecurityError') addEventListener('online', look, { once: true })
+        else if (!(await navigator.serviceWorker.getRegistration(root))?.active) tell(false)
+      }
+    }
+    void look()
   }
-  // As long as this window is open, the worker keeps the files of its release.
-  void navigator.locks.request(import.meta.url, { mode: 'shared' }, () => new Promise(() => undefined))
-  const root = appRoot()
-  const register = () =>
-    navigator.serviceWorker.register(`${root}sw.js`, { scope: root }).catch(async (error: Error) => {
-      // Anything else is the network's doing.
-      if (error.name !== 'SecurityError') addEventListener('online', register, { once: true })
-      else if (!(await navigator.serviceWorker.getRegistration(root))?.active) refused()
-    })
-  void register()
+
+  /** A browser that runs out of space empties what it may: the sales that still wait, and the program. */
+  function spare(): void {
+    globalThis.navigator?.storage?.persist?.().catch(console.error)
+    void look()
+  }
+
+  return { registerWorker, spare }
 }
 
 /** For the customer's display alone, unless this device is a till as well. */

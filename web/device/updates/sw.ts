@@ -37,6 +37,6 @@ self.addEventListener('fetch', (event) => {
   if (answer) event.respondWith(answer)
 })
 self.addEventListener('message', (event) => {
-  if (event.data?.type !== 'media-cache-clear') return
-  event.waitUntil(worker.clearMedia().then(() => event.ports[0]?.postMessage('cleared')))
+  const work = { 'media-cache-clear': worker.clearMedia, 'program-keep': worker.keepProgram }[String(event.data?.type)]
+  if (work) event.waitUntil(work().then((answer) => event.ports[0]?.postMessage(answer)))
 })
