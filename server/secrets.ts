@@ -65,22 +65,39 @@ export function keyOf(shop: Shop, name: 'pins' | 'grants'): string {
 const proofOf = (shop: Shop, name: string) =>
   createHmac('sha256', keyOf(shop, 'grants')).update(name).digest('base64url')
 
+/** What a grant is for, with a mark that only this server makes. It opens nothing: a till may keep it in clear. */
+export function markedPayload(shop: Shop, facts: GrantFacts): string {
+  const mark = proofOf(shop, JSON.stringify(facts))
+  return Buffer.from(JSON.stringify({ ...facts, mark })).toString('base64url')
+}
+
 /**
  * A member's grant says what it is for and is signed, not kept: a server that was put back from a copy still knows those that
- * it has given since, and takes again what tills did with them.
+ * it has given since, and takes again what tills did with them. Its proof belongs to its id, so that it may get a later end.
  */
-export function signGrant(shop: Shop, facts: GrantFacts): string {
-  const name = Buffer.from(JSON.stringify(facts)).toString('base64url')
-  return `${name}.${proofOf(shop, name)}`
+export const signGrant = (shop: Shop, facts: GrantFacts): string =>
+  `${markedPayload(shop, facts)}.${proofOf(shop, facts.id)}`
+
+function factsIn(name: string): GrantFacts & { mark?: string } {
+  try {
+    return JSON.parse(Buffer.from(name, 'base64url').toString()) ?? {}
+  } catch {
+    return {} as GrantFacts
+  }
+}
+
+/** What a payload says, where this server wrote it. */
+export function markedGrant(shop: Shop, name: string): GrantFacts | null {
+  const { mark, ...grant } = factsIn(name)
+  return mark && sameText(String(mark), proofOf(shop, JSON.stringify(grant))) ? grant : null
 }
 
 function signedGrant(shop: Shop, name: string): Secret | undefined {
-  try {
-    const grant = JSON.parse(Buffer.from(name, 'base64url').toString()) as GrantFacts
-    return { kind: 'grant', grant, hash: hashOf(proofOf(shop, name)).toString('hex') }
-  } catch {
-    return undefined
-  }
+  const { mark, ...old } = factsIn(name)
+  // Those of last week were signed as a whole.
+  const grant = mark === undefined ? old : markedGrant(shop, name)
+  const proof = proofOf(shop, mark === undefined ? name : old.id)
+  return grant?.id ? { kind: 'grant', grant, hash: hashOf(proof).toString('hex') } : undefined
 }
 
 /** Grants of before were kept. */

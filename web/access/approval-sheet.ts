@@ -7,16 +7,12 @@ import type { Approval, ApprovalAction } from '../../shared/state/command.ts'
 import type { Client, StaffGrant } from '../app/client.ts'
 import { type Failure, failure } from '../device/failure.ts'
 import { formatNumber, type TextKey, t } from '../i18n.ts'
-import { coverAll } from '../shell/covered.ts'
-import { clearRefusal, showInForm } from '../shell/form-check.ts'
-import { roleName } from '../shell/role-name.ts'
-import { formValues } from '../ui/forms.ts'
-import { fill, html, type Markup } from '../ui/html.ts'
+import { html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
-import { pinPadHtml, retryPin } from './pin-pad.ts'
+import { createPinLayer } from './pin-layer.ts'
 import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
 
 /** A manager on site types their PIN over whatever the operator was doing, which then goes on. */
@@ -36,30 +32,10 @@ export interface ApprovalDeps extends Pick<StaffGrants, 'verifyStaffPin' | 'hasS
   online(): boolean
 }
 
-const LAYER = 'approval-root'
 const AMOUNTS: readonly string[] = ['comp', 'void', 'cash.difference']
 
-/** The page under the sheet hears nothing of what happens here, but for the pad's own keys. */
-function listen(layer: HTMLElement, submit: () => void, cancel: () => void): void {
-  layer.addEventListener('submit', (event) => {
-    event.preventDefault()
-    event.stopPropagation()
-    submit()
-  })
-  layer.addEventListener('keydown', (event) => {
-    event.stopPropagation()
-    if (event.key === 'Escape') cancel()
-  })
-  layer.addEventListener('click', (event) => {
-    const target = event.target as Element
-    if (!target.matches('.modal-backdrop') && !target.closest('[data-approval-close]')) return
-    event.stopPropagation()
-    cancel()
-  })
-}
-
 export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
-  const { page } = deps
+  const { askPin, close } = createPinLayer(client, deps.page)
 
   /** Who may approve in the shop at work: a manager never their own operation. */
   function approvers(author = client.actor()): Staff[] {
@@ -109,79 +85,23 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     }
   }
 
-  function sheet(needs: readonly ApprovalNeed[], staff: readonly Staff[]): Markup {
-    const rows = needs.map((need) => listRow({ leading: uiIcon('approvals'), title: describe(need) }))
-    const refused = html`<p class="modal-error" role="alert" hidden></p>`
-    const pad = pinPadHtml({
+  const open = (needs: readonly ApprovalNeed[], staff: readonly Staff[]): Promise<Approval> =>
+    askPin({
+      title: t('approval.title'),
+      why: html`${listGroup(needs.map((need) => listRow({ leading: uiIcon('approvals'), title: describe(need) })))}<p class="muted">${t('approval.help')}</p>${
+        !deps.online() && notice(t('approval.offline'), 'off')
+      }`,
       staff,
-      selected: staff.length === 1 ? staff[0]?.id : undefined,
       submitLabel: t('approval.approve'),
-      roleName: (role) => roleName(client.state, role),
-      between: refused,
-    })
-    return html`<div class="modal-backdrop is-sheet">
-      <section class="modal is-sheet approval-sheet" role="dialog" aria-modal="true" aria-label="${t('approval.title')}">
-        <span class="sheet-handle" aria-hidden="true"></span>
-        <div class="modal-head"><button type="button" class="icon-button" data-approval-close aria-label="${t('common.cancel')}">${uiIcon('close')}</button><h2>${t('approval.title')}</h2></div>
-        <form novalidate><div class="modal-body">${listGroup(rows)}<p class="muted">${t('approval.help')}</p>${
-          !deps.online() && notice(t('approval.offline'), 'off')
-        }${pad}</div></form>
-      </section>
-    </div>`
-  }
-
-  let cancelOpen: (() => void) | null = null
-
-  /** Whoever waits for the open sheet is told, else their command would wait for ever. */
-  const close = (): void => cancelOpen?.()
-
-  function open(needs: readonly ApprovalNeed[], staff: readonly Staff[]): Promise<Approval> {
-    close()
-    const before = page.activeElement as HTMLElement | null
-    const layer = page.createElement('div')
-    layer.id = LAYER
-    fill(layer, sheet(needs, staff))
-    page.body.append(layer)
-    const uncover = coverAll(layer)
-    const form = layer.querySelector('form') as HTMLFormElement
-    const confirm = layer.querySelector('[data-pin-confirm]') as HTMLButtonElement
-    form.querySelector<HTMLElement>('[data-pin-input]')?.focus({ preventScroll: true })
-
-    return new Promise((resolve, reject) => {
-      const end = () => {
-        cancelOpen = null
-        layer.remove()
-        uncover()
-        before?.focus?.({ preventScroll: true })
-      }
-      const cancel = () => {
-        end()
-        reject(failure('approval.cancelled', { code: 'APPROVAL_CANCELLED' }))
-      }
-
-      async function submit(): Promise<void> {
-        if (confirm.disabled) return
-        const { staffId, pin } = formValues(form)
-        clearRefusal(form)
-        confirm.disabled = true
-        try {
-          const grant = await prove(String(staffId ?? ''), String(pin ?? ''))
-          // Closed while the PIN was checked: the command was refused already.
-          if (!layer.isConnected) return
-          end()
-          tellApproved(String(staffId))
-          resolve(approval(String(staffId), needs, grant ? { grant: grant.grant } : {}))
-        } catch (error) {
-          confirm.disabled = false
-          retryPin(form, error)
-          showInForm(form, client.errorText(error))
+      cancelled: () => failure('approval.cancelled', { code: 'APPROVAL_CANCELLED' }),
+      async prove(staffId, pin) {
+        const grant = await prove(staffId, pin)
+        return () => {
+          tellApproved(staffId)
+          return approval(staffId, needs, grant ? { grant: grant.grant } : {})
         }
-      }
-
-      cancelOpen = cancel
-      listen(layer, submit, cancel)
+      },
     })
-  }
 
   /** What a command carries so that it passes; it fails when nobody approves. Somebody else may have made it before. */
   async function ask(needs: readonly ApprovalNeed[], author = client.actor()): Promise<Approval> {
@@ -196,5 +116,5 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     return open(needs, staff)
   }
 
-  return { ask, approvers, describe, close }
+  return { ask, approvers, describe, close, askPin }
 }

@@ -108,6 +108,23 @@ test('who signed in online signs in offline later, with the same PIN only', asyn
   expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('Sign in online again to renew your offline access.')
 })
 
+test('a till that is online doesn’t run out: who works there goes on, and opens it offline later', async () => {
+  const { client, world, grants } = till()
+  const DAY = 24 * HOUR
+  world.answer = () => ({ grant: 'first.proof', expiresAt: 7 * DAY })
+  await grants.authenticateStaff('ana', PIN, () => true)
+  await grants.renewGrants()
+  expect(world.asked).toBe(1)
+  world.now = 3 * DAY
+  world.answer = () => ({ grants: [{ before: 'first', payload: 'second', expiresAt: 10 * DAY }] })
+  await grants.renewGrants()
+  expect(client.page.currentGrant).toMatchObject({ grant: 'second.proof', expiresAt: 10 * DAY })
+  world.now = 9 * DAY
+  world.online = false
+  await grants.renewGrants()
+  expect([world.asked, await answerOf(grants.verifyStaffPin('ana', PIN))]).toEqual([2, 'second.proof'])
+})
+
 test('a server that says nothing keeps nobody waiting whom this till knows', async () => {
   const { world, grants } = till()
   await grants.verifyStaffPin('ana', PIN)

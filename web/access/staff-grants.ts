@@ -2,6 +2,7 @@ import { grantStale } from '../../shared/access/decision.ts'
 import { roleBase } from '../../shared/access/roles.ts'
 import { staffInStore } from '../../shared/access/write-stores.ts'
 import { sum } from '../../shared/core/money.ts'
+import { DAY_MS } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
@@ -10,7 +11,15 @@ import type { Identity } from '../app/identity.ts'
 import { clockFailure } from '../device/clock.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { codeOf, type Failure, failure } from '../device/failure.ts'
-import { grantExpired, openGrant, type SealedGrant, sealGrant, verifyPin } from '../device/pin-crypto.ts'
+import {
+  grantExpired,
+  openGrant,
+  payloadOf,
+  type SealedGrant,
+  sealGrant,
+  verifyPin,
+  withPayload,
+} from '../device/pin-crypto.ts'
 import type { ServerError } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 import { isOwnersDevice, lent } from './lent-device.ts'
@@ -41,6 +50,17 @@ interface GrantAnswer {
   grant?: string
   expiresAt?: number
   rightsVersion?: string
+}
+
+/** A grant of a week is renewed once a day. */
+const RENEWED_FROM = 6 * DAY_MS
+/** Where the server didn't renew them: they may have changed, or its clock is another. */
+const ASKED_AGAIN = 3_600_000
+
+interface Renewed {
+  before: string
+  payload: string
+  expiresAt: number
 }
 
 /** A cashier with guests waits no longer for a server that doesn't answer, where what it left here opens the till too. */
@@ -225,10 +245,41 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     await client.persist((latest) => ({ ...latest, grants: without(latest.grants) })).catch(() => undefined)
   }
 
+  let renewedAt = Number.NEGATIVE_INFINITY
+
+  /** A till that is online doesn't run out: the server says until when whoever works there may go on. */
+  async function renewGrants(): Promise<void> {
+    const { envelope, page } = client
+    if (!envelope?.state || envelope.demo || !deps.online() || page.serverUnreachable) return
+    const held = [...Object.values(sealedGrants(envelope)), page.currentGrant].flatMap((one) => one ?? [])
+    const due = held.filter((one) => !grantExpired(one, now()) && one.expiresAt - now() < RENEWED_FROM)
+    const payloads = new Set(due.map((one) => ('grant' in one ? payloadOf(one.grant) : one.payload)).filter(Boolean))
+    if (!payloads.size || Math.abs(now() - renewedAt) < ASKED_AGAIN) return
+    renewedAt = now()
+    const answer = await client.request('POST', '/api/staff/grant/renew', { payloads: [...payloads] })
+    const { grants = [] } = (answer ?? {}) as { grants?: Renewed[] }
+    const later = (payload: string | undefined, expiresAt: number) =>
+      grants.find((one) => one.before === payload && one.expiresAt > expiresAt)
+    const { currentGrant } = page
+    const own = currentGrant && later(payloadOf(currentGrant.grant), currentGrant.expiresAt)
+    if (own) {
+      const grant = withPayload(currentGrant.grant, own.payload)
+      page.currentGrant = { ...currentGrant, grant, expiresAt: own.expiresAt }
+    }
+    await client.persist((latest) => {
+      const sealed = Object.entries(latest.grants ?? {}).map(([staffId, one]) => {
+        const { payload, expiresAt } = one as SealedGrant
+        const { before: _, ...more } = later(payload, expiresAt) ?? {}
+        return [staffId, { ...(one as SealedGrant), ...more }]
+      })
+      return { ...latest, grants: Object.fromEntries(sealed) }
+    })
+  }
+
   /** Whether the member can prove their PIN here without the server. */
   const hasSealedGrant = (staffId: string): boolean => Boolean(sealedGrants(client.envelope)[staffId])
 
-  return { verifyStaffPin, authenticateStaff, revokeStaleGrants, hasSealedGrant }
+  return { verifyStaffPin, authenticateStaff, revokeStaleGrants, renewGrants, hasSealedGrant }
 }
 
 export type StaffGrants = ReturnType<typeof createStaffGrants>

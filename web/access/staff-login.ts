@@ -2,6 +2,7 @@ import { roleBase } from '../../shared/access/roles.ts'
 import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { sheetDone } from '../app/sheet-done.ts'
+import { failure } from '../device/failure.ts'
 import { t } from '../i18n.ts'
 import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { roleName } from '../shell/role-name.ts'
@@ -10,8 +11,31 @@ import { html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { activeStaff } from './active-staff.ts'
 import { isOwnersDevice } from './lent-device.ts'
+import type { PinLayer } from './pin-layer.ts'
 import { pinPadHtml, retryPin } from './pin-pad.ts'
 import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
+
+/** The operator's access has run out: their PIN goes over what they were doing, which then goes on. */
+export const createSignOn =
+  (
+    client: Pick<Client, 'state' | 'page' | 'actor'>,
+    { verifyStaffPin }: Pick<StaffGrants, 'verifyStaffPin'>,
+    { askPin }: Pick<PinLayer, 'askPin'>,
+  ) =>
+  (): Promise<void> =>
+    askPin({
+      title: t('syncStatus.resign'),
+      why: html`<p class="muted">${t('app.grantExpired')}</p>`,
+      staff: client.state.staff.filter(({ id }) => id === client.actor()),
+      submitLabel: t('pin.ok'),
+      cancelled: () => failure('app.grantExpired'),
+      async prove(staffId, pin) {
+        const grant = await verifyStaffPin(staffId, pin)
+        return () => {
+          client.page.currentGrant = grant
+        }
+      },
+    })
 
 /** The team's faces with the pad, and what happens when one of them has typed their PIN. */
 

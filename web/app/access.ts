@@ -6,7 +6,7 @@ import { createPinLockout } from '../access/pin-lockout.ts'
 import { createServerAccess } from '../access/server-access.ts'
 import { createSession, type Session, type SessionDeps } from '../access/session.ts'
 import { createStaffGrants } from '../access/staff-grants.ts'
-import { createStaffLogin } from '../access/staff-login.ts'
+import { createSignOn, createStaffLogin } from '../access/staff-login.ts'
 import { createTillSetup } from '../access/till-setup.ts'
 import { addressBanner } from '../device/address-banner.ts'
 import { clockBanner } from '../device/clock.ts'
@@ -61,6 +61,8 @@ export function createAccess(core: Core, bringShop: SessionDeps['bringShop']) {
   return {
     verifyStaffPin: grants.verifyStaffPin,
     revokeStaleGrants: grants.revokeStaleGrants,
+    renewGrants: grants.renewGrants,
+    signOn: createSignOn(client, grants, approval),
     askApproval: (needs: unknown, author?: string) => approval.ask(needs as readonly ApprovalNeed[], author),
     renderLogin: login.renderLogin,
     renderDeviceLock: login.renderDeviceLock,

@@ -55,6 +55,7 @@ export interface LateParts {
   render(): void
   navigate(view: string, tab?: string): void
   askApproval(needs: unknown): Promise<Approval>
+  signOn(): Promise<void>
   /** The pages that have a screen. */
   shows(page: string): boolean
   /** A server that no longer knows this session: true when the sign-in must show. */
@@ -209,6 +210,7 @@ export function createCore(platform: Platform, late: LateParts) {
     enqueue: syncer.enqueue,
     apply: late.apply,
     askApproval: (needs) => late.askApproval(needs),
+    signOn: () => late.signOn(),
     freezeCart: cart.freeze,
     receiptPrefix: () => receiptPrefix(workspace),
     sync,

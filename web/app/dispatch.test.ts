@@ -43,6 +43,9 @@ function till(envelope: Partial<Envelope> = { demo: true }, staffId = 'ana') {
       await expect(command('shift.open', {})).rejects.toThrow('Another operation')
       return approval
     },
+    async signOn() {
+      page.currentGrant = grant(Date.parse(NOW) + 1)
+    },
     freezeCart(on) {
       seen.frozen = on
     },
@@ -137,15 +140,12 @@ test('a sale that is only tried leaves nothing behind but the approval, which th
   expect([queued.length, seen.asked.length]).toEqual([1, 1])
 })
 
-test.each<[why: string, grant: ReturnType<typeof grant> | null, text: string]>([
-  ['nobody has typed a PIN', null, 'Sign in a staff member'],
-  ['the grant ends this very moment', grant(Date.parse(NOW)), 'Your access has expired'],
-])('an enrolled till sends nothing when %s', async (_why, open, text) => {
+test('an enrolled till sends nothing before a PIN is typed, and where access has ended the PIN is asked over the sale', async () => {
   const { command, page, queued } = till(device)
-  page.currentGrant = open
-  await expect(command('sale.complete', sale)).rejects.toThrow(text)
+  await expect(command('sale.complete', sale)).rejects.toThrow('Sign in a staff member')
+  page.currentGrant = grant(Date.parse(NOW))
+  await expect(command('sale.complete', sale, { background: true })).rejects.toThrow('Your access has expired')
   expect(queued).toEqual([])
-  page.currentGrant = grant(Date.parse(NOW) + 1)
   expect(await command('sale.complete', sale)).toMatchObject({ grant: 'signed' })
 })
 

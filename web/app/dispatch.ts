@@ -40,6 +40,8 @@ export interface DispatchDeps {
   apply: Apply
   /** Asks a manager's PIN for what passes the operator's ceilings. */
   askApproval(needs: unknown): Promise<Approval>
+  /** Asks the operator's PIN, where their access has run out. */
+  signOn(): Promise<void>
   /** Stops or allows saving the basket while a command that ends it runs. */
   freezeCart(frozen: boolean): void
   receiptPrefix(): string
@@ -100,6 +102,15 @@ export function createDispatcher(deps: DispatchDeps) {
     }
   }
 
+  function hasExpired(options: CommandOptions): boolean {
+    const [grant, now] = [signer(options), Date.parse(deps.now())]
+    if (!grant || Number(grant.expiresAt) > now) return false
+    const error = deps.clockError()
+    if (isClockWrong(error)) throw clockFailure(now, error)
+    if (options.as || options.background) refuse('app.grantExpired')
+    return true
+  }
+
   /** The command as it is kept, in the name of whoever gives it. */
   function signed(envelope: Envelope, type: string, data: object, options: CommandOptions): ClientCommand {
     const { entity } = options
@@ -117,18 +128,14 @@ export function createDispatcher(deps: DispatchDeps) {
       ...(freezesPrices(type) && catalogVersion && { catalogVersion }),
     }
     const grant = signer(options)
-    const now = Date.parse(deps.now())
-    if (grant && Number(grant.expiresAt) <= now) {
-      const error = deps.clockError()
-      if (isClockWrong(error)) throw clockFailure(now, error)
-      refuse('app.grantExpired')
-    }
     if (grant?.grant) record.grant = grant.grant
     else if (!envelope.demo && envelope.principal?.kind === 'device') refuse('app.pinRequired')
     return record
   }
 
   async function send(type: string, data: object, options: CommandOptions): Promise<ClientCommand> {
+    // With a guest's money on the counter nobody is sent away to sign in.
+    if (hasExpired(options)) await deps.signOn()
     const envelope = deps.envelope()
     if (!envelope) return refuse('app.pinRequired')
     const record = signed(envelope, type, data, options)

@@ -105,6 +105,7 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
       sheets.follow()
       for (const watcher of core.adds.to('session')) watcher.synced?.()
       void access.revokeStaleGrants().then(() => drawNews())
+      access.renewGrants().catch(console.error)
     },
     queued: (command: ClientCommand) => till.production.after(command),
   }

@@ -46,6 +46,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     render: () => render(),
     navigate: (view, tab) => shell.navigate(view, tab),
     askApproval: (needs) => access.askApproval(needs),
+    signOn: () => access.signOn(),
     shows: (key) => screens.shows(key),
     sessionEnded: (error) => access.sessionEnded(error),
     syncEnded: () => shop?.syncEnded(),

@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto'
+import { grantStale } from '../../../shared/access/decision.ts'
 import { rightsVersion, staffRole } from '../../../shared/access/roles.ts'
 import { staffInStore } from '../../../shared/access/write-stores.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { type Call, type Routes, refuse, textOf } from '../../call.ts'
 import { createCount, doubling } from '../../guesses.ts'
-import { keyOf, sameText, signGrant } from '../../secrets.ts'
+import type { GrantFacts } from '../../records.ts'
+import { keyOf, markedGrant, markedPayload, sameText, signGrant } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
 import { createPinMarks } from '../../views.ts'
 import { soldNow } from '../../worked-days.ts'
@@ -13,7 +15,7 @@ import { hashOfPin } from './pins.ts'
 
 /** What a till sends along to prove that a member typed their PIN on it. */
 
-/** A till may stay offline this long after a member's last sign-in online. */
+/** A till may stay offline this long: while it is online, those who work there are renewed. */
 const GRANT_MS = 7 * 86_400_000
 
 async function pinMatches({ pinHash, pinSalt, pinIterations }: Staff, pin: string): Promise<boolean> {
@@ -25,6 +27,23 @@ export function grantRoutes(shop: Shop): Routes {
   const count = createCount(shop.now, undefined, doubling)
   const seenBy = createPinMarks(shop)
   keyOf(shop, 'grants')
+
+  const shopOf = (deviceId: string) => shop.devices.get(deviceId)?.storeId ?? null
+
+  function factsOf(member: Staff, deviceId: string, id: string = randomUUID()): GrantFacts {
+    const storeId = shopOf(deviceId)
+    return {
+      id,
+      staffId: member.id,
+      deviceId,
+      role: staffRole(shop.state, member, storeId) ?? '',
+      storeId,
+      rightsVersion: rightsVersion(shop.state, member),
+      // By a clock that lost its date, it would have expired before the till gets it.
+      expiresAt: soldNow(shop) + GRANT_MS,
+      proves: 'command',
+    }
+  }
 
   async function grant({ body, principal }: Call) {
     const staffId = textOf(body.staffId)
@@ -43,21 +62,10 @@ export function grantRoutes(shop: Shop): Routes {
       return refuse(403, 'INVALID_PIN', 'Wrong PIN.')
     }
     forgive()
-    const storeId = shop.devices.get(deviceId)?.storeId ?? null
-    if (!staffInStore(state, member, storeId)) {
+    if (!staffInStore(state, member, shopOf(deviceId))) {
       refuse(403, 'STAFF_STORE_DENIED', 'Not assigned to the shop of this till')
     }
-    const facts = {
-      id: randomUUID(),
-      staffId,
-      deviceId,
-      role: staffRole(state, member, storeId) ?? '',
-      storeId,
-      rightsVersion: rightsVersion(state, member),
-      // By a clock that lost its date, it would have expired before the till gets it.
-      expiresAt: soldNow(shop) + GRANT_MS,
-      proves: 'command' as const,
-    }
+    const facts = factsOf(member, deviceId)
     return {
       grant: signGrant(shop, facts),
       expiresAt: facts.expiresAt,
@@ -66,5 +74,25 @@ export function grantRoutes(shop: Shop): Routes {
     }
   }
 
-  return { 'POST /api/staff/grant': [['owner', 'device', 'staff'], grant] }
+  /** A later end for those who still may work there as when they typed their PIN. What has run out takes the PIN. */
+  function renewed({ principal }: Call, payload: unknown) {
+    const held = markedGrant(shop, textOf(payload))
+    const member = findById(shop.state.staff, held?.staffId)
+    if (!held || !member || held.expiresAt <= soldNow(shop)) return []
+    const { id, deviceId, storeId } = held
+    const isOwn = principal.kind === 'owner' || principal.deviceId === deviceId
+    const isAtWork = storeId === shopOf(deviceId) && staffInStore(shop.state, member, storeId)
+    if (!isOwn || !isAtWork || grantStale(shop.state, member.id, held.rightsVersion)) return []
+    const facts = factsOf(member, deviceId, id)
+    return [{ before: payload, payload: markedPayload(shop, facts), expiresAt: facts.expiresAt }]
+  }
+
+  const renew = (call: Call) => ({
+    grants: Array.isArray(call.body.payloads) ? call.body.payloads.flatMap((payload) => renewed(call, payload)) : [],
+  })
+
+  return {
+    'POST /api/staff/grant': [['owner', 'device', 'staff'], grant],
+    'POST /api/staff/grant/renew': [['owner', 'device', 'staff'], renew],
+  }
 }
