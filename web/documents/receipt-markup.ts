@@ -122,7 +122,7 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
   function receiptMarkup(paper: Paper, sale: ReceiptRecord, banner: Content = ''): Markup {
     if (paper.state.settings.receiptTemplate) {
       const picture = logo(paper)
-      return html`<article class="receipt">${banner}${picture && html`<div class="receipt-center">${picture}</div>`}${stateBlock(paper, sale)}<pre>${renderReceiptTemplate(
+      return html`<article class="receipt">${banner}${picture && html`<div class="receipt-center">${picture}</div>`}${stateBlock(paper, sale)}<pre class="paper-columns">${renderReceiptTemplate(
         paper,
         sale,
       )}</pre>${proofRows(paper, sale, Boolean(banner))}${reviewHTML(paper)}</article>`

@@ -33,8 +33,9 @@ const CSS =
   '@page{margin:0}body{margin:0;background:#fff;color:#000;font-family:monospace}article{padding:12px;font-size:14px}header{text-align:center}h2{font-size:19px}h3{font-size:15px}'
 /** A cook reads the dishes from two steps away. */
 const DISH_CSS =
-  'h2+h2{font-size:27px}ul{margin:0;padding:0;list-style:none}li{padding:7px 0;border-top:1px dashed #000;font-size:23px;font-weight:bold;line-height:1.2;break-inside:avoid}li small{display:block;padding-left:1em;font-size:18px}li small.allergy{padding:2px 4px;background:#000;color:#fff}li>span:first-child{margin-right:.4em}li.cancelled{margin:4px 0;padding:7px;border:3px solid #000}'
-const BANNER_CSS = '.banner{padding:4px;background:#000;color:#fff;text-align:center}'
+  'article{display:flex;flex-direction:column}header h2+h2{font-size:27px}ul{margin:0;padding:0;list-style:none}li{padding:7px 0;border-top:1px dashed #000;font-size:23px;font-weight:bold;line-height:1.2;break-inside:avoid}li small{display:block;padding-left:1em;font-size:17px}li small.slip-wish{font-size:20px}li small.allergy{padding:2px 4px;background:#000;color:#fff}li>span:first-child{margin-right:.4em}li.cancelled{margin:4px 0;padding:7px;border:3px solid #000}'
+/** Whom a dish may hurt stands above everything else. */
+const BANNER_CSS = '.banner{padding:4px;background:#000;color:#fff;text-align:center}.banner.allergy{order:-1}'
 
 const isCancelled = ({ quantity }: SlipLine): boolean => quantity < 0
 
