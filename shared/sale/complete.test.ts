@@ -79,10 +79,10 @@ describe('completing a sale', () => {
       'a part of it still fits',
       { payments: seen(18_000), expectedPaid: 10_000 },
       [
-        ['cash', 7_000],
+        ['card', 7_000],
         ['qris', 18_000],
       ],
-      [-10_000, 7_000],
+      [-3_000],
     ],
   ])('gives a share back in cash where %s', (_name, data, paid, moved) => {
     const ticketPayments = [part('p1', 10_000, { methodId: 'card', name: 'Card', type: 'card' })]
@@ -136,9 +136,10 @@ describe('completing a sale', () => {
       'TICKET_TOTAL_BELOW_PAID: the 25000 of this receipt is below the 25001 already paid on its ticket',
     )
     expect(pay({ orderTypeId: 'takeaway' })).toContain('ORDER_TYPE_PAID')
-    // The cashier has read it, and hands out the difference.
-    const after = lastSale(run(start, sell({ ticketId: 't1', payments: [], givesBack: true })))
-    expect(after).toMatchObject({ sharesBack: 1, payments: [{ amount: 25_000 }] })
+    // Somebody has read it, and says why the difference goes back.
+    const after = run(start, sell({ ticketId: 't1', payments: [], givesBack: 'Cold soup' }))
+    expect(lastSale(after)).toMatchObject({ sharesBack: 1, payments: [{ amount: 25_000 }] })
+    expect(after.ticketPayments?.at(-1)).toMatchObject({ refundOf: 'p1', amount: 1, reason: 'Cold soup' })
   })
 
   it('asks for the photo a method demands, unless the till was offline', () => {

@@ -62,8 +62,8 @@ export interface SalePayload {
   /** The ticket as this till knew it, and the money held on it: what came since is neither sold nor lost. */
   expectedVersion?: string
   expectedPaid?: number
-  /** Its guests have paid more than it comes to by now: the cashier hands out the difference. */
-  givesBack?: true
+  /** Why its guests, who have paid more than it comes to by now, get the difference back. Older tills say only that. */
+  givesBack?: string | true
   /** What stood on the ticket then: the other lines were added as the guests paid. */
   changedFrom?: {
     lines: Array<Pick<BasketLine, 'id' | 'quantity'>>

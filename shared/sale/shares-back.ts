@@ -1,7 +1,7 @@
 import { sum } from '../core/money.ts'
-import { assertArray, assertMoney, isPlainObject } from '../core/validate.ts'
+import { assertArray, assertMoney, isPlainObject, optionalText } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import type { TicketPart, TicketPartRefund, TicketPayment } from '../tickets/rows.ts'
+import type { TicketPart, TicketPartRefund } from '../tickets/rows.ts'
 import type { PaymentInput, PaymentRow, SalePayload } from './rows.ts'
 
 /**
@@ -33,15 +33,17 @@ export const sharesOver = (held: number, due: number, there: number): number =>
 
 export interface SharesBack {
   amount: number
-  /** The shares that the sale still settles. */
+  /** The shares that the sale still settles, each with what of it pays for the table. */
   kept: TicketPart[]
   /** What is written down beside it. */
-  rows: TicketPayment[]
+  rows: TicketPartRefund[]
 }
 
 type Trail = Pick<TicketPart, 'shiftId' | 'staffId' | 'actor' | 'deviceId' | 'at'>
 
-/** A share goes back whole, and leaves as another one what of it still pays for the table. */
+const MAX_REASON = 300
+
+/** As much of the shares goes back in cash as is too much: what is left of the last one pays as its guest had paid. */
 export function sharesBack(
   state: State,
   { expectedPaid, offlineAt, payments = [], givesBack }: SalePayload,
@@ -55,42 +57,35 @@ export function sharesBack(
   const there = sum(assertArray(payments, 'data.payments').filter(isPlainObject).filter(isThere), ({ amount }) =>
     assertMoney(amount, 'data.payments.amount'),
   )
+  const reason = givesBack === true ? '' : optionalText(givesBack, 'data.givesBack', { max: MAX_REASON }).trim()
+  const isWanted = there > 0 || givesBack === true || reason !== ''
   // Guests who paid a till without its network are gone, with whatever change they had.
   const isTaken = there > 0 || offlineAt !== undefined
   const unheard = isTaken && expectedPaid != null ? held - expectedPaid : 0
-  const amount = Math.max(unheard, there > 0 || givesBack === true ? sharesOver(held, due, there) : 0)
   const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
   // One with a tip is the last that goes back: the staff would lose that too.
   const kept = parts.toSorted((one, other) => Number(!one.tip) - Number(!other.tip))
-  if (amount <= 0 || !cash) return { amount: 0, kept, rows: [] }
+  let left = cash ? Math.max(unheard, isWanted ? sharesOver(held, due, there) : 0) : 0
 
-  const rows: TicketPayment[] = []
-  let left = amount
-  while (left > 0) {
+  const rows: TicketPartRefund[] = []
+  while (cash && left > 0) {
     const part = kept.pop()
     if (!part) break
-    const { ticketId, storeId } = part
-    const place = { ticketId, storeId, ...trail }
-    const returned: TicketPartRefund = {
+    const { id, ticketId, storeId, tendered: _notes, change: _coins, ...paid } = part
+    const { id: methodId, name, type } = cash
+    const rest = part.amount - left
+    rows.push({
       id: `${saleId}:back${rows.length + 1}`,
       kind: 'refund',
-      refundOf: part.id,
-      ...place,
-      ...partBack(part, cash),
-      reason: '',
-    }
-    rows.push(returned)
-    left -= part.amount
+      refundOf: id,
+      ticketId,
+      storeId,
+      ...trail,
+      ...(rest > 0 ? { methodId, name, type, amount: left } : partBack(part, cash)),
+      reason,
+    })
+    if (rest > 0) kept.push({ ...paid, id, ticketId, storeId, amount: rest })
+    left = -rest
   }
-  const last = rows.at(-1)
-  if (left < 0 && last) {
-    const { ticketId, storeId } = last
-    const { id: methodId, name, type } = cash
-    const place = { ticketId, storeId, ...trail }
-    const rest: TicketPart = { id: `${saleId}:rest`, kind: 'payment', ...place, methodId, name, type, amount: -left }
-    rows.push(rest)
-    kept.push(rest)
-  }
-  const tips = sum(rows, ({ kind, tip = 0 }) => (kind === 'refund' ? tip : 0))
-  return { amount: amount + tips, kept, rows }
+  return { amount: sum(rows, ({ amount, tip = 0 }) => amount + tip), kept, rows }
 }

@@ -83,7 +83,7 @@ export interface TicketPart extends PartBase {
   tipStaff?: TipShare[]
 }
 
-/** A part given back, always whole and at most once. */
+/** A part given back, at most once: whole while its table is open, with the bill as much of it as was too much. */
 export interface TicketPartRefund extends PartBase {
   kind: 'refund'
   refundOf: string

@@ -163,6 +163,7 @@ function till(start: State) {
     openShift: nothing,
     openSplit: nothing,
     takeShares: async () => 0,
+    askWhyBack: nothing,
     refundPart: nothing,
     showReceipt: nothing,
     printSale: nothing,

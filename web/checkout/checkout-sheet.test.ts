@@ -163,7 +163,10 @@ function till(
       ...(more.asks ? [more.asks] : []),
       { name: 'before', goesOn: () => provider.extra.goesOn?.() ?? false },
     ],
-    ...createTicketShares(client as unknown as Client, { askReason() {}, giveBack: async () => {} }),
+    ...createTicketShares(client as unknown as Client, {
+      askReason: (_type, _options, run) => void run({ reason: 'Cold' }),
+      giveBack: async () => {},
+    }),
     needVoidReason: () => false,
     settleConflict: (error) => (error as EngineError).code === 'TICKET_REVISION_CONFLICT' && log.push('conflict') > 0,
     openShift: () => log.push('shift'),

@@ -49,6 +49,8 @@ export interface CheckoutDeps extends CompletionDeps {
   openSplit(session: PaySession, changed: () => void): void
   /** Gives a share of an open ticket back. */
   refundPart(partId: string): void
+  /** Asks why guests get back what they had paid of it. */
+  askWhyBack(amount: number, then: (reason: string) => unknown): void
 }
 
 export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
@@ -232,8 +234,10 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   function payExact(open: PaySession, row: PayRow): void {
     if (sharesTooMuch(open) > 0) {
-      open.givesBack = true
-      showSheet(open)
+      deps.askWhyBack(sharesTooMuch(open), (reason) => {
+        open.givesBack = reason
+        showSheet(open)
+      })
     } else if (open.rows.some(isSeen) && payFigures(open).over > 0) {
       rows.writingAmounts(open, () => takeNeeded(open))
       for (const paid of open.rows.filter(isSeen)) money.seen(paid, open)

@@ -119,7 +119,12 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   /** Payments that are being confirmed: two quick taps on an amount confirm once. */
   const atWork = new WeakSet<PaySession>()
   /** What a manager approved before anybody was asked for money: for a sale, or for the table whose guests pay their shares. */
-  const approved = new Map<string, { approval: Approval; at: number; voids: unknown }>()
+  const approved = new Map<string, { approval: Approval; at: number; sold: string }>()
+
+  const sold = () => {
+    const { lines, discount } = basket.salePayload()
+    return JSON.stringify([lines, discount])
+  }
 
   async function once(work: (open: PaySession) => Promise<void>): Promise<void> {
     const open = sheet.session()
@@ -204,8 +209,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   function approvedFor({ saleId }: PaySession, options: CommandOptions): CommandOptions {
     const given = (id: string | null): Pick<CommandOptions, 'approval'> => {
       const known = approved.get(id ?? '')
-      // A reason is given anew for each dish that goes: what a manager agreed to before lets no other go.
-      if (!known || known.voids !== page.basketVoidReason) return {}
+      // Half off a coffee is not half off the table: what a manager agreed to holds for the bill that they saw.
+      if (!known || known.sold !== sold()) return {}
       return Date.parse(client.now()) - known.at < APPROVAL_LASTS ? { approval: known.approval } : {}
     }
     return { ...given(page.currentTicket), ...options, ...given(saleId) }
@@ -216,7 +221,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     const sent = { ...approvedFor(open, options), rehearse: true }
     const { approval } = await client.command('sale.complete', dataOf(asIfCovered(open), true), sent)
     if (!approval) return
-    const given = { approval, at: Date.parse(client.now()), voids: page.basketVoidReason }
+    const given = { approval, at: Date.parse(client.now()), sold: sold() }
     for (const id of [open.saleId, page.currentTicket]) if (id) approved.set(id, given)
   }
 

@@ -28,7 +28,7 @@ export const givenBack = ({ total, held, rows }: PaySession): number =>
 
 /** The shares on a ticket are more than it comes to by now, and nobody has said yet that the difference goes back. */
 export const sharesTooMuch = (session: PaySession): number =>
-  session.givesBack || session.rows.some(isSettled) ? 0 : givenBack(session)
+  session.givesBack ? 0 : sharesOver(session.held, session.total, 0)
 
 export const payDue = (session: PaySession): number => Math.max(0, session.total - session.held + givenBack(session))
 

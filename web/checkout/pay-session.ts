@@ -83,8 +83,8 @@ export interface PaySession {
   activeId: number
   /** Others have paid or closed this order, and the sheet says so. */
   isOver?: boolean
-  /** The cashier hands out what guests of the ticket have paid too much. */
-  givesBack?: true
+  /** Why guests of the ticket get back what they have paid too much. */
+  givesBack?: string
   externalRef: string
   printReceipt: boolean
   /** What its payments may ask beside their amounts. */

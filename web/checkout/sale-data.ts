@@ -41,7 +41,7 @@ export function saleData(session: PaySession, context: SaleContext): SalePayload
     pricedAt,
     id: saleId,
     ...(payload.ticketId && { expectedPaid: session.held }),
-    ...(session.givesBack && { givesBack: true }),
+    ...(session.givesBack && { givesBack: session.givesBack }),
     payments,
     ...(context.networkDown() && { offlineAt: pricedAt }),
     number,

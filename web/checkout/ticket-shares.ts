@@ -9,6 +9,7 @@ import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { html } from '../ui/html.ts'
 import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
+import { notice } from '../ui/states.ts'
 import { moneyShift } from './drawer.ts'
 import { cashLast, payDue, roundShares, rowDue } from './pay-amounts.ts'
 import { type PayRow, type PaySession, proofOf, rowMethod } from './pay-session.ts'
@@ -18,7 +19,7 @@ import { payFigures } from './rehearsal.ts'
 
 export type SharesClient = Pick<
   Client,
-  'state' | 'page' | 'command' | 'closeModal' | 'render' | 'toast' | 'money' | 'currentShift' | 'uid'
+  'state' | 'page' | 'role' | 'command' | 'closeModal' | 'render' | 'toast' | 'money' | 'currentShift' | 'uid'
 >
 
 export interface SharesDeps {
@@ -98,6 +99,14 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     return taken
   }
 
+  /** Whoever may not hand it out alone reads that before they look for a reason. */
+  function askWhyBack(amount: number, then: (reason: string) => unknown): void {
+    const title = t('ticketPay.refund')
+    const words = client.role() === 'cashier' && notice(t('approval.title'), 'warn')
+    const options = { title, notice: words, submit: title, amount: client.money(amount), over: true } as const
+    askReason('void', options, ({ reason }) => then(reason))
+  }
+
   function refundPart(id: string): void {
     const share = client.state.ticketPayments?.find((row): row is TicketPart => row.kind === 'payment' && row.id === id)
     if (!share) return
@@ -109,9 +118,9 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     const method = returns ? own : (cash ?? { id: share.methodId, name: share.name, type: share.type })
     const back = [partBack(share, method)]
     const title = t('ticketPay.refund')
-    const notice = html`<div class="refund-back">${moneyBackRows(client, back, client.currentShift())}</div>`
+    const backRows = html`<div class="refund-back">${moneyBackRows(client, back, client.currentShift())}</div>`
     const amount = client.money(handedOver(back))
-    askReason('void', { title, notice, submit: title, amount }, async ({ reason }) => {
+    askReason('void', { title, notice: backRows, submit: title, amount }, async ({ reason }) => {
       const { storeId } = share
       const data = {
         id: client.uid(),
@@ -128,5 +137,5 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     })
   }
 
-  return { takeShares, refundPart }
+  return { takeShares, refundPart, askWhyBack }
 }

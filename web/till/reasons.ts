@@ -34,6 +34,8 @@ export interface AskReasonOptions {
   submit?: string
   /** What goes back: the button names it. */
   amount?: string
+  /** Leads back to the sheet that it was asked from. */
+  over?: true
 }
 
 /** The owner's own words, else those of the language that reads it. */
@@ -126,7 +128,7 @@ export function createReasons(client: ReasonsClient) {
   /** Asks before something is done; the caller closes the sheet once it is. */
   function askReason(
     type: ReasonType,
-    { title, notice, note, submit = t('reasons.confirm'), amount }: AskReasonOptions,
+    { title, notice, note, submit = t('reasons.confirm'), amount, over }: AskReasonOptions,
     run: (reason: ChosenReason) => unknown,
   ): void {
     const words =
@@ -137,7 +139,7 @@ export function createReasons(client: ReasonsClient) {
       await run({ ...readReason(values, 'reasonId'), ...(given && { note: given }) })
     }
     client.showModal(title, html`${notice}${reasonChoices(type, 'reasonId')}${words}`, confirm, {
-      kind: 'sheet',
+      kind: over ? 'dialog' : 'sheet',
       cta: true,
       danger: type === 'void',
       submit,
