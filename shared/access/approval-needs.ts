@@ -25,11 +25,11 @@ export interface NeedsRequest {
 /** The money that a command gives back: null for none, undefined where it can't be told. */
 export function moneyBack(
   state: State,
-  { type, data }: Pick<NeedsRequest, 'type' | 'data'>,
+  { type, data, at }: Pick<NeedsRequest, 'type' | 'data' | 'at'>,
 ): number | null | undefined {
   const { givesBack } = accessSpec(type) ?? {}
   try {
-    return givesBack?.(state, data as PlainObject) ?? null
+    return givesBack?.(state, data as PlainObject, at) ?? null
   } catch {
     return undefined
   }
@@ -39,16 +39,18 @@ function refundNeeds(state: State, request: NeedsRequest, base: RoleBase): Appro
   const amount = moneyBack(state, request)
   if (amount === null) return []
   const limit = roleLimits(state, request.role).refundAmount
-  const known = limit !== undefined && amount !== undefined
-  if (base === 'cashier') return [{ action: 'refund', ...(known && { amount }) }]
-  return known && amount > limit ? [{ action: 'refund', amount, limit }] : []
+  if (base === 'cashier') return [{ action: 'refund', ...(amount !== undefined && { amount }) }]
+  return limit !== undefined && amount !== undefined && amount > limit ? [{ action: 'refund', amount, limit }] : []
 }
 
 function permissionNeeds(state: State, { role, type, entity }: NeedsRequest, data: PlainObject): ApprovedNeed[] {
   if (accessSpec(type)?.unasked) return []
   const underPin = roleProfile(state, role)?.approvals
   const permissions = commandPermissions(type, entity, data, state).filter((id) => underPin?.has(id))
-  return permissions.length ? [{ action: 'permission', permissions }] : []
+  const { amount } = data
+  return permissions.length
+    ? [{ action: 'permission', permissions, ...(typeof amount === 'number' && { amount }) }]
+    : []
 }
 
 export function approvalNeeds(state: State, request: NeedsRequest): ApprovedNeed[] {

@@ -8,7 +8,7 @@ import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { savedOver } from '../tickets/changes-since.ts'
 import { isVersion } from '../tickets/ticket-guards.ts'
-import { kitchenVoids } from '../tickets/voids.ts'
+import { dishLines, kitchenVoids } from '../tickets/voids.ts'
 import { discountLimit } from './ceilings.ts'
 
 /** What a command's row says that a manager approves, measured on the command itself and never on what it claims. */
@@ -25,16 +25,18 @@ export function measured<T>(measure: () => T): T | null {
 const percentOf = (amount: number, base: number) => Math.round((amount / base) * 10_000) / 100
 const isManual = (detail: DiscountDetail | null): detail is DiscountDetail => Boolean(detail?.amount) && !detail?.redeem
 
-function largestDiscount(basket: PricedBasket, pointsValue: number): number {
-  const shares = basket.lines
-    .filter((line) => isManual(line.discountDetail) && !line.discountDetail.comp && line.subtotal > 0)
-    .map((line) => percentOf(line.discountDetail?.amount ?? 0, line.subtotal))
-  const ticket = basket.ticketDiscountDetail
+/** What somebody chose to take off, with its part of what that cost. */
+function discountsOf(basket: PricedBasket, pointsValue: number) {
   const net = sum(basket.lines, (line) => line.subtotal - line.discount)
-  if (isManual(ticket) && !ticket.comp && net > 0) {
-    shares.push(percentOf(Math.max(0, ticket.amount - basket.redeemedPoints * pointsValue), net))
-  }
-  return Math.max(0, ...shares)
+  const places = [
+    ...basket.lines.map((line) => [line.discountDetail, line.subtotal, 0] as const),
+    [basket.ticketDiscountDetail, net, basket.redeemedPoints * pointsValue] as const,
+  ]
+  return places.flatMap(([detail, worth, points]) => {
+    if (!isManual(detail) || detail.comp || worth <= 0) return []
+    const amount = Math.max(0, detail.amount - points)
+    return { amount, percent: percentOf(amount, worth) }
+  })
 }
 
 function discountNeeds(state: State, { role, base, data, at }: Parameters<ApprovalRule>[1]): ApprovedNeed[] {
@@ -48,12 +50,16 @@ function discountNeeds(state: State, { role, base, data, at }: Parameters<Approv
   const comp = sum(details, (detail) => (detail.comp ? detail.amount : 0))
   if (comp) needs.push({ action: 'comp', amount: comp })
   const limit = discountLimit(state, role, basket.storeId)
-  const percent = largestDiscount(basket, state.settings.pointsValue ?? 0)
-  if (limit !== null && percent > limit) needs.push({ action: 'discount', percent, limit })
+  const above = discountsOf(basket, state.settings.pointsValue ?? 0).filter(({ percent }) => percent > (limit ?? 100))
+  if (limit !== null && above.length) {
+    const percent = Math.max(...above.map((row) => row.percent))
+    needs.push({ action: 'discount', percent, limit, amount: sum(above, ({ amount }) => amount) })
+  }
   if (base === 'cashier' || base === 'waiter') {
     const restricted = details.filter((detail) => findById(state.discounts, detail.id)?.restricted === true)
     const discountIds = [...new Set(restricted.map((detail) => detail.id))]
-    if (discountIds.length) needs.push({ action: 'restricted', discountIds })
+    const amount = sum(restricted, (detail) => detail.amount)
+    if (discountIds.length) needs.push({ action: 'restricted', discountIds, amount })
   }
   return needs
 }
@@ -112,8 +118,10 @@ export const voidApproval: ApprovalRule = (state, { data }) => {
 }
 
 export const deletionApproval: ApprovalRule = (state, { data }) => {
-  const lines = findById(state.tickets, data.id)?.lines.length
-  return lines ? [{ action: 'ticket.delete', lines }] : []
+  const ticket = findById(state.tickets, data.id)
+  if (!ticket?.lines.length) return []
+  const amount = sum(measured(() => dishLines(state, ticket)) ?? [], (line) => line.amount)
+  return [{ action: 'ticket.delete', lines: ticket.lines.length, amount }]
 }
 
 /** Whoever changes the customer of a paid sale moves its points, and what is owed. */

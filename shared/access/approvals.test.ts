@@ -29,6 +29,11 @@ const SLIP = {
   snapshot: [{ itemId: 'coffee', variantId: null, quantity: 3 }],
 }
 
+const PAID = {
+  kitchenOrders: [],
+  ticketPayments: [{ id: 'p', kind: 'payment', ticketId: 'T', amount: 10_000 }],
+} as unknown as Partial<State>
+
 function business(more: Partial<State> = {}): State {
   return shop({
     staff: [
@@ -73,7 +78,7 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
   [
     'a discount just above it',
     needs('cashier', 'sale.complete', sale(line('coffee', percent(20.01), 100))),
-    [{ action: 'discount', percent: 20.01, limit: 20 }],
+    [{ action: 'discount', percent: 20.01, limit: 20, amount: 200_100 }],
   ],
   ['20.004 %, which is 20 %', needs('cashier', 'sale.complete', sale(line('odd', 1_000))), []],
   [
@@ -82,12 +87,12 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
       ...withStore({ maxDiscountPercent: 15 }),
       roles: withRole('cashier', { limits: { discountPercent: 10 } }),
     }),
-    [{ action: 'discount', percent: 12, limit: 10 }],
+    [{ action: 'discount', percent: 12, limit: 10, amount: 1_200 }],
   ],
   [
     'a discount without what points paid of it',
     needs('cashier', 'sale.complete', points, withStore({ maxDiscountPercent: 14 })),
-    [{ action: 'discount', percent: 15, limit: 14 }],
+    [{ action: 'discount', percent: 15, limit: 14, amount: 30_000 }],
   ],
   ['any discount of a manager', needs('manager', 'sale.complete', sale(line('coffee', percent(90)))), []],
   [
@@ -98,7 +103,7 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
   [
     'a restricted preset',
     needs('cashier', 'sale.complete', sale(line('coffee', { id: 'family' }), line('tea', { id: 'family' }))),
-    [{ action: 'restricted', discountIds: ['family'] }],
+    [{ action: 'restricted', discountIds: ['family'], amount: 750 }],
   ],
   [
     'dishes taken off after the kitchen had them',
@@ -123,7 +128,7 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
   [
     'a ticket deleted with its lines',
     needs('owner', 'ticket.delete', { id: 'T' }),
-    [{ action: 'ticket.delete', lines: 1 }],
+    [{ action: 'ticket.delete', lines: 1, amount: 30_000 }],
   ],
   [
     'a drawer at the tolerance',
@@ -152,6 +157,16 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
   ],
   ['a drawer where nothing is tolerated or asked', needs('cashier', 'shift.close', { id: 'shift', actualCash: 0 }), []],
   ['a refund by a cashier', needs('cashier', 'sale.refund', { saleId: 's' }), [{ action: 'refund' }]],
+  [
+    'a table whose guests had paid more than it comes to now',
+    needs('cashier', 'sale.complete', { ...sale(line('tea')), ticketId: 'T' }, PAID),
+    [{ action: 'refund', amount: 5_000 }],
+  ],
+  [
+    'one that others paid since its till heard of it',
+    needs('cashier', 'sale.complete', { ...sale(line('tea')), ticketId: 'T', expectedPaid: 0 }, PAID),
+    [],
+  ],
   ['another customer on a paid sale', needs('cashier', 'sale.setCustomer', {}), [{ action: 'customer' }]],
   [
     'what the role holds under a PIN',
@@ -180,7 +195,7 @@ test('a sale is measured on the catalogue its basket is priced with', () => {
   ])
   expect(needs('cashier', 'sale.complete', paid, changed)).toEqual([
     { action: 'comp', amount: 99_000 },
-    { action: 'discount', percent: 30, limit: 5 },
+    { action: 'discount', percent: 30, limit: 5, amount: 29_700 },
     { action: 'void', amount: 99_000 },
   ])
 })
@@ -196,7 +211,7 @@ test('a discount is measured on the prices of the moment of its sale', () => {
 test('role ceilings frozen with the sale hold over the present ones', () => {
   const caps = [{ id: 'cashier', base: 'cashier', limits: { discountPercent: 3 } }]
   expect(needs('cashier', 'sale.complete', sale(line('coffee', percent(5))), {}, { caps })).toEqual([
-    { action: 'discount', percent: 5, limit: 3 },
+    { action: 'discount', percent: 5, limit: 3, amount: 500 },
   ])
 })
 

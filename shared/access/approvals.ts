@@ -50,24 +50,21 @@ function beyondApprover(state: State, need: ApprovedNeed, approverRole: string |
   return above(need.amount ?? moneyBack(state, request), limits.refundAmount)
 }
 
-/** How much of a need the manager saw. What a drawer or a ticket holds may change while they type their PIN. */
-const MEASURES: Readonly<Partial<Record<ApprovalAction, string>>> = {
-  comp: 'amount',
-  discount: 'percent',
-  refund: 'amount',
-  restricted: 'discountIds',
-  permission: 'permissions',
-}
+/** How much of a need the manager saw. */
+const MEASURES = ['amount', 'percent', 'discountIds', 'permissions']
+/** What a drawer or a ticket holds may change while they type their PIN. */
+const CHANGING: readonly ApprovalAction[] = ['void', 'ticket.delete', 'cash.difference']
 
 /** Whether this is what a manager approved, and no more than that. */
 function covers(approved: unknown, need: ApprovedNeed): boolean {
   if (!isPlainObject(approved)) return approved === need.action
   if (approved.action !== need.action) return false
-  const measure = MEASURES[need.action] ?? ''
-  const [seen, asked] = [approved[measure], need[measure]]
-  if (seen === undefined || asked === undefined) return true
-  if (Array.isArray(asked)) return Array.isArray(seen) && asked.every((id) => seen.includes(id))
-  return Number(asked) <= Number(seen)
+  return MEASURES.every((measure) => {
+    const [seen, asked] = [approved[measure], need[measure]]
+    if (seen === undefined || asked === undefined || CHANGING.includes(need.action)) return true
+    if (Array.isArray(asked)) return Array.isArray(seen) && asked.every((id) => seen.includes(id))
+    return Number(asked) <= Number(seen)
+  })
 }
 
 /** Whether a command may pass as it stands, and what a manager would have to approve. */

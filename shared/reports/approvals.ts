@@ -1,3 +1,4 @@
+import { type ActionKey, approvalActionText, type Money, type Translate } from '../access/approval-words.ts'
 import type { Shift } from '../cash/rows.ts'
 import { groupBy } from '../core/groups.ts'
 import { rowById, rowsWhere } from '../core/row-index.ts'
@@ -91,22 +92,7 @@ export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection,
 
 export type ApprovalSummary = ReturnType<typeof approvalSummary>
 
-type ActionKey = `approval.action.${ApprovalAction}` | 'approval.unknownDifference'
 type RowKey = 'approvals.row' | 'approvals.flag.offline' | 'approvals.flag.self'
-type Translate<Key> = (key: Key, params?: Record<string, string | number>) => string
-type Money = (amount: number) => string
-
-/** One approved need in words. */
-export function approvalActionText(t: Translate<ActionKey>, money: Money, need: ApprovedNeed): string {
-  const { action, percent, limit, amount } = need
-  if (action === 'cash.difference' && amount === undefined) return t('approval.unknownDifference')
-  const text = (value: unknown) => (typeof value === 'number' || typeof value === 'string' ? value : '')
-  return t(`approval.action.${action}`, {
-    percent: text(percent),
-    limit: text(limit),
-    amount: typeof amount === 'number' ? money(amount) : '',
-  })
-}
 
 /** One approval as a line of text; the caller writes the time and the names. */
 export function approvalRowText(

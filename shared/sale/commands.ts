@@ -6,6 +6,7 @@ import { archiveCommand } from './archive.ts'
 import { chargesPreset } from './charges.ts'
 import { saleComplete } from './complete.ts'
 import { repaySale } from './corrections.ts'
+import { paidTooMuch } from './pay-basket.ts'
 import { refundPreview } from './refund-preview.ts'
 import { refundSale } from './refunds.ts'
 import { tipCommand } from './tips.ts'
@@ -18,6 +19,7 @@ export const SALE_COMMANDS = {
     cashier: 'money',
     shops: ofDataAnd('tickets', 'ticketId'),
     approval: saleApproval,
+    givesBack: paidTooMuch,
     practised: true,
     endsBasket: true,
     relayed: { atomic: true },

@@ -4,12 +4,13 @@ import type { Shift } from '../cash/rows.ts'
 import { assertOrderTypeRules } from '../catalogue/order-types.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { assertMoney } from '../core/validate.ts'
+import { assertMoney, type PlainObject } from '../core/validate.ts'
 import { assertSaleProofs, parseOfflineAt } from '../payments/proofs.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { dishesSold } from '../tickets/ticket-shares.ts'
 import { redeemRows } from '../value/punch-cards.ts'
+import { computeBasket } from './basket.ts'
 import { storeCashRounding } from './cash-rounding.ts'
 import { billOf, heldSettlement, partsOfSale } from './held-parts.ts'
 import type { PaymentRow, PricedBasket, SalePayload, Settlement } from './rows.ts'
@@ -57,6 +58,19 @@ function imputeRows(state: State, command: Command, basket: PricedBasket, settle
   if (charged) imputeAccountRows(state, rows, basket, command)
   imputeValueRows(state, rows, basket, command.at)
   return rows
+}
+
+/**
+ * How much more its guests had paid than their table comes to, as far as its till knew: nobody hands that out alone. What
+ * others paid meanwhile goes back to guests who may have gone.
+ */
+export function paidTooMuch(state: State, data: PlainObject, at: string): number | null {
+  const sale = data as unknown as SalePayload
+  const held = Math.min(amountOf(partsOfSale(state, sale)), sale.expectedPaid ?? Number.POSITIVE_INFINITY)
+  if (!held) return null
+  const basket = computeBasket(state, sale, { value: true, at })
+  const over = held - valueDue(basket, redeemRows(basket))
+  return over > 0 ? over : null
 }
 
 /**

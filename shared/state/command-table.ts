@@ -80,7 +80,7 @@ interface Senders {
   /** It goes by itself along with another command, whose PIN covers it. */
   unasked?: true
   /** The money that it returns to a customer, null for none. A manager approves it as the role's ceiling says. */
-  givesBack?: (state: State, data: PlainObject) => number | null
+  givesBack?: (state: State, data: PlainObject, at: string) => number | null
 }
 
 /** What a command is, for those who handle all commands alike. */

@@ -1,3 +1,4 @@
+import { approvalActionText } from '../../shared/access/approval-words.ts'
 import { APPROVER_BASES } from '../../shared/access/approvals.ts'
 import { roleBase, staffRole } from '../../shared/access/roles.ts'
 import { clone } from '../../shared/core/json.ts'
@@ -6,7 +7,7 @@ import type { Staff } from '../../shared/schemas/people.ts'
 import type { Approval, ApprovalAction } from '../../shared/state/command.ts'
 import type { Client, StaffGrant } from '../app/client.ts'
 import { type Failure, failure } from '../device/failure.ts'
-import { formatNumber, type TextKey, t } from '../i18n.ts'
+import { formatNumber, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
@@ -32,8 +33,6 @@ export interface ApprovalDeps extends Pick<StaffGrants, 'verifyStaffPin' | 'hasS
   online(): boolean
 }
 
-const AMOUNTS: readonly string[] = ['comp', 'void', 'cash.difference']
-
 export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
   const { askPin, close } = createPinLayer(client, deps.page)
 
@@ -47,16 +46,15 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     })
   }
 
-  function describe({ action, amount, percent, limit, name }: ApprovalNeed): string {
+  function describe(need: ApprovalNeed): string {
+    const { action, amount, percent, limit, name } = need
     if (action === 'colleague') return t('approval.action.colleague', { name: String(name) })
+    if (action === 'availability') return t('approval.action.availability')
     // The cashier looks on, and in a blind close must not learn what the drawer should hold.
-    if (action === 'cash.difference') {
-      if (amount === undefined) return t('approval.unknownDifference')
-      if (client.state.settings.showExpectedAtClose !== true) return t('approval.blindDifference')
-    }
-    const key = `approval.action.${action}` as TextKey
-    if (AMOUNTS.includes(action)) return t(key, { amount: client.money(Math.abs(Number(amount ?? 0))) })
-    return t(key, { percent: formatNumber(percent as number), limit: formatNumber(limit as number) })
+    const isBlind = client.state.settings.showExpectedAtClose !== true
+    if (action === 'cash.difference' && amount !== undefined && isBlind) return t('approval.blindDifference')
+    const shown = { percent: formatNumber(percent as number), limit: formatNumber(limit as number) }
+    return approvalActionText(t, (sum) => client.money(Math.abs(sum)), { ...need, action, ...shown })
   }
 
   const approval = (staffId: string, needs: readonly ApprovalNeed[], more: Partial<Approval> = {}): Approval => ({

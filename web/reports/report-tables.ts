@@ -1,4 +1,5 @@
-import { type ApprovalRow, approvalActionText } from '../../shared/reports/approvals.ts'
+import { approvalActionText } from '../../shared/access/approval-words.ts'
+import type { ApprovalRow } from '../../shared/reports/approvals.ts'
 import type { EmployeeRow, HourRow, RefundReportRow, SalesBreakdown } from '../../shared/reports/breakdown.ts'
 import type { CashOutRow } from '../../shared/reports/cash-outs.ts'
 import type { ControlSummary } from '../../shared/reports/control.ts'
