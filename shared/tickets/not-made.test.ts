@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
 import { notMade } from './not-made.ts'
+import { takenOff } from './taken-off.ts'
 
 const voidReason = { reason: 'Sold out' }
 const coffee = (quantity: number, id = 'a') => ({ id, itemId: 'coffee', quantity, modifierIds: [] })
@@ -82,6 +83,13 @@ test('a station says which dish of an order it does not make, and goes on with t
   expect(refusal(() => run(without, send()))).toContain('KITCHEN_NO_CHANGES')
   // Its guests take it off: nobody has to strike it out.
   expect(run(without, save([tea]), send()).kitchenOrders.at(-1)?.status).toBe('cancelled')
+})
+
+test('what was taken off a cancelled slip is struck out on no other, also once its guests want the rest again', () => {
+  const two = run(shop(), save([coffee(1), tea]), send(), save([coffee(1), { ...tea, quantity: 2 }]), send())
+  const state = run(two, status(two, 0), save([coffee(1), tea]), send())
+  const { kitchenOrders } = run(state, { ...answer(state, { again: true }), at: LATER })
+  expect(kitchenOrders[1]?.lines.map(takenOff(kitchenOrders).of)).toEqual([0])
 })
 
 test('a station hears nothing of a dish that is taken off because it cancelled it', () => {

@@ -33,7 +33,7 @@ const isBegun = ({ statusHistory }: KitchenOrder, at: string): boolean =>
 
 /** The station itself had said that it doesn't make it. */
 const isRefused = ({ status, closedAt = '', answered }: KitchenOrder, at: string): boolean =>
-  status === 'cancelled' && closedAt <= at && !answered?.again
+  status === 'cancelled' && closedAt <= at && !(answered?.again && answered.at <= at)
 
 /** Where a dish that somebody takes off stood: first what nobody makes, then what nobody had begun, the latest before others. */
 function likeliest(slips: readonly KitchenOrder[], at: string): KitchenOrder[] {
