@@ -16,6 +16,8 @@ test('errors are shown in words, by who raised them', () => {
   // Whoever moves goods between shops charges nobody.
   const atTill = createErrorText({ ...NOWHERE, maySetUp: () => false, sells: () => true })
   expect([text(stock), atTill(stock)].map((told) => told.includes('then charge'))).toEqual([false, true])
+  // Its guest has paid: nothing is to be charged again.
+  expect(atTill(refusalError(stock.message, { code: stock.code }))).toMatch(/Iced "tea".*“Send again”/)
   expect(text(answer(409, 'INSUFFICIENT_STOCK', 'INSUFFICIENT_STOCK'))).not.toContain('INSUFFICIENT')
   expect(text(answer(502, 'HTTP 502'))).toContain('502')
   expect(text(Object.assign(new Error('Ask a manager.'), { code: 'APPROVAL_REQUIRED' }))).toBe('Ask a manager.')

@@ -54,14 +54,15 @@ export interface ErrorTextDeps {
 }
 
 export function createErrorText({ state, maySetUp, sells, handsOver, isTill }: ErrorTextDeps) {
-  function stockRefusal(detail: string): string | null {
+  function stockRefusal(detail: string, isDone: boolean): string | null {
     const match = STOCK_REFUSAL.exec(detail)
-    if (!match) return maySetUp() ? null : t(sells() ? 'till.soldOutRefusedShort' : 'stock.tooLittleShort')
+    if (!match) return isDone || maySetUp() ? null : t(sells() ? 'till.soldOutRefusedShort' : 'stock.tooLittleShort')
     const [, name = '', variantId] = match
     const [stock = '', needed = ''] = match.slice(3).map((quantity) => formatNumber(quantity))
     const variants = state()?.items.flatMap((item) => item.variants ?? []) ?? []
     const variant = variantId && variants.find((row) => row.id === variantId)
     const item = variant ? `${name} / ${variant.name}` : name
+    if (isDone) return t('syncStatus.tooLittle', { item, stock, needed })
     const selling = handsOver() ? 'till.orderNotInStock' : 'till.soldOutRefused'
     const operator = sells() ? selling : 'stock.tooLittle'
     return t(maySetUp() ? 'error.insufficientStockDetail' : operator, { item, stock, needed })
@@ -79,7 +80,8 @@ export function createErrorText({ state, maySetUp, sells, handsOver, isTill }: E
       return `${t('orderTypes.f.settlement')}: ${t('orderTypes.f.settlementHelp')}`
     }
     if (code === 'INSUFFICIENT_STOCK') {
-      const text = stockRefusal(detail)
+      // Written down, it is of work that is done: its guest has paid, and nobody charges again.
+      const text = stockRefusal(detail, name === 'EngineError' && !(error instanceof EngineError))
       if (text) return text
     }
     // Refused here, and not by the server later: no queue and no list of refusals holds it.

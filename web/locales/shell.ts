@@ -625,6 +625,11 @@ export const shell = {
     id: 'Hidangan ini sudah dinonaktifkan. Jika tamu sudah menerimanya, aktifkan lagi lalu kirim ulang.',
     fr: 'Ce plat a été désactivé entre-temps. Si les clients l’ont eu, réactivez-le, puis renvoyez.',
   },
+  'syncStatus.tooLittle': {
+    en: 'Not enough stock for “{item}”: {stock} in stock, {needed} requested. Once the stock is counted, tap “Send again”.',
+    id: 'Stok “{item}” tidak cukup: tersedia {stock}, diminta {needed}. Setelah stoknya dihitung, ketuk “Kirim lagi”.',
+    fr: 'Stock insuffisant pour « {item} » : {stock} en stock, {needed} demandés. Une fois le stock compté, touchez « Renvoyer ».',
+  },
   'syncStatus.tableChanged': {
     en: 'Others changed this table meanwhile. Send it again, or do it at the table.',
     id: 'Meja ini sudah diubah di kasir lain. Kirim lagi, atau lakukan langsung di mejanya.',
