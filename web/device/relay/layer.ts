@@ -276,7 +276,7 @@ export function heldBack(envelope: Envelope, isLate: (id: string) => boolean = (
   if (!peers.some(isMoney)) return held
   const entries = new Map(peers.map((entry) => [entry.id, entry]))
   const judge = (command: ClientCommand, waits = false) => {
-    const keys = [...concerns(command, entries.get(command.id)?.tables), `command:${command.id}`]
+    const keys = concerns(command, entries.get(command.id)?.tables)
     const { saleId, shiftId, customerId } = command.data
     const needs = [...keys, command.catalogVersion, ...[saleId, shiftId, customerId].map((id) => `t:${id}`)]
     const { atomic, share } = accessSpec(command.type)?.relayed ?? {}

@@ -427,6 +427,29 @@ test('what the kitchen was told in the room stays there with its order, though t
   expect([slips, garden.tables().length]).toEqual([[1, 1], 1])
 })
 
+test.each(['served', 'cancelled'])(
+  'a slip that was %s in the room stays so, also where the kitchen reaches the server first',
+  async (status) => {
+    const { room, owner, shop, tills } = await threeTills()
+    const [, floor, kitchen] = tills
+    const enabled = command('plugins.enable', { id: 'production' }, { deviceId: 'office' })
+    await owner('POST /api/commands', { commands: [enabled] })
+    for (const till of tills) await till.sync()
+    room.online = false
+    await floor.does('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+    await floor.does('production.send', { ticketId: 't1' })
+    await quiet(...tills)
+    const [slip] = kitchen.screen.envelope.state.kitchenOrders
+    if (status === 'served') await kitchen.does('kitchen.status', { id: slip?.id, status: 'ready' })
+    await kitchen.does('kitchen.status', { id: slip?.id, status })
+    await quiet(...tills)
+    room.online = true
+    for (const till of [kitchen, floor, kitchen]) await till.sync()
+    const slips = [kitchen.screen.envelope.state, shop.shop().state].flatMap(({ kitchenOrders }) => kitchenOrders)
+    expect(slips.map((row) => row.status)).toEqual([status, status])
+  },
+)
+
 test('a server that was put back gets the sales of a till again, also after another one brought its tables', async () => {
   const { room, shop, tills } = await threeTills()
   const [bar, , garden] = tills

@@ -24,19 +24,27 @@ export function touchedKeys({ type, data }: Pick<Command, 'type'> & { data?: Pla
   return [...new Set(named.flatMap((id) => (typeof id === 'string' && id ? [`t:${id}`] : [])))]
 }
 
+/** The command that wrote the slip which this one is about: a slip's id begins with it. */
+export function slipWriter({ type, data }: ClientCommand): string {
+  const slip = relayed(type)?.ofSlip ? data.id : data.orderId
+  return typeof slip === 'string' ? slip.replace(/:.*/, '') : ''
+}
+
 interface Seated {
   toTableId?: unknown
   ext?: { restaurant?: { tableId?: unknown } }
 }
 
-/** The same with the tables in the room: who sits down there needs that others have left. */
-export function concerns(
-  command: Pick<Command, 'type'> & { data?: PlainObject },
-  seats: readonly string[] = [],
-): string[] {
-  const { toTableId, ext } = (command.data ?? {}) as Seated
+/** The same with what has to come first: who sits down at a table needs that others have left, and a cook the order. */
+export function concerns(command: ClientCommand, seats: readonly string[] = []): string[] {
+  const { toTableId, ext } = command.data as Seated
   const tables = [toTableId, ext?.restaurant?.tableId, ...seats]
-  return [...touchedKeys(command), ...tables.flatMap((id) => (typeof id === 'string' && id ? [`at:${id}`] : []))]
+  const writers = [command.id, slipWriter(command)].filter(Boolean)
+  return [
+    ...touchedKeys(command),
+    ...tables.flatMap((id) => (typeof id === 'string' && id ? [`at:${id}`] : [])),
+    ...writers.map((id) => `command:${id}`),
+  ]
 }
 
 type Workspace = Partial<Pick<Envelope, 'state' | 'outbox' | 'relay'>> | null

@@ -302,6 +302,20 @@ test('what a till was refused, and another one brought in its place, is remember
   expect(dishes(state())).toEqual([[2, 1], []])
 })
 
+test('a kitchen waits with what it served until the waiter has brought the order again', async () => {
+  const all = await room()
+  const { one, two, work, sync, state, left } = all
+  await work(one, 'plugins.enable', { id: 'production' })
+  const copy = all.copy()
+  await work(one, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
+  await work(one, 'production.send', { ticketId: 't' })
+  await work(two, 'kitchen.status', { id: state().kitchenOrders[0]?.id, status: 'ready' })
+  await sync(one)
+  all.putBack(copy)
+  await sync(two, one, two, two)
+  expect([state().kitchenOrders.map(({ status }) => status), left()]).toEqual([['ready'], NOTHING_LEFT])
+})
+
 test('what the room did follows all that the server has to get back first', () => {
   const [own, theirs] = [
     command('ticket.lines.add', { id: 't', lines: [coffee] }, { id: 'own', deviceId: 'one' }),

@@ -11,7 +11,7 @@ import { type Envelope, type GoneRow, isSettled, type RejectedRow } from '../env
 import { withProof } from '../pin-crypto.ts'
 import { withMoneyOf } from '../refused/quarantine.ts'
 import { awaitsOrder, withAwaited } from '../relay/layer.ts'
-import { touchedKeys } from '../relay/routing.ts'
+import { slipWriter, touchedKeys } from '../relay/routing.ts'
 import { unionById } from '../store/writes.ts'
 import { rebaseOrder } from './rebase.ts'
 
@@ -48,10 +48,11 @@ export function withSent({ sent = [] }: Envelope, taken: readonly ClientCommand[
   return taken.length ? { sent: unionById(recent, taken) } : {}
 }
 
-/** All that a command names: tables, its shift, the sale that it gives back, the prices that it was made at. */
-const namedIn = ({ data, catalogVersion = '' }: ClientCommand): unknown[] => [
-  ...Object.values(data).flat(),
-  changeNamed(catalogVersion),
+/** All that a command names: tables, its shift, the sale that it gives back, the prices that it was made at, its order. */
+const namedIn = (command: ClientCommand): unknown[] => [
+  ...Object.values(command.data).flat(),
+  changeNamed(command.catalogVersion ?? ''),
+  slipWriter(command),
 ]
 
 /** Whether the server needs what another till did before it can take a command that names these tables, sales or shifts. */
