@@ -264,6 +264,10 @@ test('a ticket that is ordered for another day is open no more; what another til
   expect(refusal(() => run(taken, ticket(first, more)))).toContain('TICKET_CLOSED')
   expect(run(opened, ticket(first, more), order).tickets).toMatchObject([{ lines: [{ id: 'b' }] }])
 
+  // Its till had not heard that the kitchen makes it already.
+  const sent = command('kitchen.send', { ticketId: 't1', stationId: 'kitchen' })
+  expect(run(opened, sent, order).tickets).toMatchObject([{ lines: [{ id: 'a' }] }])
+
   const part = { id: 'p1', ticketId: 't1', methodId: 'cash', amount: 10_000 }
   expect(refusal(() => run(opened, command('ticket.pay', part), order))).toContain('TICKET_HAS_PAYMENTS')
 })

@@ -8,19 +8,20 @@ import { linesSince } from './changes-since.ts'
 import { passFeeOn } from './order-fee.ts'
 import { noteTakenBack } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
+import { wasSent } from './station-picture.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertExpectedRevision, assertNoParts } from './ticket-guards.ts'
 import { keptFirstIds, storeTicket, takenOffWith, ticketLineKey, ticketStamp } from './ticket-record.ts'
 import { ticketDeleteVoid } from './voids.ts'
 
-/** Closes a ticket whose dishes went elsewhere. What came `since` stays open: nobody there has seen it. */
-function closeTicket(state: State, ticket: Ticket, since: BasketLine[], command: Command): void {
-  if (since.length) {
+/** Closes a ticket whose dishes went elsewhere, but for those that stay. */
+function closeTicket(state: State, ticket: Ticket, stays: BasketLine[], command: Command): void {
+  if (stays.length) {
     storeTicket(state, {
       ...ticket,
-      lines: since,
-      ...keptFirstIds(ticket, since),
-      ...takenOffWith(ticket, since),
+      lines: stays,
+      ...keptFirstIds(ticket, stays),
+      ...takenOffWith(ticket, stays),
       ...ticketStamp(ticket, command),
     })
     return
@@ -56,13 +57,20 @@ export function deleteTicket(state: State, command: Command<TicketDeletion>): vo
   closeTicket(state, ticket, since, command)
 }
 
-/** Its guests come another day for what stood on it: that is an order now, and no station cancels anything. */
+/**
+ * Its guests come another day for what stood on it: that is an order now. What a station has got meanwhile is eaten today, and
+ * stays on the table until somebody pays it or says why not.
+ */
 export function orderTicket(state: State, storeId: string, command: Command): void {
   const { ticketId, ticketCopy } = command.data
   const ticket = findById(state.tickets, ticketId)
   if (!ticket || (ticket.storeId ?? MAIN_STORE) !== storeId) fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
   assertNoParts(state, ticket)
-  closeTicket(state, ticket, linesSince(state, ticket, ticketCopy), command)
+  const since = linesSince(state, ticket, ticketCopy)
+  const stays = ticket.lines.flatMap((line, index) =>
+    wasSent(state, ticket.id, line) ? line : (findLine(since, ticketLineKey(line, index)) ?? []),
+  )
+  closeTicket(state, ticket, stays, command)
 }
 
 const findLine = (lines: readonly BasketLine[], key: string) =>

@@ -52,6 +52,12 @@ test('records once what a ticket loses after the stations received it', () => {
   ])
   expect(run(reduced, save(fewer)).voids).toHaveLength(1)
 
+  // Each is worth what it cost, whatever else is called the same.
+  const [plain, strong] = [line('coffee', 1, { id: 'a' }), line('coffee', 1, { id: 'b', ...shots })]
+  const gone = (...left: BasketLine[]) =>
+    run(cafe(), save([plain, strong]), send(), save(left, { voidReason })).voids[0]
+  expect([gone(plain)?.amount, gone(strong)?.amount, gone()?.amount]).toEqual([30_000, 25_000, 55_000])
+
   const payments = [{ methodId: 'cash', amount: 30_000 }]
   const sale = command('sale.complete', { ticketId: 't1', lines: [line('cake', 1)], payments, voidReason })
   expect(run(reduced, sale).voids[1]).toMatchObject({ kind: 'line', amount: 30_000, lines: [{ quantity: 1 }] })

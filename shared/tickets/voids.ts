@@ -28,27 +28,31 @@ function unitPrice(state: State, item: Item | undefined, line: BasketLine): numb
   return (own ?? 0) + sum(line.modifierIds ?? [], (id) => findItemOption(state, item, id)?.option.price)
 }
 
-/** So many set menus of a kind as the stations know them: each guest may have chosen other dishes. */
-function menuDishes(state: State, going: readonly BasketLine[], key: string, quantity: number): VoidDish[] {
+/** So many of a dish, line by line: each guest may have had it at another price, or chosen others of a set menu. */
+function firstOf(source: readonly BasketLine[], key: string, quantity: number): BasketLine[] {
   let left = quantity
-  const menus = going.flatMap((line) => {
+  return source.flatMap((line) => {
     const taken = dishKey(line) === key ? Math.min(left, line.quantity) : 0
-    left -= taken
+    left = roundQuantity(left - taken)
     return taken > 0 ? { ...line, quantity: taken } : []
-  })
-  return expandMenuLines(state, menus).map((dish) => {
-    return { itemId: dish.itemId, variantId: dish.variantId ?? null, quantity: dish.quantity }
   })
 }
 
-/** One void line for each dish that is counted, made from the first line that has it. */
+/** Set menus as the stations know them. */
+const menuDishes = (state: State, menus: readonly BasketLine[]): VoidDish[] =>
+  expandMenuLines(state, menus).map((dish) => {
+    return { itemId: dish.itemId, variantId: dish.variantId ?? null, quantity: dish.quantity }
+  })
+
+/** One void line for each dish that is counted, made from the first lines that have it. */
 export function voidLines(
   state: State,
   source: readonly BasketLine[],
   counts: ReadonlyMap<string, number>,
 ): VoidLine[] {
   return [...counts].flatMap(([key, quantity]) => {
-    const line = quantity > 0 && source.find((row) => dishKey(row) === key)
+    const going = firstOf(source, key, quantity)
+    const [line] = going
     if (!line) return []
     const item = rowById(state.items, line.itemId)
     const unit = findById(item?.units, line.unitId)
@@ -59,8 +63,8 @@ export function voidLines(
       name: item?.name ?? line.itemId,
       variantName: soldAs(findById(item?.variants, line.variantId), unit),
       quantity,
-      amount: mulMoney(unitPrice(state, item, line), quantity),
-      ...(isMenu(item) && { components: menuDishes(state, source, key, quantity) }),
+      amount: sum(going, (row) => mulMoney(unitPrice(state, item, row), row.quantity)),
+      ...(isMenu(item) && { components: menuDishes(state, going) }),
     }
   })
 }
@@ -137,7 +141,8 @@ export function kitchenVoids(state: State, ticket: Ticket, next: readonly Basket
       dishKey,
     )
     if (menu) return lostOfMenu(state, menu, sent, ticket, next)
-    return voidLines(state, ticket.lines, lostDishes(sent, ticket.lines, next))
+    // The lines that go come first, whatever else has such a dish.
+    return voidLines(state, [...goingLines(ticket.lines, next), ...ticket.lines], lostDishes(sent, ticket.lines, next))
   })
 }
 
