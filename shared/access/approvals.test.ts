@@ -217,7 +217,7 @@ test('role ceilings frozen with the sale hold over the present ones', () => {
 
 function verdict(approval: Partial<Approval> | null, actorId = 'ana', more: Partial<State> = {}): string {
   const state = business(more)
-  const role = state.staff.find((member) => member.id === actorId)?.role ?? ''
+  const role = state.staff.find((member) => member.id === actorId)?.role ?? actorId
   const data = sale(line('coffee', COMP))
   const full = approval && { staffId: 'mia', actions: ['comp' as const], ...approval }
   const result = approvalVerdict({ state, role, type: 'sale.complete', data, actorId, approval: full, at: NOON })
@@ -234,6 +234,11 @@ test.each([
   ['a manager who saw this one', verdict({ actions: [{ action: 'comp', amount: 10_000 }] }), 'approved'],
   ['a manager for themselves', verdict({}, 'mia'), 'approvalSelf'],
   ['the owner for themselves', verdict({ staffId: 'owner' }, 'owner'), 'approved'],
+  [
+    'the business’s own key, where nobody is on the team',
+    verdict({ staffId: 'owner' }, 'owner', { staff: [] }),
+    'approved',
+  ],
   ['a colleague', verdict({ staffId: 'ana' }, 'owner'), 'approvalInvalid'],
   ['a manager who left', verdict({ staffId: 'max' }), 'approvalInvalid'],
   [

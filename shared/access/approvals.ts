@@ -5,6 +5,7 @@ import { approvalNeeds, moneyBack, type NeedsRequest } from './approval-needs.ts
 import { ceilingState, roleLimits } from './ceilings.ts'
 import { permissionOf, writtenEntity } from './command-permissions.ts'
 import { type Denial, type DenialReason, deny } from './denials.ts'
+import { approvesByKey } from './owner-key.ts'
 import type { PermissionId, RoleBase } from './permissions.ts'
 import { roleProfile } from './roles.ts'
 
@@ -31,6 +32,7 @@ export function approverVerdict(
   }: Pick<ApprovalRequest, 'type' | 'entity' | 'data' | 'actorId'> & { approval: Approval },
 ) {
   const approver = findById(state.staff, approval.staffId)
+  if (approvesByKey(state, approval.staffId, actorId)) return { ok: true as const }
   const profile = approver && approver.active !== false ? roleProfile(state, approver.role) : null
   if (!profile || !APPROVER_BASES.includes(profile.base)) return deny('approvalInvalid')
   if (profile.base === 'owner') return { ok: true as const }

@@ -58,7 +58,7 @@ test('an owner approves at once; without a manager nobody does', async () => {
   const nobody = { code: 'APPROVAL_INVALID' }
   await expect(approvalOf('made', 'cashier', everybody).approval.ask([need])).rejects.toMatchObject(nobody)
   // The business's key acts as "owner", who is nobody on the team.
-  await expect(approvalOf('owner', 'owner', everybody).approval.ask([need])).rejects.toMatchObject(nobody)
+  expect(await approvalOf('owner', 'owner', everybody).approval.ask([need])).toMatchObject({ staffId: 'owner' })
 })
 
 test('each need says what is approved', () => {

@@ -2,7 +2,7 @@ import { approvalActionText } from '../../shared/access/approval-words.ts'
 import { APPROVER_BASES } from '../../shared/access/approvals.ts'
 import { roleBase, staffRole } from '../../shared/access/roles.ts'
 import { clone } from '../../shared/core/json.ts'
-import { findById, type PlainObject } from '../../shared/core/validate.ts'
+import type { PlainObject } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Approval, ApprovalAction } from '../../shared/state/command.ts'
 import type { Client, StaffGrant } from '../app/client.ts'
@@ -103,9 +103,7 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
 
   /** What a command carries so that it passes; it fails when nobody approves. Somebody else may have made it before. */
   async function ask(needs: readonly ApprovalNeed[], author = client.actor()): Promise<Approval> {
-    const own = author === client.actor()
-    // The business's own key is nobody on the team, and an approval names a person: then one of them types their PIN.
-    if (own && findById(client.state.staff, author) && roleBase(client.state, client.roleId()) === 'owner') {
+    if (author === client.actor() && roleBase(client.state, client.roleId()) === 'owner') {
       tellApproved(author)
       return approval(author, needs, { self: true })
     }

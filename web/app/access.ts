@@ -55,7 +55,7 @@ export function createAccess(core: Core, bringShop: SessionDeps['bringShop']) {
     account,
     appSignin,
   })
-  const approval = createApproval(client, { ...grants, page, online })
+  const approval = createApproval(client, { ...grants, page, online: () => !client.networkDown() })
   const setup = createTillSetup(client, { watchers, access, identity, cancelApproval: () => approval.close() })
 
   return {
