@@ -55,8 +55,8 @@ test('records once what a ticket loses after the stations received it', () => {
   // Each is worth what it cost, whatever else is called the same.
   const [plain, strong] = [line('coffee', 1, { id: 'a' }), line('coffee', 1, { id: 'b', ...shots })]
   const gone = (...left: BasketLine[]) =>
-    run(cafe(), save([plain, strong]), send(), save(left, { voidReason })).voids[0]
-  expect([gone(plain)?.amount, gone(strong)?.amount, gone()?.amount]).toEqual([30_000, 25_000, 55_000])
+    run(cafe(), save([plain, strong]), send(), save(left, { voidReason })).voids[0]?.amount
+  expect([gone(plain), gone(strong), gone(line('cake', 1))]).toEqual([30_000, 25_000, 55_000])
 
   const payments = [{ methodId: 'cash', amount: 30_000 }]
   const sale = command('sale.complete', { ticketId: 't1', lines: [line('cake', 1)], payments, voidReason })
