@@ -6,6 +6,7 @@ import { findById } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { ApprovalAction, ApprovedNeed } from '../state/command.ts'
 import type { AuditRow, State } from '../state/model.ts'
+import { findEngagement } from '../value/orders.ts'
 import { rowOf } from './amounts.ts'
 import { staffNameOf } from './control.ts'
 import type { Selection } from './groups.ts'
@@ -30,10 +31,18 @@ function shiftFinder({ shifts }: Pick<State, 'shifts'>) {
   }
 }
 
-function receiptReason(state: State, row: AuditRow, receipt: ReceiptRow): string {
-  if (receipt.type === 'REFUND') return receipt.reason ?? ''
-  const details = [receipt.ticketDiscountDetail, ...receipt.lines.map((line) => line.discountDetail)]
-  return details.find((detail) => detail?.name)?.name ?? findById(state.voids, `${row.id}:void`)?.reason ?? ''
+/** Why, as it was said for what the manager allowed: it stands on whatever row that wrote. */
+function reasonOf(state: State, { id, refId }: AuditRow, receipt: ReceiptRow | undefined): string {
+  if (receipt?.type === 'REFUND') return receipt.reason ?? ''
+  const details = receipt ? [receipt.ticketDiscountDetail, ...receipt.lines.map((line) => line.discountDetail)] : []
+  const written: ReadonlyArray<object | undefined> = [
+    rowById(state.voids, `${id}:void`),
+    receipt && rowById(state.ticketPayments, `${receipt.id}:back1`),
+    rowById(state.valueReceipts, refId) ?? rowById(state.valueReceipts, id),
+    findEngagement(state, refId)?.log.at(-1),
+  ]
+  const reasons = written.map((row) => (row && 'reason' in row ? String(row.reason ?? '') : ''))
+  return details.find((detail) => detail?.name)?.name ?? reasons.find(Boolean) ?? ''
 }
 
 function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) {
@@ -59,7 +68,7 @@ function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) 
     actions: (approval.actions as Array<ApprovalAction | ApprovedNeed>).map((action) =>
       typeof action === 'string' ? { action } : { ...action },
     ),
-    reason: receipt ? receiptReason(state, row, receipt) : (closed?.differenceReason ?? ''),
+    reason: closed?.differenceReason ?? reasonOf(state, row, receipt),
     deviceId: row.deviceId ?? null,
     offline: approval.offline === true,
     self: approval.self === true || approval.staffId === actor,

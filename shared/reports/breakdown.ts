@@ -20,6 +20,7 @@ import { addOrderType, averageOf, labelOrder, type OrderTypeRow, orderTypeRows }
 import { addCharges, CHARGES, isValueOnly, type ReceiptFigures, receiptFigures } from './receipts.ts'
 import { reportScope } from './scope.ts'
 import { hasServices, type ServiceRow, serviceRows } from './services.ts'
+import { type ShareBackRow, sharesGivenBack } from './shares-back.ts'
 import { type ReportHead, reportHead } from './summary.ts'
 import { addTaxClasses, classRows, type TaxClassRow } from './tax-classes.ts'
 import { type WindowTips, windowTips } from './tips.ts'
@@ -61,6 +62,7 @@ export interface SalesBreakdown extends ReportHead, WithComparison<SalesBreakdow
   services?: ServiceRow[]
   categories: CategoryRow[]
   refunds: RefundReportRow[]
+  sharesBack: ShareBackRow[]
   discounts: DiscountRow[]
   options: OptionRow[]
   voids: ControlSummary
@@ -169,6 +171,7 @@ function breakdownOf(state: State, filters: ReportFilters): SalesBreakdown {
     ...(hasServices(state) && { services: serviceRows(state, scope) }),
     categories: lines.categories(),
     refunds: newestFirst(refunds),
+    sharesBack: sharesGivenBack(state, selection),
     discounts: [...discounts.values()].sort(
       (one, other) => other.amount - one.amount || labelOrder(staffLabel(one), staffLabel(other)),
     ),

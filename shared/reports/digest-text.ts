@@ -155,6 +155,12 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, rea
       },
       { limit: DIGEST_LIMITS.cashOuts, amount: (row) => row.amount },
     ),
+    ...section(
+      tr('digest.sharesBack'),
+      digest.sharesBack,
+      (row) => tr('digest.sharesBackRow', { amount: money(row.amount), name: person(row.staff), reason: reason(row) }),
+      { limit: DIGEST_LIMITS.cashOuts, amount: (row) => row.amount },
+    ),
   ]
 }
 

@@ -169,6 +169,16 @@ export const digestTexts = {
     id: '{name}, terbuka sejak {time}',
     fr: '{name}, ouverte depuis {time}',
   },
+  'digest.sharesBack': {
+    en: 'Shares given back to guests',
+    id: 'Bayaran tamu yang dikembalikan',
+    fr: 'Parts rendues aux clients',
+  },
+  'digest.sharesBackRow': {
+    en: '{amount} — {name} · {reason}',
+    id: '{amount} — {name} · {reason}',
+    fr: '{amount} — {name} · {reason}',
+  },
   'digest.cashOuts': {
     en: 'Cash outs to justify',
     id: 'Kas keluar perlu dijelaskan',

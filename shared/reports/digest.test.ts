@@ -97,6 +97,20 @@ it('says what is picked up tomorrow, what nobody came for, and whose money has b
 - Budi: Rp 40.000 for 31 days`)
 })
 
+it('names who gave guests back what they had paid too much, and their payments as the receipt has them', () => {
+  const at = '2026-03-02T04:00:00.000Z'
+  const lines = [{ itemId: 'coffee', quantity: 2 }]
+  const state = run(
+    shop(),
+    command('ticket.save', { id: 't', lines }, { at }),
+    command('ticket.pay', { ticketId: 't', methodId: 'qris', amount: 50_000, verified: true }, { at }),
+    sell('a', at, { ticketId: 't', payments: [], givesBack: 'Cold' }),
+  )
+  const text = textOf(state).replaceAll('\u00a0', ' ')
+  expect(text).toContain('*Payments*\n- QRIS: Rp 25.000\n')
+  expect(text).toContain('*Shares given back to guests*\n- Rp 25.000 — Owner · Cold')
+})
+
 it('compares with the same weekdays since the shop opened', () => {
   const state = run(shop(), sell('a', agoDays(15, 1)), sell('b', agoDays(8)), sell('c', agoDays(8)), sell('d'))
   // The first sale was 15 days before: 7 and 14 days back count, the second without a sale.

@@ -257,6 +257,13 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
         .filter((row) => row.self > 0)
         .map(({ staffId, self }) => ({ staff: personOf(state, staffId), count: self })),
     },
+    ...(breakdown.sharesBack.length && {
+      sharesBack: breakdown.sharesBack.map(({ staffId, reason, amount }) => ({
+        staff: personOf(state, staffId),
+        reason,
+        amount,
+      })),
+    }),
     ...(unsold.length && { keyItemsUnsold: unsold }),
     ...(!stockouts.empty && { stockouts }),
     ...(corrections.length && {

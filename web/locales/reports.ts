@@ -187,6 +187,11 @@ export const reports = {
   'reports.tab.hours': { en: 'By hour', id: 'Per jam', fr: 'Par heure' },
   'reports.tab.categories': { en: 'By category', id: 'Per kategori', fr: 'Par catégorie' },
   'reports.tab.refunds': { en: 'Refunds', id: 'Refund', fr: 'Remboursements' },
+  'reports.tab.sharesBack': {
+    en: 'Shares given back to guests',
+    id: 'Bayaran tamu yang dikembalikan',
+    fr: 'Parts rendues aux clients',
+  },
   'reports.tab.discounts': { en: 'Discounts granted', id: 'Diskon diberikan', fr: 'Remises accordées' },
   'reports.tab.voids': { en: 'Voids and comps', id: 'Pembatalan dan komplimen', fr: 'Annulations et offerts' },
   'reports.tab.voidReasons': { en: 'By reason', id: 'Per alasan', fr: 'Par motif' },

@@ -9,6 +9,7 @@ import type { LossSummary } from '../../shared/reports/losses.ts'
 import type { MenuLineRow, MenuPartRow, MenuRow } from '../../shared/reports/menu-figures.ts'
 import type { OrderTypeRow } from '../../shared/reports/order-types.ts'
 import type { ServiceRow } from '../../shared/reports/services.ts'
+import type { ShareBackRow } from '../../shared/reports/shares-back.ts'
 import type { StockReport } from '../../shared/reports/stock-report.ts'
 import type { WindowTips } from '../../shared/reports/tips.ts'
 import type { ValuedSlot } from '../../shared/stock/valuation.ts'
@@ -51,6 +52,7 @@ interface Rows {
   menuParts: MenuPartRow
   menuLines: MenuLineRow
   refunds: RefundReportRow
+  sharesBack: ShareBackRow
   discounts: DiscountRow
   options: OptionRow
   cashOutCategories: SalesBreakdown['cashOut']['byCategory'][number]
@@ -241,6 +243,17 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       text('reports.col.reason', (row) => row.reason, { named: true }),
       count('reports.col.items', (row) => row.itemCount),
       money('reports.col.amount', (row) => row.total, main),
+    ],
+  },
+  sharesBack: {
+    rows: ({ breakdown }) => breakdown.sharesBack ?? [],
+    columns: (labels) => [
+      dated(),
+      ...storeColumn<ShareBackRow>(labels),
+      text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), { named: true }),
+      text('reports.col.reason', (row) => orDash(row.reason), { named: true }),
+      text('tip.method', (row) => row.method),
+      money('reports.col.amount', (row) => row.amount, main),
     ],
   },
   discounts: {

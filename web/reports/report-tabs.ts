@@ -65,7 +65,7 @@ const ROWS = [
   { id: 'services', icon: 'categories', tables: ['services'] },
   { id: 'hours', icon: 'hours', tables: ['hours'] },
   { id: 'categories', icon: 'categories', tables: ['categories'] },
-  { id: 'refunds', icon: 'refunds', tables: ['refunds'] },
+  { id: 'refunds', icon: 'refunds', tables: ['refunds', 'sharesBack'] },
   { id: 'discounts', icon: 'discounts', tables: ['discounts'] },
   {
     id: 'voids',
