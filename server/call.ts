@@ -1,3 +1,4 @@
+import type { DeviceProfile } from '../shared/access/device-profile.ts'
 import type { ErrorCode } from '../shared/core/errors.ts'
 import type { PlainObject } from '../shared/core/validate.ts'
 import type { Principal } from '../shared/wire/principal.ts'
@@ -37,7 +38,14 @@ export interface Answer {
   headers?: Record<string, string>
 }
 
-export type Who = Principal['kind'] | 'anyone' | 'display'
+/**
+ * A `device` is a till. One that is for something else asks only where it is named, by what it is for; `paired` is a display
+ * with the token that a till gave it.
+ */
+export type Who = Principal['kind'] | Exclude<DeviceProfile, 'till'> | 'anyone' | 'paired'
+/** Those on which people work, whose PIN opens them. */
+export const WORKED_ON = ['device', 'waiter', 'kitchen'] as const satisfies readonly Who[]
+export const EVERY_DEVICE = [...WORKED_ON, 'display'] as const satisfies readonly Who[]
 export type Route = (call: Call) => unknown
 export type Routes = Readonly<Record<string, readonly [who: readonly Who[], route: Route]>>
 

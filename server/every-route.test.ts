@@ -143,3 +143,51 @@ test('an account gets nothing of what another shop took, by any route', async ()
   const [, { statement }] = await mia(`GET /api/reports?kind=receivables&${asked}`)
   expect(statement).toMatchObject({ closing: 48_000, pockets: { stored: 100_000, deposit: 5_000 } })
 })
+
+/** What devices that are no till may ask. A route that names none of them refuses them all. */
+const ASKED_BY: Record<string, string> = {
+  'GET /api/bootstrap': 'waiter kitchen display',
+  'POST /api/commands': 'waiter kitchen display',
+  'POST /api/fleet/report': 'waiter kitchen display',
+  'POST /api/devices/profile/ready': 'waiter kitchen display',
+  'GET /api/notices': 'waiter kitchen display',
+  'GET /api/app/latest': 'waiter kitchen display',
+  'POST /api/staff/grant': 'waiter kitchen',
+  'POST /api/staff/grant/renew': 'waiter kitchen',
+  'GET /api/media/:id': 'waiter kitchen',
+  'POST /api/rejections/:id/settled': 'waiter kitchen',
+  'POST /api/relay/register': 'waiter kitchen',
+  'GET /api/relay/roster': 'waiter kitchen',
+  'POST /api/relay/known': 'waiter kitchen',
+  'GET /api/timesheet': 'waiter kitchen',
+  'POST /api/customers/seek': 'waiter',
+  'GET /api/stock/elsewhere': 'waiter',
+}
+
+test('a device that is no till is answered what it works with, and reads nothing of the shop’s past', async () => {
+  const { owner, browser, shop } = await twoShops()
+  const { sales, staff } = shop().state
+  const past = ['Budi', `"${sales[0]?.id}"`]
+  const [found, told]: [Record<string, string>, string[]] = [{}, []]
+  for (const profile of ['waiter', 'kitchen', 'display']) {
+    const deviceId = `a-${profile}`
+    const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main', profile })
+    const device = browser()
+    const [, { token }] = await device('POST /api/devices/enroll', { code, deviceId })
+    await device('POST /api/session', { token })
+    const secrets = profile === 'display' ? [...past, String(staff[0]?.pinHash)] : past
+    for (const route of routesOf(shop())) {
+      const isRead = route.startsWith('GET')
+      const query = isRead ? `${route.includes('?') ? '&' : '?'}${new URLSearchParams(RIGHT)}` : ''
+      const asked = [route.replace(':id', 'x') + query, isRead ? undefined : { deviceId }] as const
+      // What strangers may ask too is no matter of devices.
+      if ((await browser()(...asked))[0] !== 401) continue
+      const [status, answer] = await device(...asked)
+      const text = JSON.stringify(answer)
+      if (status !== 401 && !text.includes('FORBIDDEN')) found[route] = `${found[route] ?? ''} ${profile}`.trim()
+      told.push(...secrets.filter((secret) => text.includes(secret)).map((secret) => `${profile} ${route} ${secret}`))
+    }
+  }
+  expect(found).toEqual(ASKED_BY)
+  expect(told).toEqual([])
+})

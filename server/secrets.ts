@@ -33,7 +33,8 @@ export function revoke(shop: Shop, text: string): void {
   if (open(shop, text)) shop.keep({ kind: 'secret', name, secret: null })
 }
 
-const keysOf = ({ secrets }: Pick<Shop, 'secrets'>, deviceId = '') =>
+/** The keys and sign-ins of a till. */
+export const keysOf = ({ secrets }: Pick<Shop, 'secrets'>, deviceId = '') =>
   [...secrets].filter(([, { principal }]) => principal?.kind === 'device' && principal.deviceId === deviceId)
 
 /** Whether a till ever came with a key of its own: the answer that held it may have been lost. */

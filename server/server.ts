@@ -1,3 +1,4 @@
+import { PROFILE_DENIAL } from '../shared/access/device-profile.ts'
 import { rightsVersion } from '../shared/access/roles.ts'
 import { EngineError } from '../shared/core/errors.ts'
 import { findById, isPlainObject, type PlainObject } from '../shared/core/validate.ts'
@@ -10,6 +11,7 @@ import { createRouter } from './router.ts'
 import { issue, noteUse, open } from './secrets.ts'
 import { openShop, type Shop, type ShopOptions } from './shop.ts'
 import { createSessions, isOwner, renewed, SESSION_COOKIE } from './subjects/accounts/sessions.ts'
+import { profilesNow } from './subjects/device-profiles.ts'
 import { revokeTill } from './subjects/devices.ts'
 import { createIncidents } from './subjects/incidents.ts'
 import { subjectJobs, subjectReports, subjectRoutes } from './subjects/index.ts'
@@ -75,9 +77,15 @@ function serverOf(shop: Shop, store?: Store) {
     return endOf(secret) ? null : principal
   }
 
+  function askerOf({ kind, deviceId = '' }: Principal): Who {
+    const device = kind === 'device' && shop.devices.get(deviceId)
+    const { profile = 'till' } = device ? profilesNow(shop, device) : {}
+    return profile === 'till' ? kind : profile
+  }
+
   function admitted(who: readonly Who[], token: string): Principal {
     const secret = open(shop, token)
-    if (who.includes('display')) {
+    if (who.includes('paired')) {
       return secret?.kind === 'display' ? NOBODY : refuse(401, 'UNAUTHORIZED', 'This display is not paired')
     }
     const principal = secret && principalOf(secret)
@@ -86,8 +94,12 @@ function serverOf(shop: Shop, store?: Store) {
       const code = token ? 'SESSION_INVALID' : 'UNAUTHORIZED'
       return refuse(401, (secret && endOf(secret)) ?? code, 'You are not signed in')
     }
-    const may = who.includes(principal.kind) || (who.includes('owner') && isOwner(shop, principal))
-    return may ? principal : refuse(403, 'FORBIDDEN', 'Owner access required')
+    const asker = askerOf(principal)
+    if (who.includes(asker) || (who.includes('owner') && isOwner(shop, principal))) return principal
+    const { status, code, message } = PROFILE_DENIAL
+    return asker !== principal.kind && who.includes('device')
+      ? refuse(status, code, message)
+      : refuse(403, 'FORBIDDEN', 'Owner access required')
   }
 
   /** Which route answers, and to whom. */
@@ -114,7 +126,7 @@ function serverOf(shop: Shop, store?: Store) {
     const secret = open(shop, token)
     if (!secret?.principal) return
     noteUse(shop, token, secret)
-    if (secret.kind === 'session') sessions.noteSeen(token)
+    sessions.noteSeen(token)
   }
 
   async function respond(request: ServerCall): Promise<Answer> {

@@ -58,10 +58,11 @@ export function createPinMarks(shop: Shop) {
   const key = keyOf(shop, 'pins')
   const mark = (hash: string) => createHmac('sha256', key).update(hash).digest('hex')
 
-  return function seenBy({ kind, deviceId }: Principal, member: Staff): Staff {
+  return function seenBy({ kind, deviceId, profile }: Principal, member: Staff): Staff {
     const storeId = shop.devices.get(deviceId ?? '')?.storeId
+    const isWorkedOn = kind === 'device' && profile !== 'display'
     const signsIn =
-      kind === 'owner' || (kind === 'device' && member.active !== false && staffInStore(shop.state, member, storeId))
+      kind === 'owner' || (isWorkedOn && member.active !== false && staffInStore(shop.state, member, storeId))
     return signsIn || !member.pinHash ? member : { ...member, pinHash: mark(member.pinHash), pinSalt: null }
   }
 }

@@ -5,7 +5,7 @@ import { runHooks } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
-import { answer, type Call, type Routes } from '../call.ts'
+import { answer, type Call, EVERY_DEVICE, type Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { programVersion } from '../versions.ts'
 import { createPinMarks, ofShops, readShops, withBooksOf } from '../views.ts'
@@ -17,6 +17,7 @@ import type { Makers } from './makers.ts'
 import { withReferences } from './media.ts'
 import { createPrepaidView } from './prepaid.ts'
 import { createDuesView, withAccounts } from './receivables.ts'
+import { soughtBy } from './sought-customers.ts'
 import { withoutEarnings } from './team.ts'
 
 /** What devices hold, and what they are told of all the rest. Each remembers what it read of the years. */
@@ -43,7 +44,7 @@ function viewFor(shop: Shop, principal: Principal, days: number, views: ReturnTy
   if (kind !== 'device' || !deviceId) return recent
   const ofTill = withAccounts(shop.state, recent, storeId ?? MAIN_STORE)
   const view = runHooks('projection.device', ofTill, ofTill, { storeId: storeId ?? null })
-  return profileProjection(view, principal.profile)
+  return profileProjection(view, principal.profile, soughtBy(shop, deviceId).ids)
 }
 
 const TAG_LENGTH = 8
@@ -79,7 +80,8 @@ export function bootstrapRoutes(shop: Shop, held: HeldWindow, makers: Makers): R
     const receiptPrefix = principal.kind === 'device' && principal.deviceId && prefixOf(shop, principal.deviceId)
     const party = [principal.kind, principal.deviceId, principal.staffId, principal.profile].filter(Boolean).join('.')
     const days = call.forms.includes('recent') ? Math.min(shop.historyDays, firstDays(shop)) : shop.historyDays
-    const view = [windowStart(countedFrom(shop, days), days), days, party].join('.')
+    const { turn } = soughtBy(shop, principal.deviceId)
+    const view = [windowStart(countedFrom(shop, days), days), days, party, turn].join('.')
     const etag = [shop.id, program, shop.version, view].join('.')
     const tag = query.get('since') ?? call.tag
     const known = given.get(tag)
@@ -105,5 +107,5 @@ export function bootstrapRoutes(shop: Shop, held: HeldWindow, makers: Makers): R
     return { status: 200, content: withReferences(shop.photos, body, state.settings), headers: { etag: `"${etag}"` } }
   }
 
-  return { 'GET /api/bootstrap': [['owner', 'device', 'staff'], bootstrap] }
+  return { 'GET /api/bootstrap': [['owner', 'staff', ...EVERY_DEVICE], bootstrap] }
 }

@@ -5,7 +5,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { salePrefix } from '../../shared/wire/receipt-prefix.ts'
-import { answer, type Call, Refused, type Routes, refuse, textOf } from '../call.ts'
+import { answer, type Call, EVERY_DEVICE, Refused, type Routes, refuse, textOf } from '../call.ts'
 import { isFileFault } from '../file/file-fault.ts'
 import type { Shop } from '../shop.ts'
 import { endOutdatedLinks } from './accounts/invitations.ts'
@@ -164,5 +164,5 @@ export function commandRoutes(shop: Shop, refusals: Refusals, makers: Makers): R
     })
   }
 
-  return { 'POST /api/commands': [['owner', 'device', 'staff'], push] }
+  return { 'POST /api/commands': [['owner', 'staff', ...EVERY_DEVICE], push] }
 }

@@ -48,4 +48,49 @@ test('a till that becomes a waiter’s phone first ends what is under way on it'
   clock.now += MINUTE
   expect((await till('POST /api/commands', { commands: [late] }))[1].rejected).toEqual([])
   expect(await sell()).toMatchObject([{ code: 'DEVICE_PROFILE_FORBIDDEN' }])
+  // Nothing of then is under way weeks later, whatever time it names.
+  clock.now += 8 * 1_440 * MINUTE
+  const datedBack = coffee({ grant, at: late.at })
+  const [, { rejected }] = await till('POST /api/commands', { commands: [datedBack] })
+  expect(rejected).toMatchObject([{ code: 'DEVICE_PROFILE_FORBIDDEN' }])
+})
+
+test('a setup code makes what its owner said, and takes no other device’s place', async () => {
+  const { owner, till, browser, clock, revoke, shop } = await office()
+  const joins = async (deviceId: string, profile: string, device = browser()) => {
+    const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main', profile })
+    // The till goes on working.
+    clock.now += MINUTE
+    await till('GET /api/bootstrap')
+    const [, answer] = await device('POST /api/devices/enroll', { code, deviceId, storeId: 'main' })
+    return answer.code ?? shop().devices.get(deviceId)?.profile
+  }
+  expect(await joins('phone', 'kitchen')).toBe('kitchen')
+  expect([await joins('till-1', 'kitchen'), await joins('till-1', 'till')]).toEqual(
+    Array(2).fill('ENROLL_CODE_DEVICE_TAKEN'),
+  )
+  // Typed on that till itself, or on one that was shut out.
+  expect(await joins('till-1', 'kitchen', till)).toBe('kitchen')
+  revoke('till-1')
+  expect(await joins('till-1', 'waiter')).toBe('waiter')
+})
+
+test('a waiter’s phone serves a table whose guest was named at a till, and finds the others by name', async () => {
+  const customers = ['Budi', 'Rina', 'Sari'].map((name) => ({ id: name.toLowerCase(), name, active: true }))
+  const { owner, browser, grant } = await office({ customers } as Partial<State>)
+  const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
+  const table = command('ticket.save', { id: 't1', name: 'Table 1', customerId: 'budi', lines }, { actor: 'owner' })
+  expect((await owner('POST /api/commands', { commands: [table] }))[0]).toBe(200)
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main', profile: 'waiter' })
+  const phone = browser()
+  const [, { token }] = await phone('POST /api/devices/enroll', { code, deviceId: 'phone' })
+  await phone('POST /api/session', { token })
+  const known = async () => ((await phone('GET /api/bootstrap'))[1].state as State).customers.map(({ name }) => name)
+  const seek = async (text: string, own: unknown) => (await phone('POST /api/customers/seek', { text, grant: own }))[0]
+  expect([await known(), await seek('rina', grant)]).toEqual([['Budi'], 403])
+  const [, signed] = await phone('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'phone' })
+  await seek('r', signed.grant)
+  expect(await known()).toEqual(['Budi'])
+  await seek('rin', signed.grant)
+  expect(await known()).toEqual(['Budi', 'Rina'])
 })

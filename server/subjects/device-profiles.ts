@@ -19,6 +19,8 @@ import { isOwner } from './accounts/sessions.ts'
 
 /** A device that never says that it is ready becomes what it is for all the same. */
 const LATEST_MS = 12 * 3_600_000
+/** What others of its room bring of its work, or a server that was put back asks for again, comes later still. */
+const UNDER_WAY_MS = 7 * 86_400_000
 
 export const profileIn = (value: unknown): DeviceProfile =>
   isDeviceProfile(value) ? value : refuse(400, 'INVALID_DEVICE_PROFILE', 'Unknown device profile')
@@ -33,10 +35,20 @@ export function profilesNow(shop: Pick<Shop, 'now'>, device: Device): Pick<Princ
   return { profile, ...(profile !== device.profile && { nextProfile: device.profile }) }
 }
 
-/** Whether a device may send something: as what it is for, or as what it was for when that was done. */
-export function deviceDecision(device: Device | undefined, at: string, request: ProfileRequest) {
+/**
+ * Whether a device may send something: as what it is for, or as what it was for when that was done. Weeks later nothing of
+ * that is under way any more, whatever time it names.
+ */
+export function deviceDecision(
+  shop: Pick<Shop, 'devices' | 'now'>,
+  deviceId: string,
+  at: string,
+  request: ProfileRequest,
+) {
+  const device = shop.devices.get(deviceId)
   const decision = profileDecision(device?.profile, request)
-  return decision.ok || !device ? decision : profileDecision(profileAt(device, Date.parse(at)), request)
+  const isOver = shop.now() - (device?.before?.until ?? shop.now()) > UNDER_WAY_MS
+  return decision.ok || !device || isOver ? decision : profileDecision(profileAt(device, Date.parse(at)), request)
 }
 
 function endBefore(shop: Pick<Shop, 'keep'>, device: Device, until: number): void {

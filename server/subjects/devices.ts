@@ -7,12 +7,12 @@ import type { AuditRow } from '../../shared/state/model.ts'
 import { enrollCode } from '../../shared/wire/enroll-code.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import { RELEASE } from '../../shared/wire/release.ts'
-import { type Call, type Routes, refuse, textOf } from '../call.ts'
+import { type Call, EVERY_DEVICE, type Routes, refuse, textOf } from '../call.ts'
 import { OwnerError } from '../file/file-fault.ts'
 import type { Device } from '../records.ts'
 import { endKeys, hasKey, issue, open, typedCode } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
-import { isOwner } from './accounts/sessions.ts'
+import { isOwner, type Sessions } from './accounts/sessions.ts'
 import { changeProfile, profileIn, profilesNow, shopsLookedAfter, takeUpProfile } from './device-profiles.ts'
 import type { Incidents } from './incidents.ts'
 import { freeName, tillLine, tillsCalled } from './till-names.ts'
@@ -68,21 +68,16 @@ export function isTaken(shop: Pick<Shop, 'devices' | 'state'>, deviceId: string,
 type Place = Pick<Device, 'storeId'> & Partial<Pick<Device, 'profile'>>
 
 /**
- * Makes a device one of a shop's, and gives the key it comes back with: the only one, once it was used. Nobody says what it
- * is for where it comes back.
+ * Makes a device one of a shop's, and gives the key it comes back with: the only one, once it was used. By the owner's key it
+ * comes back as what it was.
  */
 export function enrolDevice(shop: Shop, { id, name, ...place }: Pick<Device, 'id' | 'name'> & Place) {
-  const { endedAt: _, ...known } = shop.devices.get(id) ?? { name: id, profile: 'till' as const }
+  const { endedAt: _, ...known } = shop.devices.get(id) ?? { name: id, profile: place.profile ?? ('till' as const) }
   const called = freeName(shop, id, name.slice(0, 120) || known.name)
-  // What a device may do is never its own choice.
-  const device: Device = {
-    ...known,
-    id,
-    name: called,
-    ...(place.profile && { before: undefined }),
-    ...place,
-    active: true,
-  }
+  // What it did as something else, and has yet to send, counts as that.
+  const isOther = place.profile !== undefined && place.profile !== known.profile
+  const before = isOther && { before: { profile: known.profile, until: shop.now() - 1 } }
+  const device: Device = { ...known, id, name: called, ...before, ...place, active: true }
   shop.keep({ kind: 'device', device })
   prefixOf(shop, id)
   const { storeId } = place
@@ -93,11 +88,12 @@ export function enrolDevice(shop: Shop, { id, name, ...place }: Pick<Device, 'id
 interface SetupCode {
   storeId: string
   profile: DeviceProfile
+  madeAt: number
   expiresAt: number
   usedBy?: string
 }
 
-export function deviceRoutes(shop: Shop, incidents: Incidents): Routes {
+export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Sessions): Routes {
   const codes = new Map<string, SetupCode>()
 
   function storeId(value: unknown): string {
@@ -108,15 +104,26 @@ export function deviceRoutes(shop: Shop, incidents: Incidents): Routes {
   function makeCode({ body, home }: Call) {
     const known = codes.get(textOf(body.code))
     const code = known && !known.usedBy && known.expiresAt > shop.now() ? textOf(body.code) : typedCode(CODE_LENGTH)
-    const expiresAt = codes.get(code)?.expiresAt ?? shop.now() + CODE_MS
+    const { madeAt = shop.now(), expiresAt = madeAt + CODE_MS } = codes.get(code) ?? {}
     const profile = profileIn(body.profile ?? DEFAULT_DEVICE_PROFILE)
-    codes.set(code, { storeId: storeId(body.storeId), profile, expiresAt })
+    codes.set(code, { storeId: storeId(body.storeId), profile, madeAt, expiresAt })
     return { code, expiresAt: new Date(expiresAt).toISOString(), server: home }
   }
 
-  /** `own` is the shop of a till that lost its sign-in: what waits on it belongs there. */
-  function placeOfCode(typed: string, deviceId: string, own: string): Place {
-    const code = codes.get(enrollCode(typed))
+  /**
+   * Whether a device that is one of the shop's is the one that asks. Without its sign-in it names its shop, and nobody has
+   * heard of it since it needed a code; and nobody makes something else of it by a code that they were given.
+   */
+  function isItself({ id, storeId, profile }: Device, { body, principal }: Call, code: SetupCode): boolean {
+    if (principal.kind === 'device' && principal.deviceId === id) return true
+    return body.storeId === storeId && profile === code.profile && sessions.lastUse(id) <= code.madeAt
+  }
+
+  /** A device becomes what its code was made for, whatever it sends. */
+  function placeOfCode(call: Call, deviceId: string): Place {
+    const code = codes.get(enrollCode(textOf(call.body.code)))
+    // What waits on a till that lost its sign-in belongs to its shop.
+    const own = textOf(call.body.storeId)
     if (!code) return refuse(404, 'ENROLL_CODE_INVALID', 'Unknown setup code')
     const device = shop.devices.get(deviceId)
     const isActive = device?.active === true
@@ -125,24 +132,24 @@ export function deviceRoutes(shop: Shop, incidents: Incidents): Routes {
     if (code.usedBy && !again) refuse(409, 'ENROLL_CODE_USED', 'This setup code was already used')
     if (code.expiresAt <= shop.now()) refuse(409, 'ENROLL_CODE_EXPIRED', 'This setup code expired')
     if (own && own !== code.storeId) refuse(409, 'ENROLL_CODE_STORE_MISMATCH', 'This setup code is of another shop')
-    if (isActive && !again && own !== device.storeId && hasKey(shop, deviceId))
+    if (isActive && !again && hasKey(shop, deviceId) && !isItself(device, call, code))
       refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
     code.usedBy = deviceId
-    // A till that lost its sign-in comes back as what it was.
-    return { storeId: code.storeId, ...(!own && { profile: code.profile }) }
+    return { storeId: code.storeId, profile: code.profile }
   }
 
   /**
    * A device becomes a till, or the till again that it was: by a code made for a shop, or by the owner who stands at it. The
    * owner's key, typed there, opens nothing else on it.
    */
-  function enroll({ body, principal }: Call) {
+  function enroll(call: Call) {
+    const { body, principal } = call
     const id = assertId(body.deviceId, 'deviceId', { command: true })
     const [code, key] = [textOf(body.code), textOf(body.token)]
     if (key && !open(shop, key, ['owner'])) refuse(403, 'ACCESS_KEY_INVALID', 'Wrong access key.')
     if (!code && !key && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
     const place = code
-      ? placeOfCode(code, id, textOf(body.storeId))
+      ? placeOfCode(call, id)
       : { storeId: storeId(body.storeId), ...(!key && { profile: DEFAULT_DEVICE_PROFILE }) }
     return enrolDevice(shop, { id, name: textOf(body.name), ...place })
   }
@@ -184,11 +191,11 @@ export function deviceRoutes(shop: Shop, incidents: Incidents): Routes {
   return {
     'POST /api/devices/enroll-code': [['owner'], makeCode],
     'POST /api/devices/enroll': [['anyone'], enroll],
-    'POST /api/fleet/report': [['device'], report],
+    'POST /api/fleet/report': [EVERY_DEVICE, report],
     'POST /api/devices/profile': [['owner', 'staff'], (call) => changeProfile(shop, call)],
-    'POST /api/devices/profile/ready': [['device'], (call) => takeUpProfile(shop, call)],
+    'POST /api/devices/profile/ready': [EVERY_DEVICE, (call) => takeUpProfile(shop, call)],
     'GET /api/fleet': [['owner', 'staff'], fleet],
-    'GET /api/notices': [['owner', 'device', 'staff'], () => ({ client: {} })],
-    'GET /api/app/latest': [['owner', 'device', 'staff'], () => ({ bundle: RELEASE, releases: [] })],
+    'GET /api/notices': [['owner', 'staff', ...EVERY_DEVICE], () => ({ client: {} })],
+    'GET /api/app/latest': [['owner', 'staff', ...EVERY_DEVICE], () => ({ bundle: RELEASE, releases: [] })],
   }
 }

@@ -170,7 +170,7 @@ export function displayRoutes(shop: Shop): Routes {
     'GET /api/display/signature': [['owner', 'device', 'staff'], signature],
     'DELETE /api/display/:id': [['owner', 'device', 'staff'], disconnect],
     'POST /api/display/claim': [['anyone'], claim],
-    'GET /api/display/feed': [['display'], feed],
-    'POST /api/display/sign': [['display'], sign],
+    'GET /api/display/feed': [['paired'], feed],
+    'POST /api/display/sign': [['paired'], sign],
   }
 }

@@ -27,6 +27,7 @@ import { createRefusals, refusalRoutes } from './refusals.ts'
 import { relayRoutes } from './relay.ts'
 import { digestRoutes, type Reports, salesReports } from './reports.ts'
 import { setupRoutes } from './setup.ts'
+import { soughtRoutes } from './sought-customers.ts'
 import { stockReports, stockRoutes } from './stock.ts'
 import { taxRoutes } from './tax/tax.ts'
 import { teamReports, teamRoutes } from './team.ts'
@@ -52,7 +53,7 @@ export function subjectRoutes(
     accountSignInRoutes(shop, signIn),
     bootstrapRoutes(shop, held, makers),
     commandRoutes(shop, refusals, makers),
-    deviceRoutes(shop, incidents),
+    deviceRoutes(shop, incidents, sessions),
     digestRoutes(shop, incidents),
     displayRoutes(shop),
     grantRoutes(shop),
@@ -68,6 +69,7 @@ export function subjectRoutes(
     relayRoutes(shop, refusals),
     sessionRoutes(shop, sessions, failed),
     setupRoutes(shop),
+    soughtRoutes(shop),
     stockRoutes(shop),
     taxRoutes(shop),
     teamRoutes(shop),

@@ -146,7 +146,7 @@ function assertAllowedIn(
   const access = { role, type, entity, data, state, actorId: actor }
   const decision = decide({ ...access, side: 'server', boundStoreId: bound, deviceId })
   if (!decision.ok) refuse(decision.status, decision.code, decision.message)
-  const fits = deviceDecision(shop.devices.get(deviceId), command.at, access)
+  const fits = deviceDecision(shop, deviceId, command.at, access)
   if (!fits.ok) refuse(fits.status, fits.code, fits.message)
 
   const catalogue = shop.catalogueOf(command)

@@ -3,7 +3,7 @@ import { partsOf } from '../../shared/core/long-list.ts'
 import type { Settings } from '../../shared/schemas/settings.ts'
 import { collectionNames } from '../../shared/state/collections.ts'
 import type { State } from '../../shared/state/model.ts'
-import { type Call, type Routes, refuse } from '../call.ts'
+import { type Call, type Routes, refuse, WORKED_ON } from '../call.ts'
 
 export interface Photo {
   type: string
@@ -61,5 +61,5 @@ export function mediaRoutes({ photos }: { photos: Photos }): Routes {
     const found = photos.get(param('id')) ?? refuse(404, 'MEDIA_NOT_FOUND', 'Photo not found')
     return { status: 200, content: found.bytes, headers: { 'content-type': found.type, 'cache-control': 'private' } }
   }
-  return { 'GET /api/media/:id': [['owner', 'device', 'staff'], photo] }
+  return { 'GET /api/media/:id': [['owner', 'staff', ...WORKED_ON], photo] }
 }

@@ -7,7 +7,7 @@ import type { Refusal } from '../../shared/wire/exchange.ts'
 import { cashShare, listedElsewhere, outsideFacts, partFacts, refundFacts } from '../../shared/wire/money-facts.ts'
 import { leavesNoTrace } from '../../shared/wire/passing.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
-import { type Call, type Routes, refuse, textOf } from '../call.ts'
+import { type Call, type Routes, refuse, textOf, WORKED_ON } from '../call.ts'
 import type { Shop } from '../shop.ts'
 
 /** What the shop refused, with the money that it had taken: the owner has to explain what is missing. */
@@ -97,6 +97,6 @@ export function refusalRoutes(shop: Pick<Shop, 'refusals' | 'accepted' | 'keep'>
 
   return {
     'GET /api/rejections': [['owner'], list],
-    'POST /api/rejections/:id/settled': [['owner', 'device', 'staff'], settled],
+    'POST /api/rejections/:id/settled': [['owner', 'staff', ...WORKED_ON], settled],
   }
 }

@@ -7,7 +7,7 @@ import { accessSpec } from '../../shared/state/command-table.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { commandText } from '../../shared/wire/relay-texts.ts'
-import { type Call, Refused, type Routes, refuse, textOf } from '../call.ts'
+import { type Call, Refused, type Routes, refuse, textOf, WORKED_ON } from '../call.ts'
 import { keptList } from '../lists.ts'
 import { grantOf, memberAsking } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
@@ -138,10 +138,10 @@ export function relayRoutes(shop: Shop, refusals: Pick<Refusals, 'has'>): Routes
   }
 
   return {
-    'POST /api/relay/register': [['device'], register],
-    'GET /api/relay/roster': [['device'], roster],
+    'POST /api/relay/register': [WORKED_ON, register],
+    'GET /api/relay/roster': [WORKED_ON, roster],
     'POST /api/relay/designate': [['owner', 'device'], designate],
-    'POST /api/relay/known': [['owner', 'device', 'staff'], known],
+    'POST /api/relay/known': [['owner', 'staff', ...WORKED_ON], known],
   }
 }
 

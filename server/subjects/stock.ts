@@ -47,5 +47,5 @@ export function stockRoutes(shop: Pick<Shop, 'state'>): Routes {
     const exceptStoreId = (principal.kind === 'device' && principal.storeId) || null
     return stockElsewhereOf(shop.state, query.get('itemId') ?? '', { exceptStoreId })
   }
-  return { 'GET /api/stock/elsewhere': [['owner', 'device', 'staff'], elsewhere] }
+  return { 'GET /api/stock/elsewhere': [['owner', 'device', 'waiter', 'staff'], elsewhere] }
 }

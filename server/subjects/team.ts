@@ -9,7 +9,7 @@ import { dayStartMs } from '../../shared/plugins/team/wita.ts'
 import { runHooks } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
-import { type Call, type Routes, refuse } from '../call.ts'
+import { type Call, type Routes, refuse, WORKED_ON } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { stepByStep } from '../steps.ts'
 import { ofShops, readShops } from '../views.ts'
@@ -63,7 +63,7 @@ export function teamRoutes(shop: Shop): Routes {
     })
     return { entries }
   }
-  return { 'GET /api/timesheet': [['owner', 'device', 'staff'], timesheet] }
+  return { 'GET /api/timesheet': [['owner', 'staff', ...WORKED_ON], timesheet] }
 }
 
 /** A till never learns what colleagues earn, also while the plugin is off; what an hour costs is for owners alone. */

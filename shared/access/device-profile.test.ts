@@ -4,7 +4,7 @@ import type { State } from '../state/model.ts'
 import { DEVICE_PROFILES, profileDecision, profilePageAllowed, profileProjection } from './device-profile.ts'
 
 const TYPED = { lines: [{ itemId: 'coffee', quantity: 1, price: 5 }] }
-const state = { tickets: [{ id: 'T', lines: [{ itemId: 'coffee', quantity: 1 }] }] }
+const state = { tickets: [{ id: 'T', customerId: 'guest', lines: [{ itemId: 'coffee', quantity: 1 }] }] }
 
 test.each([
   ['sale.complete', {}, 'till'],
@@ -32,6 +32,8 @@ test('a phone for orders receives the open work and none of the history', () => 
   const full = {
     ...state,
     items: [{ id: 'coffee' }],
+    customers: ['guest', 'platform', 'sought', 'stranger'].map((id) => ({ id })),
+    orderTypes: [{ id: 'delivery', settlementCustomerId: 'platform' }],
     sales: [{ id: 's' }],
     shifts: [
       { id: '1', status: 'open', staffId: 'ana', startingCash: 500 },
@@ -40,8 +42,10 @@ test('a phone for orders receives the open work and none of the history', () => 
     kitchenOrders: [slip('a', 'paid', 'preparing'), slip('b', 'paid', 'served'), slip('c', 'T', 'served')],
     history: { from: '2026-01-01', days: 60, totalSales: 9 },
   } as unknown as State
-  const seen = profileProjection(full, 'waiter')
+  const seen = profileProjection(full, 'waiter', ['sought'])
   expect(seen).toMatchObject({ items: full.items, tickets: full.tickets, sales: [] })
+  expect(seen.customers.map(({ id }) => id)).toEqual(['guest', 'platform', 'sought'])
+  expect(profileProjection(full, 'kitchen').customers).toEqual([])
   expect(seen.shifts).toEqual([{ id: '1', status: 'open', staffId: 'ana' }])
   expect(seen.kitchenOrders.map((row) => row.id)).toEqual(['a', 'c'])
   expect(seen.history).toMatchObject({ from: '2026-01-01', days: 60, partial: true, totalSales: 0, profile: 'waiter' })

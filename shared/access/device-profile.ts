@@ -81,12 +81,30 @@ export function profileDecision(profile: unknown, { type, entity, data, state = 
 const SHIFT_FIELDS = ['id', 'storeId', 'staffId', 'actor', 'deviceId', 'status', 'openedAt']
 const FINISHED_SLIPS = ['done', 'served', 'cancelled', 'collected']
 
-/** The state that a device of a profile receives: the catalogue and the open work, and no history of the shop. */
-export function profileProjection<S extends Partial<State>>(state: S, profile: unknown): S {
+/** An order is priced for its guest, and that of a delivery platform for the platform. */
+function customersAtWork({ customers, tickets = [], orderTypes = [] }: Partial<State>, sought: readonly string[]) {
+  const named = new Set<unknown>([
+    ...sought,
+    ...tickets.map(({ customerId }) => customerId),
+    ...orderTypes.map(({ settlementCustomerId }) => settlementCustomerId),
+  ])
+  return customers?.filter(({ id }) => named.has(id))
+}
+
+/**
+ * The state that a device of a profile receives: the catalogue and the open work, and no history of the shop. Those who serve
+ * tables get their guests, and the customers that they have `sought`.
+ */
+export function profileProjection<S extends Partial<State>>(
+  state: S,
+  profile: unknown,
+  sought: readonly string[] = [],
+): S {
   const kind = deviceProfileOf(profile)
   if (kind === 'till' || !isPlainObject(state)) return state
   const copy: PlainObject = { ...state }
   for (const name of PROFILE_DROPPED) if (Array.isArray(copy[name])) copy[name] = []
+  if (kind === 'waiter' && state.customers) copy.customers = customersAtWork(state, sought)
   const open = new Set(state.tickets?.flatMap(({ id, joined = [] }) => [id, ...joined]))
   if (Array.isArray(state.shifts)) {
     copy.shifts = state.shifts

@@ -11,12 +11,15 @@ import { fill, html, Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { type LiveMarkup, longList } from '../ui/live.ts'
 import { createPageDrawer } from '../ui/page-drawer.ts'
-import { searchBox, tag } from '../ui/states.ts'
+import { notice, searchBox, tag } from '../ui/states.ts'
 
 /** Whom the sale is for: found by a part of their name or number, or added on the way. */
 
 export const CUSTOMER_PICKER_LIMIT = 40
 const ROW = { height: 56 }
+/** The shop is asked once somebody stops typing. */
+const PAUSE = 300
+const LEAST_LETTERS = 2
 
 export interface PickerDeps {
   document: Document
@@ -24,6 +27,10 @@ export interface PickerDeps {
   total(): number
   /** Throws where they can't have what stands in the basket. */
   sellTo(customerId: string): void
+  /** A phone for orders holds few customers. */
+  holdsAll(): boolean
+  /** Brings those that the shop knows by this text. */
+  seek(text: string): Promise<unknown>
   /** The customer's form, for a new one; `saved` is told who it became. */
   editCustomer(draft: Partial<Customer>, saved: (id: string) => unknown): unknown
 }
@@ -35,6 +42,8 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   const { document } = deps
   let customerPick = ''
   let recent: readonly string[] = []
+  let seeking: ReturnType<typeof setTimeout> | undefined
+  let isUnheard = false
   /** What waited for a customer, and goes on with them. */
   let goOn: (() => unknown) | undefined
 
@@ -67,6 +76,8 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
       ROW,
     )
 
+    // Nobody is entered twice for not being here yet.
+    if (seeking) return { list, foot: html`` }
     const none = asked !== '' && rows.length === 0 && t('customer.noMatch', { text: asked })
     const more = total > rows.length && t('customer.moreResults', { shown: rows.length, total })
     const isNew = asked !== '' && !exactCustomer(customers, query)
@@ -75,7 +86,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
       : ghost(t('customer.create'), 'quick-customer', { icon: 'plus' })
     return {
       list,
-      foot: html`${(none || more) && html`<p class="muted">${none || more}</p>`}${client.can('customers.write') && add}`,
+      foot: html`${asked !== '' && isUnheard && notice(t('customer.onlyOfTables'), 'warn')}${(none || more) && html`<p class="muted">${none || more}</p>`}${client.can('customers.write') && add}`,
     }
   }
 
@@ -90,6 +101,26 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   }
 
   const refreshCustomerPicker = () => show(customerPickerRows(searchField()?.value ?? ''))
+
+  function search(): void {
+    clearTimeout(seeking)
+    const text = searchField()?.value.trim() ?? ''
+    const isAsked = !deps.holdsAll() && text.length >= LEAST_LETTERS
+    seeking = isAsked ? setTimeout(() => seek(text), PAUSE) : undefined
+    refreshCustomerPicker()
+  }
+
+  async function seek(text: string): Promise<void> {
+    const own = seeking
+    const isHeard = await deps.seek(text).then(
+      () => true,
+      () => false,
+    )
+    if (seeking !== own) return
+    seeking = undefined
+    isUnheard = !isHeard
+    refreshCustomerPicker()
+  }
 
   function chooseCustomer(then?: () => unknown): void {
     goOn = then
@@ -117,7 +148,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
       name: 'customer-picker',
       // Whoever orders a cake for Saturday is seldom among the last customers.
       ...(then && { autofocus: '#customer-search' }),
-      input: [{ on: '#customer-search', run: refreshCustomerPicker }],
+      input: [{ on: '#customer-search', run: search }],
       change: [{ on: '[name="customerId"]', run: ({ value }) => (customerPick = value) }],
       enter: [{ on: '#customer-search', run: takeOnly }],
     })

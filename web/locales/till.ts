@@ -217,6 +217,11 @@ export const till = {
     id: 'Tambahkan pelanggan tetap: pembelian dan saldonya tersimpan di sini.',
     fr: 'Ajoutez ceux qui reviennent : leurs achats et leur solde sont gardés ici.',
   },
+  'customer.onlyOfTables': {
+    en: 'No network: only guests of open orders are found here. Somebody at a till can add the others.',
+    id: 'Jaringan terputus: di sini hanya ada pelanggan dari pesanan yang masih terbuka. Yang lain bisa ditambahkan di kasir.',
+    fr: 'Pas de réseau : seuls les clients des commandes ouvertes se trouvent ici. Une caisse peut ajouter les autres.',
+  },
   'customer.noMatch': {
     en: 'No customer matches “{text}”.',
     id: 'Tidak ada pelanggan yang cocok dengan “{text}”.',

@@ -2,7 +2,7 @@ import { rightsVersion, roleBase } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
 import { answer, type Call, type Routes, refuse, textOf, type Visitor } from '../../call.ts'
-import { issue, noteUse, open, revoke } from '../../secrets.ts'
+import { issue, keysOf, noteUse, open, revoke } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
 import type { FailedSignInLog } from './failed-sign-ins.ts'
 
@@ -76,6 +76,10 @@ export function createSessions(shop: Shop) {
 
   const noteSeen = (token: string): void => void lastSeen.set(nameOf(token), shop.now())
 
+  /** When a device was last heard of, since the start. */
+  const lastUse = (deviceId: string): number =>
+    Math.max(0, ...keysOf(shop, deviceId).map(([name]) => lastSeen.get(name) ?? 0))
+
   const rowsOf = (staffId: string, token: string) =>
     sessionsOf(shop, staffId).map(([id, { agent = '', ip = '', at = 0 }]) => ({
       id,
@@ -85,7 +89,7 @@ export function createSessions(shop: Shop) {
       current: id === nameOf(token),
     }))
 
-  return { noteSeen, rowsOf }
+  return { noteSeen, lastUse, rowsOf }
 }
 
 export type Sessions = ReturnType<typeof createSessions>

@@ -4,7 +4,7 @@ import { rightsVersion, staffRole } from '../../../shared/access/roles.ts'
 import { staffInStore } from '../../../shared/access/write-stores.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
-import { type Call, type Routes, refuse, textOf } from '../../call.ts'
+import { type Call, type Routes, refuse, textOf, WORKED_ON } from '../../call.ts'
 import { createCount, doubling } from '../../guesses.ts'
 import type { GrantFacts } from '../../records.ts'
 import { keyOf, markedGrant, markedPayload, sameText, signGrant } from '../../secrets.ts'
@@ -92,7 +92,7 @@ export function grantRoutes(shop: Shop): Routes {
   })
 
   return {
-    'POST /api/staff/grant': [['owner', 'device', 'staff'], grant],
-    'POST /api/staff/grant/renew': [['owner', 'device', 'staff'], renew],
+    'POST /api/staff/grant': [['owner', 'staff', ...WORKED_ON], grant],
+    'POST /api/staff/grant/renew': [['owner', 'staff', ...WORKED_ON], renew],
   }
 }

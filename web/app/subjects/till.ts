@@ -310,6 +310,11 @@ export function createTill(core: Core, hands: TillHands) {
     document: page,
     total: () => toCollect(basket.safeSale()),
     sellTo: basket.sellTo,
+    holdsAll: () => core.identity.profile() === 'till',
+    async seek(text) {
+      await client.request('POST', '/api/customers/seek', { text, grant: client.page.currentGrant?.grant })
+      await client.sync(false)
+    },
   })
   const needs = createOrderNeeds(client, {
     sheet: checkout.sheet,
