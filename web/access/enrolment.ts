@@ -103,6 +103,8 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     await deps.connect({ apiUrl, token: answer.token, deviceId: answer.deviceId || deviceId })
     made = undefined
     client.closeModal()
+    // Nobody signs in there, and its page says how it goes on.
+    if (client.envelope?.principal?.profile === 'display') return
     const store = findById(client.state.stores, answer.storeId)?.name || answer.storeId || '—'
     client.toast(t('enrollCode.done', { store }))
   }

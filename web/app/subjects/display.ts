@@ -47,7 +47,11 @@ async function openLink(core: Core, { basket, payment }: Till, billShown: () => 
     snapshot: () => adds.to('customerSees').reduce((shown, change) => change(shown), displaySnapshot()),
     tillId: () => client.envelope?.deviceId ?? '',
     storeId: () => client.page.activeStore,
-    enabled: () => client.envelope !== null && !client.envelope.demo && !isTrainingState(client.state),
+    enabled: () =>
+      core.identity.profile() === 'till' &&
+      client.envelope !== null &&
+      !client.envelope.demo &&
+      !isTrainingState(client.state),
     sells: platform.host === 'app',
     displayUrl: (code, server) => displayUrl(core, code, server),
   })

@@ -118,13 +118,14 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   adds.add('settingsRow', () => pspRow(client, status.exceptions()))
   adds.add('topBar', left.chip)
   adds.add('openMoney', (shiftId) => openMoneyOf(shiftId, inHand.open(), status.exceptions()))
-  const recover = () => void row.recover().catch(console.error)
+  const takesMoney = () => identity.profile() === 'till'
+  const recover = () => void (takesMoney() && row.recover().catch(console.error))
   let wasIdle = true
   adds.add('session', {
     synced() {
       recover()
       inHand.synced()
-      tables.follow()
+      if (takesMoney()) tables.follow()
     },
     // Before whoever has just come in takes money that is there already.
     shown({ idle }) {
