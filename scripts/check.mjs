@@ -13,6 +13,11 @@ const git = (...args) => String(spawnSync('git', args).stdout).split('\0')
  */
 const LISTS = ['web/app/wiring.test.ts', 'web/shell/sync-sheet.test.ts', 'server/file/looked-for.test.ts']
 
+/** Where money is asked for, kept, booked and given back: evenings of it are played as well. */
+const MONEY =
+  /^(web\/(app|cash|checkout|payments|tickets)|shared\/(cash|payments|sale|tickets)|server\/subjects|dev\/evening)\/.*\.ts$/
+const EVENINGS = 'dev/evening/evening.test.ts'
+
 /** The tests beside work that isn't committed yet. Whoever imports it is heard by `npm test`, which takes minutes. */
 function testsBeside() {
   const files = [
@@ -21,9 +26,10 @@ function testsBeside() {
   ]
   const tested = files.filter((file) => /^(shared|web|server|dev)\/.*\.ts$/.test(file))
   const folders = [...new Set(tested.map(dirname))].filter(existsSync)
-  return folders.flatMap((folder) =>
+  const beside = folders.flatMap((folder) =>
     readdirSync(folder).flatMap((name) => (name.endsWith('.test.ts') ? `${folder}/${name}` : [])),
   )
+  return files.some((file) => MONEY.test(file)) ? [EVENINGS, ...beside] : beside
 }
 
 ensureInstalled()

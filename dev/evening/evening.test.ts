@@ -1,0 +1,30 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { createPlayer, type Player } from './player.ts'
+
+/** Seeds whose evenings meet the most. */
+const EVENINGS = [3, 5, 6]
+
+let played: Awaited<ReturnType<typeof createPlayer>>
+let player: Player
+const met = new Set<string>()
+beforeAll(async () => {
+  played = await createPlayer()
+  player = played.thread()
+})
+afterAll(async () => {
+  await player.end()
+  played.end()
+})
+
+test.each(EVENINGS)(
+  'guests pay what their receipts say, and drawers hold what their shifts expect (%i)',
+  async (seed) => {
+    const evening = await player.play(seed)
+    expect(evening.faults).toEqual([])
+    for (const what of evening.met) met.add(what)
+  },
+)
+
+test('those evenings saw every way to pay', () => {
+  expect([...met].sort()).toEqual([])
+})

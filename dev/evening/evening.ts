@@ -1,0 +1,115 @@
+import { type Dice, dice } from '../../shared/testing/random-day.ts'
+import { type Cashier, createCashier } from './cashier.ts'
+import { type Fault, MANAGER, openHouse, PEOPLE } from './house.ts'
+import { settleList, settleRefusals } from './manager.ts'
+import { createPaying, type Paying } from './paying.ts'
+
+/**
+ * An evening of money: guests pay by cash, card, the shop's own code and a provider's terminal at several tills, while
+ * networks drop, tills die and colleagues charge the same tables. In the end, what guests handed over less what they got back
+ * is what their receipts say, and each drawer holds what its shift expects.
+ */
+
+const SECOND = 1_000
+const MINUTE = 60 * SECOND
+const STEPS = 16
+const LONGEST = 10 * 60 * MINUTE
+
+export interface Step {
+  at: number
+  seed: number
+  wait: number
+}
+/** Each has dice of its own: an evening without some of them means the same. */
+function stepsOf(seed: number): Step[] {
+  const draw = dice(seed * 7919)
+  return Array.from({ length: STEPS }, () => ({
+    at: draw.below(PEOPLE.length),
+    seed: draw.below(1e9),
+    wait: draw.below(90),
+  }))
+}
+
+export interface Evening {
+  steps: Step[]
+  faults: Fault[]
+  log: string[]
+  /** What came about, so that a test can tell whether it saw anything. */
+  met: string[]
+}
+
+export async function play(seed: number, steps = stepsOf(seed)): Promise<Evening> {
+  const house = await openHouse(seed)
+  const { clock, weather, fault, log, faults } = house
+  const tills: Array<{ cashier: Cashier; paying: Paying; work: Promise<unknown> }> = []
+
+  async function deed({ cashier, paying }: (typeof tills)[number], draw: Dice): Promise<void> {
+    const { tickets } = cashier.page().client.state
+    if (tickets.length < 2 || draw.chance(0.25)) return cashier.order(draw)
+    return paying.charge(draw.pick(tickets).id, draw)
+  }
+
+  /** In the middle of what its cashier does. */
+  async function befalls({ dies, losesNetwork }: Cashier, draw: Dice): Promise<void> {
+    const [isDead, isLost] = [draw.chance(0.24), draw.chance(0.4)]
+    await clock.pause(draw.below(25) * SECOND)
+    if (isDead) await dies()
+    else if (isLost) await losesNetwork((5 + draw.below(200)) * SECOND)
+  }
+
+  async function served(): Promise<void> {
+    for (const name of PEOPLE) {
+      const cashier = await createCashier(house, name)
+      tills.push({ cashier, paying: createPaying(house, cashier), work: Promise.resolve() })
+    }
+    for (const { cashier } of tills.slice(0, 2)) await cashier.order(dice(seed))
+    weather.isFair = false
+    for (const { at, seed, wait } of steps) {
+      await clock.pause(wait * SECOND)
+      const till = tills[at]!
+      const draw = dice(seed)
+      void befalls(till.cashier, dice(seed + 1))
+      till.work = till.work.then(() => deed(till, draw))
+    }
+    await Promise.all(tills.map(({ work }) => work))
+    await clock.pause(4 * MINUTE)
+  }
+
+  async function settled(): Promise<void> {
+    house.note('The guests leave')
+    weather.isFair = true
+    const manager = tills[PEOPLE.indexOf(MANAGER)]!
+    for (let round = 0; round < 4; round++) {
+      for (const { cashier } of tills) {
+        await cashier.unlock()
+        await cashier.clear()
+      }
+      await clock.pause(MINUTE)
+      for (const { id } of [...house.state().tickets]) await manager.paying.charge(id, dice(7), true)
+      for (const { cashier, paying } of tills) await settleRefusals(house, cashier, paying)
+      await clock.pause(35 * SECOND)
+      await settleList(house, manager.cashier, manager.paying)
+    }
+    await clock.pause(MINUTE)
+    for (const { cashier } of tills) {
+      const { outbox = [], rejected = [] } = cashier.page().client.envelope ?? {}
+      if (outbox.length) fault('still queued', `${cashier.name} ${outbox.length}`)
+      for (const { code, resolution, message } of rejected)
+        if (!resolution && !code?.startsWith('PAYMENT_ATTEMPT')) fault(`refused for good: ${code}`, message)
+    }
+    house.compare()
+  }
+
+  let isOver = false
+  const end = clock.now() + LONGEST
+  const all = served()
+    .then(settled)
+    .catch((error) => fault(`hands: ${error?.message}`, error?.stack))
+    .finally(() => {
+      isOver = true
+    })
+  await clock.runUntil(() => isOver, end)
+  if (!isOver) fault('hangs', 'The evening never ended')
+  else await all
+  return { steps, faults, log, met: [...house.met] }
+}

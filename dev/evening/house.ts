@@ -1,0 +1,137 @@
+import { opened } from '../../server/testing.ts'
+import { shiftExpected } from '../../shared/cash/expected.ts'
+import { sum } from '../../shared/core/money.ts'
+import type { PlainObject } from '../../shared/core/validate.ts'
+import type { SalePayload } from '../../shared/sale/rows.ts'
+import { dice } from '../../shared/testing/random-day.ts'
+import { item } from '../../shared/testing/shop.ts'
+import { createClock } from './clock.ts'
+import { createGuests } from './guests.ts'
+import { createNetwork } from './network.ts'
+
+/** The café of an evening: its shop server, its guests, and what its books say of them. */
+
+const FLOAT = 100_000
+const FINE = 1_000_000
+const PRICES = { coffee: 25_000, tea: 12_000, satay: 41_000, cake: 31_000 }
+const person = (id: string, role: string) => ({ id, name: id, role, active: true })
+
+export const PEOPLE = ['ana', 'budi', 'citra', 'mila']
+/** Runs the shop. */
+export const MANAGER = 'mila'
+
+export interface Fault {
+  kind: string
+  detail: string
+}
+
+type Named = Pick<SalePayload, 'ticketId'> & { lines?: ReadonlyArray<{ id?: unknown }> }
+
+export async function openHouse(seed: number) {
+  const log: string[] = []
+  const faults: Fault[] = []
+  const server = opened({
+    settings: { onboarding: 'skipped', requireShift: true } as never,
+    stores: [{ id: 'main', name: 'Main', tipsEnabled: true }],
+    staff: [person('owner', 'owner'), ...PEOPLE.map((id) => person(id, id === MANAGER ? 'manager' : 'cashier'))],
+    items: Object.entries(PRICES).map(([id, price]) => item(id, price)),
+    paymentMethods: [
+      { id: 'cash', name: 'Cash', type: 'cash', active: true },
+      { id: 'qris', name: 'QRIS', type: 'qris', active: true },
+      { id: 'card', name: 'EDC', type: 'card', active: true },
+      { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true },
+    ],
+  })
+  const note = (text: string) => void log.push(`${new Date(server.clock.now).toISOString().slice(11, 19)} ${text}`)
+  function fault(kind: string, detail: unknown): void {
+    faults.push({ kind, detail: String(detail) })
+    note(`!! ${kind}: ${detail}`)
+  }
+  const failed = (error: unknown) => fault(`uncaught: ${(error as Error)?.message}`, (error as Error)?.stack)
+  const clock = createClock(server.clock, failed)
+  clock.install()
+  const luck = dice(seed)
+  Math.random = () => luck.below(FINE) / FINE
+  const { weather, newLine } = createNetwork(clock, luck)
+  const met = new Set<string>()
+  const guests = createGuests(note, met)
+
+  const owner = server.browser()
+  await owner('POST /api/session', { token: server.key })
+  const ask = async (call: string, body?: object): Promise<PlainObject> => (await clock.during(owner(call, body)))[1]
+
+  // ---------- what the books say ----------
+
+  const commands = (type: string) =>
+    server.journal.rows.flatMap((row) =>
+      row.kind === 'command' && row.command.type === type ? [row.command.data as PlainObject] : [],
+    )
+
+  /** An order may outlive its table: its dishes tell as well. */
+  function tableOf({ ticketId, lines = [] }: Named): string {
+    const ids = [ticketId, ...lines.map(({ id }) => id)].filter(Boolean)
+    const saved = commands('ticket.save').find((data) => {
+      const { id, lines: ordered = [] } = data as Named & { id: string }
+      return ids.includes(id) || ordered.some((line) => ids.includes(line.id))
+    })
+    return String(saved?.name ?? '?')
+  }
+
+  /** What each party's receipts come to, less what was refunded. */
+  function receipts(): Map<string, number> {
+    const sold = new Map<string, number>()
+    const parties = new Map(
+      commands('sale.complete').map((data) => [data.id, guests.partyOf(tableOf(data as unknown as Named))]),
+    )
+    for (const row of server.shop().state.sales) {
+      const party = parties.get(row.type === 'SALE' ? row.id : row.originalSaleId) ?? '?'
+      const total = row.total + (row.tip ?? 0)
+      sold.set(party, (sold.get(party) ?? 0) + (row.type === 'SALE' ? total : -total))
+    }
+    return sold
+  }
+
+  /** Whose money lies there, where a list names no table: of those who paid that much, whoever is most above their receipts. */
+  function ownerOf(amount: number): string {
+    const sold = receipts()
+    const above = (party: string) => guests.spent(party) - (sold.get(party) ?? 0)
+    return guests.whoPaid(amount).sort((one, other) => above(other) - above(one))[0] ?? '?'
+  }
+
+  function compare(): void {
+    const { state } = server.shop()
+    const expected = sum(state.shifts, (shift) => shiftExpected(state, shift) - shift.startingCash)
+    const cash = guests.cash()
+    if (cash !== expected) fault('drawers', `${cash} came in, the shifts expect ${expected}`)
+    const sold = receipts()
+    for (const party of new Set([...sold.keys(), ...guests.parties()])) {
+      const [paid, owed] = [guests.spent(party), sold.get(party) ?? 0]
+      if (paid === owed || guests.unsure.has(party)) continue
+      fault(`guests paid too ${paid > owed ? 'much' : 'little'}`, `${party}: ${paid} for ${owed}`)
+    }
+    for (const { name } of state.tickets) fault('table left open', name)
+  }
+
+  let tables = 0
+  return {
+    clock,
+    weather,
+    newLine: () => newLine(server.newFetch()),
+    guests,
+    note,
+    fault,
+    ask,
+    tableOf,
+    ownerOf,
+    compare,
+    dishes: Object.keys(PRICES),
+    float: FLOAT,
+    setupCode: async () => String((await ask('POST /api/devices/enroll-code', { storeId: 'main' })).code),
+    nextTable: () => `T${++tables}`,
+    state: () => server.shop().state,
+    log,
+    faults,
+    met,
+  }
+}
+export type House = Awaited<ReturnType<typeof openHouse>>

@@ -1,0 +1,58 @@
+import type { PaymentException } from '../../shared/payments/rows.ts'
+import type { SalePayload } from '../../shared/sale/rows.ts'
+import type { Cashier } from './cashier.ts'
+import { amountIn } from './hand.ts'
+import type { House } from './house.ts'
+import type { Paying } from './paying.ts'
+
+/** When the guests have gone, people do what their tills and lists tell them about money. */
+
+/** What a till offers for a change that the shop refused. */
+export async function settleRefusals(house: House, cashier: Cashier, { paysOut }: Paying): Promise<void> {
+  const { leave, tap, read, see, says, page } = cashier
+  const rejected = () => page().client.envelope?.rejected ?? []
+  for (const { id, command } of rejected()) {
+    await leave()
+    await tap('[data-action="sync-status"]')
+    if (rejected().find((row) => row.id === id)?.resolution) continue
+    const sheet = read('#modal-root .modal')
+    says(`reads of refusals: ${sheet}`)
+    const table = house.tableOf(command.data as unknown as SalePayload)
+    const button = (name: string) => `[data-action="${name}"][data-id="${id}"]`
+    const amountAfter = (words: string) => amountIn(new RegExp(`${words} Rp ([\\d.]+)`).exec(sheet)?.[1] ?? '')
+    if (see(button('sync-money-cash'))) {
+      // What had come in cash lies in the drawer, uncounted.
+      house.guests.pay(table, 'cash', -amountAfter('of which'))
+      await paysOut(table, button('sync-money-cash'))
+    } else if (await tap(`${button('sync-money-resolve')}[data-how="returned"]`)) {
+      house.guests.pay(table, 'cash', -amountAfter('Money taken:'))
+    } else {
+      const does = ['sync-repaid', 'sync-retry', 'sync-approve', 'sync-resign'].find((name) => see(button(name)))
+      if (does) await tap(button(does))
+      await tap('#modal-form button[type=submit]')
+    }
+    await leave()
+  }
+}
+
+/** Money without a receipt goes back to whose it is. */
+export async function settleList(house: House, cashier: Cashier, { paysOut }: Paying): Promise<void> {
+  const { guests, ask, fault } = house
+  for (let turn = 0; turn < 12; turn++) {
+    await cashier.leave()
+    if (!(await cashier.tap('[data-action="pay-exceptions"]'))) return
+    await house.clock.pause(500)
+    cashier.says(`reads the list: ${cashier.read('#pay-exceptions-sheet')}`)
+    const way = ['send-back', 'pay-out', 'consult', 'resolve'].find((name) => cashier.see(`[data-pay-list="${name}"]`))
+    if (!way) return
+    const { id = '' } = cashier.see(`[data-pay-list="${way}"]`)?.dataset ?? {}
+    const { exceptions } = (await ask('GET /api/payments/exceptions')) as unknown as { exceptions: PaymentException[] }
+    const row = exceptions.find((one) => one.id === id)
+    const amount = row?.attempt?.amount ?? 0
+    const table = row?.table ?? house.ownerOf(amount)
+    const button = `[data-pay-list="${way}"][data-id="${id}"]`
+    if (way === 'pay-out') await paysOut(table, button)
+    else if (way !== 'send-back') return fault(`left to a person: ${row?.code}`, JSON.stringify(row))
+    else if (await cashier.tap(button)) guests.pay(table, 'terminal back', -amount)
+  }
+}

@@ -1,0 +1,49 @@
+import type { Step } from './evening.ts'
+import { createPlayer, type Player } from './player.ts'
+
+/** Plays many evenings, and tells each kind of fault once, by the smallest evening that has it. */
+
+const THREADS = 2
+
+/** Takes steps out as long as the fault stays. */
+async function smallest({ play }: Player, seed: number, kind: string) {
+  let kept = await play(seed)
+  for (let size = kept.steps.length; size >= 1; size = Math.floor(size / 2)) {
+    for (let at = 0; at < kept.steps.length; ) {
+      const steps: Step[] = kept.steps.toSpliced(at, size)
+      const fewer = await play(seed, steps)
+      if (fewer.faults.some((fault) => fault.kind === kind)) kept = fewer
+      else at += size
+    }
+  }
+  return kept
+}
+
+/** Each job in its turn, by whoever is free. */
+async function share<T>(jobs: T[], work: (job: T, player: Player) => Promise<void>): Promise<void> {
+  const { thread, end } = await createPlayer()
+  const workOn = async () => {
+    const player = thread()
+    for (let job = jobs.shift(); job !== undefined; job = jobs.shift()) await work(job, player)
+    await player.end()
+  }
+  await Promise.all(Array.from({ length: THREADS }, workOn))
+  end()
+}
+
+export async function playMany(count: number, first: number): Promise<void> {
+  const found = new Map<string, number[]>()
+  await share(
+    Array.from({ length: count }, (_, at) => first + at),
+    async (seed, { play }) => {
+      const { faults } = await play(seed)
+      for (const kind of new Set(faults.map((fault) => fault.kind))) found.set(kind, [...(found.get(kind) ?? []), seed])
+    },
+  )
+  const evenings = new Set([...found.values()].flat()).size
+  console.log(`${evenings} of ${count} evenings from ${first} have a fault`)
+  await share([...found], async ([kind, seeds], player) => {
+    const { log } = await smallest(player, seeds[0]!, kind)
+    console.log(`\n=== ${kind}: evenings ${seeds.join(', ')}\n${log.join('\n')}`)
+  })
+}

@@ -1,0 +1,132 @@
+import type { Transaction } from '../../server/provider.ts'
+import { sum } from '../../shared/core/money.ts'
+import type { Dice } from '../../shared/testing/random-day.ts'
+import type { Cashier } from './cashier.ts'
+import { amountIn } from './hand.ts'
+import type { House } from './house.ts'
+
+/** Guests pay the table at hand, each in their own way, while whatever may happen happens. */
+
+const SECOND = 1_000
+const ACTIVE = '.payment-row.active'
+const CONFIRM = '#modal-form button[type=submit]'
+const SHEET = '.methods, #payment-rows, #qris-screen, .pay-screen'
+
+/** The payments that stand in the sheet, and whether their money is there already. */
+const rowsOf = ({ page }: Cashier) =>
+  [...page().document.querySelectorAll('#payment-rows .payment-row')].map((row) => {
+    const amount = row.querySelector<HTMLInputElement>('[name="amount"]')
+    const way = row.querySelector<HTMLInputElement>('[name="methodId"]')?.value ?? ''
+    return { way, amount: Number(amount?.value), isThere: amount?.readOnly === true, isActive: row.matches('.active') }
+  })
+
+/** Receipts and shares of this till for which cash came into its drawer. */
+function cashTaken({ page }: Cashier): number {
+  const { state, envelope } = page().client
+  const own = <T extends { deviceId?: string | null }>(rows: readonly T[] = []) =>
+    rows.filter(({ deviceId }) => deviceId === envelope?.deviceId)
+  const shares = own(state.ticketPayments).filter(({ kind, type }) => kind === 'payment' && type === 'cash')
+  const sales = own(state.sales).filter(
+    (sale) => sale.type === 'SALE' && sale.payments.some((row) => row.type === 'cash' && !row.ticketPaymentId),
+  )
+  return shares.length + sales.length
+}
+
+export function createPaying(house: House, cashier: Cashier) {
+  const { clock, guests, ask } = house
+  const { see, tap, type, read, amount, says } = cashier
+  const isOpen = () => see(SHEET) !== undefined
+
+  /** The shop's own code lies over the sheet: a guest scans it, and the cashier ticks that the money came. */
+  async function scans(table: string, draw: Dice): Promise<void> {
+    const asked = amount('#qris-screen .qris-amount')
+    const paid = guests.shown.get(table) ?? 0
+    if (asked > paid) guests.pay(table, 'qris', asked - paid)
+    if (asked < paid) guests.unsure.add(table)
+    // Whose phone is looked at here, nobody looks at elsewhere.
+    guests.shown.delete(table)
+    await clock.pause(draw.below(20) * SECOND)
+    if (see('#qris-screen [name="qrisVerified"]')?.checked === false) await tap('#qris-screen [name="qrisVerified"]')
+    if (!(await tap('#qris-screen [data-action="qris-confirm"]'))) guests.shown.set(table, Math.max(asked, paid))
+  }
+
+  /** The guest holds a card to the terminal after a while. */
+  async function holdsCard(table: string, draw: Dice): Promise<void> {
+    await clock.pause(draw.below(draw.chance(0.3) ? 90 : 8) * SECOND)
+    const { transactions } = (await ask('GET /api/provider/transactions')) as { transactions: Transaction[] }
+    const facts = read('.pay-facts')
+    const asked = transactions.find(({ id, state }) => state === 'awaiting_customer' && facts.includes(id))
+    if (asked) {
+      await ask(`POST /api/provider/transactions/${asked.id}`, { deed: 'pay' })
+      guests.pay(table, `terminal ${asked.id}`, asked.amount)
+    }
+    for (let turn = 0; turn < 20 && see('.pay-screen'); turn++) await clock.pause(SECOND / 2)
+  }
+
+  /** What the sheet says goes back, goes back as its buttons offer. */
+  async function givesBack(table: string): Promise<void> {
+    const sends = read('[data-action="pay-send-back"]')
+    if (await tap('[data-action="pay-send-back"]')) guests.pay(table, 'terminal back', -amountIn(sends))
+    await paysOut(table, '[data-action="pay-back-cash"]')
+  }
+  async function paysOut(table: string, button: string): Promise<void> {
+    if (!(await tap(button))) return
+    const moved = () => cashier.page().client.state.cashMovements.length
+    const before = moved()
+    const back = Number(see('#modal-form [name="amount"]')?.value ?? 0)
+    await tap(CONFIRM)
+    if (moved() > before) guests.pay(table, 'cash', -back)
+    else says(`could not pay out: ${read('#modal-root .modal')}`)
+  }
+
+  /** One guest, or all of them. */
+  async function pays(table: string, draw: Dice, isLast: boolean): Promise<void> {
+    const showsPhone = guests.shown.has(table) || see('#qris-screen')
+    const way = showsPhone ? 'qris' : isLast ? 'cash' : draw.pick(['cash', 'qris', 'card', 'terminal'])
+    const isShare = !isLast && !showsPhone && draw.chance(0.35)
+    const active = () => rowsOf(cashier).find(({ isActive, isThere }) => isActive && !isThere)
+    if (!see('#qris-screen') && active()) {
+      says(`takes ${way}${isShare ? ' for a share' : ''} of ${table}: ${read('#pay-due')}`)
+      await tap(`.method[data-id="${way}"]`)
+      const due = active()?.amount ?? 0
+      if (isShare && due > 10_000) await type(`${ACTIVE} [name="amount"]`, Math.round(due / 2_000) * 1_000)
+      const paid = active()?.amount
+      if (way === 'card' && paid && see(`${ACTIVE} [data-edc]`)) {
+        guests.pay(table, 'card', paid)
+        await type(`${ACTIVE} [data-edc]`, `slip ${draw.below(1e6)}`)
+      }
+    }
+    // Called away.
+    if (!isLast && draw.chance(0.15)) return
+    const open = rowsOf(cashier).filter(({ isThere }) => !isThere)
+    const others = sum(open, (row) => (row.way === 'cash' ? 0 : row.amount))
+    const there = sum(rowsOf(cashier), (row) => (row.isThere ? row.amount : 0))
+    const takesShare = isShare && see('[data-action="pay-part"]')
+    const cash = takesShare ? amount('#pay-share') - there - others : amount('#modal-form .submit-amount') - others
+    says(`${takesShare ? 'takes a share' : 'confirms'}: ${read(CONFIRM)} ${JSON.stringify(rowsOf(cashier))}`)
+    const before = cashTaken(cashier)
+    if (!see('#qris-screen')) await tap(takesShare ? '[data-action="pay-part"]' : CONFIRM)
+    for (let turn = 0; turn < 3 && see('.pay-screen, #qris-screen'); turn++) {
+      if (see('#qris-screen')) await scans(table, draw)
+      else await holdsCard(table, draw)
+    }
+    // The drawer opened: also where the till died over it, its guest pays.
+    for (let turn = 0; turn < 60 && !see('button'); turn++) await clock.pause(SECOND)
+    if (cash > 0 && cashTaken(cashier) > before) guests.pay(table, 'cash', cash)
+    says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)} ${read('#pay-refusal')}`)
+  }
+
+  async function charge(id: string, draw: Dice, isLast = false): Promise<void> {
+    const table = cashier.page().client.state.tickets.find((row) => row.id === id)?.name ?? id
+    if (!(await cashier.take(id))) return
+    await tap('[data-action="checkout"]')
+    for (let turn = 0; turn < (isLast ? 6 : 3) && isOpen(); turn++) {
+      await givesBack(table)
+      if (isOpen()) await pays(table, draw, isLast)
+      await clock.pause(draw.below(10) * SECOND)
+    }
+    await cashier.leave()
+  }
+  return { charge, paysOut }
+}
+export type Paying = ReturnType<typeof createPaying>

@@ -1,0 +1,35 @@
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { Worker } from 'node:worker_threads'
+import { build } from 'vite'
+import type { Evening, Step } from './evening.ts'
+
+/** Threads that play evenings. The program is one file there: what a till loads later comes at once, at every evening alike. */
+
+export async function createPlayer() {
+  mkdirSync('node_modules/.vite', { recursive: true })
+  const folder = mkdtempSync('node_modules/.vite/evening-')
+  await build({
+    configFile: false,
+    logLevel: 'error',
+    define: { BUILD_INFO: '{}' },
+    build: {
+      ssr: 'dev/evening/worker.ts',
+      outDir: folder,
+      target: 'node20',
+      rollupOptions: { output: { entryFileNames: 'evening.js', codeSplitting: false } },
+    },
+  })
+  function thread() {
+    const worker = new Worker(resolve(folder, 'evening.js'), { resourceLimits: { maxYoungGenerationSizeMb: 96 } })
+    async function play(seed: number, steps?: Step[]): Promise<Evening> {
+      worker.postMessage({ seed, steps })
+      const [evening] = await once(worker, 'message')
+      return evening
+    }
+    return { play, end: () => worker.terminate() }
+  }
+  return { thread, end: () => rmSync(folder, { recursive: true }) }
+}
+export type Player = ReturnType<Awaited<ReturnType<typeof createPlayer>>['thread']>

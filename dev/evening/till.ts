@@ -1,0 +1,84 @@
+import { Window } from 'happy-dom'
+
+import { createApp } from '../../web/app/wiring.ts'
+import { createBridge } from '../../web/device/hardware/bridge.ts'
+import { createMemoryDatabases } from '../../web/device/store/memory-storage.ts'
+import { createStorage, type EnvelopeStorage } from '../../web/device/store/storage.ts'
+import { createTransport } from '../../web/device/transport.ts'
+import { type Clock, pages } from './clock.ts'
+import type { Line } from './network.ts'
+
+/** A till whose page stands in no browser. It can die at any moment, and keeps what was on its disk. */
+
+/** What the client asks of the page around it by name. */
+const OF_PAGE = [
+  'CSS',
+  'document',
+  'navigator',
+  'location',
+  'localStorage',
+  'Event',
+  'CustomEvent',
+  'FormData',
+  'MutationObserver',
+  'HTMLElement',
+  'HTMLFormElement',
+  'HTMLInputElement',
+  'HTMLSelectElement',
+]
+for (const name of OF_PAGE) {
+  const own: unknown = Reflect.get(globalThis, name)
+  const get = () => Reflect.get(pages.getStore()?.window ?? {}, name) ?? own
+  Object.defineProperty(globalThis, name, { configurable: true, get, set: () => undefined })
+}
+
+const WRITE_MS = 5
+const BODY = '<div id="app"></div><div id="modal-root"></div><div id="toasts" aria-live="polite"></div>'
+
+export function createTill(clock: Clock, line: Line) {
+  const databases = createMemoryDatabases()
+  const { localStorage: preferences } = new Window({ url: 'http://shop/' })
+
+  /** It takes a moment, in which the till may die. */
+  function disk(): EnvelopeStorage {
+    const storage = createStorage({ bridge: createBridge({}), databases })
+    const written = async <T>(done: T) => {
+      await clock.pause(WRITE_MS)
+      return done
+    }
+    return {
+      ...storage,
+      save: (envelope) => storage.save(envelope).then(written),
+      update: (...given) => storage.update(...given).then(written),
+    }
+  }
+
+  function open() {
+    const window = new Window({ width: 1280, height: 800, url: 'http://shop/' })
+    Object.assign(window, clock.timers)
+    window.document.body.innerHTML = BODY
+    const document = window.document as unknown as Document
+    const page = { isAlive: true, window }
+    const bridge = createBridge({})
+    return pages.run(page, () => {
+      const app = createApp(
+        {
+          page: document,
+          host: 'app',
+          bridge,
+          storage: disk(),
+          transport: createTransport({ bridge, events: window as unknown as EventTarget, fetch: line.fetch }),
+          apiUrl: () => '',
+          online: line.isOn,
+          preferences: preferences as unknown as Storage,
+          channel: null,
+        },
+        { asked: new URLSearchParams(), opened: () => undefined, registerWorker: () => undefined },
+      )
+      void app.start()
+      return Object.assign(page, { document, client: app.client })
+    })
+  }
+  return { open, line }
+}
+export type TillPage = ReturnType<ReturnType<typeof createTill>['open']>
