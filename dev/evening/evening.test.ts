@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createPlayer, type Player } from './player.ts'
 
 /** Seeds whose evenings meet the most. */
-const EVENINGS = [3, 5, 6]
+const EVENINGS = [1, 3, 5, 6, 7, 8]
 
 let played: Awaited<ReturnType<typeof createPlayer>>
 let player: Player
@@ -26,5 +26,5 @@ test.each(EVENINGS)(
 )
 
 test('those evenings saw every way to pay', () => {
-  expect([...met].sort()).toEqual([])
+  expect([...met].sort()).toEqual(['card', 'cash', 'cash back', 'qris', 'terminal', 'terminal back'])
 })

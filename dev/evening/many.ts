@@ -36,7 +36,8 @@ export async function playMany(count: number, first: number): Promise<void> {
   await share(
     Array.from({ length: count }, (_, at) => first + at),
     async (seed, { play }) => {
-      const { faults } = await play(seed)
+      const { faults, log } = await play(seed)
+      if (count === 1) console.log(log.join('\n'))
       for (const kind of new Set(faults.map((fault) => fault.kind))) found.set(kind, [...(found.get(kind) ?? []), seed])
     },
   )
