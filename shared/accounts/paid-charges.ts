@@ -17,7 +17,7 @@ export function isChargeSettled(state: State, accountId: string, saleId: string)
 }
 
 /** What came in money for a charge, on its own account or on one that took it over. */
-function paidFor(state: State, accountId: string, saleId: string, chargesOf = createCharges(state)): number {
+export function paidFor(state: State, accountId: string, saleId: string, chargesOf = createCharges(state)): number {
   const told = toldCharge(state, accountId, saleId)
   if (told) return told.paid
   const row = chargesOf(accountId).charges.get(saleId)?.row
@@ -29,9 +29,16 @@ function paidFor(state: State, accountId: string, saleId: string, chargesOf = cr
  * What of an amount goes back in money instead of off a bill: there it would leave a credit, which nobody pays out. Somebody
  * must have paid it in money, on this account or on one that took it over.
  */
-export function creditPaidOut(state: State, accountId: string, saleId: string, amount: number): number {
+export function creditPaidOut(
+  state: State,
+  accountId: string,
+  saleId: string,
+  amount: number,
+  /** What else comes off this account's bill, for a debt that it took over. */
+  forOthers = 0,
+): number {
   const chargesOf = createCharges(state)
-  const { owed } = chargesOf(accountId)
+  const owed = chargesOf(accountId).owed - forOthers
   if (amount <= owed) return 0
   const elsewhere = sum(takenOver(state, accountId, saleId, amount, chargesOf), (bill) => bill.amount)
   const credit = amount - elsewhere - Math.max(0, owed)

@@ -3,8 +3,9 @@ import { isPlainObject } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { assertCardAdmissible } from '../value/cards.ts'
-import { impliedRefundPayments, isQris, refuseQris } from './refund-payments.ts'
+import { isQris, refuseQris } from './refund-payments.ts'
 import { refundableSale, refundPreview } from './refund-preview.ts'
+import { impliedRefundPayments } from './refund-shares.ts'
 import type { PaymentRow } from './rows.ts'
 
 /** The payments that a refund would have without naming any; none when the engine will refuse it anyway. */

@@ -1,5 +1,4 @@
 import { refundAccountRows } from '../accounts/charges.ts'
-import { rowAccount } from '../accounts/ledger.ts'
 import { fail } from '../core/errors.ts'
 import { allocate, type CashRoundingMode, prorate, roundCash, sum } from '../core/money.ts'
 import {
@@ -15,10 +14,9 @@ import { paymentProof } from '../payments/proofs.ts'
 import { paymentProvider } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { PREPAID_METHOD_ID, valueMethod } from '../value/payments.ts'
-import { redeemedBack } from '../value/punch-cards.ts'
 import { storeCashRounding } from './cash-rounding.ts'
-import { paidForDishes } from './dish-payers.ts'
-import type { EffectiveSale, RefundLine } from './receipt-rows.ts'
+import type { EffectiveSale } from './receipt-rows.ts'
+import { impliedRefundPayments, type Returned } from './refund-shares.ts'
 import { refundedSoFar } from './refund-status.ts'
 import type { PaymentRow, RefundPaymentInput } from './rows.ts'
 import { MAX_PAYMENTS, PAYMENT_KEYS } from './settlement.ts'
@@ -129,178 +127,6 @@ function namedPayments(
   if (closing && isCredit(closing)) closing.amount += off
   keepAccountShare(state, sale, rows, slack === undefined)
   return rows
-}
-
-/** The account, deposit or card behind a payment, and how much of it: one method may have drawn on several. */
-function sourcesOf(sale: EffectiveSale, row: PaymentRow): Array<{ source: string; amount: number }> {
-  if (row.deposits?.length) return row.deposits.map(({ depositId, amount }) => ({ source: depositId, amount }))
-  const account = row.type === 'account' ? rowAccount(sale, row) : (row.depositId ?? row.account)
-  return [{ source: account ?? '', amount: row.amount }]
-}
-
-/**
- * What each payment of the sale can still give back. Earlier refunds come off the account, deposit or card that they went
- * to; what can't be told so comes off the rows of its method in their order. What a punch card paid went back with its line.
- */
-function remainingAmounts(state: State, sale: EffectiveSale): number[] {
-  const returned = new Map<string, number>()
-  const add = (key: string, amount: number) => returned.set(key, (returned.get(key) ?? 0) + amount)
-  for (const row of returnedRows(state, sale)) {
-    add(row.methodId, row.amount)
-    for (const { source, amount } of sourcesOf(sale, row)) add(`${row.methodId} ${source}`, amount)
-  }
-  const take = (methodId: string, key: string, most: number) => {
-    const taken = Math.min(most, returned.get(key) ?? 0, returned.get(methodId) ?? 0)
-    add(methodId, -taken)
-    if (key !== methodId) add(key, -taken)
-    return taken
-  }
-  const byCards = redeemedBack(
-    sale,
-    refundedSoFar(state, sale.id).flatMap((refund) => refund.lines),
-  )
-  // Punch cards come first among the payments of a sale.
-  const left = sale.payments.map((row, index) => {
-    const source = sourcesOf(sale, row)[0]?.source ?? ''
-    const most = row.redeem === undefined ? row.amount : (byCards[index] ?? 0)
-    return row.amount - take(row.methodId, `${row.methodId} ${source}`, most)
-  })
-  return sale.payments.map(({ methodId }, index) => (left[index] ?? 0) - take(methodId, methodId, left[index] ?? 0))
-}
-
-/** Exact shares of what is due, none above what is left of its payment; whole numbers keep the largest sums exact. */
-function spreadDue(due: number, remaining: readonly number[]): number[] {
-  const whole = sum(remaining)
-  if (due > whole) fail('REFUND_PAYMENT_MISMATCH', 'Refund exceeds remaining original payments')
-  if (due === 0) return remaining.map(() => 0)
-  const parts = remaining.map((room) => {
-    const product = BigInt(due) * BigInt(room)
-    return { room, share: Number(product / BigInt(whole)), rest: Number(product % BigInt(whole)) }
-  })
-  let left = due - sum(parts, (part) => part.share)
-  for (const part of [...parts].sort((one, other) => other.rest - one.rest)) {
-    if (left === 0) break
-    if (part.share === part.room) continue
-    part.share += 1
-    left -= 1
-  }
-  if (left > 0) fail('REFUND_PAYMENT_MISMATCH', 'Cannot allocate refund to original payments')
-  return parts.map((part) => part.share)
-}
-
-export type Returned = Pick<RefundLine, 'lineId' | 'quantity' | 'categoryId' | 'total'>
-
-/** Where an account had sent categories on to others, each line goes back to the account that was charged for it. */
-function followRoutes(sale: EffectiveSale, shares: number[], remaining: readonly number[], lines: readonly Returned[]) {
-  const { payments } = sale
-  for (const from of new Set(payments.map((row) => row.routedFrom))) {
-    if (from === undefined) continue
-    const charged = (row: PaymentRow) => row.type === 'account' && (row.routedFrom ?? rowAccount(sale, row)) === from
-    const places = [...payments.keys()].filter((index) => charged(payments[index] as PaymentRow))
-    const sentOn = new Set(places.flatMap((index) => payments[index]?.routeCategoryIds ?? []))
-    const weights = places.map((index) => {
-      const own = payments[index]?.routeCategoryIds
-      return sum(lines, ({ categoryId, total }) => {
-        const belongs = own ? own.includes(categoryId ?? '') : !sentOn.has(categoryId ?? '')
-        return belongs ? total : 0
-      })
-    })
-    let rest = sum(places, (index) => shares[index])
-    const wanted = allocate(rest, weights)
-    for (const [place, index] of places.entries()) {
-      shares[index] = Math.min(wanted[place] ?? 0, remaining[index] ?? 0)
-      rest -= shares[index]
-    }
-    for (const index of places) {
-      const more = Math.min(rest, (remaining[index] ?? 0) - (shares[index] ?? 0))
-      shares[index] = (shares[index] ?? 0) + more
-      rest -= more
-    }
-  }
-}
-
-const less = (rooms: readonly number[], shares: readonly number[]) =>
-  rooms.map((room, index) => room - (shares[index] ?? 0))
-
-/** What punch cards paid goes back with its own line, and the money of value that was sold with that value. */
-function spreadBack(
-  state: State,
-  sale: EffectiveSale,
-  due: number,
-  lines: readonly Returned[],
-  valueTotal: number,
-  by?: string,
-) {
-  const remaining = remainingAmounts(state, sale).map((room, index) =>
-    by === undefined || sale.payments[index]?.methodId === by ? room : 0,
-  )
-  const before = refundedSoFar(state, sale.id).flatMap((refund) => refund.lines)
-  const back = less(redeemedBack(sale, [...before, ...lines]), redeemedBack(sale, before))
-  const byCards = back.map((amount, index) => {
-    const line = lines.find(({ lineId }) => lineId === sale.payments[index]?.redeem)
-    return Math.min(amount, remaining[index] ?? 0, line?.total ?? 0)
-  })
-
-  const returned = returnedRows(state, sale)
-  const forValue = sale.payments.map(({ methodId, value = 0 }, index) => {
-    const given = sum(returned, (row) => (row.methodId === methodId ? row.value : 0))
-    return Math.min(remaining[index] ?? 0, Math.max(0, value - given))
-  })
-  const value = valueTotal ? spreadDue(valueTotal, forValue) : forValue.map(() => 0)
-
-  const goods = less(remaining, forValue).map((room, index) => (sale.payments[index]?.redeem === undefined ? room : 0))
-  const rest = due - valueTotal - sum(byCards)
-  const dishes = lines.map(({ lineId, total }) => {
-    const redeemed = sum(byCards.filter((_amount, index) => sale.payments[index]?.redeem === lineId))
-    return { lineId, total: total - redeemed }
-  })
-  const paid = paidForDishes(sale, dishes, goods)
-  const open = less(goods, paid)
-  const others = spreadDue(Math.min(rest - sum(paid), sum(open)), open)
-  const shares = paid.map((share, index) => share + (others[index] ?? 0))
-  followRoutes(sale, shares, goods, lines)
-  const all = shares.map((share, index) => share + (byCards[index] ?? 0) + (value[index] ?? 0))
-  // Earlier refunds may have given the money of one part for another.
-  const missing = spreadDue(due - sum(all), less(remaining, all))
-  return all.map((share, index) => share + (missing[index] ?? 0))
-}
-
-/** So much of each payment, with the account, deposit or card that it came from. */
-function paymentsOf(sale: EffectiveSale, shares: readonly number[]): PaymentRow[] {
-  const named = sale.payments.some((row) => row.type === 'account' && row.accountId)
-  return sale.payments.flatMap((row, index): PaymentRow[] => {
-    const { methodId, name, type, depositId, account } = row
-    const amount = shares[index]
-    if (!amount) return []
-    // Beside a charge to another account, that of the customer has to be named as well.
-    const accountId = named && type === 'account' ? rowAccount(sale, row) : row.accountId
-    const origin = {
-      ...(depositId !== undefined && { depositId }),
-      ...(account !== undefined && { account }),
-      ...(accountId && { accountId }),
-    }
-    return [{ methodId, name, type, amount, ...origin }]
-  })
-}
-
-/** The payments of a sale, with what each of them can still give back. */
-export function leftOfPayments(state: State, sale: EffectiveSale): PaymentRow[] {
-  return paymentsOf(sale, remainingAmounts(state, sale))
-}
-
-/**
- * The payments of a refund "as paid": a dish goes back to whoever paid it, and all else in the proportions in which the sale
- * was paid. Somebody may want all of it back by one of its methods.
- */
-export function impliedRefundPayments(
-  state: State,
-  sale: EffectiveSale,
-  due: number,
-  lines: readonly Returned[],
-  valueTotal = 0,
-  by?: string,
-): PaymentRow[] {
-  return paymentsOf(sale, spreadBack(state, sale, due, lines, valueTotal, by))
 }
 
 /** The payments that a refund names, or those that its sale implies. */

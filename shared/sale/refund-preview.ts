@@ -6,14 +6,8 @@ import { receiptNamed } from '../state/named.ts'
 import type { EffectiveSale, RefundLine, RefundRow, RefundValueLine } from './receipt-rows.ts'
 import { effectiveSale } from './records.ts'
 import { type RefundedLines, refundedLines } from './refund-lines.ts'
-import {
-  impliedRefundPayments,
-  isQris,
-  refundPayments,
-  refundRoundings,
-  refundSurcharges,
-  returnValueMoney,
-} from './refund-payments.ts'
+import { isQris, refundPayments, refundRoundings, refundSurcharges, returnValueMoney } from './refund-payments.ts'
+import { impliedRefundPayments } from './refund-shares.ts'
 import { refundedSoFar } from './refund-status.ts'
 import type { PaymentRow } from './rows.ts'
 import { refundTip, type TipFields } from './tips.ts'

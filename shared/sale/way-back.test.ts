@@ -125,6 +125,65 @@ describe('what goes back', () => {
   })
 })
 
+describe('two refunds of one bill', () => {
+  it.each<[string, unknown[], [Paid, Paid]]>([
+    [
+      'QRIS and a room',
+      [sell({ qris: 450_000, room: 450_000 })],
+      [
+        { cash: 175_000, room: 175_000 },
+        { cash: 275_000, room: 275_000 },
+      ],
+    ],
+    [
+      'QRIS and a card',
+      [sell({ qris: 450_000, card: 450_000 })],
+      [
+        { cash: 175_000, card: 178_500 },
+        { cash: 275_000, card: 280_500 },
+      ],
+    ],
+    [
+      'QRIS and a room that was paid',
+      [sell({ qris: 450_000, room: 450_000 }), settle(450_000)],
+      [{ cash: 350_000 }, { cash: 550_000 }],
+    ],
+    [
+      'little cash, QRIS and a room',
+      [sell({ qris: 800_000, room: 90_000, cash: 10_000 })],
+      [
+        { cash: 315_000, room: 35_000 },
+        { cash: 495_000, room: 55_000 },
+      ],
+    ],
+  ])('give back %s in proportion, and leave nothing', (_name, before, ways) => {
+    const state = run(house(), ...before)
+    const first = giveBack(state, 350)
+    const second = giveBack(first.after, 550)
+    expect([first.ways, second.ways]).toEqual(ways)
+    expect(receivableBalance(second.after, 'villa')).toBe(0)
+  })
+
+  it('take a debt off its account once somebody wanted all of the first in cash', () => {
+    const { after } = giveBack(run(house(), sell({ card: 100_000, room: 100_000 })), 100, 'cash')
+    expect(giveBack(after, 100).ways).toEqual({ room: 100_000 })
+  })
+})
+
+it('a bill that took over a part of the other comes back once', () => {
+  const room = (accountId: string) => ({ methodId: 'room', amount: 100_000, accountId })
+  const state = run(
+    house(),
+    command('account.open', { id: 'next', kind: 'folio', label: 'Next door' }),
+    sell({}, 's', { lines: [{ itemId: 'dish', quantity: 200 }], payments: [room('villa'), room('next')] }),
+    settle(100_000),
+    command('account.transfer', { fromAccountId: 'next', toAccountId: 'villa', amount: 40_000, reason: 'Family' }),
+  )
+  const { after, ways } = giveBack(state, 200)
+  expect(ways).toEqual({ cash: 100_000, room: 100_000 })
+  expect(['villa', 'next'].map((id) => receivableBalance(after, id))).toEqual([0, 0])
+})
+
 it('a charge that was paid since keeps its payment', () => {
   const repay = command('sale.repay', { saleId: 's', payments: payments({ cash: 45_000 }), reason: 'Wrong button' })
   const paid = run(house(), sell({ room: 45_000 }), sell({ room: 350_000 }, 'night'), settle(45_000))

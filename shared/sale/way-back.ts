@@ -1,5 +1,6 @@
 import { rowAccount } from '../accounts/ledger.ts'
 import { creditPaidOut } from '../accounts/paid-charges.ts'
+import { takenOver } from '../accounts/taken-over.ts'
 import { fail, unlessRefused } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
@@ -12,8 +13,9 @@ import { findEngagement, isClosed } from '../value/orders.ts'
 import { PREPAID_METHOD_ID } from '../value/payments.ts'
 import { returnPrepaid } from '../value/prepaid-payments.ts'
 import type { EffectiveSale } from './receipt-rows.ts'
-import { impliedRefundPayments, isCredit, isQris, leftOfPayments, type Returned } from './refund-payments.ts'
+import { isCredit, isQris } from './refund-payments.ts'
 import { type RefundPreview, refundMoney, refundPreview } from './refund-preview.ts'
+import { impliedRefundPayments, leftOfPayments, type Returned } from './refund-shares.ts'
 import type { PaymentRow, RefundPaymentInput } from './rows.ts'
 
 /**
@@ -67,12 +69,15 @@ function paidDebts(state: State, sale: EffectiveSale, rows: readonly PaymentRow[
     const amount = row.type === 'account' ? row.amount : row.newLot ? 0 : (row.overdraft ?? 0)
     return { amount, account: amount ? rowAccount(sale, row.type === 'account' ? row : {}) : null }
   })
-  const paid = new Map<string, number>()
-  for (const { account } of debts) {
-    if (account === null || paid.has(account)) continue
-    const owed = sum(debts, (debt) => (debt.account === account ? debt.amount : 0))
-    paid.set(account, creditPaidOut(state, account, sale.id, owed))
-  }
+  const due = new Map<string, number>()
+  for (const { account, amount } of debts) if (account !== null) due.set(account, (due.get(account) ?? 0) + amount)
+  const bills = [...due].flatMap(([account, amount]) => takenOver(state, account, sale.id, amount))
+  const paid = new Map(
+    [...due].map(([account, amount]) => {
+      const forOthers = sum(bills, (bill) => (bill.accountId === account ? bill.amount : 0))
+      return [account, creditPaidOut(state, account, sale.id, amount, forOthers)]
+    }),
+  )
   return debts.map(({ account, amount }) => {
     const left = account === null ? 0 : (paid.get(account) ?? 0)
     const part = Math.min(left, amount)
