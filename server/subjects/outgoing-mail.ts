@@ -2,7 +2,9 @@ import { findAccount } from '../../shared/accounts/model.ts'
 import { partsOf } from '../../shared/core/long-list.ts'
 import { documentModel } from '../../shared/documents/document.ts'
 import { MAIL_ACTOR } from '../../shared/documents/emails.ts'
+import { reversalRows } from '../../shared/documents/marks.ts'
 import { withPaymentNames } from '../../shared/documents/payment-names.ts'
+import { ofShop } from '../../shared/documents/presentation.ts'
 import { receiptRecord } from '../../shared/documents/record.ts'
 import type { EmailRequest } from '../../shared/documents/rows.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
@@ -40,12 +42,10 @@ function letterOf(shop: State, { kind, saleId = '', accountId = '', period, at }
   }
   const sale = receiptRecord(state, saleId, words)
   if (!sale) return null
-  const paper = { state, words }
-  const text = documentText(
-    documentModel('receipt', withPaymentNames(paper, sale), { state, language }),
-    documentFormat(paper),
-  )
-  return { subject: from + t('receipt.number', { number: receiptNumber(sale) }), text }
+  const paper = { state: ofShop(state, sale.storeId), words }
+  const model = documentModel('receipt', withPaymentNames(paper, sale), { state: paper.state, language })
+  const title = [...reversalRows(model.reversal, words), t('receipt.number', { number: receiptNumber(sale) })]
+  return { subject: from + title.join(' · '), text: documentText(model, documentFormat(paper)) }
 }
 
 function handOver(shop: Shop, request: EmailRequest): 'handed_off' | 'failed' {

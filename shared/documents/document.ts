@@ -4,7 +4,7 @@ import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder } from '../tickets/rows.ts'
 import { type ChargeNote, chargeNotes } from './charge-notes.ts'
-import { approverShown, type OrderTypeBlock, orderTypeBlock } from './marks.ts'
+import { approverShown, type OrderTypeBlock, orderTypeBlock, type Reversal, reversalOf } from './marks.ts'
 import { type OrderBlock, orderBlock } from './order-block.ts'
 import { kitchenBody, labelBody, type ShiftFigures, zreportBody } from './plain-bodies.ts'
 import {
@@ -81,6 +81,7 @@ export interface SaleDocument extends DocumentFrame, Omit<SaleBody, 'refs' | 'li
   lines: Array<SaleBody['lines'][number] & { paid?: number }>
   refs: SaleBody['refs'] & { openedBy?: string; ticketName?: string }
   header: DocumentHeader
+  reversal?: Reversal
   bill?: BillMark
   split?: BillShare[]
   charges?: ChargeNote[]
@@ -150,7 +151,9 @@ function saleExtras(type: 'receipt' | 'bill', source: ReceiptSource, body: SaleB
   const charges = type === 'receipt' && options.state ? chargeNotes(options.state, source) : []
   const order = type === 'receipt' && taxState ? orderBlock(taxState, source) : null
   const value = type === 'receipt' && taxState ? valueBlock(taxState, source) : null
+  const reversal = type === 'receipt' && reversalOf(taxState ?? null, source)
   return {
+    ...(reversal && { reversal }),
     ...(bill && { bill, split: billSplits(total) }),
     ...(bill && options.bill?.held?.amount && lessHeld(body, total ?? 0, options.bill.held)),
     ...(charges.length && { charges }),

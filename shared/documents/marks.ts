@@ -1,10 +1,11 @@
 import { orderTypeLabel } from '../catalogue/order-type-label.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
+import { refundedSoFar } from '../sale/refund-status.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { FrozenApproval } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import type { ReceiptSource } from './source.ts'
+import { numberOf, type ReceiptSource } from './source.ts'
 import type { PaperWords } from './words.ts'
 
 /** The lines at the side of a receipt that say who did what: corrections, approvals, order type, proofs. */
@@ -14,6 +15,30 @@ export interface MarkWords {
   t: PaperWords['t']
   time: (instant: string) => string
   staffName: (id: string | null | undefined) => string
+}
+
+/** Why a receipt proves no payment: it gives money back, or its sale no longer counts. */
+export interface Reversal {
+  title: 'receipt.refundReceipt' | 'receipt.voidReceipt' | 'receipt.voided'
+  /** The number of the sale whose money went back. */
+  original?: string
+}
+
+export function reversalOf(state: State | null, sale: ReceiptSource): Reversal | null {
+  const { id, type, originalSaleId } = sale
+  if (type === 'REFUND') {
+    const title = sale.void ? 'receipt.voidReceipt' : 'receipt.refundReceipt'
+    return { title, ...(state && originalSaleId && { original: numberOf(state, originalSaleId) }) }
+  }
+  const isVoided = state && id && refundedSoFar(state, id).some((refund) => refund.void)
+  return isVoided ? { title: 'receipt.voided' } : null
+}
+
+/** On top of every text of it, so that nobody takes it for more than it is. */
+export function reversalRows(reversal: Reversal | null | undefined, { t }: Pick<MarkWords, 't'>): string[] {
+  if (!reversal) return []
+  const { title, original: number } = reversal
+  return [t(title), ...(number ? [t('whatsapp.originalReceipt', { number })] : [])]
 }
 
 /** Money that lies with the shop already, or that it is owed. */

@@ -11,6 +11,8 @@ import { type DocumentFormat, lineRows, RULE, textOf } from './text.ts'
 
 /** What a customer takes home of an order that is still to come: the voucher to pick it up with, or the deposit paid. */
 
+const HOUR_MS = 3_600_000
+
 export type OrderVariant = 'voucher' | 'deposit'
 
 interface OrderLine {
@@ -51,6 +53,8 @@ interface DepositRow {
 }
 
 export interface OrderOptions {
+  /** When it is handed out; else with the order. */
+  at?: string
   variant?: OrderVariant
   settings?: Partial<Settings>
   language?: string
@@ -58,13 +62,14 @@ export interface OrderOptions {
 
 export function orderDocument(state: State, order: Order, options: OrderOptions = {}) {
   if (!isPlainObject(order)) throw new Error('Document order needs its engagement')
-  const { variant = 'voucher', settings = state.settings } = options
+  const { variant = 'voucher', settings = state.settings, at = order.createdAt ?? '' } = options
   const deposits = rowsOf<DepositRow>(state, 'valueReceipts').filter(
     (row) => row.type === 'DEPOSIT' && row.engagementId === order.id,
   )
   const { id: engagementId, kind, storeId = null, customerId = null, customerName = null, total = 0, policy } = order
   const number = orderNumber(engagementId)
   const received = sum(deposits, (row) => row.amount)
+  const lastRefund = Date.parse(order.dueAt) - (policy?.refundWindowHours ?? 0) * HOUR_MS
   return {
     type: 'order' as const,
     renderVersion: RENDER_VERSION,
@@ -114,6 +119,7 @@ export function orderDocument(state: State, order: Order, options: OrderOptions 
         beforeWindow: policy?.beforeWindow ?? null,
         afterWindow: policy?.afterWindow ?? null,
         noShow: policy?.noShow ?? null,
+        ...(lastRefund <= Date.parse(at) && { lapsed: true }),
       },
       qr: number,
     },
@@ -131,12 +137,15 @@ export function orderCustomer({ refs, order }: OrderDocument, { t }: Pick<Docume
   return other ? `${refs.customerName} · ${t('order.doc.pickupBy', { name: other })}` : refs.customerName
 }
 
-export const depositRows = ({ payments }: OrderDocument, { t, money }: Pick<DocumentFormat, 't' | 'money'>) =>
-  payments.map(({ at, amount }) => t('order.doc.depositOn', { date: shortDay(at), amount: money(amount) }))
+export const depositRows = (
+  { payments }: OrderDocument,
+  { t, money, day = shortDay }: Pick<DocumentFormat, 't' | 'money' | 'day'>,
+) => payments.map(({ at, amount }) => t('order.doc.depositOn', { date: day(at), amount: money(amount) }))
 
+/** Only what is still ahead: nobody can cancel yesterday. */
 export function refundPolicy({ order }: OrderDocument, { t }: Pick<DocumentFormat, 't'>): string {
-  const { refundWindowHours: hours } = order.policy
-  return hours === null ? '' : t('order.doc.policy', { hours })
+  const { refundWindowHours: hours, lapsed } = order.policy
+  return hours === null || lapsed ? '' : t('order.doc.policy', { hours })
 }
 
 export function orderText(model: OrderDocument, fmt: DocumentFormat): string {

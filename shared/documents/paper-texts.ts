@@ -4,6 +4,19 @@ import type { TextRows } from '../core/texts.ts'
 export const paperTexts = {
   // Receipts and bills
   'receipt.number': { en: 'Receipt #{number}', id: 'Struk #{number}', fr: 'Reçu #{number}' },
+  'receipt.voided': { en: 'SALE VOIDED', id: 'PENJUALAN DIBATALKAN', fr: 'VENTE ANNULÉE' },
+  'receipt.refundReceipt': { en: 'Refund receipt', id: 'Struk refund', fr: 'Reçu de remboursement' },
+  'receipt.voidReceipt': { en: 'Void receipt', id: 'Struk pembatalan', fr: 'Reçu d’annulation' },
+  'whatsapp.originalReceipt': {
+    en: 'Original sale #{number}',
+    id: 'Penjualan asal #{number}',
+    fr: 'Vente d’origine #{number}',
+  },
+  'documents.billCopy': {
+    en: 'Copy {n} of this version',
+    id: 'Salinan {n} dari versi ini',
+    fr: 'Copie {n} de cette version',
+  },
   'receipt.orderType': {
     en: 'Order type: {name}{ref}',
     id: 'Jenis pesanan: {name}{ref}',

@@ -9,6 +9,18 @@ export interface PrintPayload {
   css: string
 }
 
+/** Receipt printers have the letters of one code page: no long dashes, no arrows, and no spaces that may not break. */
+const PLAIN_SIGNS: Readonly<Record<string, string>> = { '→': '->', '×': 'x', '…': '...', '’': "'", '“': '"', '”': '"' }
+
+export const printerText = (text: string): string =>
+  text
+    .replace(/[\u2010-\u2015\u2212]/g, '-')
+    .replace(/[\u00a0\u2009\u202f]/g, ' ')
+    .replace(/[→×…’“”]/g, (sign) => PLAIN_SIGNS[sign] ?? sign)
+
+/** A paper as it leaves this device. */
+export const forPrinter = (payload: PrintPayload): PrintPayload => ({ ...payload, text: printerText(payload.text) })
+
 const DOTS_58_MM = 384
 const DOTS_80_MM = 576
 
@@ -34,8 +46,10 @@ export const ORIGINAL_CSS = [
   '.receipt-center{text-align:center}',
   '.receipt-center>div{white-space:pre-line}',
   '.receipt h2{margin:0;font-size:22px}',
-  '.receipt-row{display:flex;justify-content:space-between;gap:12px;padding:9px 0}',
-  '.receipt-row>:last-child{flex:none;text-align:right}',
+  '.receipt-row{display:flex;flex-wrap:wrap;justify-content:space-between;gap:0 12px;padding:9px 0}',
+  '.receipt-row>:first-child:not(:last-child){flex:1 1 0;min-width:min-content;overflow-wrap:break-word}',
+  '.receipt-row>:last-child{flex:none;max-width:100%;margin-left:auto;text-align:right}',
+  '.receipt-line>:first-child:not(:last-child){min-width:10em;overflow-wrap:anywhere}',
   '.receipt-total{font-size:16px;font-weight:bold}',
   '.receipt-strong{font-weight:bold}',
   '.receipt-state{margin:6px 0;padding:6px;border:1px solid #000;text-align:center}',

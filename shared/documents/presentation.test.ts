@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { defaultSettings, type Settings } from '../schemas/settings.ts'
+import type { State } from '../state/model.ts'
 import { run, shop } from '../testing/shop.ts'
 import { fingerprint } from './fingerprint.ts'
 import { fiscalPreview } from './fiscal-preview.ts'
-import { presentationHash, presentationSettings, receiptPresentation, withTaxLines } from './presentation.ts'
+import { ofShop, presentationHash, presentationSettings, receiptPresentation, withTaxLines } from './presentation.ts'
 
 const settings: Settings = defaultSettings()
 
@@ -58,4 +59,19 @@ test('both ways of pricing are shown by the rules that price sales', () => {
     none: { total: 115_500, net: 100_000, service: 5_000, tax: 10_500 },
     all: { total: 100_000, net: 86_580, service: 4_329, tax: 9_091 },
   })
+})
+
+test('each shop of a business goes by its own name and place, a single one by those of the business', () => {
+  const settings = { businessName: 'Ombak Group', address: 'Ubud', phone: '0361' } as State['settings']
+  const stores = [
+    { id: 'main', name: 'Dapur Ombak' },
+    { id: 'beach', name: 'Toko Ombak', address: 'Canggu', phone: '0362' },
+  ] as State['stores']
+  const place = (storeId: string, all = stores) => {
+    const { address, phone } = ofShop({ settings, stores: all }, storeId).settings
+    return [address, phone]
+  }
+  expect(place('beach')).toEqual(['Toko Ombak\nCanggu', '0362'])
+  expect(place('main')).toEqual(['Dapur Ombak\nUbud', '0361'])
+  expect(place('main', stores.slice(0, 1))).toEqual(['Ubud', '0361'])
 })

@@ -2,6 +2,7 @@ import { findById } from '../core/validate.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { TaxRegistration } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { fingerprint } from './fingerprint.ts'
 import type { Presentation } from './rows.ts'
 
@@ -80,12 +81,23 @@ export function presentationSettings<S extends Partial<Settings>>(
   }
 }
 
+/** The state as one shop's papers read it: with its own address and phone, and its name where the business has several. */
+export function ofShop<S extends Pick<State, 'settings' | 'stores'>>(state: S, storeId: string | null | undefined): S {
+  const { settings, stores } = state
+  const store = findById(stores, storeId || MAIN_STORE)
+  if (!store) return state
+  const isOneOfMany = stores.filter(({ active }) => active !== false).length > 1
+  const name = isOneOfMany && store.name !== settings.businessName && store.name
+  const address = [name, store.address || settings.address].filter(Boolean).join('\n')
+  return { ...state, settings: { ...settings, address, phone: store.phone || settings.phone } }
+}
+
 /** The tax numbers of the shop that made the sale, as they stand now. */
 export function storeRegistration(
   state: Pick<State, 'stores'>,
   sale: { storeId?: string | null | undefined } | null | undefined,
 ): TaxRegistration {
-  const { npwpd, nitku } = findById(state.stores, sale?.storeId || 'main')?.taxRegistration ?? {}
+  const { npwpd, nitku } = findById(state.stores, sale?.storeId || MAIN_STORE)?.taxRegistration ?? {}
   return { ...(npwpd && { npwpd }), ...(nitku && { nitku }) }
 }
 

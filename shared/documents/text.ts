@@ -2,7 +2,7 @@ import { signedMoney } from '../core/words.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import { chargeLine } from './charge-notes.ts'
 import type { SaleDocument } from './document.ts'
-import { approvalMark, correctionMark, type MarkWords, orderTypeLine } from './marks.ts'
+import { approvalMark, correctionMark, type MarkWords, orderTypeLine, reversalRows } from './marks.ts'
 import { depositLines } from './order-block.ts'
 import type { TotalRow } from './sale-body.ts'
 import { pluginSectionText } from './sections.ts'
@@ -59,6 +59,8 @@ interface Collected {
   value?: number | undefined
   surcharge: number
   rounding: number
+  /** It was handed out. */
+  refund?: boolean
   /** The total of the receipt with all of it. */
   total: number
 }
@@ -66,18 +68,19 @@ interface Collected {
 /** What was paid beyond the total, and what came in with it: without these rows the payments don't make the total. */
 export function collectedRows(
   payments: ReadonlyArray<Pick<PaymentRow, 'name' | 'surcharge' | 'surchargeRate'>>,
-  { value, surcharge, rounding, total }: Collected,
+  { value, surcharge, rounding, refund, total }: Collected,
   { t, money, signedMoney, number }: Pick<DocumentFormat, 't' | 'money' | 'signedMoney' | 'number'>,
 ): Array<{ label: string; amount: string; bold?: true }> {
   const fees = payments.flatMap(({ name, surcharge: fee, surchargeRate = 0 }) =>
     fee ? [{ label: t('receipt.surcharge', { name, rate: number(surchargeRate) }), amount: money(fee) }] : [],
   )
   if (!surcharge && !rounding && !value) return fees
+  const paid = surcharge ? 'receipt.totalCharged' : 'receipt.totalPaid'
   return [
     ...(value ? [{ label: t('prepaid.basketValue'), amount: money(value) }] : []),
     ...fees,
     ...(rounding ? [{ label: t('receipt.rounding'), amount: signedMoney(rounding) }] : []),
-    { label: t(surcharge ? 'receipt.totalCharged' : 'receipt.totalPaid'), amount: money(total), bold: true },
+    { label: t(refund ? 'receipt.refunded' : paid), amount: money(total), bold: true },
   ]
 }
 
@@ -91,7 +94,14 @@ function headRows(model: SaleDocument, { t, date, staffName }: DocumentFormat): 
           RULE,
         ]
       : []),
-    ...(bill ? [t('documents.billTitle', { version: bill.version }), t('documents.billNotReceipt'), RULE] : []),
+    ...(bill
+      ? [
+          t('documents.billTitle', { version: bill.version }),
+          t('documents.billNotReceipt'),
+          bill.copyIndex > 0 && t('documents.billCopy', { n: bill.copyIndex }),
+          RULE,
+        ]
+      : []),
     header.businessName,
     header.address,
     header.phone,
@@ -99,6 +109,7 @@ function headRows(model: SaleDocument, { t, date, staffName }: DocumentFormat): 
     header.npwpd && t('documents.npwpd', { number: header.npwpd }),
     header.nitku && t('documents.nitku', { number: header.nitku }),
     header.receiptHeader,
+    ...reversalRows(model.reversal, { t }),
     model.type === 'receipt' ? t('receipt.number', { number: refs.number ?? '' }) : refs.ticketName,
     date(refs.at),
     RULE,
@@ -157,7 +168,9 @@ export function documentText(model: SaleDocument, fmt: DocumentFormat): string {
       (row) => totalLabel(row, fmt) + (row.amount === null ? '' : `: ${money(row.amount)}`),
     ),
     splitText(model, fmt),
-    ...collectedRows(model.payments, model.collected, fmt).map(({ label, amount }) => `${label}: ${amount}`),
+    ...collectedRows(model.payments, { ...model.collected, refund: model.status.refund }, fmt).map(
+      ({ label, amount }) => `${label}: ${amount}`,
+    ),
     ...model.payments.flatMap((row) => paymentRows(row, fmt)),
     orderTypeLine(model.orderType, words),
     ...(model.order ? depositLines(model.order, fmt) : []).map(({ text }) => text),

@@ -137,7 +137,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
 
   function settlementText(accountId: string, amount: number): string {
     const { state } = client
-    const { t: word, money: sum } = receiptWords(state.settings)
+    const { t: word, money: sum, date } = receiptWords(state.settings)
     const left = sum(receivableBalance(state, accountId))
     return [
       state.settings.businessName || DEFAULT_BUSINESS_NAME,
@@ -145,7 +145,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
       findAccount(state, accountId)?.label,
       `${word('account.settlementLine')}: ${sum(amount)}`,
       `${word('account.balanceAfter')}: ${left}`,
-      formatDate(client.now()),
+      date(client.now()),
     ]
       .filter(Boolean)
       .join('\n')

@@ -1,3 +1,4 @@
+import { printerText } from '../../shared/documents/paper.ts'
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
 import type { ShiftReport } from '../../shared/reports/shift.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
@@ -13,9 +14,6 @@ export interface ZOptions extends ZWords {
 }
 
 const NARROW = 32
-
-/** A text printer has neither the long minus nor spaces that may not break. */
-const plain = (text: string) => text.replaceAll('\u2212', '-').replace(/[\u00a0\u202f]/g, ' ')
 
 function wrapped(text: string, width: number): string[] {
   const lines: string[] = []
@@ -36,8 +34,8 @@ function wrapped(text: string, width: number): string[] {
 
 /** A label with its value at the right edge, on a line of its own where both don't fit. */
 export function textLine(label: string, value: string, width: number): string {
-  const lines = wrapped(plain(label), width)
-  const amount = plain(value)
+  const lines = wrapped(printerText(label), width)
+  const amount = printerText(value)
   const last = lines.at(-1) ?? ''
   const room = width - last.length - amount.length
   if (room >= 1) lines[lines.length - 1] = last + ' '.repeat(room) + amount
@@ -46,7 +44,7 @@ export function textLine(label: string, value: string, width: number): string {
 }
 
 const centred = (text: string, width: number): string[] =>
-  wrapped(plain(text), width).map((line) => ' '.repeat(Math.floor((width - line.length) / 2)) + line)
+  wrapped(printerText(text), width).map((line) => ' '.repeat(Math.floor((width - line.length) / 2)) + line)
 
 /** Sent with the markup to printers that draw a page, far from the client's own styles. */
 export const Z_CSS = [
@@ -77,10 +75,14 @@ function asText({ businessName, head, info, sections, note }: Layout, { tr, widt
     ...[businessName, ...head].flatMap((text) => centred(text, width)),
     rule,
     ...info.map(line),
-    ...sections.flatMap(({ title, rows }) => [rule, ...wrapped(plain(title).toUpperCase(), width), ...rows.map(line)]),
-    ...(note ? [rule, ...wrapped(plain(`${tr('zreport.note')}: ${note}`), width)] : []),
+    ...sections.flatMap(({ title, rows }) => [
+      rule,
+      ...wrapped(printerText(title).toUpperCase(), width),
+      ...rows.map(line),
+    ]),
+    ...(note ? [rule, ...wrapped(printerText(`${tr('zreport.note')}: ${note}`), width)] : []),
     rule,
-    ...wrapped(plain(tr('zreport.printedAt', { date: zTime(words, words.printedAt) })), width),
+    ...wrapped(printerText(tr('zreport.printedAt', { date: zTime(words, words.printedAt) })), width),
     '',
   ].join('\n')
 }

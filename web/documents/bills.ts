@@ -2,6 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { billHeld, billRequiredInStore, billStatus, type NextBill, nextBill } from '../../shared/documents/bills.ts'
 import { documentModel, type SaleDocument } from '../../shared/documents/document.ts'
 import { PAPER_CSS } from '../../shared/documents/paper.ts'
+import { ofShop } from '../../shared/documents/presentation.ts'
 import { documentFormat, documentText } from '../../shared/documents/text.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { PricedBasket } from '../../shared/sale/rows.ts'
@@ -67,7 +68,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
         'bill',
         { ...priced, ticketId, at },
         {
-          settings: state.settings,
+          settings: ofShop(state, ticket.storeId ?? page.activeStore).settings,
           taxState: state,
           language: words.language,
           bill: { ...next, held: { amount: held, dishes } },

@@ -1,4 +1,4 @@
-import { type PrintPayload, printerConfig } from '../../shared/documents/paper.ts'
+import { forPrinter, type PrintPayload, printerConfig } from '../../shared/documents/paper.ts'
 import type { Client } from '../app/client.ts'
 import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
 import type { TextKey } from '../i18n.ts'
@@ -79,14 +79,14 @@ export function createDispatch(client: Pick<Client, 'state' | 't' | 'toast'>, de
 
   /** The queue where the app has one, else the app's own print, else the browser's dialog. */
   return async function dispatch(asked: PrintJob): Promise<Route> {
-    const { quiet, secret, words: _words, ...job } = asked
+    const { quiet, secret, words: _words, ...job } = { ...asked, payload: forPrinter(asked.payload) }
     if (deps.queue.available() && !secret) {
       await deps.queue.submit({ destination: 'cashier', ...job })
       if (!quiet) toast(t('hw.toast.queued'))
       return 'queued'
     }
     if (deps.bridge.native()) {
-      printNative(asked)
+      printNative({ ...asked, ...job })
       return 'native'
     }
     await deps.printBrowser(job.payload.html)

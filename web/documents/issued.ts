@@ -1,6 +1,6 @@
 import { rowsWith } from '../../shared/core/row-index.ts'
 import { frozenPresentation, receiptCopies, receiptOriginal } from '../../shared/documents/issues.ts'
-import { receiptPresentation } from '../../shared/documents/presentation.ts'
+import { ofShop, receiptPresentation } from '../../shared/documents/presentation.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptTime } from '../../shared/documents/source.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
@@ -77,7 +77,7 @@ export function createIssued(client: IssuedClient, { preferences, isBusy }: Issu
     if (!sale) return
     if (!isBusy()) {
       tried.add(sale.id)
-      const { settings } = client.state
+      const { settings } = ofShop(client.state, sale.storeId)
       const presentation = receiptPresentation(settings, { language: receiptWords(settings).language })
       // The receipt is good without it: a later one is then drawn with the looks of its day.
       await client

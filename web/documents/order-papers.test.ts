@@ -36,8 +36,8 @@ test('a voucher tells what was paid and what is left, and carries the number tha
   const [job] = jobs
   expect(job?.payload.qr).toBe('X7K2PQ')
   expect(job?.payload.text.replaceAll('\u00a0', ' ')).toContain(`TOTAL: Rp 500.000
-Deposit of 03/03 Rp 200.000
-Deposit of 03/03 Rp 100.000
+Deposit of 3 Mar 2026 Rp 200.000
+Deposit of 3 Mar 2026 Rp 100.000
 Deposit received: Rp 300.000
 DEPOSIT — balance due Rp 200.000
 Refundable up to 0 h before pickup.
@@ -45,11 +45,13 @@ Refundable up to 0 h before pickup.
   expect(job?.payload.html).toContain('Budi · picked up by Wayan &lt;b&gt;')
 })
 
-test('more than the total never leaves a negative balance, and an order without a policy promises nothing', () => {
+test('more than the total never leaves a negative balance, and nothing is promised that no policy says or that is over', () => {
   const { policy: _, ...plain } = cake
   const { model, text } = papers([deposit(600_000, cake.dueAt)]).orderPaper(plain, 'deposit')
   expect(model.order.remaining).toBe(0)
   expect(text).not.toMatch(/Refundable|Deposit received/)
+  const late = { ...cake, policy: { refundWindowHours: 48 } }
+  expect(papers([]).orderPaper(late, 'deposit').text).not.toContain('Refundable')
 })
 
 test('an order goes by the end of its id, a deposit by its day here', () => {

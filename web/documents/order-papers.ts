@@ -9,6 +9,7 @@ import {
   refundPolicy,
 } from '../../shared/documents/order-document.ts'
 import { PAPER_CSS } from '../../shared/documents/paper.ts'
+import { ofShop } from '../../shared/documents/presentation.ts'
 import type { DocumentFormat } from '../../shared/documents/text.ts'
 import { documentFormat } from '../../shared/documents/text.ts'
 import type { Client } from '../app/client.ts'
@@ -51,9 +52,9 @@ export function orderMarkup(model: OrderDocument, fmt: DocumentFormat): Markup {
     variant === 'voucher' && row(word('order.doc.received'), money(order.received))
   }${row(word('order.doc.remainingLabel'), money(order.remaining), 'receipt-total')}${note(refundPolicy(model, fmt))}${note(
     texts.note,
-  )}<div class="receipt-center" data-order-qr>${order.qr}</div><footer class="receipt-center">${
+  )}<div class="receipt-center" data-order-qr>${order.qr}</div><footer class="receipt-center"><div>${
     texts.footer || word('receipt.footerDefault')
-  }</footer></article>`
+  }</div></footer></article>`
 }
 
 export function createOrderPapers(
@@ -62,8 +63,8 @@ export function createOrderPapers(
 ) {
   /** The document with its renderers, all in the language of the receipts. */
   function orderPaper(order: Order, variant: OrderVariant) {
-    return withPresentation(client.state, null, (paper) => {
-      const model = orderDocument(client.state, order, { variant, language: paper.words.language })
+    return withPresentation(ofShop(client.state, order.storeId), null, (paper) => {
+      const model = orderDocument(paper.state, order, { variant, language: paper.words.language, at: client.now() })
       const fmt = documentFormat(paper)
       return { model, text: orderText(model, fmt), html: orderMarkup(model, fmt) }
     })

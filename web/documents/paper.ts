@@ -1,12 +1,12 @@
 import { promotionLabel } from '../../shared/catalogue/promotions.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { reversalOf, reversalRows } from '../../shared/documents/marks.ts'
 import { presentationSettings, shopPlace } from '../../shared/documents/presentation.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { menuPartLabel, pieceOf } from '../../shared/documents/sale-body.ts'
 import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.ts'
 import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import type * as drawn from '../../shared/documents/words.ts'
-import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type ReceiptWords, receiptWords } from './receipt-words.ts'
 
@@ -33,11 +33,9 @@ export function shopLine({ settings, stores }: State, sale: Pick<ReceiptRecord, 
   return shopPlace(settings, sale.storeName || findById(stores, sale.storeId)?.name || sale.storeId || '—')
 }
 
-/** Says in a message that it gives money back, or that its sale no longer counts. */
-export function reversalTitle({ state, words: { t } }: Paper, sale: ReceiptRecord): string | false {
-  if (sale.type === 'REFUND') return t(sale.void ? 'receipt.voidReceipt' : 'receipt.refundReceipt')
-  return refundedSoFar(state, sale.id).some((refund) => refund.void) && t('receipt.voided')
-}
+/** Says that it gives money back, or that its sale no longer counts. */
+export const reversalLines = ({ state, words }: Paper, sale: ReceiptRecord): string[] =>
+  reversalRows(reversalOf(state, sale), words)
 
 /** Below the name of a line: the price of one piece, the picks of its menu, then its options with what they cost. */
 export function optionLines(line: ReceiptLine, money: (amount: number) => string): string[] {

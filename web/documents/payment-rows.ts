@@ -28,7 +28,8 @@ export function receiptPaymentRows(paper: Paper, sale: ReceiptRecord): ReceiptPa
   const { t, money } = paper.words
   const { payments } = withPaymentNames(paper, sale)
   const { surcharge = sum(payments, (row) => row.surcharge), rounding = 0, total = 0, valueTotal: value = 0 } = sale
-  const collected = { value, surcharge, rounding, total: total + value + surcharge + rounding }
+  const refund = sale.type === 'REFUND'
+  const collected = { value, surcharge, rounding, refund, total: total + value + surcharge + rounding }
   return [
     ...collectedRows(payments, collected, documentFormat(paper)),
     'rule',

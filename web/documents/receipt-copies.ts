@@ -2,6 +2,7 @@ import { documentModel, type SaleDocument } from '../../shared/documents/documen
 import { receiptCopies } from '../../shared/documents/issues.ts'
 import { approverShown, correctionHistory } from '../../shared/documents/marks.ts'
 import { withPaymentNames } from '../../shared/documents/payment-names.ts'
+import { ofShop } from '../../shared/documents/presentation.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { documentFormat, documentText } from '../../shared/documents/text.ts'
@@ -27,7 +28,7 @@ export const copyBanner = (state: State, presentation: Presentation | null, { in
     ({ words: { t: word, date } }) =>
       html`<div class="receipt-copy" data-receipt-copy="${index}"><b>${word('documents.copyTitle', { n: index })}</b><br>${word(
         'documents.copyMeta',
-        { name: staffName(state, actor), date: date(at) },
+        { name: staffName(state, actor, word), date: date(at) },
       )}</div>`,
   )
 
@@ -38,8 +39,9 @@ function withoutApproval(model: SaleDocument): SaleDocument {
 
 /** The copy for printers that print text, in the words of the original. */
 export function copyText(state: State, sale: ReceiptRecord, presentation: Presentation | null, copy: CopyMark): string {
-  return withPresentation(state, presentation, (paper) => {
-    const { settings } = state
+  const own = ofShop(state, sale.storeId)
+  return withPresentation(own, presentation, (paper) => {
+    const { settings } = own
     const options = { settings, taxState: state, presentation, copy, language: paper.words.language }
     const model = documentModel('receipt', withPaymentNames(paper, sale), options)
     return documentText(approverShown(state, sale) ? model : withoutApproval(model), documentFormat(paper))

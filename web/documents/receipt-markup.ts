@@ -12,7 +12,7 @@ import { lineGoods } from '../../shared/sale/charges.ts'
 import { refundedMoney } from '../../shared/sale/receipt-lists.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
-import { chargeLines, optionLines, orderNotes, type Paper, promotionNotes, shopLine } from './paper.ts'
+import { chargeLines, optionLines, orderNotes, type Paper, promotionNotes, reversalLines, shopLine } from './paper.ts'
 import { receiptPaymentRows } from './payment-rows.ts'
 import { renderReceiptTemplate, reviewHTML } from './receipt-template.ts'
 import type { ReceiptWords } from './receipt-words.ts'
@@ -46,14 +46,16 @@ const logo = ({ state: { settings } }: Paper): Markup | '' | undefined =>
 
 export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
   /** Says at a glance that this paper gives money back, or that its sale no longer counts. */
-  function stateBlock({ state, words: { t } }: Paper, sale: ReceiptRecord): Markup | false {
-    const band = (title: string, reason = '') =>
-      html`<div class="receipt-state"><b>${title}</b>${reason && html`<br>${reason}`}</div>`
-    if (sale.type === 'REFUND') {
-      if (!sale.void) return band(t('receipt.refundReceipt').toUpperCase())
-      return band(t('receipt.voidTitle'), reasonLabel(sale.reasonId, sale.reason, t))
-    }
-    return refundedSoFar(state, sale.id).some((refund) => refund.void) && band(t('receipt.voided'))
+  function stateBlock(paper: Paper, sale: ReceiptRecord): Markup | false {
+    const { t } = paper.words
+    const [title, original] = reversalLines(paper, sale)
+    const about = [sale.void && reasonLabel(sale.reasonId, sale.reason, t), original].filter(Boolean)
+    return (
+      title !== undefined &&
+      html`<div class="receipt-state"><b>${sale.void ? t('receipt.voidTitle') : title.toUpperCase()}</b>${about.map(
+        (text) => html`<br>${text}`,
+      )}</div>`
+    )
   }
 
   function header(paper: Paper, sale: ReceiptRecord): Markup {

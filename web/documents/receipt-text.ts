@@ -11,9 +11,10 @@ import {
 import { RULE } from '../../shared/documents/text.ts'
 import { lineGoods } from '../../shared/sale/charges.ts'
 import { cardCodes } from './card-codes.ts'
-import { chargeLines, optionLines, type Paper, promotionNotes, reversalTitle, shopLine } from './paper.ts'
+import { chargeLines, optionLines, type Paper, promotionNotes, reversalLines, shopLine } from './paper.ts'
 import { receiptPaymentRows } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
+import { renderReceiptTemplate } from './receipt-template.ts'
 import { markWords, orderDeposits, valueLines } from './side-rows.ts'
 
 /** The original receipt for printers that print text, and the short one that is shared. */
@@ -37,7 +38,7 @@ const totalRows = (paper: Paper, sale: ReceiptRecord): string[] => {
   const { t, money } = paper.words
   return [
     `${t('common.subtotal')}: ${money(sale.subtotal ?? 0)}`,
-    ...(sale.discount ? [`${t('receipt.discounts')}: − ${money(sale.discount)}`] : []),
+    ...(sale.discount ? [`${t('receipt.discounts')}: ${money(sale.discount)}`] : []),
     ...chargeLines(paper, sale).map(({ label, amount }) => `${label}: ${money(amount)}`),
     `${t('receipt.totalCaps')}: ${money(sale.total ?? 0)}`,
   ]
@@ -55,6 +56,7 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
     businessName || DEFAULT_BUSINESS_NAME,
     ...(place ? [place] : []),
     ...registrationRows(paper, sale),
+    ...reversalLines(paper, sale),
     t('receipt.number', { number: receiptNumber(sale) }),
     date(receiptTime(sale)),
     RULE,
@@ -72,14 +74,17 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
   return `${rows.join('\n')}\n`
 }
 
+/** The shop's own receipt, after what its template can't know. */
+export const ownReceiptText = (paper: Paper, sale: ReceiptRecord): string =>
+  [...reversalLines(paper, sale), renderReceiptTemplate(paper, sale)].join('\n')
+
 /** A few lines to pass on in any app. */
 export function shortReceiptText(paper: Paper, sale: ReceiptRecord): string {
   const { state, words } = paper
   const { t, money, number } = words
-  const reversal = reversalTitle(paper, sale)
   return [
     state.settings.businessName,
-    ...(reversal ? [reversal] : []),
+    ...reversalLines(paper, sale),
     t('receipt.number', { number: sale.number || sale.id }),
     ...sale.lines.map((line) => `${number(line.quantity)} × ${line.name} : ${money(lineGoods(line))}`),
     ...(sale.discount ? [`${t('receipt.discounts')} : − ${money(sale.discount)}`] : []),

@@ -278,10 +278,28 @@ test('neither a template nor a shared text hides that a sale was voided', async 
   const { ui, log } = till(state)
   const papers = state.sales.map((sale) => String(ui.receiptHTML(sale as ReceiptRecord)))
   expect(papers[0]).toContain('PENJUALAN DIBATALKAN')
-  expect(papers[1]).toContain('<b>PEMBATALAN</b><br>Twice')
+  expect(papers[1]).toContain('<b>PEMBATALAN</b><br>Twice<br>Penjualan asal #A1-7')
   for (const { id } of state.sales) await share(ui, id)
   expect(log.map((text) => text.split('\n')[1])).toEqual(['PENJUALAN DIBATALKAN', 'Struk pembatalan'])
 })
+
+test.each(['', '{{total}}'])(
+  'a printer that takes text hears that money went back, and of which sale: %s',
+  async (receiptTemplate) => {
+    const given = run(
+      sold,
+      command('sale.refund', { saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' }),
+    )
+    const { ui, sent } = till({ ...given, settings: { ...settings, receiptTemplate } }, { ok: true })
+    for (const _print of ['original', 'copy']) await ui.printReceipt(given.sales[1]?.id ?? '')
+    expect(sent).toHaveLength(2)
+    for (const { text } of sent) {
+      expect(text).toContain('Struk refund\nPenjualan asal #A1-7\n')
+      // Its code page has nothing else.
+      expect(text).toMatch(/^[\n -~·÷]+$/)
+    }
+  },
+)
 
 test('a template is filled in one pass, and names it does not know come back', () => {
   const receiptTemplate = '{{ businessName }} {{Total}} {{ total }}{{footer}}\n\n'

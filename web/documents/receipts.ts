@@ -4,6 +4,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { chargeLine, chargeNotes } from '../../shared/documents/charge-notes.ts'
 import { nextCopyIndex } from '../../shared/documents/issues.ts'
 import { ORIGINAL_CSS, PAPER_CSS } from '../../shared/documents/paper.ts'
+import { ofShop } from '../../shared/documents/presentation.ts'
 import { receiptRecord } from '../../shared/documents/record.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source.ts'
@@ -27,8 +28,7 @@ import { guestChanges } from './payment-rows.ts'
 import { copiesSection, copyBanner, copyText } from './receipt-copies.ts'
 import { createReceiptEmail } from './receipt-email.ts'
 import { createReceiptMarkup, type MarkupDeps } from './receipt-markup.ts'
-import { renderReceiptTemplate } from './receipt-template.ts'
-import { receiptText, shortReceiptText } from './receipt-text.ts'
+import { ownReceiptText, receiptText, shortReceiptText } from './receipt-text.ts'
 import { receiptWords } from './receipt-words.ts'
 import type { ShareText } from './share-text.ts'
 import { receiptShareStatus } from './whatsapp.ts'
@@ -91,7 +91,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
       presentation = deps.issued.presentationFor(sale),
     }: { banner?: Markup | ''; presentation?: Presentation | null } = {},
   ): Markup {
-    return withPresentation(client.state, presentation, (paper) => markup(paper, sale, banner))
+    return withPresentation(ofShop(client.state, sale.storeId), presentation, (paper) => markup(paper, sale, banner))
   }
 
   // ---------- the sheet ----------
@@ -232,8 +232,8 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     if (!test) deps.issued.markPrinted(sale.id)
     const { state } = client
     const { receiptTemplate, reviewUrl } = state.settings
-    const text = withPresentation(state, null, (paper) =>
-      receiptTemplate ? renderReceiptTemplate(paper, sale) : receiptText(paper, sale),
+    const text = withPresentation(ofShop(state, sale.storeId), null, (paper) =>
+      receiptTemplate ? ownReceiptText(paper, sale) : receiptText(paper, sale),
     )
     await dispatch({
       kind: test ? 'test' : 'receipt',
@@ -304,7 +304,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
 
   async function shareSale(id: string): Promise<void> {
     const sale: ReceiptRecord = recordOf(id)
-    const text = withPresentation(client.state, null, (paper) => shortReceiptText(paper, sale))
+    const text = withPresentation(ofShop(client.state, sale.storeId), null, (paper) => shortReceiptText(paper, sale))
     const title = t('receipt.shareTitle')
     await deps.shareText({ title, text, copied: t('receipt.copied'), heading: title })
   }

@@ -13,7 +13,6 @@ import { DEFAULT_BUSINESS_NAME, shopPlace } from '../../shared/documents/present
 import { menuPartLabel, pieceOf } from '../../shared/documents/sale-body.ts'
 import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
 import {
-  numberOf,
   type ReceiptLine,
   type ReceiptRecord,
   receiptNumber,
@@ -27,7 +26,7 @@ import { refundedMoney } from '../../shared/sale/receipt-lists.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { formatDate } from '../i18n.ts'
 import { methodName } from '../ui/method-name.ts'
-import { orderNotes, type Paper, promotionNotes, reversalTitle } from './paper.ts'
+import { orderNotes, type Paper, promotionNotes, reversalLines } from './paper.ts'
 import { handedOver } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { reviewAddress } from './receipt-template.ts'
@@ -49,28 +48,20 @@ type Rows = Array<string | false | null | undefined>
 
 const bold = (text: string) => `*${text}*`
 
-function stateRow(paper: Paper, sale: ReceiptRecord): string | false {
-  const title = sale.type === 'SETTLEMENT' ? paper.words.t('account.settlementReceipt') : reversalTitle(paper, sale)
-  return title && bold(title)
-}
-
-function originalRow({ state, words: { t } }: Paper, { originalSaleId: id }: ReceiptRecord): string | undefined {
-  return id ? t('whatsapp.originalReceipt', { number: numberOf(state, id) }) : undefined
-}
-
 function headRows(paper: Paper, sale: ReceiptRecord): Rows {
   const { state, words } = paper
   const { businessName, phone } = state.settings
   const { t, language } = words
   const customer = findById(state.customers, sale.customerId)?.name ?? sale.customerName ?? sale.customerId
+  const [title, original] = sale.type === 'SETTLEMENT' ? [t('account.settlementReceipt')] : reversalLines(paper, sale)
   return [
     bold(businessName || DEFAULT_BUSINESS_NAME),
     shopPlace(state.settings, sale.storeName),
     phone,
     ...registrationRows(paper, sale),
-    stateRow(paper, sale),
+    title && bold(title),
     t('receipt.number', { number: receiptNumber(sale) }),
-    originalRow(paper, sale),
+    original,
     `${formatDate(receiptTime(sale), DAY_AND_TIME, language)} WITA`,
     customer && `${t('common.customer')}: ${customer}`,
   ]
@@ -121,7 +112,8 @@ function chargeRows(paper: Paper, sale: ReceiptRecord): Rows {
 function totalRows(paper: Paper, sale: ReceiptRecord): Rows {
   const { t, money } = paper.words
   const { total = 0, valueTotal: value = 0, surcharge = 0, rounding = 0, payments = [] } = sale
-  const collected = { value, surcharge, rounding, total: total + value + surcharge + rounding }
+  const refund = sale.type === 'REFUND'
+  const collected = { value, surcharge, rounding, refund, total: total + value + surcharge + rounding }
   return [
     ...(sellsValueOnly(sale) ? [] : [...chargeRows(paper, sale), bold(`${t('receipt.totalCaps')}: ${money(total)}`)]),
     ...collectedRows(payments, collected, documentFormat(paper)).map(({ label, amount, bold: strong }) =>

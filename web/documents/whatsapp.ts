@@ -1,4 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
+import { ofShop } from '../../shared/documents/presentation.ts'
 import { receiptRecord } from '../../shared/documents/record.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -83,7 +84,7 @@ export function createWhatsApp(client: ShareClient, deps: WhatsAppDeps) {
     deps.chatSheet({
       title: t('whatsapp.title'),
       notice: t('whatsapp.notice'),
-      text: withPresentation(client.state, null, (paper) => whatsappText(paper, sale)),
+      text: withPresentation(ofShop(client.state, sale.storeId), null, (paper) => whatsappText(paper, sale)),
       mark: 'data-whatsapp-preview',
       customerId: sale.customerId,
       record: (phone) => client.command('receipt.whatsapp', { saleId, phone }),

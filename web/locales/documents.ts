@@ -8,7 +8,6 @@ export const documents = {
   'receipt.tendered': { en: '{name} received', id: '{name} diterima', fr: '{name} : reçu' },
   'receipt.changeGiven': { en: 'Change given', id: 'Kembalian diberikan', fr: 'Monnaie rendue' },
   'receipt.voidTitle': { en: 'VOID', id: 'PEMBATALAN', fr: 'ANNULATION' },
-  'receipt.voided': { en: 'SALE VOIDED', id: 'PENJUALAN DIBATALKAN', fr: 'VENTE ANNULÉE' },
   'receipt.reviewTitleDefault': {
     en: 'Your review matters',
     id: 'Ulasan Anda berarti bagi kami',
@@ -19,8 +18,6 @@ export const documents = {
 
   // The receipt on screen
   'receipt.saleReceipt': { en: 'Sales receipt', id: 'Struk penjualan', fr: 'Reçu de vente' },
-  'receipt.refundReceipt': { en: 'Refund receipt', id: 'Struk refund', fr: 'Reçu de remboursement' },
-  'receipt.voidReceipt': { en: 'Void receipt', id: 'Struk pembatalan', fr: 'Reçu d’annulation' },
   'receipt.notFound': { en: 'Receipt not found.', id: 'Struk tidak ditemukan.', fr: 'Reçu introuvable.' },
   'receipt.newSale': { en: 'New sale', id: 'Penjualan baru', fr: 'Nouvelle vente' },
   'receipt.share': { en: 'Share', id: 'Bagikan', fr: 'Partager' },
@@ -144,11 +141,6 @@ export const documents = {
     id: 'WhatsApp dibuka dengan struk: kasir tidak dapat memastikan struk terkirim ke pelanggan.',
     fr: 'WhatsApp a été ouvert avec le reçu : la caisse ne peut pas confirmer son envoi au client.',
   },
-  'whatsapp.originalReceipt': {
-    en: 'Original sale #{number}',
-    id: 'Penjualan asal #{number}',
-    fr: 'Vente d’origine #{number}',
-  },
   'whatsapp.taxIncluded': { en: 'included', id: 'termasuk', fr: 'incluse' },
 
   // Registration numbers, taxes and payment proofs printed on documents
@@ -170,11 +162,6 @@ export const documents = {
     en: 'Bill {name} · v{version}',
     id: 'Tagihan {name} · v{version}',
     fr: 'Addition {name} · v{version}',
-  },
-  'documents.billCopy': {
-    en: 'Copy {n} of this version',
-    id: 'Salinan {n} dari versi ini',
-    fr: 'Copie {n} de cette version',
   },
   'documents.billReprint': { en: 'Reprint bill', id: 'Cetak ulang tagihan', fr: 'Réimprimer l’addition' },
   'documents.billDone': {

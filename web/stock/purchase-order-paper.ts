@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { PAPER_CSS, type PrintPayload } from '../../shared/documents/paper.ts'
+import { ofShop } from '../../shared/documents/presentation.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
@@ -14,11 +15,9 @@ export const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'long', 
 const orderDate = ({ orderedAt, createdAt }: PurchaseOrder) => formatDate(orderedAt ?? createdAt, DAY)
 
 /** Who orders, and where the goods go: a supplier serves many shops, some of them with the same name. */
-export function buyer({ stores, settings }: State, { storeId }: { storeId: string }): string[] {
-  const store = findById(stores, storeId)
-  const name = settings.businessName || store?.name || ''
-  const place = store && store.name !== name ? store.name : ''
-  return [name, place, store?.address || settings.address, store?.phone || settings.phone].filter(Boolean)
+export function buyer(state: State, { storeId }: { storeId: string }): string[] {
+  const { businessName, address, phone } = ofShop(state, storeId).settings
+  return [businessName || findById(state.stores, storeId)?.name || '', ...address.split('\n'), phone].filter(Boolean)
 }
 
 /** A message, with the marks that make a line bold in a chat. */

@@ -1,4 +1,5 @@
 import { findById } from '../../../shared/core/validate.ts'
+import { forPrinter } from '../../../shared/documents/paper.ts'
 import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
 import { stationList } from '../../../shared/schemas/stations.ts'
 import type { State } from '../../../shared/state/model.ts'
@@ -74,7 +75,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       slip.printMode === 'item' && slip.lines.length > 1
         ? slip.lines.map((line) => ({ ...slip, lines: [line] }))
         : [slip]
-    const papers = slips.map((one) => kitchenPrintDocument(one, { businessName, copy }))
+    const papers = slips.map((one) => forPrinter(kitchenPrintDocument(one, { businessName, copy })))
     const copies = copy ? 1 : (slip.copies ?? 1)
     const jobs = Array.from({ length: copies }, () => papers).flat()
     let error = ''
@@ -94,7 +95,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       id: copy ? `${slip.id}:copy-${copy}` : slip.id,
       label: t('hw.label.kitchen', { station: stationLabel(slip), name }),
       destination: slip.stationId,
-      payload: kitchenPrintDocument(slip, { businessName: client.state.settings.businessName, copy }),
+      payload: forPrinter(kitchenPrintDocument(slip, { businessName: client.state.settings.businessName, copy })),
     })
     // The queue answers for it from now on, and nobody prints it again for its mark.
     if (slip.printStatus === 'failed') await record(slip.id, 'system')
