@@ -1,4 +1,5 @@
 import { setTimeout } from 'node:timers/promises'
+import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { installed, KEEPS_PROGRAM, nextWrite, useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
@@ -12,6 +13,9 @@ const SCREENS = [
   { name: 'a phone', viewport: { width: 390, height: 844 }, hasTouch: true },
 ]
 
+/** Key by key, and slower than a scanner: what is drawn between two keys must not take the field away. */
+const type = (field: Locator, text: string) => field.pressSequentially(text, { delay: 60 })
+
 test.each(SCREENS)('a day on $name, from the first sale to a drawer that agrees', async ({ name, ...device }) => {
   const { page } = await open(device)
   const sheet = page.getByRole('dialog')
@@ -23,10 +27,11 @@ test.each(SCREENS)('a day on $name, from the first sale to a drawer that agrees'
   await sheet.getByText('Oat milk').click()
   await confirm(page, /^Add to ticket Rp 40.000/)
   const search = page.getByRole('searchbox')
-  await search.fill('tote')
+  await type(search, 'tote')
   await expect.poll(() => page.locator('.item-card').count()).toBe(1)
   await tapItem(page, 'Canvas tote bag')
-  await search.fill('5901234123457')
+  await search.clear()
+  await type(search, '5901234123457')
   await search.press('Enter')
   await page.getByRole('button', { name: /^Charge Rp 140.000/ }).waitFor()
 
@@ -35,15 +40,17 @@ test.each(SCREENS)('a day on $name, from the first sale to a drawer that agrees'
   await sheet.getByRole('button', { name: 'Increase' }).click()
   await confirm(page, /^Update Rp 30.000/)
   await basket.getByRole('button', { name: 'Discount' }).click()
-  await sheet.getByLabel('Value').fill('10')
+  await type(sheet.getByLabel('Value'), '10')
   await sheet.getByText('Regular customer').click()
   await confirm(page, 'Save')
 
   // Most of it by card, and the rest with a note that is too large.
   await page.getByRole('button', { name: /^Charge Rp 139.500/ }).click()
   await sheet.getByRole('button', { name: 'EDC BCA' }).click()
-  await sheet.getByLabel('Amount received').fill('100000')
-  await sheet.getByRole('button', { name: 'Add a split payment' }).click()
+  await type(sheet.getByLabel('Amount received'), '100000')
+  const slip = sheet.getByLabel('EDC reference')
+  await type(slip, '987654')
+  expect(await slip.inputValue()).toBe('987654')
   await sheet.getByRole('button', { name: 'Rp 50.000' }).click()
   await confirm(page, 'Confirm payment')
   // The payment named the change as well, before it was booked.
@@ -51,13 +58,13 @@ test.each(SCREENS)('a day on $name, from the first sale to a drawer that agrees'
   await sheet.getByRole('status').getByText('Rp 10.500').waitFor()
   // The change is read before the receipt, however small the screen.
   expect(await page.locator('.modal-body').evaluate((body) => body.scrollTop)).toBe(0)
-  expect(await receiptText(page)).toContain('TOTAL Rp 139.500 EDC BCA Rp 100.000 Cash Rp 39.500')
+  expect(await receiptText(page)).toContain('EDC BCA Rp 100.000 Ref. 987654 Cash Rp 39.500')
   await confirm(page, 'New sale')
 
   await goTo(page, 'Receipts & refunds')
   await page.getByRole('row', { name: 'Rp 139.500' }).click()
   await sheet.getByRole('button', { name: 'Refund' }).click()
-  await sheet.getByLabel('Refunded quantity Canvas tote bag').fill('1')
+  await type(sheet.getByLabel('Refunded quantity Canvas tote bag'), '1')
   await sheet.getByLabel('Refunded via').selectOption('Cash')
   await sheet.getByText('Item returned').click()
   await sheet.getByRole('status').getByText('Rp 76.500').waitFor()
@@ -67,7 +74,7 @@ test.each(SCREENS)('a day on $name, from the first sale to a drawer that agrees'
 
   await goTo(page, 'Shifts')
   await page.getByRole('button', { name: 'Close the shift' }).click()
-  await sheet.getByLabel('Cash actually counted').fill(String(500_000 + 39_500 - 76_500))
+  await type(sheet.getByLabel('Cash actually counted'), String(500_000 + 39_500 - 76_500))
   await confirm(page, 'Continue')
   await confirm(page, 'Confirm shift close')
   expect(await receiptText(page)).toContain('Expected cash Rp 463.000 Counted cash Rp 463.000 Difference Rp 0')

@@ -1,6 +1,6 @@
 /** What somebody types and where their keys are, while the page around it is drawn anew. */
 
-type Field = HTMLInputElement & HTMLSelectElement
+export type Field = HTMLInputElement & HTMLSelectElement
 export const FIELDS = 'input, select, textarea'
 
 export interface Typed {
@@ -23,18 +23,19 @@ export function isTyped(field: Field): boolean {
   return isChoice(field) ? field.checked !== field.defaultChecked : field.value !== field.defaultValue
 }
 
-/** The same field of the page drawn anew: in the same form, of the same name, and for a choice of the same value. */
-function twinOf(field: HTMLInputElement, form: string | undefined, root: Element): HTMLInputElement | undefined {
-  const { id, name, type } = field
-  const value = isChoice(field) ? field.value : null
-  return [...root.querySelectorAll<HTMLInputElement>(FIELDS)].find(
-    (one) =>
-      (id ? one.id === id : name !== '' && one.name === name) &&
-      one.type === type &&
-      one.form?.id === form &&
-      (value === null || one.value === value),
-  )
-}
+/** The same field drawn anew, and for a choice the same value; some have no name, and are known by their place. */
+export const isSameField = (field: HTMLInputElement, one: HTMLInputElement): boolean =>
+  one.id === field.id &&
+  one.name === field.name &&
+  one.type === field.type &&
+  (!isChoice(field) || one.value === field.value)
+
+const twinOf = (field: HTMLInputElement, form: string | undefined, root: Element): HTMLInputElement | undefined =>
+  field.id || field.name
+    ? [...root.querySelectorAll<HTMLInputElement>(FIELDS)].find(
+        (one) => isSameField(field, one) && one.form?.id === form,
+      )
+    : undefined
 
 /** What somebody typed into a piece that is about to leave the page. */
 export function typedIn(element: Element): Typed[] {

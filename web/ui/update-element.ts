@@ -1,10 +1,12 @@
 import { fill, type Markup } from './html.ts'
+import { FIELDS, type Field, isSameField, isTyped } from './typed-fields.ts'
 
 /** What a person has typed into, and pictures that say more than their attributes do, are taken as they are drawn. */
-const WHOLE = 'input, select, textarea, canvas, svg, video'
+const WHOLE = `${FIELDS}, canvas, svg, video`
 
-/** Whether somebody opened it is theirs to say. */
-const isTheirs = (element: Element, name: string) => name === 'open' && element.matches('details')
+/** Whether somebody opened it, or selected its digits, is theirs to say. */
+const isTheirs = (element: Element, name: string) =>
+  name === 'data-selected' || (name === 'open' && element.matches('details'))
 
 function takeAttributes(element: Element, next: Element): void {
   for (const name of element.getAttributeNames()) {
@@ -17,20 +19,29 @@ function takeAttributes(element: Element, next: Element): void {
 
 const isElement = (node: Node): node is Element => node.nodeType === node.ELEMENT_NODE
 
+const isInHand = (node: Element): node is Field => node === node.ownerDocument.activeElement && node.matches(FIELDS)
+
+/** It keeps the keys with the caret and half a word, and takes what else is new about it. */
+function takeField(field: Field, next: Field): void {
+  const { value, checked } = isTyped(field) ? field : next
+  become(field, next)
+  if (field.value !== value) field.value = value
+  if (field.checked !== checked) field.checked = checked
+}
+
 function takeNode(node: ChildNode, next: ChildNode): void {
   if (node.isEqualNode(next)) return
+  if (isElement(node) && isInHand(node) && isSameField(node, next as Field)) {
+    takeField(node, next as Field)
+    return
+  }
   const alike = isElement(node) && isElement(next) && node.tagName === next.tagName && !node.matches(WHOLE)
   if (alike) become(node, next)
   else node.replaceWith(next)
 }
 
-/**
- * Makes an element what it would be drawn anew, and leaves in place what says the same: whoever reads further down, or has
- * opened something, goes on there.
- */
-export function become(element: Element, next: Element): void {
-  takeAttributes(element, next)
-  const [old, anew] = [[...element.childNodes], [...next.childNodes]]
+/** Brings some of an element's children, which stand before `end`, to what they would be drawn anew. */
+function takeNodes(element: Element, old: readonly ChildNode[], anew: readonly ChildNode[], end: ChildNode | null) {
   const shorter = Math.min(old.length, anew.length)
   // Where rows came or went, those above and below are the same.
   let head = 0
@@ -38,13 +49,34 @@ export function become(element: Element, next: Element): void {
   let tail = 0
   while (tail < shorter - head && old.at(-1 - tail)?.isEqualNode(anew.at(-1 - tail) as Node)) tail++
   const [oldEnd, newEnd] = [old.length - tail, anew.length - tail]
-  const after = old[oldEnd] ?? null
+  const after = old[oldEnd] ?? end
   for (let at = head; at < Math.max(oldEnd, newEnd); at++) {
     const [was, is] = [old[at] as ChildNode, anew[at] as ChildNode]
     if (at >= newEnd) was.remove()
     else if (at >= oldEnd) element.insertBefore(is, after)
     else takeNode(was, is)
   }
+}
+
+/**
+ * Makes an element what it would be drawn anew, and leaves in place what says the same: whoever reads further down, has
+ * opened something, or is in a field, goes on there.
+ */
+export function become(element: Element, next: Element): void {
+  takeAttributes(element, next)
+  const [old, anew] = [[...element.childNodes], [...next.childNodes]]
+  const { activeElement } = element.ownerDocument
+  const held = activeElement?.id ? old.findIndex((node) => node.contains(activeElement)) : -1
+  const twin = held < 0 ? null : next.querySelector(`#${CSS.escape(activeElement?.id ?? '')}`)
+  const place = twin ? anew.findIndex((node) => node.contains(twin)) : -1
+  if (place < 0) {
+    takeNodes(element, old, anew, null)
+    return
+  }
+  // Whatever came or went around the one with the keys.
+  takeNodes(element, old.slice(0, held), anew.slice(0, place), old[held] as ChildNode)
+  takeNode(old[held] as ChildNode, anew[place] as ChildNode)
+  takeNodes(element, old.slice(held + 1), anew.slice(place + 1), null)
 }
 
 /** Puts other markup into an element, and leaves the keys where they are: a stepper is pressed more than once. */
