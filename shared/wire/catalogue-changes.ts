@@ -4,8 +4,11 @@ import type { ClientCommand } from '../state/command.ts'
 /** The collections that a basket is priced with, in catalogue order. */
 export const CATALOG_ENTITIES: readonly string[] = collectionNames('catalog')
 
+/** What else a frozen catalogue holds: the settings, the plugins that are on, and the places of the tiles. */
+const KINDS = /^(settings|plugins|catalog)\./
+
 export function changesCatalog({ entity, type }: ClientCommand): boolean {
-  return CATALOG_ENTITIES.includes(entity as string) || type.startsWith('settings.')
+  return CATALOG_ENTITIES.includes(entity as string) || KINDS.test(type)
 }
 
 /** A version of this device's own, until the server names the catalogue that holds the change. */

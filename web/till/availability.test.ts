@@ -94,3 +94,13 @@ test('what is set goes to the shop that was looked at, until the next time the c
   await act('avail-pause-time')
   expect(notices.slice(-2)).toEqual(['Whole number from 0 to 100,000.', 'Invalid time.'])
 })
+
+test('in a shop whose tiles were arranged, what is new comes last', () => {
+  const { availability } = bar()
+  const tiles = [
+    item('new', 1, { sortOrder: 0 }),
+    item('second', 1, { sortOrder: 20 }),
+    item('first', 1, { sortOrder: 10 }),
+  ]
+  expect(availability.arrange(tiles as never).map(({ id }) => id)).toEqual(['first', 'second', 'new'])
+})

@@ -11,9 +11,10 @@ import { uiIcon } from '../ui/icons.ts'
 import { iconButton, listRow, primary } from '../ui/kit.ts'
 import { createAvailabilitySheet, type SheetClient } from './availability-sheet.ts'
 import { clockText } from './limit-words.ts'
+import { FAVORITES } from './tile-catalogue.ts'
 import type { TileFacts } from './tile-grid.ts'
 import { installTileHold } from './tile-hold.ts'
-import { createTileOrder, FAVORITES } from './tile-order.ts'
+import { createTileOrder } from './tile-order.ts'
 
 /** What is out, what is nearly out, and how the tiles are arranged. The rules are the engine's; a till only warns. */
 

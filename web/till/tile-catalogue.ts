@@ -12,11 +12,11 @@ export const FAVORITES = '__favorites'
 /** The favourites and the tiles being arranged come from the whole catalogue. */
 const everyItem = (category: string) => category === ALL_ITEMS || category === FAVORITES
 
-/** Items that somebody placed come first, in that order. */
-function inOrder(items: Item[]): Item[] {
-  if (items.every((item) => item.sortOrder === undefined)) return items
-  const place = (item: Item) => item.sortOrder ?? Number.POSITIVE_INFINITY
-  return items.sort((one, other) => (place(one) === place(other) ? 0 : place(one) - place(other)))
+/** Items that somebody placed come first, in that order. New ones have the place 0 until then. */
+export function inOrder(items: readonly Item[]): readonly Item[] {
+  if (!items.some((item) => item.sortOrder)) return items
+  const place = (item: Item) => item.sortOrder || Number.POSITIVE_INFINITY
+  return items.toSorted((one, other) => (place(one) === place(other) ? 0 : place(one) - place(other)))
 }
 
 const sameNames = (one: readonly Item[], other: readonly Item[]) =>
@@ -31,7 +31,7 @@ export interface Asked {
 
 export function createTileCatalogue() {
   let tileLabelCache: { items: readonly Item[]; labels: Map<string, string> } = { items: [], labels: new Map() }
-  let last: (Asked & { items: readonly Item[]; found: Item[] }) | null = null
+  let last: (Asked & { items: readonly Item[]; found: readonly Item[] }) | null = null
 
   function labels(items: readonly Item[]): Map<string, string> {
     if (tileLabelCache.items === items) return tileLabelCache.labels
@@ -41,7 +41,7 @@ export function createTileCatalogue() {
   }
 
   /** The items that match, in the order of the till. */
-  function matching({ items }: State, asked: Asked): Item[] {
+  function matching({ items }: State, asked: Asked): readonly Item[] {
     const { category, search, frozen } = asked
     const same = last?.items === items && last.category === category && last.search === search
     if (last && same && last.frozen === frozen) return last.found

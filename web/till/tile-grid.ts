@@ -169,7 +169,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     })
   }
 
-  function matching(category = page.category): Item[] {
+  function matching(category = page.category): readonly Item[] {
     const frozen = page.basketCatalog?.items?.length ?? null
     return catalogue.matching(surroundings().state, { category, search: page.search, frozen })
   }

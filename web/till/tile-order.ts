@@ -5,14 +5,11 @@ import type { Item } from '../../shared/schemas/items.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
-import { ALL_ITEMS } from './tile-catalogue.ts'
+import { ALL_ITEMS, FAVORITES, inOrder } from './tile-catalogue.ts'
 import { installDrag } from './tile-drag.ts'
 import { flipTiles, type TileRects, tileIds, tileRects } from './tile-slides.ts'
 
 /** The order of the tiles, and each store's favourites. */
-
-/** The category of the favourites tab. */
-export const FAVORITES = '__favorites'
 
 type OrderClient = Pick<
   Client,
@@ -35,9 +32,7 @@ export function createTileOrder(client: OrderClient, document: Document) {
         return first ? (findById(items, row.itemId) ?? []) : []
       })
     }
-    if (!items.some((item) => item.sortOrder !== undefined && item.sortOrder !== null)) return items
-    const place = (item: Item) => item.sortOrder ?? Number.POSITIVE_INFINITY
-    return items.toSorted((one, other) => (place(one) === place(other) ? 0 : place(one) - place(other)))
+    return inOrder(items)
   }
 
   // ---------- storing ----------

@@ -790,6 +790,20 @@ test('a till that changed the menu offline sells the rest at the prices it showe
   expect(kept['shop:1']).toEqual(shown)
 })
 
+test.each([
+  ['tiles that were arranged', 'catalog.reorder', { target: 'items', ids: ['tea', 'coffee'] }],
+  ['a plugin that was switched on', 'plugins.enable', { id: 'l10n_id', storeId: 'main' }],
+])('%s stand in the catalogue that the till shows next', async (_, type, data) => {
+  const shown = buildCatalogSnapshot(shop())
+  const till = await openWindow(
+    createMemoryStorage(workspace({ catalogVersion: 'shop:1', catalogSnapshots: { 'shop:1': shown } })),
+  )
+  await till.enqueue(command(type, data))
+  const { state, catalogVersion = '', catalogSnapshots } = till.screen.envelope as Envelope
+  expect(catalogSnapshots?.[catalogVersion]).toEqual(buildCatalogSnapshot(state))
+  expect(catalogSnapshots?.[catalogVersion]).not.toEqual(shown)
+})
+
 test('a refused sale whose money went back, or that was kept for the manager, is never sent by itself', async () => {
   const sales = ['open', 'repaid', 'kept'].map((id) => ({ ...coffee(id), catalogVersion: 'lost' }))
   const sale = { total: 25_000, cash: 25_000, shiftId: null, storeId: 'main' }
