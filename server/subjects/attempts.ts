@@ -61,8 +61,9 @@ export function createAttempts(shop: Shop) {
   const attempts = attemptsOf(shop)
   const left = createLeftMoney(shop)
 
-  /** Read off the receipts themselves: a server that stops in between can't book the same money twice. */
-  function allocatedTo({ id, saleId = '', ticketId }: Pick<KeptAttempt, 'id' | 'saleId' | 'ticketId'>) {
+  /** The receipt or share that took it; of those from before this was written down, what the receipts themselves say. */
+  function allocatedTo({ id, saleId = '', ticketId, allocatedTo: known }: KeptAttempt): string | undefined {
+    if (known) return known
     const { sales, valueReceipts, accountPayments, ticketPayments } = shop.state
     const receipts: ReadonlyArray<{ id: string; payments?: readonly object[] } | undefined> = [
       ...[sales, valueReceipts, accountPayments].map((rows) => rowById<{ id: string }>(rows, saleId)),
@@ -75,6 +76,12 @@ export function createAttempts(shop: Shop) {
     const tables = new Set(ticketId ? [ticketId, tableOf(shop.state, ticketId)] : [])
     const shares = [...tables].flatMap((table) => rowsWith(ticketPayments, 'ticketId', table))
     return shares.find((row) => 'attemptId' in row && row.attemptId === id)?.id
+  }
+
+  /** A receipt or a share counts it from now on. */
+  function allocate(id: string, to: string): void {
+    const attempt = attempts.get(id)
+    if (attempt) attempts.put(id, { ...attempt, allocatedTo: to })
   }
 
   /** Where somebody noted that the money went back, or is written down elsewhere. */
@@ -299,6 +306,7 @@ export function createAttempts(shop: Shop) {
     ask,
     calledOff,
     allocatedTo,
+    allocate,
     isRecent,
     isUnclaimed,
     isTableClosed,

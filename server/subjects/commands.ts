@@ -9,6 +9,7 @@ import { answer, type Call, EVERY_DEVICE, Refused, type Routes, refuse, textOf }
 import { isFileFault } from '../file/file-fault.ts'
 import type { Shop } from '../shop.ts'
 import { endOutdatedLinks } from './accounts/invitations.ts'
+import { createCounterMoney } from './counter-money.ts'
 import { claimPrefix, prefixOf } from './devices.ts'
 import { assertAllowed } from './judge.ts'
 import type { Makers } from './makers.ts'
@@ -64,6 +65,7 @@ function judged(shop: Shop, command: ClientCommand, principal: Principal, isFact
     assertPrefix(shop, command)
     assertCatalogue(shop, command)
     createPaidByProvider(shop).assertConfirmed(command)
+    createCounterMoney(shop).assertLeft(command)
     assertRefundAdmissible(shop.state, command)
     assertArchiveMonthOpen(shop, command)
     return { keep: shop.tried(command) }
@@ -114,6 +116,7 @@ export function commandRoutes(shop: Shop, refusals: Refusals, makers: Makers): R
     if ('refusal' in verdict) {
       refusals.note(command, call.principal, verdict.refusal)
       createPaidByProvider(shop).refused(command)
+      createCounterMoney(shop).refused(command)
       return verdict.refusal
     }
     // First: were the server to stop in between, another till could take the numbers of this sale.

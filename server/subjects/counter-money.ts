@@ -1,16 +1,19 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { assertId, assertMoney, findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { type Came, leftOf, paidWith } from '../../shared/payments/came.ts'
 import { type PaidOrder, paidOrder } from '../../shared/payments/paid-order.ts'
+import type { PaymentException } from '../../shared/payments/rows.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
 import type { CounterMoney, PutAside, TillMoney } from '../../shared/wire/table-money.ts'
 import { refuse } from '../call.ts'
 import { keptList } from '../lists.ts'
 import type { Shop } from '../shop.ts'
 import { createLeftMoney } from './left-money.ts'
-import { isClosed } from './table-charges.ts'
+import { isClosed, tableOf } from './table-charges.ts'
 
 /**
  * Money that guests pay at the counter, by the shop's own code or a terminal of the bank: no provider tells of it. Each till
- * says all that it takes for tables and has yet to book, so that a colleague at another till hears of it.
+ * says all that it takes and has yet to book, so that a colleague at another till hears of it, and none is lost with a till.
  */
 
 interface Told extends CounterMoney, PaidOrder {
@@ -18,13 +21,15 @@ interface Told extends CounterMoney, PaidOrder {
   at: number
   /** Who said so. */
   staffId?: string
+  /** The receipt that it pays, at whichever till. */
+  paidIn?: string
 }
 
 /** Nobody scans a code for longer: its till has died, or its cashier has gone. */
 const LONGEST_MS = 10 * 60_000
 
 const MOST = 100
-const OPTIONAL = ['storeId', 'shiftId'] as const
+const OPTIONAL = ['ticketId', 'storeId', 'shiftId'] as const
 
 const idIn = (row: PlainObject) => (key: string) => assertId(row[key], `money.${key}`)
 
@@ -32,7 +37,6 @@ function counterMoney(row: PlainObject): CounterMoney {
   const id = idIn(row)
   return {
     id: id('id'),
-    ticketId: id('ticketId'),
     saleId: id('saleId'),
     methodId: id('methodId'),
     amount: assertMoney(row.amount, 'money.amount', { min: 1 }),
@@ -51,64 +55,131 @@ function rowsOf(rows: unknown): PlainObject[] {
   return isList ? rows : refuse(400, 'INVALID_BODY', `money is told as lists of at most ${MOST} payments`)
 }
 
-export const assertTillMoney = ({ money, aside = [] }: PlainObject): TillMoney => ({
+export const assertTillMoney = ({ money, aside = [], gone }: PlainObject): TillMoney => ({
   money: rowsOf(money).map(counterMoney),
+  ...(Array.isArray(gone) && { gone: gone.slice(0, MOST).map((id) => assertId(id, 'gone')) }),
   aside: rowsOf(aside).map(putAside),
 })
 
 const toldBy = keptList<{ money: Told[] }>('counter-money')
 
+/** Payments of a receipt or a share that name such money, or the cash that went out for it. */
+function namedIn({ type, data }: ClientCommand): Array<PlainObject & { moneyId: string }> {
+  const rows: unknown[] = type === 'sale.complete' && Array.isArray(data.payments) ? data.payments : [data]
+  return rows.filter((row): row is PlainObject & { moneyId: string } => isPlainObject(row) && Boolean(row.moneyId))
+}
+
+/** What an entry of the list is about. */
+const cameOf = ({ attemptId = '', attempt, detail }: PaymentException): Came => ({
+  id: attemptId,
+  methodId: attempt?.methodId ?? '',
+  amount: attempt?.amount ?? 0,
+  saleId: detail?.saleId,
+})
+
 export function createCounterMoney(shop: Shop) {
   const tills = toldBy(shop)
   const left = createLeftMoney(shop)
 
-  const isBooked = ({ id, saleId = '' }: Pick<Told, 'id'> & { saleId?: string }): boolean =>
-    rowById(shop.state.sales, saleId) !== undefined || rowById(shop.state.ticketPayments, id) !== undefined
+  /** Each once: money of a till that broke may be used at another. */
+  const all = (): Told[] => {
+    const rows = tills.all().flatMap(({ money }) => money)
+    return [...new Map(rows.map((row) => [row.id, { ...row, saleId: row.paidIn ?? row.saleId }])).values()]
+  }
 
-  const all = () => tills.all().flatMap(({ money }) => money)
+  /** Somebody at another till, or in the office, has said what became of it. */
+  const isResolved = (id: string) => left.about(id).some(({ resolved }) => resolved !== undefined)
+  const isSettled = (row: Came): boolean => isResolved(row.id) || leftOf(shop.state, row) <= 0
 
   /** Each with the mark that no provider can return it. */
-  const come = () => all().flatMap((row) => (row.hasCome && !isBooked(row) ? { ...row, atCounter: true as const } : []))
+  const come = () =>
+    all().flatMap((row) => (row.hasCome && !isSettled(row) ? { ...row, atCounter: true as const } : []))
 
   /** Its guests have paid their table once more, and somebody hears of it while they are still here. */
   function raiseClosed(): void {
     for (const row of come()) if (isClosed(shop.state, row)) left.raise('SETTLED_OTHERWISE', row)
   }
 
-  /** What it no longer names was booked, went back, or wasn't there. Whoever says something new of it proves who they are. */
-  function tell(deviceId: string, money: readonly CounterMoney[], sayer: (row: CounterMoney) => string): void {
+  /** Whoever says something new of it proves who they are. What a till has lost is still there: somebody looks for it. */
+  function tell(deviceId: string, { money, gone }: TillMoney, sayer: (row: CounterMoney) => string): void {
     const before = tills.get(deviceId)?.money ?? []
     if (!money.length && !before.length) return
     const first = (row: CounterMoney) => ({ at: shop.now(), ...paidOrder(shop.state, row.ticketId) })
-    const rows = money.map((row): Told => {
+    const told = money.map((row): Told => {
       const known = findById(before, row.id)
       const now = { ...(known ?? first(row)), ...row }
       return JSON.stringify(now) === JSON.stringify(known) ? now : { ...now, staffId: sayer(row) }
     })
+    const unnamed = before.filter(({ id }) => !findById(told, id))
+    const lost = unnamed.filter((row) => row.hasCome && gone && !gone.includes(row.id) && !isSettled(row))
+    const rows = [...told, ...lost]
     if (JSON.stringify(rows) !== JSON.stringify(before)) tills.put(deviceId, rows.length ? { money: rows } : null)
+    for (const { id } of unnamed.filter((row) => !lost.includes(row))) {
+      for (const entry of left.about(id)) if (!entry.resolved) left.settle(entry.id, 'refunded')
+    }
+    for (const row of lost) left.raise('WITHOUT_SALE', { ...row, atCounter: true })
     raiseClosed()
   }
 
   const open = () =>
     all().filter(
-      (row) => (row.hasCome || shop.now() - row.at < LONGEST_MS) && !isClosed(shop.state, row) && !isBooked(row),
+      (row) => (row.hasCome || shop.now() - row.at < LONGEST_MS) && !isClosed(shop.state, row) && !isSettled(row),
     )
 
-  /** What became of money that was told once: its till no longer names what went back. */
-  function outcome(id: string, saleId?: string): 'allocated' | 'refunded' | undefined {
-    if (isBooked({ id, ...(saleId && { saleId }) })) return 'allocated'
-    return come().some((row) => row.id === id) ? undefined : 'refunded'
+  /** No money pays for two things, nor goes back twice. */
+  function assertLeft(command: ClientCommand): void {
+    for (const { moneyId: id, amount } of namedIn(command)) {
+      const [entry] = left.about(id)
+      const came = findById(all(), id) ?? (entry && cameOf(entry))
+      const share = rowById(shop.state.ticketPayments, id)
+      const table = share && tableOf(shop.state, share.ticketId)
+      // A sale counts the shares of its own table once.
+      if (table && command.type === 'sale.complete' && table === tableOf(shop.state, String(command.data.ticketId)))
+        continue
+      if (isResolved(id) || (came && Number(amount) > leftOf(shop.state, came))) {
+        refuse(409, 'PAYMENT_ALREADY_ALLOCATED', 'This money was used, or went back, already')
+      }
+    }
   }
 
-  /** Somebody at another till, or in the office, has said what became of it. */
-  const isSettled = (id: string) => left.about(id).some(({ resolved }) => resolved !== undefined)
-
-  return {
-    tell,
-    come,
-    isSettled,
-    open,
-    raiseClosed,
-    outcome,
+  /** Money whose receipt the shop refused. Where its table is open, that still has it. */
+  function refused(command: ClientCommand): void {
+    if (command.type === 'cash.move') return
+    const { ticketId, storeId, shiftId, id: saleId = command.id } = command.data as Partial<CounterMoney>
+    for (const { moneyId: id, methodId, amount } of namedIn(command)) {
+      const row = { id, methodId: String(methodId), amount: Number(amount), saleId }
+      if (isSettled(row) || (ticketId && !isClosed(shop.state, { ticketId }))) continue
+      const place = { ...(storeId && { storeId }), ...(shiftId && { shiftId }), ...paidOrder(shop.state, ticketId) }
+      left.raise('COMMAND_REFUSED_AFTER_PAYMENT', { ...place, ...row, ...findById(all(), id), atCounter: true })
+    }
   }
+
+  /** What its receipt pays with. Guests who paid too much between them are owed that until somebody hands it out. */
+  function accepted(command: ClientCommand): void {
+    const { id, type, data } = command
+    const sale = type === 'sale.complete' ? rowById(shop.state.sales, data.id ?? id) : undefined
+    if (sale?.type !== 'SALE') return
+    for (const { moneyId } of namedIn(command)) {
+      for (const till of shop.devices.keys()) {
+        const money = tills.get(till)?.money ?? []
+        const isIts = (row: Told) => row.id === moneyId && row.saleId !== sale.id
+        if (money.some(isIts))
+          tills.put(till, { money: money.map((row) => (isIts(row) ? { ...row, paidIn: sale.id } : row)) })
+      }
+    }
+    if (!sale.sharesOwed) return
+    const { storeId, shiftId, sharesOwed } = sale
+    const place = { storeId, ...(shiftId && { shiftId }) }
+    left.raise('SETTLED_OTHERWISE', { id: `${sale.id}:owed`, ...place, ...sharesOwed, atCounter: true })
+  }
+
+  /** An entry of the list as it stands now: with what is left of its money, or what became of all of it. */
+  function now(entry: PaymentException): PaymentException | 'allocated' | 'refunded' {
+    const came = cameOf(entry)
+    const amount = leftOf(shop.state, came)
+    if (amount <= 0) return paidWith(shop.state, came) ? 'allocated' : 'refunded'
+    return { ...entry, attempt: { methodId: came.methodId, amount } }
+  }
+
+  return { tell, come, isSettled, open, raiseClosed, assertLeft, refused, accepted, now }
 }

@@ -3,7 +3,7 @@ import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { PaymentInput } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { namedShop, ticketStore } from '../../shared/state/shops.ts'
-import { refuse } from '../call.ts'
+import { refuse, textOf } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { createAttempts, isPaidBy, type KeptAttempt } from './attempts.ts'
 import { createLeftMoney } from './left-money.ts'
@@ -51,7 +51,11 @@ export function createPaidByProvider(shop: Shop) {
     const attempt = journal.ask(known)
     if (attempt.state !== 'succeeded') refuse(409, 'PAYMENT_NOT_CONFIRMED', 'The provider has not confirmed it yet')
     const used = journal.allocatedTo(attempt)
-    if (used) refuse(409, 'PAYMENT_ALREADY_ALLOCATED', `This payment is already used by ${used}`)
+    // A sale counts the shares of its own table once.
+    const share = command.type === 'sale.complete' ? rowById(shop.state.ticketPayments, used) : undefined
+    const isItsShare =
+      share && tableOf(shop.state, share.ticketId) === tableOf(shop.state, String(command.data.ticketId))
+    if (used && !isItsShare) refuse(409, 'PAYMENT_ALREADY_ALLOCATED', `This payment is already used by ${used}`)
     const isIts =
       attempt.amount === row.amount &&
       attempt.methodId === row.methodId &&
@@ -66,6 +70,14 @@ export function createPaidByProvider(shop: Shop) {
     for (const row of rows) assertPays(command, row)
   }
 
+  /** What it pays is written down with it: nobody has to look for that. */
+  function accepted(command: ClientCommand): void {
+    for (const made of receiptsIn(command)) {
+      const payments = [made, ...(Array.isArray(made.payments) ? made.payments : [])]
+      for (const { attemptId } of payments) if (attemptId) journal.allocate(attemptId, textOf(made.id) || command.id)
+    }
+  }
+
   /** The money was taken, and its sale isn't there: somebody has to know. */
   function refused(command: ClientCommand): void {
     for (const { attemptId } of paidWith(command)) {
@@ -76,5 +88,5 @@ export function createPaidByProvider(shop: Shop) {
     }
   }
 
-  return { assertConfirmed, refused }
+  return { assertConfirmed, accepted, refused }
 }

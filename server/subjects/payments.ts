@@ -64,12 +64,12 @@ export function paymentRoutes(shop: Shop): Routes {
   /** A till says what it takes for tables, and hears what others do. */
   function tables(call: Call): TableNews {
     const { principal, body } = call
-    const { money, aside } = assertTillMoney(body)
-    for (const { id, ticketId } of aside) journal.putAside(id, ticketId)
-    counter.tell(textOf(principal.deviceId ?? body.deviceId), money, (row) => admit(call, 'payment.start', { ...row }))
+    const told = assertTillMoney(body)
+    for (const { id, ticketId } of told.aside) journal.putAside(id, ticketId)
+    counter.tell(textOf(principal.deviceId ?? body.deviceId), told, (row) => admit(call, 'payment.start', { ...row }))
     return {
       tables: reconciling.atTables().filter(ownShops(call)),
-      settled: money.flatMap(({ id }) => (counter.isSettled(id) ? id : [])),
+      settled: told.money.flatMap((row) => (counter.isSettled(row) ? row.id : [])),
     }
   }
 

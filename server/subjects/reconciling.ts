@@ -8,6 +8,7 @@ import type { Shop } from '../shop.ts'
 import { createAttempts, type KeptAttempt } from './attempts.ts'
 import { createCounterMoney } from './counter-money.ts'
 import { createLeftMoney, isOfPayment, takenBy } from './left-money.ts'
+import { createPaidByProvider } from './paid-by-provider.ts'
 import { tableOf } from './table-charges.ts'
 
 /** Money that guests pay or have paid, and that no receipt counts yet: whose table it is for, and what is left to settle. */
@@ -40,7 +41,10 @@ export function createReconciling(shop: Shop) {
     counter.raiseClosed()
   }
 
-  function accepted({ type, data }: ClientCommand): void {
+  function accepted(command: ClientCommand): void {
+    const { type, data } = command
+    createPaidByProvider(shop).accepted(command)
+    counter.accepted(command)
     if (type === 'shift.close') shiftClosed(data.id)
     const isPaid = type === 'sale.complete' && Boolean(data.ticketId || data.engagementId)
     if (isPaid || CLOSING.includes(type)) orderClosed()
@@ -92,8 +96,7 @@ export function createReconciling(shop: Shop) {
   }
 
   /** It found its receipt after all, or went back. */
-  function answered({ attemptId = '', atCounter, detail }: PaymentException): string | undefined {
-    if (atCounter) return counter.outcome(attemptId, detail?.saleId)
+  function answered({ attemptId = '' }: PaymentException): 'allocated' | 'refunded' | undefined {
     const attempt = journal.get(attemptId)
     if (!attempt) return undefined
     if (journal.allocatedTo(attempt)) return 'allocated'
@@ -102,10 +105,11 @@ export function createReconciling(shop: Shop) {
 
   function waiting() {
     for (const attempt of journal.all()) if (journal.isRecent(attempt)) raiseUnused(attempt)
-    return left.open().filter((row) => {
-      const resolution = isOfPayment(row.code) ? answered(row) : undefined
-      if (resolution) left.settle(row.id, resolution)
-      return !resolution
+    return left.open().flatMap((row) => {
+      const now = row.atCounter ? counter.now(row) : (isOfPayment(row.code) && answered(row)) || row
+      if (typeof now !== 'string') return now
+      left.settle(row.id, now)
+      return []
     })
   }
 

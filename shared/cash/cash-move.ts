@@ -15,7 +15,7 @@ import { parseReason } from '../state/reasons.ts'
 import type { CashMovement } from './rows.ts'
 import { noteOf, openShiftOf, rowId } from './shift-rows.ts'
 
-const OUT_KEYS = ['reasonId', 'reason', 'supplierId', 'supplierName', 'photos'] as const
+const OUT_KEYS = ['reasonId', 'reason', 'supplierId', 'supplierName', 'photos', 'moneyId'] as const
 
 const given = (value: unknown) => value !== undefined && value !== null
 
@@ -41,6 +41,7 @@ function cashOut(state: State, data: PlainObject, movement: CashMovement): Parti
     ...(given(data.supplierId) && { supplierId: data.supplierId as string }),
     ...(supplierName && { supplierName }),
     ...(photos.length && { photos }),
+    ...(given(data.moneyId) && { moneyId: assertId(data.moneyId, 'data.moneyId') }),
   }
 }
 
@@ -55,6 +56,7 @@ export interface CashMove {
   supplierId?: string | null
   supplierName?: string | null
   photos?: string[] | null
+  moneyId?: string
 }
 
 /** Puts cash into the drawer of an open shift, or takes it out. */

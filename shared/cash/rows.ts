@@ -49,6 +49,8 @@ export interface CashMovement extends Trace {
   supplierId?: string
   supplierName?: string
   photos?: string[]
+  /** The money without a receipt that went back with it. */
+  moneyId?: string
 }
 
 export const DRAWER_ORIGINS = ['sale', 'refund', 'cash_move', 'no_sale'] as const

@@ -72,9 +72,9 @@ describe('completing a sale', () => {
   })
 
   const seen = (amount: number) => [{ methodId: 'qris', amount, verified: true }]
-  it.each<[string, object, Array<[string, number]>, number[]]>([
+  it.each<[string, object, Array<[string, number]>, number[], number?]>([
     ['all of it came meanwhile', { payments: seen(25_000), expectedPaid: 10_000 }, [['qris', 25_000]], [-10_000]],
-    ['its till had not heard of it', { payments: seen(25_000), expectedPaid: 0 }, [['qris', 25_000]], [-10_000]],
+    ['its till had not heard of it', { payments: seen(25_000), expectedPaid: 0 }, [['qris', 25_000]], [], 10_000],
     [
       'a part of it still fits',
       { payments: seen(18_000), expectedPaid: 10_000 },
@@ -84,18 +84,23 @@ describe('completing a sale', () => {
       ],
       [-3_000],
     ],
-  ])('gives a share back in cash where %s', (_name, data, paid, moved) => {
+  ])('gives a share back in cash where %s', (_name, data, paid, moved, owed) => {
     const ticketPayments = [part('p1', 10_000, { methodId: 'card', name: 'Card', type: 'card' })]
     const start = shop({ tickets: [{ id: 't1', lines: [coffee()], storeId: 'main' }], ticketPayments, shifts: [shift] })
     const after = run(start, sell({ ticketId: 't1', shiftId: 'morning', ...data }))
     expect(lastSale(after).payments.map((row) => [row.methodId, row.amount])).toEqual(paid)
     const here = after.ticketPayments?.filter(({ shiftId, type }) => shiftId === 'morning' && type === 'cash')
     expect(here?.map(({ kind, amount }) => (kind === 'refund' ? -amount : amount))).toEqual(moved)
-    expect(lastSale(after).sharesBack).toBe(-moved.reduce((all, amount) => all + amount))
+    expect(moved.reduce((all, amount) => all + amount, lastSale(after).sharesBack ?? 0)).toBe(0)
+    // Whoever hands it out writes it down.
+    expect(lastSale(after).sharesOwed?.amount).toBe(owed)
     const inCash = { ticketId: 't1', payments: cash(25_000), expectedPaid: 0 }
     expect(refusal(() => run(start, sell(inCash)))).toContain('TICKET_REVISION_CONFLICT')
     // A till without its network could not know, and its guests are gone.
-    expect(lastSale(run(start, sell({ ...inCash, offlineAt: NOON }))).sharesBack).toBe(10_000)
+    expect(lastSale(run(start, sell({ ...inCash, offlineAt: NOON }))).sharesOwed).toEqual({
+      amount: 10_000,
+      methodId: 'card',
+    })
   })
 
   it('needs no payment when nothing is due', () => {

@@ -69,6 +69,7 @@ function heldRow(part: TicketPart, lineShares: LineShare[]): PaymentRow {
     ...(part.reference && { reference: part.reference }),
     ...(part.verified && { verified: true as const }),
     ...(part.attemptId && { attemptId: part.attemptId, ...(part.provider && { provider: part.provider }) }),
+    ...(part.moneyId && { moneyId: part.moneyId }),
     ...(Object.keys(named).length && { part: named }),
     ticketPaymentId: part.id,
     shiftId: part.shiftId ?? null,

@@ -4,10 +4,12 @@ import type { Shift } from '../cash/rows.ts'
 import { assertOrderTypeRules } from '../catalogue/order-types.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { assertMoney, type PlainObject } from '../core/validate.ts'
+import { assertMoney, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { moneyOf } from '../payments/came.ts'
 import { assertSaleProofs, parseOfflineAt } from '../payments/proofs.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import type { TicketPart } from '../tickets/rows.ts'
 import { dishesSold } from '../tickets/ticket-shares.ts'
 import { redeemRows } from '../value/punch-cards.ts'
 import { computeBasket } from './basket.ts'
@@ -29,6 +31,19 @@ function assertPartsFit(state: State, data: SalePayload, basket: PricedBasket, h
   }
   if (held > owed) {
     fail('TICKET_TOTAL_BELOW_PAID', `the ${owed} of this receipt is below the ${held} already paid on its ticket`)
+  }
+}
+
+/** Money that became a share of its table meanwhile, at this till or another, counts once. */
+function lessShares(data: SalePayload, shares: readonly TicketPart[]): SalePayload {
+  const { payments, expectedPaid } = data
+  const isShare = (row: unknown) => isPlainObject(row) && shares.some(({ id }) => id === moneyOf(row))
+  if (!Array.isArray(payments) || !payments.some(isShare)) return data
+  const counted = shares.filter(({ id }) => payments.some((row) => isPlainObject(row) && moneyOf(row) === id))
+  return {
+    ...data,
+    payments: payments.filter((row) => !isShare(row)),
+    ...(expectedPaid != null && { expectedPaid: expectedPaid + amountOf(counted) }),
   }
 }
 
@@ -83,15 +98,17 @@ export function payBasket(
   basket: PricedBasket,
   { batch, saleId, shift }: { batch: boolean; saleId: string; shift: Shift | null },
 ): Settlement & { back: SharesBack } {
-  const data = command.data as unknown as SalePayload
-  const expected = data.expectedPaid == null ? null : assertMoney(data.expectedPaid, 'data.expectedPaid')
+  const sent = command.data as unknown as SalePayload
+  if (sent.expectedPaid != null) assertMoney(sent.expectedPaid, 'data.expectedPaid')
   const redeemed = redeemRows(basket)
   const trail = { ...ofDrawer(shift, command), ...traceOf(command) }
-  const paid = partsOfSale(state, data)
+  const paid = partsOfSale(state, sent)
+  const data = lessShares(sent, paid)
+  const { expectedPaid: expected } = data
   const back = sharesBack(state, data, paid, valueDue(basket, redeemed), saleId, trail)
   const parts = back.kept
   const held = amountOf(parts)
-  if (expected !== null && !back.amount && expected !== held) {
+  if (expected != null && !back.amount && !back.owed && expected !== held) {
     fail('TICKET_REVISION_CONFLICT', `Ticket "${data.ticketId}" holds ${held} already paid, not ${expected}`)
   }
   const goodsOwed = basket.total - amountOf(redeemed)

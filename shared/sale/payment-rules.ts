@@ -169,6 +169,8 @@ export interface ShareRow extends PaidShare {
   verified?: boolean | undefined
   /** The provider that confirmed it. */
   attemptId?: string | undefined
+  /** What a cashier saw come. */
+  moneyId?: string | undefined
   payer?: string | undefined
   /** What its guest owes; whatever is handed over above it comes back as change. */
   due?: number | undefined
@@ -184,6 +186,7 @@ export interface PartData {
   reference?: string
   verified?: true
   attemptId?: string
+  moneyId?: string
   payer?: string
 }
 
@@ -195,7 +198,7 @@ export function partCommands(
 ): PartData[] {
   let left = Math.max(0, Number(due) || 0)
   const parts: PartData[] = []
-  for (const { methodId, type, amount, reference, verified, attemptId, payer, due = amount } of rows) {
+  for (const { methodId, type, amount, reference, verified, attemptId, moneyId, payer, due = amount } of rows) {
     const applied = Math.min(amount, due, left)
     if (!(applied > 0) || (type !== 'cash' && amount > applied)) continue
     left -= applied
@@ -207,6 +210,7 @@ export function partCommands(
       ...(reference && { reference }),
       ...(verified && { verified: true }),
       ...(attemptId && { attemptId }),
+      ...(moneyId && { moneyId }),
       ...(payer && { payer: payer.slice(0, MAX_PAYER) }),
     })
   }

@@ -17,6 +17,14 @@ interface ReceiptTrail extends DrawerTrace {
   staffName?: string
 }
 
+/** What guests of a table had paid too much at other tills: their own until somebody hands it out. */
+export interface SharesOwed {
+  amount: number
+  methodId: string
+  /** What the table was called. */
+  table?: string
+}
+
 export interface SaleRow extends PricedBasket, ReceiptTrail {
   id: string
   type: 'SALE'
@@ -29,6 +37,7 @@ export interface SaleRow extends PricedBasket, ReceiptTrail {
   rounding?: number
   /** Shares of its table that went back in cash: another payment had come for them. */
   sharesBack?: number
+  sharesOwed?: SharesOwed
   offlineAt?: string
   /** Who took the order, where somebody else was at the till. */
   servedBy?: string

@@ -132,6 +132,8 @@ export interface PaymentInput {
   depositId?: string
   code?: string
   attemptId?: string
+  /** The record of money that a cashier saw come before the sale was made. */
+  moneyId?: string
   part?: SplitPart
   dueAt?: string
   accountId?: string
@@ -171,6 +173,7 @@ export interface PaymentRow {
   reference?: string
   verified?: true
   attemptId?: string
+  moneyId?: string
   provider?: string
   part?: SplitPart
   depositId?: string

@@ -2,11 +2,14 @@ import { sum } from '../core/money.ts'
 import { assertArray, assertMoney, isPlainObject, optionalText } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { TicketPart, TicketPartRefund } from '../tickets/rows.ts'
+import { billOf } from './held-parts.ts'
+import type { SharesOwed } from './receipt-rows.ts'
 import type { PaymentInput, PaymentRow, SalePayload } from './rows.ts'
 
 /**
  * Money that came for a table while one of its guests paid a share at another till. What a provider took, or a cashier saw
- * arrive, can't be left out of the sale: the share goes back, in cash, by whoever makes the sale.
+ * arrive, can't be left out of the sale: the share goes back in cash, by whoever makes the sale. Where they had not heard of it,
+ * it is owed to its guests until somebody hands it out.
  */
 
 /** What goes back of a part by a method: its tip too, its fee by its own alone, and its coins from cash to cash. */
@@ -32,7 +35,10 @@ export const sharesOver = (held: number, due: number, there: number): number =>
   Math.min(held, Math.max(0, held + there - due))
 
 export interface SharesBack {
+  /** Whoever makes the sale had read of it, and hands it out. */
   amount: number
+  /** What its till had not heard of. */
+  owed?: SharesOwed
   /** The shares that the sale still settles, each with what of it pays for the table. */
   kept: TicketPart[]
   /** What is written down beside it. */
@@ -59,33 +65,44 @@ export function sharesBack(
   )
   const reason = givesBack === true ? '' : optionalText(givesBack, 'data.givesBack', { max: MAX_REASON }).trim()
   const isWanted = there > 0 || givesBack === true || reason !== ''
+  const over = (shares: number) => (isWanted ? sharesOver(shares, due, there) : 0)
   // Guests who paid a till without its network are gone, with whatever change they had.
   const isTaken = there > 0 || offlineAt !== undefined
   const unheard = isTaken && expectedPaid != null ? held - expectedPaid : 0
   const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
+  const said = cash ? over(Math.min(held, expectedPaid ?? held)) : 0
   // One with a tip is the last that goes back: the staff would lose that too.
   const kept = parts.toSorted((one, other) => Number(!one.tip) - Number(!other.tip))
-  let left = cash ? Math.max(unheard, isWanted ? sharesOver(held, due, there) : 0) : 0
 
-  const rows: TicketPartRefund[] = []
-  while (cash && left > 0) {
-    const part = kept.pop()
-    if (!part) break
-    const { id, ticketId, storeId, tendered: _notes, change: _coins, ...paid } = part
-    const { id: methodId, name, type } = cash
-    const rest = part.amount - left
-    rows.push({
-      id: `${saleId}:back${rows.length + 1}`,
-      kind: 'refund',
-      refundOf: id,
-      ticketId,
-      storeId,
-      ...trail,
-      ...(rest > 0 ? { methodId, name, type, amount: left } : partBack(part, cash)),
-      reason,
-    })
-    if (rest > 0) kept.push({ ...paid, id, ticketId, storeId, amount: rest })
-    left = -rest
+  /** Takes so much off the shares, part by part. */
+  function takeOff(amount: number): Array<{ part: TicketPart; isWhole: boolean; less: number }> {
+    const off = []
+    for (let left = amount; left > 0; ) {
+      const part = kept.pop()
+      if (!part) break
+      const less = Math.min(left, part.amount)
+      const { tendered: _notes, change: _coins, ...paid } = part
+      if (less < part.amount) kept.push({ ...paid, amount: part.amount - less })
+      off.push({ part, less, isWhole: less === part.amount })
+      left -= less
+    }
+    return off
   }
-  return { amount: sum(rows, ({ amount, tip = 0 }) => amount + tip), kept, rows }
+
+  const rows = takeOff(said).flatMap(({ part, less, isWhole }, at): TicketPartRefund[] => {
+    if (!cash) return []
+    const { id, ticketId, storeId } = part
+    const { id: methodId, name, type } = cash
+    const money = isWhole ? partBack(part, cash) : { methodId, name, type, amount: less }
+    const place = { ticketId, storeId, ...trail }
+    return [{ id: `${saleId}:back${at + 1}`, kind: 'refund', refundOf: id, ...place, ...money, reason }]
+  })
+  const amount = sum(rows, ({ amount, tip = 0 }) => amount + tip)
+  // It lies where its guests had paid it, until somebody hands it out.
+  const unsaid = takeOff(Math.max(unheard, over(held)) - said)
+  const [first] = unsaid
+  if (!first) return { amount, kept, rows }
+  const table = billOf(state, first.part.ticketId)?.name
+  const theirs = sum(unsaid, ({ part, less, isWhole }) => less + (isWhole ? (part.tip ?? 0) : 0))
+  return { amount, owed: { amount: theirs, methodId: first.part.methodId, ...(table && { table }) }, kept, rows }
 }

@@ -47,6 +47,7 @@ export const TICKET_PAY_KEYS = [
   'attemptId',
   'heldTip',
   'tipStaff',
+  'moneyId',
 ] as const
 const REFUND_KEYS = ['id', 'paymentId', 'methodId', 'reason', 'shiftId', 'storeId'] as const
 
@@ -100,14 +101,20 @@ function trail(state: State, command: Command, storeId: string) {
 
 /** What the till noted of a part: its reference, that somebody saw the money, its proof, and who paid. */
 function partNotes(method: PaymentMethod, data: PlainObject) {
-  const { reference, verified } = data
+  const { reference, verified, moneyId } = data
   const given = reference !== undefined && {
     reference: assertString(reference, 'data.reference', { max: MAX_REFERENCE }),
   }
   const confirmed = verified !== undefined && assertBoolean(verified, 'data.verified')
   const proof = paymentProof(method, data, 'data')
   const payer = optionalText(data.payer, 'data.payer', { max: MAX_PAYER }).trim()
-  return { ...given, ...(confirmed && { verified: true as const }), ...proof, ...(payer && { payer }) }
+  return {
+    ...given,
+    ...(confirmed && { verified: true as const }),
+    ...proof,
+    ...(moneyId !== undefined && { moneyId: assertId(moneyId, 'data.moneyId') }),
+    ...(payer && { payer }),
+  }
 }
 
 function append<T extends TicketPayment>(state: State, row: T): T {
@@ -133,6 +140,7 @@ export interface TicketPaying {
   asSeen?: boolean
   shiftId?: string | null
   attemptId?: string
+  moneyId?: string
   /** Came with the money: the sale that closes the ticket takes it as its tip. */
   heldTip?: number
   tipStaff?: SalePayload['tipStaff']

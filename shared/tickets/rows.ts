@@ -77,6 +77,7 @@ export interface TicketPart extends PartBase {
   reference?: string
   verified?: true
   attemptId?: string
+  moneyId?: string
   provider?: string
   payer?: string
   lineShares?: Array<{ lineId: string; quantity: number }>

@@ -1,6 +1,7 @@
 import { type CatalogSnapshot, stateWithCatalog } from '../catalogue/snapshot.ts'
 import { sum } from '../core/money.ts'
 import { findById, isPlainObject } from '../core/validate.ts'
+import { moneyOf } from '../payments/came.ts'
 import { asSeen } from '../sale/as-seen.ts'
 import { calculateSale } from '../sale/basket.ts'
 import { heldPart } from '../sale/held-parts.ts'
@@ -59,15 +60,15 @@ export function cashShare(sale: Paid): number {
 /** A debt, a deposit and a card's value are nothing that anybody could hand back. */
 const NO_MONEY: readonly unknown[] = ['account', 'deposit', 'prepaid']
 
-/** What a provider took or gave is settled in one list, whatever becomes of its receipt: no refusal counts it again. */
+/** Money that was there before has a row of its own, whatever becomes of its receipt: no refusal counts it again. */
 export function listedElsewhere({ data }: Pick<ClientCommand, 'data'>): PaymentInput[] {
   const rows = [data, ...(Array.isArray(data.payments) ? data.payments : [])] as PaymentInput[]
-  return rows.filter(({ attemptId }) => attemptId)
+  return rows.filter(moneyOf)
 }
 
 /** What came in at the counter, with its fees; a part paid earlier on the ticket is with its own receipt. */
 function takenNow({ payments = [] }: Paid): number {
-  const money = payments.filter((row) => !heldPart(row) && !NO_MONEY.includes(row.type) && !row.attemptId)
+  const money = payments.filter((row) => !heldPart(row) && !NO_MONEY.includes(row.type) && !moneyOf(row))
   return sum(money, moved)
 }
 
@@ -81,7 +82,7 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
   const row = made ?? findById(state.ticketPayments, data.paymentId)
   const methodId = firstText(made?.methodId, data.methodId, row?.methodId)
   const type = firstText(made?.type, findById(state.paymentMethods, methodId)?.type)
-  const amount = data.attemptId ? 0 : sign * (number(row?.amount ?? data.amount) + number(row?.tip ?? data.heldTip))
+  const amount = moneyOf(data) ? 0 : sign * (number(row?.amount ?? data.amount) + number(row?.tip ?? data.heldTip))
   const given = row?.kind === 'payment' ? row : null
   return {
     ticketId: firstText(data.ticketId, row?.ticketId),

@@ -6,7 +6,8 @@
 /** Money that only its till knows of: on its way while a guest scans or pays, or there by a cashier's word. */
 export interface CounterMoney {
   id: string
-  ticketId: string
+  /** Nobody else can open an order that was never put aside. */
+  ticketId?: string
   saleId: string
   methodId: string
   amount: number
@@ -21,9 +22,11 @@ export interface PutAside {
   ticketId: string
 }
 
-/** All of it each time: what is no longer named was booked, or went back. */
+/** All of it each time, until the shop has its receipt or share. */
 export interface TillMoney {
   money: readonly CounterMoney[]
+  /** What its cashier took back: it was another guest's, or hadn't come. Tills that tell none of it forget what they no longer name. */
+  gone?: readonly string[]
   aside: readonly PutAside[]
 }
 
@@ -36,6 +39,6 @@ export interface TableMoney extends Pick<CounterMoney, 'id' | 'methodId' | 'amou
 
 export interface TableNews {
   tables: readonly TableMoney[]
-  /** Money of this till that somebody has settled elsewhere. */
+  /** Money of this till that is in a receipt or share by now, or went back. */
   settled: readonly string[]
 }

@@ -3,6 +3,7 @@ import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
+import type { PayingOut } from '../cash/cash-moves.ts'
 import { createCredit } from './credit.ts'
 
 const dinner = { id: 's', lines: [{ itemId: 'coffee', quantity: 1 }] }
@@ -40,7 +41,7 @@ test('a credit that was paid out closes its account, and is never paid twice', a
       client.state = run(client.state, command(type, { ...data }))
     },
   }
-  const sheets: Array<{ amount: number; first(amount: number): Promise<unknown> }> = []
+  const sheets: PayingOut[] = []
   const { rows, actions } = createCredit(client as unknown as Client, {
     payOut: (given) => sheets.push(given),
     goOn() {},
@@ -50,8 +51,8 @@ test('a credit that was paid out closes its account, and is never paid twice', a
   const [one, other] = sheets
   expect(one?.amount).toBe(-receivableBalance(client.state, 'villa'))
   expect(one?.amount).toBeGreaterThan(0)
-  await one?.first(one.amount)
-  await expect(other?.first(other.amount)).rejects.toThrow('Hand nothing out')
+  await one?.first?.(one.amount)
+  await expect(other?.first?.(other.amount)).rejects.toThrow('Hand nothing out')
   expect(rows('villa')).toEqual([])
   await client.command('account.close', { id: 'villa' })
   expect(client.state.accounts?.[0]?.status).toBe('closed')

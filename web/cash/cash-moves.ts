@@ -1,5 +1,7 @@
+import type { CashMove } from '../../shared/cash/cash-move.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client, OpensSheets, SubmitHandler } from '../app/client.ts'
+import { sendToServer } from '../app/send-to-server.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -10,7 +12,10 @@ import { ghost, textButton } from '../ui/kit.ts'
 
 /** Petty cash: money put into the drawer of the current shift, or taken out of it. */
 
-export type CashMovesClient = Pick<Client, 'state' | 'command' | 'money' | 'currentShift' | OpensSheets>
+export type CashMovesClient = Pick<
+  Client,
+  'state' | 'command' | 'money' | 'currentShift' | 'uid' | 'networkDown' | 'envelope' | 'sync' | 'persist' | OpensSheets
+>
 
 type Values = Record<string, string | boolean>
 
@@ -18,8 +23,10 @@ type Values = Record<string, string | boolean>
 export interface PayingOut {
   amount: number
   reason: string
+  /** Money that came without a receipt, or whose receipt was refused: all of it goes back, and no other till gives it once more. */
+  moneyId?: string
   /** What it is paid for, written down before it goes. */
-  first(amount: number): Promise<unknown>
+  first?(amount: number): Promise<unknown>
   after(): unknown
 }
 
@@ -90,7 +97,19 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     return shift
   }
 
-  function payOut({ amount, reason, first, after }: PayingOut): void {
+  /** Whether others gave it back already, the shop knows. */
+  async function giveBack(data: CashMove & { id: string }): Promise<void> {
+    if (client.networkDown()) return void (await client.command('cash.move', data))
+    try {
+      await sendToServer(client, 'cash.move', data)
+    } catch (error) {
+      // Its answer may have been lost.
+      await client.sync(false)
+      if (!findById(client.state.cashMovements, data.id)) throw error
+    }
+  }
+
+  function payOut({ amount, reason, moneyId, first, after }: PayingOut): void {
     const shift = drawerShift()
     if (!shift) return
     const limit = threshold(shift.storeId)
@@ -100,13 +119,16 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       max: amount,
       required: true,
       full: true,
+      ...(moneyId && { attrs: { readonly: true } }),
     })
+    const id = client.uid()
     const submit: SubmitHandler = async (form) => {
       const values = formValues(form)
-      const paid = Number(values.amount)
+      const paid = moneyId ? amount : Number(values.amount)
       const photos = photosOf(values, paid, limit)
-      await first(paid)
-      await client.command('cash.move', { shiftId: shift.id, type: 'out', amount: paid, reason, ...photos })
+      const data = { shiftId: shift.id, type: 'out' as const, amount: paid, reason, ...photos }
+      await first?.(paid)
+      await (moneyId ? giveBack({ id, ...data, moneyId }) : client.command('cash.move', data))
       sheetDone(client, t('shift.cashDone'))
       after()
     }

@@ -7,7 +7,7 @@ import type { SubmitHandler } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { formatMoney, setLanguage } from '../i18n.ts'
 import { type Content, html } from '../ui/html.ts'
-import { createCashMoves } from './cash-moves.ts'
+import { type CashMovesClient, createCashMoves } from './cash-moves.ts'
 import { createShiftUI, type ShiftClient } from './shifts.ts'
 
 setLanguage('en')
@@ -18,7 +18,7 @@ function clientOf(state: State, actor: string, ensureShift = async (_id: string)
   const sheets: Array<{ title: string; body: string; submit: SubmitHandler | null }> = []
   const roleId = () => staffRole(state, findById(state.staff, actor), 'main') ?? 'owner'
   const role = () => roleBase(state, roleId()) ?? ''
-  const client: ShiftClient = {
+  const client: ShiftClient & CashMovesClient = {
     state: deepFreeze(state),
     sync: async () => {},
     networkDown: () => false,
@@ -39,6 +39,7 @@ function clientOf(state: State, actor: string, ensureShift = async (_id: string)
     currentShift: () =>
       state.shifts.find((row) => row.status === 'open' && (role() !== 'cashier' || row.staffId === actor)),
     uid: () => 'new',
+    persist: async () => undefined,
     now: () => '2026-03-02T05:00:00.000Z',
   }
   const reports: string[] = []

@@ -90,6 +90,7 @@ function till(
     qrisAnswer: () => tick,
     refuseQris: (text) => log.push(text),
     refuse: (text) => log.push(text) > 0,
+    isAsking: () => false,
   }
   const client = {
     get state() {
@@ -779,7 +780,9 @@ describe('a payment that is not there yet', () => {
     expect([see('#pay-note-1'), log.at(-1)]).toEqual(['✓ QRIS verified · 8812', 'submit'])
 
     await confirm()
-    expect(sent[0]?.data.payments).toEqual([{ methodId: 'qris', amount: 75_000, reference: '8812', verified: true }])
+    expect(sent[0]?.data.payments).toMatchObject([
+      { methodId: 'qris', amount: 75_000, reference: '8812', verified: true },
+    ])
   })
 
   test('keeps what a guest has transferred when the phone loses its page before the next one pays', async () => {
@@ -798,7 +801,7 @@ describe('a payment that is not there yet', () => {
       { methodId: 'qris', amount: 40_000, verified: true },
       { methodId: 'cash', amount: 35_000 },
     ]
-    expect(phone.sent[0]?.data.payments).toEqual(payments)
+    expect(phone.sent[0]?.data.payments).toMatchObject(payments)
   })
 
   test('belongs to its guest once it is there: no tap about the next one changes it, and unticking takes it back', async () => {

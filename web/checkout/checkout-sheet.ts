@@ -228,6 +228,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   function setPayAmount(open: PaySession, row: PayRow, amount: number, trigger: PayTrigger): void {
     if (isSettled(row)) return
     rows.writingAmounts(open, () => sayAmount(open, row, amount, trigger === 'amount'))
+    rows.readSlip(row, open)
     updatePaymentTotals()
     completeOnTap(open, row, trigger)
   }

@@ -229,9 +229,10 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   function followShares(open: PaySession): boolean {
     const now = heldOf(client.state, page.currentTicket, open.basket, open.priced.sale.lines)
     const { held } = now
-    if (held === open.held) return false
-    // A share that the shop refused is this sheet's money again.
-    setHeld(open, { ...now, rows: deps.money.rowsOf(open) })
+    // A share that the shop refused is this sheet's money again, also where a colleague took as much.
+    const rows = deps.money.rowsOf(open)
+    if (held === open.held && rows.length <= open.rows.length) return false
+    setHeld(open, { ...now, rows })
     sheet.show(open)
     // Where money that is there had paid for them too, the sheet says what goes back.
     const due = client.money(payDue(open))
@@ -304,7 +305,10 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   /** Said as soon as it is known: the money may still be in the guest's hand. */
   function follow(): void {
     const open = sheet.session()
-    const text = open && paidElsewhere(open)
+    if (!open) return
+    const text = paidElsewhere(open)
+    // What colleagues have taken meanwhile is asked of nobody; a code that a guest is scanning stays.
+    if (!text && !atWork.has(open) && !view.isAsking()) followShares(open)
     if (!text) return
     view.refuse(text)
     // Another window of this device may have made its money a share of the table that was closed.

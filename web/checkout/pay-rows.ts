@@ -2,7 +2,7 @@ import type { SheetListener, SheetListeners } from '../app/client.ts'
 import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import { html } from '../ui/html.ts'
 import { addRest, keepingExact, mostOf, sayAmount } from './pay-amounts.ts'
-import { activeRow, isSettled, type PayMethod, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import { activeRow, isSeen, isSettled, type PayMethod, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { paymentRow } from './sheet-markup.ts'
 
@@ -99,6 +99,12 @@ export function createPayRows(view: PayView, { session, paint, money }: PaidShee
 
   // ---------- what is typed ----------
 
+  /** The terminal's slip tells that a card has paid, whether its number or the amount was typed first. */
+  function readSlip(row: PayRow, open: PaySession): void {
+    if (row.edcReference.trim() && row.amount > 0) money.seen(row, open)
+    else if (isSeen(row)) money.wentBack(row)
+  }
+
   /** What happens in a field of a payment. */
   const inRow = (on: string, run: (row: PayRow, field: HTMLInputElement, open: PaySession) => void): SheetListener => ({
     on: `#payment-rows ${on}`,
@@ -117,18 +123,19 @@ export function createPayRows(view: PayView, { session, paint, money }: PaidShee
         writingAmounts(open, () => sayAmount(open, row, Number(value)), row)
         paint()
       }),
-      // The terminal's slip tells that a card has paid.
       inRow('[data-edc]', (row, { value }, open) => {
         row.edcReference = value
-        if (value.trim() && row.amount > 0) money.seen(row, open)
-        else money.wentBack(row)
+        readSlip(row, open)
         paint()
       }),
     ],
-    // What was typed above what is left is asked of nobody.
     change: [
-      inRow(AMOUNT, (row, { value }) => {
+      inRow(AMOUNT, (row, { value }, open) => {
+        // What was typed above what is left is asked of nobody.
         if (row.amount < Number(value)) view.writeAmount(row.id, row.amount)
+        if (!row.edcReference || isSettled(row)) return
+        readSlip(row, open)
+        paint()
       }),
     ],
     focus: [inRow(AMOUNT, ({ id }) => setPayRow(id))],
@@ -145,6 +152,7 @@ export function createPayRows(view: PayView, { session, paint, money }: PaidShee
     removePayment,
     drawRows,
     keepToDue,
+    readSlip,
     fields,
   }
 }

@@ -278,11 +278,13 @@ export const MAX_REFERENCE = 120
 export function proofOf(
   method: PayMethod | undefined,
   row: PayRow,
-): Pick<PaymentInput, 'attemptId' | 'reference' | 'verified'> {
+): Pick<PaymentInput, 'attemptId' | 'moneyId' | 'reference' | 'verified'> {
   const attemptId = rowAttempt(row)
+  const moneyId = isSeen(row) && row.attempt?.id
   const reference = (row.edcReference.trim() || row.reference.trim()).slice(0, MAX_REFERENCE)
   return {
     ...(attemptId && { attemptId }),
+    ...(moneyId && { moneyId }),
     ...(reference && { reference }),
     ...(isManualQris(method) && isSeen(row) && { verified: true }),
   }

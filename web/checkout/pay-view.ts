@@ -29,6 +29,9 @@ export function createPayView(page: Document) {
       for (const [selector, markup] of Object.entries(parts)) {
         const place = find(selector)
         if (!place || painted.get(place) === markup.text) continue
+        // Somebody is typing there: it says what they have typed so far.
+        const typed = place.querySelector<HTMLInputElement>('input:focus')
+        if (typed && markup.text.includes(`name="${typed.name}"`)) continue
         refill(place, markup)
         painted.set(place, markup.text)
       }
@@ -70,6 +73,8 @@ export function createPayView(page: Document) {
       code.root.querySelector<HTMLElement>('[data-back]')?.focus()
     },
     closeQris: (): void => code?.close(),
+    /** A guest looks at a code, or holds their card to a terminal. */
+    isAsking: (): boolean => find('.qris-screen') !== null,
     /** What the cashier says on the QRIS screen; nothing where it is not open. */
     qrisAnswer(): { verified: boolean; reference: string } | null {
       const verified = find<HTMLInputElement>('#qris-screen [name="qrisVerified"]')

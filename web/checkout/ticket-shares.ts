@@ -12,7 +12,7 @@ import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
 import { notice } from '../ui/states.ts'
 import { moneyShift } from './drawer.ts'
 import { cashLast, payDue, roundShares, rowDue } from './pay-amounts.ts'
-import { type PayRow, type PaySession, proofOf, rowMethod } from './pay-session.ts'
+import { isSettled, type PayRow, type PaySession, proofOf, rowMethod } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
 
 /** Guests who leave early pay their share; the ticket stays open with what is left. */
@@ -82,6 +82,10 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     if (!payFigures(together).remaining) roundShares(together)
     // As they stand together: a share that is taken changes nothing of the next.
     const dues = new Map(rows.flatMap((row) => (row.share === null ? [] : [[row, rowDue(session, row)]])))
+    // What others are proposed to pay follows what is left, also where a colleague took a share meanwhile.
+    const proposed = session.rows.filter(
+      (row) => !rows.includes(row) && !isSettled(row) && row.amount === rowDue(session, row),
+    )
     let taken = 0
     for (const row of cashLast(session, rows)) {
       const [share] = partCommands([shareOf(session, row, dues.get(row))], payDue(session), place)
@@ -94,6 +98,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       session.rows = session.rows.filter((each) => each !== row)
       Object.assign(session, heldOf(client.state, ticket.id, session.basket, session.priced.sale.lines))
     }
+    for (const row of proposed) row.amount = rowDue(session, row)
     if (!taken) throw new Error(t('ticketPay.nothing'))
     void giveBack()
     return taken

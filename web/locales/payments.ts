@@ -194,6 +194,11 @@ export const payments = {
     id: 'Pesanan ini baru saja dibayar di kasir lain: {payments}.',
     fr: 'Cette commande vient d’être payée sur une autre caisse : {payments}.',
   },
+  'tableMoney.use': {
+    en: 'Use {amount} here',
+    id: 'Pakai {amount} di sini',
+    fr: 'Utiliser {amount} ici',
+  },
   'tableMoney.isComing': {
     en: 'This order is being paid at another till: {payments}.',
     id: 'Pesanan ini sedang dibayar di kasir lain: {payments}.',

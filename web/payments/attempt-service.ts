@@ -53,7 +53,7 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
       if ('seen' in attempt) continue
       try {
         const settled = isSettled(entry)
-        const now = (await requests.consult(attempt.id, settled))?.attempt
+        const now = (await requests.consult(attempt.id, true))?.attempt
         // Its guest has paid another way, and the next one holds their card to the same terminal.
         if (now && settled && nextActions(now).cancel) await requests.cancel(now.id)
         if (now && (isAllocated(now) || ENDED.includes(now.state))) store.forget(now.id)

@@ -22,7 +22,7 @@ export interface LeftOverDeps {
   /** Nobody works here now. */
   locked(): boolean
   methodName(id: string): string
-  /** Hands money out of the drawer, once `first` was done. */
+  /** Hands money out of the drawer. */
   payOut(given: PayingOut): void
 }
 
@@ -184,8 +184,11 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     deps.payOut({
       amount: amountOf(exception),
       reason,
-      first: () => status.resolve(exception.id, 'refunded', reason),
-      after: () => status.attentionCount() > 0 && openList(),
+      moneyId: exception.attemptId ?? exception.id,
+      async after() {
+        await status.refreshExceptions()
+        if (status.attentionCount() > 0) await openList()
+      },
     })
   }
 

@@ -101,7 +101,11 @@ test('others hear of a card that was charged before its order had a name', () =>
   store.put('attempt-1', { body, attempt, sheet: { ...open, rowId } })
   expect(money.atTables().aside).toEqual([])
   does(SAVED)
-  expect(money.atTables()).toEqual({ ids: ['attempt-1'], money: [], aside: [{ id: 'attempt-1', ticketId: 't1' }] })
+  expect(money.atTables()).toMatchObject({
+    ids: ['attempt-1'],
+    money: [],
+    aside: [{ id: 'attempt-1', ticketId: 't1' }],
+  })
 })
 
 test('a payment page shows what is in hand, whatever it looked like when that came', () => {
@@ -134,29 +138,37 @@ test('a card whose answer was lost is asked about in its own row, though another
   expect(money.rowsOf(open).map(({ id, methodId }) => [id, methodId])).toEqual([[row.id, 'terminal']])
 })
 
-test('money of a refused sale waits for somebody to settle it, and is forgotten then', () => {
+test('money of a refused sale waits for somebody to settle it, and then nobody asks about either', async () => {
   const { money, store, open, pays, does, page, envelope, shares } = till()
   money.seen(pays('qris'), open)
   does(SAVED)
   page.basket = []
-  const refused = { command: command('sale.complete', { id: 'sale-1' }) }
+  const payments = [{ methodId: 'qris', amount: 25_000, moneyId: 'money-1' }]
+  const refused = { id: 'c1', command: command('sale.complete', { id: 'sale-1', payments }) }
   Object.assign(envelope, { rejected: [refused] })
   money.synced()
   expect([store.all().length, shares()]).toEqual([1, []])
-  Object.assign(envelope, { rejected: [] })
-  money.synced()
+  expect(money.atTables().money).toMatchObject([{ id: 'money-1', ticketId: 't1' }])
+  money.settled(['money-1'])
   expect(store.all()).toEqual([])
+  await vi.waitFor(() => expect(envelope.rejected).toMatchObject([{ resolution: { how: 'repaid' } }]))
 })
 
 test('a share that the shop refused is paid with the whole bill, and nobody gives it back then', async () => {
   const { money, store, open, pays, does, envelope } = till()
   const row = pays('qris')
   money.seen(row, open)
-  const share = { id: 'c1', command: command('ticket.pay', { id: 'money-1' }) }
+  const share = { id: 'c1', command: command('ticket.pay', { id: 'money-1', moneyId: 'money-1' }) }
   Object.assign(envelope, { rejected: [share] })
   money.synced()
   expect(money.rowsOf({ ...open, rows: [] })).toMatchObject([{ amount: 25_000, attempt: { id: 'money-1' } }])
-  does(command('sale.complete', { id: 'sale-1', lines: LINES, payments: [{ methodId: 'qris', amount: 50_000 }] }))
+  does(
+    command('sale.complete', {
+      id: 'sale-1',
+      lines: LINES,
+      payments: [{ methodId: 'qris', amount: 50_000, moneyId: 'money-1' }],
+    }),
+  )
   money.synced()
   await vi.waitFor(() => expect(envelope.rejected).toMatchObject([{ id: 'c1', resolution: { how: 'repaid' } }]))
   expect(store.all()).toEqual([])

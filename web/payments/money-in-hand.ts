@@ -1,9 +1,12 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isAllocated, isTerminal } from '../../shared/payments/attempts.ts'
+import { leftOf, moneyOf, paidWith } from '../../shared/payments/came.ts'
 import type { BasketLine, SalePayload } from '../../shared/sale/rows.ts'
+import type { ClientCommand } from '../../shared/state/command.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
+import { listedElsewhere } from '../../shared/wire/money-facts.ts'
 import type { TillMoney } from '../../shared/wire/table-money.ts'
 import type { Client } from '../app/client.ts'
 import { orderAtHand } from '../app/page-memory.ts'
@@ -17,7 +20,7 @@ import {
   savedSheet,
 } from '../checkout/pay-session.ts'
 import { isSettled, type RejectedRow } from '../device/envelope.ts'
-import { resolveMoney } from '../device/refused/refused-money.ts'
+import { moneyTaken, resolveMoney } from '../device/refused/refused-money.ts'
 import { type AttemptStore, createAttemptStore, type StoredAttempt } from '../device/store/attempt-store.ts'
 
 /**
@@ -54,10 +57,14 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   const practice = practiceStore()
   const store = () => (client.envelope && isTrainingState(client.state) ? practice : real)
 
-  /** The sale or share that took it stands on this till, though it may wait to be sent. */
-  function isBooked({ attempt: { id }, sheet }: InHand): boolean {
-    const { sales, ticketPayments } = client.state
-    return rowById(sales, sheet.saleId) !== undefined || rowById(ticketPayments, id) !== undefined
+  const refused = () => client.envelope?.rejected ?? []
+
+  /** What of it no receipt, share or drawer counts here. What the shop refused stands on this till until its next answer. */
+  function left({ attempt: { id, methodId, amount }, sheet: { saleId } }: InHand): number {
+    const came = { id, methodId, amount, saleId }
+    const paid = paidWith(client.state, came)
+    const isRefused = paid && refused().some(({ command }) => (command.data.id ?? command.id) === paid.id)
+    return leftOf(client.state, came) + (isRefused ? paid.amount : 0)
   }
 
   /** Its sale was made, with this money or another. */
@@ -74,7 +81,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     return known.filter((entry): entry is InHand => {
       const { attempt, sheet } = entry
       if (!sheet || isOver(entry) || isAllocated(attempt)) return false
-      return !isBooked(entry as InHand) && backOf(attempt.id, known)?.state !== 'succeeded'
+      return left(entry as InHand) > 0 && backOf(attempt.id, known)?.state !== 'succeeded'
     })
   }
 
@@ -82,11 +89,11 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   const ofOrder = (basket: readonly BasketLine[]) =>
     open().filter(({ sheet }) => sheet.saleId === client.page.saleId || isSameOrder(sheet.basket, basket))
 
-  /** A cashier saw it arrive, or read it off the slip. Said again, it is the same money with what is known of it now. */
-  function seen(row: PayRow, session: PaySession): void {
-    row.attempt ??= { id: client.uid(), amount: row.amount, seen: true }
+  /** Written down with the sheet that it pays, before anything else happens. */
+  function keep(row: PayRow, session: PaySession): void {
+    if (!row.attempt) return
     const { methodId, attempt } = row
-    const { id, amount } = attempt
+    const { id, amount, seen } = attempt
     const { activeStore: storeId } = client.page
     const ticketId = orderAtHand(client.page)
     const shift = client.currentShift()
@@ -95,14 +102,21 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     const subject = { saleId: session.saleId, ...(ticketId && { ticketId }), ...(shift && { shiftId: shift.id }) }
     store().put(id, {
       body: { id, methodId, amount, storeId, ...subject },
-      attempt: { id, methodId, amount, state: 'succeeded', local: true, seen: true },
+      attempt: { id, methodId, amount, state: 'succeeded', local: true, ...(seen && { seen }) },
       sheet: { ...savedSheet(session, row), onTop: onTopOf(session, row), ...(tipStaff && { tipStaff }) },
     })
   }
 
-  /** It was another guest's, or has gone back. */
+  /** A cashier saw it arrive, or read it off the slip. Said again, it is the same money with what is known of it now. */
+  function seen(row: PayRow, session: PaySession): void {
+    row.attempt ??= { id: client.uid(), amount: row.amount, seen: true }
+    keep(row, session)
+  }
+
+  /** It was another guest's, or hasn't come: the shop hears of that with the next that this till tells. */
   function wentBack(row: PayRow): void {
-    if (row.attempt) store().forget(row.attempt.id)
+    const known = row.attempt && store().get(row.attempt.id)
+    if (known) store().put(known.attempt.id, { attempt: { ...known.attempt, state: 'cancelled' } })
     row.attempt = null
   }
 
@@ -120,38 +134,43 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     const stays = (row: PayRow) => row.attempt !== null || !missing.some(({ id }) => id === row.id)
     return [...known.filter(stays), ...missing].map((row) => {
       const entry = entryOf(row)
-      if (!entry || !hasCome(entry) || row.attempt) return row
-      const { id, amount } = entry.attempt
+      if (!entry || !hasCome(entry)) return row
+      const { id } = entry.attempt
+      // Some of it may have gone back, since the bill became smaller.
+      const amount = left(entry)
+      if (row.attempt) return row.amount > amount ? { ...row, amount } : row
       const reference = row.reference || ('providerRef' in entry.attempt && entry.attempt.providerRef) || ''
       return { ...row, amount, reference, attempt: { id, amount, ...(isSeen(entry) && { seen: true }) } }
     })
   }
 
-  const isAbout = ({ attempt, sheet }: InHand, data: unknown) =>
-    [attempt.id, sheet.saleId].includes((data as { id: string }).id)
-
-  /** A refused sale holds its money, until somebody settles it. */
-  const refusalOf = (entry: InHand) =>
-    client.envelope?.rejected?.find((row) => !isSettled(row) && isAbout(entry, row.command.data))
-
   /** An order that was put aside. */
   const tableOf = ({ sheet }: InHand) => client.state.tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
 
-  /** What came, or is on its way, for orders that others can open: they have yet to hear of it. With the ids of all that is open here. */
+  /**
+   * All that cashiers of this till have seen, until the shop's books name it: others can open its order, or may have to look for
+   * its guests. With the ids of all that is open here.
+   */
   function atTables(): TillMoney & { ids: readonly string[] } {
     const entries = open()
-    const atTable = entries.flatMap((entry) => {
-      const ticketId = entry.body.ticketId ?? tableOf(entry)?.id
-      return ticketId && !refusalOf(entry) ? { ...entry, ticketId } : []
-    })
+    const named = store()
+      .all()
+      .filter((entry): entry is InHand => entry.sheet !== undefined)
+    const seenHere = named.filter(isSeen)
     return {
       ids: entries.map(({ attempt }) => attempt.id),
-      money: atTable
-        .filter(isSeen)
-        .map(({ body, sheet, ticketId }) => ({ ...body, ticketId, saleId: sheet.saleId, hasCome: true })),
-      aside: atTable
-        .filter((entry) => !isSeen(entry) && !entry.body.ticketId)
-        .map(({ attempt: { id }, ticketId }) => ({ id, ticketId })),
+      money: seenHere.filter(hasCome).flatMap((entry) => {
+        const { body, sheet } = entry
+        const ticketId = body.ticketId ?? tableOf(entry)?.id
+        // Of guests at the counter nobody else hears while they are served.
+        if (!ticketId && sheet.saleId === client.page.saleId) return []
+        return { ...body, ...(ticketId && { ticketId }), saleId: sheet.saleId, hasCome: true }
+      }),
+      gone: seenHere.filter(isOver).map(({ attempt }) => attempt.id),
+      aside: entries.flatMap((entry) => {
+        const ticketId = !isSeen(entry) && !entry.body.ticketId && tableOf(entry)?.id
+        return ticketId ? { id: entry.attempt.id, ticketId } : []
+      }),
     }
   }
 
@@ -173,48 +192,67 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     await client.command('ticket.pay', { id: attempt.id, ...share }, { background: true })
   }
 
+  const names = ({ attempt }: InHand, command: Pick<ClientCommand, 'data'>) =>
+    listedElsewhere(command).some((row) => moneyOf(row) === attempt.id)
+  /** People say what becomes of it. */
+  const isRefused = (entry: InHand) => refused().some((row) => !isSettled(row) && names(entry, row.command))
+
   let isBooking = false
   /** An order that is put aside takes its money along, as a share of it: every till then knows what is left. */
   async function toTables(): Promise<void> {
-    if (isBooking || !store().all().length) return
+    if (isBooking) return
     isBooking = true
-    try {
-      for (const entry of open()) {
-        const { sheet } = entry
-        const isAtHand = isSameOrder(sheet.basket, client.page.basket)
-        const table = hasCome(entry) && !isAtHand && !refusalOf(entry) && !entry.refused && tableOf(entry)
-        if (table) await shareOf(table, entry)
-      }
-    } catch {
+    for (const entry of store().all().length ? open() : []) {
+      const isAtHand = isSameOrder(entry.sheet.basket, client.page.basket)
+      const table = hasCome(entry) && !isAtHand && !isRefused(entry) && tableOf(entry)
       // More than the table owes by now stays with its order, and the next payment says what goes back.
-    } finally {
-      isBooking = false
+      if (table) await shareOf(table, entry).catch(() => undefined)
     }
+    isBooking = false
   }
 
-  /** A share that the shop refused was taken with the whole bill: nobody gives it back. */
-  const repaid = ({ id }: RejectedRow) =>
-    client.persist((latest) => ({
-      ...latest,
-      rejected: resolveMoney(latest.rejected ?? [], id, 'repaid', client.actor(), client.now()),
-    }))
+  /** What the shop refused is settled once all of its money is: it pays for something else, or went back. */
+  function settleRefusals(): void {
+    const held = new Set(
+      store()
+        .all()
+        .flatMap(({ attempt }) => (attempt.state === 'cancelled' ? [] : attempt.id)),
+    )
+    const over = refused().filter((row) => {
+      const named = listedElsewhere(row.command).map((payment) => moneyOf(payment) ?? '')
+      const isBack = client.state.cashMovements.some(({ moneyId }) => moneyId === row.id)
+      return !isSettled(row) && (isBack || (!moneyTaken(row) && named.length > 0 && !named.some((id) => held.has(id))))
+    })
+    if (!over.length) return
+    const [actor, at] = [client.actor(), client.now()]
+    const settle = (rows: readonly RejectedRow[], { id }: RejectedRow) => resolveMoney(rows, id, 'repaid', actor, at)
+    void client.persist((latest) => ({ ...latest, rejected: over.reduce(settle, latest.rejected ?? []) }))
+  }
 
-  /** What stands in the shop's books is nobody's question any more, nor is a refusal that somebody settled. */
+  /** The shop has taken what was made of it here. */
   function synced(): void {
-    for (const entry of store().all()) {
-      // What became of a provider's, the shop's server tells.
-      if (!isSeen(entry)) continue
-      const known = entry as InHand
-      const waits = client.envelope?.outbox.some(({ data }) => isAbout(known, data))
-      const refusal = refusalOf(known)
-      if (!waits && (isBooked(known) || (entry.refused && !refusal))) store().forget(entry.attempt.id)
-      else if (refusal) store().put(entry.attempt.id, { refused: true })
-      if (refusal && !waits && isBooked(known)) void repaid(refusal)
+    const waits = (entry: InHand) => client.envelope?.outbox.some((command) => names(entry, command))
+    const seenHere = store().all().filter(isSeen) as InHand[]
+    // One from before payments named their money holds it itself.
+    const isHeld = ({ attempt: { id }, sheet: { saleId } }: InHand) =>
+      refused().some(
+        ({ command }) => !listedElsewhere(command).length && [id, saleId].includes(String(command.data.id)),
+      )
+    for (const entry of seenHere) {
+      const isDone = left(entry) <= 0 && !waits(entry)
+      if (hasCome(entry) && (isDone || isHeld(entry))) store().forget(entry.attempt.id)
     }
+    settleRefusals()
     void toTables()
   }
 
-  return { open, ofOrder, isSold, backOf, atTables, seen, wentBack, rowsOf, toTables, synced }
+  /** Somebody at another till, or in the office, has said what became of it. */
+  function settled(ids: readonly string[]): void {
+    ids.forEach(store().forget)
+    settleRefusals()
+  }
+
+  return { open, ofOrder, isSold, backOf, atTables, keep, seen, wentBack, rowsOf, toTables, synced, settled }
 }
 
 export type MoneyInHand = ReturnType<typeof createMoneyInHand>

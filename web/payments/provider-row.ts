@@ -46,7 +46,7 @@ export interface ProviderDeps {
   }
   /** Payments of other tills for the table at hand, beside which this one is taken all the same. */
   knows(): readonly string[]
-  /** Hands money out of the drawer, once `first` was done. */
+  /** Hands money out of the drawer. */
   payOut(given: PayingOut): void
   /** Nobody works here now, or something is open over the till. */
   isBusy(): boolean
@@ -175,12 +175,14 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   const isManager = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
 
+  const cashButton = ({ id }: PayRow, amount: string): Markup =>
+    ghost(t('payBack.cash', { amount }), 'pay-back-cash', { id })
+
   function tooMuch(row: PayRow, session: PaySession): Markup {
     const amount = client.money(row.amount)
     const method = findById(session.methods, row.methodId)?.name ?? row.methodId
-    if (!rowAttempt(row)) {
-      const pays = client.can('cash.move') && ghost(t('payBack.cash', { amount }), 'pay-back-cash', { id: row.id })
-      return html`${notice(t('payBack.inCash', { amount, method }), 'warn')}${pays}`
+    if (!rowAttempt(row) && isManager()) {
+      return html`${notice(t('payBack.inCash', { amount, method }), 'warn')}${cashButton(row, amount)}`
     }
     if (!isManager()) return notice(t('payBack.byManager', { amount, method }), 'warn')
     return html`${notice(t('payBack.sendIt', { amount, method }), 'warn')}${sendButton(row)}`
@@ -190,9 +192,10 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     ghost(t('payBack.send', { amount: client.money(amount) }), 'pay-send-back', { id })
 
   /** The bill became smaller than what a provider took for it: no sale takes a part of that. */
-  function moreThanDue(row: PayRow): Markup {
-    if (isManager()) return sendButton(row)
-    return notice(t('payBack.managerSends', { amount: client.money(row.amount) }), 'warn')
+  function moreThanDue(row: PayRow, session: PaySession): Markup {
+    const amount = client.money(rowAttempt(row) ? row.amount : tooMuchOf(row, session))
+    if (!isManager()) return notice(t('payBack.managerSends', { amount }), 'warn')
+    return rowAttempt(row) ? sendButton(row) : cashButton(row, amount)
   }
 
   /** The provider returns it to where it came from. Asked twice, it is the same refund. */
@@ -221,12 +224,23 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   const isGoingBack = ({ attempt }: PayRow) => attempt !== null && money.backOf(attempt.id) !== undefined
 
-  /** Of the shop's own code or a bank's terminal: it leaves the drawer, and this payment is over. */
-  function payBack(row: PayRow): void {
-    const { amount, methodId } = row
+  /** What of it no bill needs. */
+  const tooMuchOf = (row: PayRow, session: PaySession): number =>
+    isPaidElsewhere(client, session) ? row.amount : Math.min(row.amount, payFigures(session).over)
+
+  /** Of the shop's own code or a bank's terminal: it leaves the drawer, and its guests pay with what is left. */
+  function payBack(row: PayRow, session: PaySession): void {
+    const { methodId, attempt } = row
+    const amount = tooMuchOf(row, session)
+    if (!attempt || !amount) return
     const name = findById(client.state.paymentMethods, methodId)?.name
     const reason = [t('payStatus.resolution.refunded'), name, client.page.pendingTicketName].filter(Boolean).join(' · ')
-    deps.payOut({ amount, reason, first: async () => money.wentBack(row), after: () => status.refreshExceptions() })
+    deps.payOut({
+      amount,
+      reason,
+      moneyId: attempt.id,
+      after: () => void status.refreshExceptions().then(goesOn),
+    })
   }
 
   const extra: PayExtra & Screen = {
@@ -235,8 +249,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       if (isGoingBack(row)) return html`${notice(t('payBack.unsure'), 'warn')}${sendButton(row)}`
       if (isSettled(row) && isPaidElsewhere(client, session)) return tooMuch(row, session)
       const seen = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
-      const isOver = rowAttempt(row) !== null && payFigures(session).over > 0
-      if (isOver) return html`<div class="pay-proof">${tag(seen, 'green')}${moreThanDue(row)}</div>`
+      const isOver = isSettled(row) && payFigures(session).over > 0
+      if (isOver) return html`<div class="pay-proof">${tag(seen, 'green')}${moreThanDue(row, session)}</div>`
       return html`${rowAttempt(row) && tag(seen, 'green')}`
     },
     missing: (row) => (isGoingBack(row) ? t('payBack.unsure') : null),
@@ -251,7 +265,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       },
       'pay-back-cash': ({ dataset }) => {
         const row = sheet.row(dataset.id)
-        return row && payBack(row)
+        const session = sheet.session()
+        return row && session && payBack(row, session)
       },
     },
     provider: { takes, collect },

@@ -1,12 +1,15 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { paymentProvider } from '../../shared/state/hooks.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { CounterMoney, TableMoney, TableNews, TillMoney } from '../../shared/wire/table-money.ts'
 import type { Client } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { orderAtHand } from '../app/page-memory.ts'
+import type { Screen } from '../app/screen.ts'
 import { payDue } from '../checkout/pay-amounts.ts'
 import {
+  activeRow,
   isSettled,
   type PayExtra,
   type PayRow,
@@ -15,7 +18,8 @@ import {
   rowMethod,
 } from '../checkout/pay-session.ts'
 import { t } from '../i18n.ts'
-import { html } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import type { MoneyInHand } from './money-in-hand.ts'
 
@@ -30,11 +34,13 @@ export interface TableMoneyDeps {
   /** Draws it again. */
   paint(): void
   /** What came or was asked for here, and no sale or share has taken yet. */
-  money: Pick<MoneyInHand, 'atTables'>
+  money: Pick<MoneyInHand, 'atTables' | 'keep'>
   /** Somebody has settled it elsewhere. */
   settled(ids: readonly string[]): void
   /** Proves who asks. */
   auth(): object
+  /** Makes money that is there a share of the order at hand. */
+  keepShare(row: PayRow): Promise<void>
 }
 
 type TableClient = HearingClient & Pick<Client, 'state' | 'request' | 'money' | 'currentShift' | 'showError'>
@@ -74,8 +80,8 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     !client.envelope || client.envelope.demo || isTrainingState(client.state) || client.networkDown()
 
   function toTell(): TillMoney {
-    const { money, aside } = deps.money.atTables()
-    return { money: [...money, ...taking()], aside }
+    const { money, aside, gone } = deps.money.atTables()
+    return { money: [...money, ...taking()], aside, gone: gone ?? [] }
   }
 
   const own = (): string[] => [...deps.money.atTables().ids, ...taking().map(({ id }) => id)]
@@ -91,7 +97,8 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
       // While the shop answered, a payment of this till may have begun, or been booked.
       const ours = [...before, ...own()]
       tables = heard.filter(({ id }) => !ours.includes(id))
-      if (settled.length) deps.settled(settled)
+      const over = [...settled, ...(news.gone ?? [])]
+      if (over.length) deps.settled(over)
     } catch {
       // Nobody hears of it now: the next time tells all of it.
     }
@@ -140,12 +147,31 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   const read = new Set<string>()
   const mark = ({ id, hasCome }: TableMoney) => `${id} ${hasCome}`
 
-  const extra: PayExtra = {
+  /** The till that took it is off, or broken: what its guests have paid pays their table from here. */
+  async function useHere(id: string | undefined): Promise<void> {
+    const session = deps.session()
+    const come = findById(elsewhere(), id)
+    const row = session && activeRow(session)
+    if (!come || !row) return
+    const { methodId, amount } = come
+    const isSeen = paymentProvider(findById(client.state.paymentMethods, methodId) ?? {}) === 'manual'
+    Object.assign(row, { methodId, amount, attempt: { id: come.id, amount, ...(isSeen && { seen: true }) } })
+    deps.money.keep(row, session)
+    await deps.keepShare(row)
+    await exchange()
+    deps.paint()
+  }
+
+  const uses = ({ id, amount }: TableMoney): Markup =>
+    ghost(t('tableMoney.use', { amount: client.money(amount) }), 'pay-use-here', { id, small: true })
+
+  const extra: PayExtra & Screen = {
     name: 'tables',
+    actions: { 'pay-use-here': ({ dataset }) => useHere(dataset.id) },
     news(session) {
       const others = session.rows.every(isSettled) ? [] : elsewhere()
       const [come, coming] = [others.filter((row) => row.hasCome), others.filter((row) => !row.hasCome)]
-      return html`${come.length > 0 && notice(t('tableMoney.hasCome', { payments: come.map(tell).join(', ') }), 'warn')}${
+      return html`${come.length > 0 && notice(t('tableMoney.hasCome', { payments: come.map(tell).join(', ') }), 'warn', { actions: html`${come.map(uses)}` })}${
         coming.length > 0 && notice(t('tableMoney.isComing', { payments: coming.map(tell).join(', ') }), 'warn')
       }`
     },

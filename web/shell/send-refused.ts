@@ -33,7 +33,7 @@ export interface SenderDeps {
   /** A manager's PIN for what that member did. */
   askApproval(needs: unknown, author: string): Promise<Approval>
   askReason: AskReason
-  /** Hands money out of the drawer, once `first` was done. */
+  /** Hands money out of the drawer. */
   payOut(given: PayingOut): void
 }
 
@@ -165,8 +165,11 @@ export function createRefusedSender(
     payOut({
       amount: taken.amount - taken.cash,
       reason: what.filter(Boolean).join(' · '),
-      first: () => resolve(id, 'returned'),
-      after: sheet.show,
+      moneyId: id,
+      async after() {
+        await resolve(id, 'returned')
+        sheet.show()
+      },
     })
   }
 

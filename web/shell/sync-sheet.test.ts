@@ -54,7 +54,7 @@ function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = 
     syncer: { requeue: async (...args) => void sent.push(args), keep: async () => undefined },
     verifyStaffPin: async () => grant as StaffGrant | null,
     askReason: (_type, _options, run) => void run({ reason: 'Cold' }),
-    payOut: ({ amount, first }) => void first(amount),
+    payOut: ({ after }) => void after(),
     askApproval: async (needs, author) => ({ staffId: `not ${author}`, actions: needs as Approval['actions'] }),
   })
   return { ...sheet, client, shown, sent }

@@ -89,13 +89,14 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     paint: sheet.paint,
     money: inHand,
     settled(ids) {
-      ids.forEach(store.forget)
+      inHand.settled(ids)
       const row = openPayment(document, client, sheet)?.rows.find(({ attempt }) => attempt && ids.includes(attempt.id))
       if (!row) return
       Object.assign(row, { attempt: null, amount: 0 })
       sheet.redraw()
     },
     auth,
+    keepShare: sheet.keepShare,
   })
   adds.add('payment', tables.extra)
   adds.add('paymentWatcher', { update: tables.update, paid() {} })
@@ -133,7 +134,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
       wasIdle = idle
     },
   })
-  return [left, reconcile, row.extra]
+  return [left, reconcile, row.extra, tables.extra]
 }
 
 export const payments: Subject = {

@@ -1,0 +1,42 @@
+import { sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
+import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
+import type { State } from '../state/model.ts'
+
+/**
+ * Money that came before its sale was made has an id from its first moment on, and whatever becomes of it names that:
+ * `money-that-came.md` beside this file tells all of it.
+ */
+
+export interface Came {
+  id: string
+  methodId: string
+  amount: number
+  /** The sale that it was taken for. */
+  saleId?: string | undefined
+}
+
+type Named = Pick<PaymentInput, 'attemptId' | 'moneyId'>
+
+/** The money that a payment is made of, where that was there before: by a provider's word, or by a cashier's. */
+export const moneyOf = ({ attemptId, moneyId }: Named): string | undefined => attemptId ?? moneyId
+
+/** Receipts of shops that sold before payments named their money tell it by who had seen it. */
+const isOlder = (row: PaymentRow, methodId: string): boolean =>
+  row.methodId === methodId && !moneyOf(row) && Boolean(row.verified || row.reference)
+
+type Books = Pick<State, 'sales' | 'ticketPayments' | 'cashMovements'>
+
+/** The receipt or the share that it pays, and how much of that. */
+export function paidWith({ sales, ticketPayments }: Books, { id, methodId, saleId }: Came) {
+  const share = rowById(ticketPayments, id)
+  if (share) return { id: share.id, amount: share.amount }
+  const rows = rowById(sales, saleId)?.payments.filter((row) => moneyOf(row) === id || isOlder(row, methodId)) ?? []
+  return saleId && rows.length ? { id: saleId, amount: sum(rows, (row) => row.amount) } : null
+}
+
+/** What of it lies in no receipt and no share, and didn't go back out of a drawer either. */
+export function leftOf(state: Books, came: Came): number {
+  const back = state.cashMovements.filter(({ moneyId }) => moneyId === came.id)
+  return came.amount - (paidWith(state, came)?.amount ?? 0) - sum(back, ({ amount }) => amount)
+}
