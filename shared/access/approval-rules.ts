@@ -1,5 +1,6 @@
 import { holdsShift, shiftExpected } from '../cash/expected.ts'
 import { sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { BasketLine, DiscountDetail, PricedBasket } from '../sale/rows.ts'
@@ -125,4 +126,7 @@ export const deletionApproval: ApprovalRule = (state, { data }) => {
 }
 
 /** Whoever changes the customer of a paid sale moves its points, and what is owed. */
-export const customerApproval: ApprovalRule = (_state, { base }) => (base === 'cashier' ? [{ action: 'customer' }] : [])
+export const customerApproval: ApprovalRule = (state, { base, data }) => {
+  const amount = rowById(state.sales, data.saleId)?.total
+  return base === 'cashier' ? [{ action: 'customer', ...(amount !== undefined && { amount }) }] : []
+}

@@ -22,6 +22,7 @@ export interface GateDeps {
 interface Asked {
   layer: Layer
   room: number
+  amount: number
   answer(answer: GateAnswer): void
 }
 
@@ -57,7 +58,7 @@ export function createLimitGate(
     return new Promise((answer) => {
       // Whatever takes it off the screen has not agreed to anything.
       const layer = openLayer(document, screen, () => answer({ cancel: true }))
-      asked = { layer, room, answer }
+      asked = { layer, room, amount, answer }
     })
   }
 
@@ -69,9 +70,12 @@ export function createLimitGate(
 
   async function raise(): Promise<void> {
     const open = asked
+    if (!open) return
     try {
-      const approval = await askApproval([{ action: 'permission', permissions: ['account.settle'] }])
-      if (open && open === asked) answer({ proceed: true, approval })
+      const approval = await askApproval([
+        { action: 'permission', permissions: ['account.settle'], amount: open.amount },
+      ])
+      if (open === asked) answer({ proceed: true, approval })
     } catch (error) {
       // The manager thought better of it: the other ways stay open.
       if ((error as { code?: string }).code !== 'APPROVAL_CANCELLED') client.showError(error)

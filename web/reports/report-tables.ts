@@ -252,7 +252,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       ...storeColumn<ShareBackRow>(labels),
       text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), { named: true }),
       text('reports.col.reason', (row) => orDash(row.reason), { named: true }),
-      text('tip.method', (row) => row.method),
+      text('payment.method', (row) => row.method),
       money('reports.col.amount', (row) => row.amount, main),
     ],
   },
