@@ -104,7 +104,8 @@ export function createDispatcher(deps: DispatchDeps) {
 
   function hasExpired(options: CommandOptions): boolean {
     const [grant, now] = [signer(options), Date.parse(deps.now())]
-    if (!grant || Number(grant.expiresAt) > now) return false
+    // A manager who has just typed their PIN is known by the grant alone.
+    if (!grant?.expiresAt || Number(grant.expiresAt) > now) return false
     const error = deps.clockError()
     if (isClockWrong(error)) throw clockFailure(now, error)
     if (options.as || options.background) refuse('app.grantExpired')
