@@ -252,7 +252,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     const { envelope, page } = client
     if (!envelope?.state || envelope.demo || !deps.online() || page.serverUnreachable) return
     const held = [...Object.values(sealedGrants(envelope)), page.currentGrant].flatMap((one) => one ?? [])
-    const due = held.filter((one) => !grantExpired(one, now()) && one.expiresAt - now() < RENEWED_FROM)
+    const due = held.filter((one) => !grantExpired(one, now()) && one.expiresAt - now() <= RENEWED_FROM)
     const payloads = new Set(due.map((one) => ('grant' in one ? payloadOf(one.grant) : one.payload)).filter(Boolean))
     if (!payloads.size || Math.abs(now() - renewedAt) < ASKED_AGAIN) return
     renewedAt = now()
