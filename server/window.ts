@@ -1,5 +1,6 @@
 import { receivableMoves } from '../shared/accounts/ledger.ts'
 import { accountCustomerId } from '../shared/accounts/model.ts'
+import { beganAt } from '../shared/cash/expected.ts'
 import { dayWindow, shiftDay } from '../shared/core/business-day.ts'
 import { inOrder, rowById, rowsBetween } from '../shared/core/row-index.ts'
 import { DAY_MS, localDay } from '../shared/core/time.ts'
@@ -297,7 +298,7 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
       past = nothingPast()
     }
     const { state } = shop
-    const atWork = state.shifts.filter((shift) => shift.openedAt < from && (shift.closedAt ?? from) >= from)
+    const atWork = state.shifts.filter((shift) => beganAt(shift) < from && (shift.closedAt ?? from) >= from)
     const window: Window = {
       start,
       days,

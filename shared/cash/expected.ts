@@ -42,10 +42,13 @@ function ticketMoney(
   return sum(parts, (part) => signed(part.kind === 'refund', value(part) + (part.tip ?? 0)))
 }
 
+/** From when on a shift has receipts. */
+export const beganAt = ({ openedAt, soldFrom = openedAt }: Shift): string => soldFrom
+
 /** Whether every receipt of the shift is here: a till keeps those of the last days, and a shift may be older. */
-export function holdsShift({ history }: State, { id, openedAt }: Shift): boolean {
+export function holdsShift({ history }: State, shift: Shift): boolean {
   if (!history?.partial) return true
-  return openedAt >= String(history.from ?? '') || history.wholeShifts?.includes(id) === true
+  return beganAt(shift) >= String(history.from ?? '') || history.wholeShifts?.includes(shift.id) === true
 }
 
 /** The cash that the drawer should hold now. */

@@ -23,6 +23,8 @@ export interface Shift {
   startingCash: number
   status: 'open' | 'closed'
   openedAt: string
+  /** The time of its first receipt, where a clock had fallen back before the shift began. */
+  soldFrom?: string
   actor: string
   note: string
   expectedCash?: number

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
-import { shiftExpected, shiftMethodExpected } from './expected.ts'
+import { holdsShift, shiftExpected, shiftMethodExpected } from './expected.ts'
 
 const open = (data = {}, more = {}) => command('shift.open', { id: 's1', startingCash: 100_000, ...data }, more)
 const close = (data: object) => command('shift.close', { id: 's1', ...data })
 const shopWith = (store: object, settings = {}) =>
   shop({ stores: [{ id: 'main', name: 'Main', ...store }], settings } as Partial<State>)
-const pay = (methodId: string, amount: number) =>
-  command('sale.complete', { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId, amount }] })
+const pay = (methodId: string, amount: number, more = {}) =>
+  command('sale.complete', { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId, amount }] }, more)
 
 test('a drawer holds what was put in, taken and moved', () => {
   const state = run(
@@ -94,6 +94,14 @@ test('a till that lacks the first sales of a shift keeps no difference of its cl
     expect(shift).not.toHaveProperty(figure)
   const whole = { ...partial, history: { ...partial.history, wholeShifts: ['s1'] } }
   expect(run(whole, explained).shifts[0]).toMatchObject({ difference: 0 })
+})
+
+test('a sale that a clock dated years before its shift is asked for with all the others', () => {
+  const sold = (at: string) => {
+    const state = run(shopWith({}), open(), pay('cash', 50_000, { at }))
+    return holdsShift({ ...state, history: { partial: true, from: '2026-02-20T16:00:00.000Z' } }, state.shifts[0]!)
+  }
+  expect(['2026-03-02T09:00:00.000Z', '2020-01-01T01:00:00.000Z'].map(sold)).toEqual([true, false])
 })
 
 test('one open shift for a till and for a member, unless shifts are personal', () => {

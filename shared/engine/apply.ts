@@ -1,4 +1,5 @@
 import { approvalRecord, entityApproval, freezesApproval } from '../access/approval-record.ts'
+import { beganAt } from '../cash/expected.ts'
 import { fail } from '../core/errors.ts'
 import { editRow, rowById } from '../core/row-index.ts'
 import {
@@ -82,6 +83,14 @@ function freezeApproval(
   if (shift) editRow(after.shifts, shift).approval = frozen()
 }
 
+/** Tills hold receipts by their date: one that a clock dated before its shift tells them to ask for all of that. */
+function noteEarly({ sales }: ReturnType<typeof counted>, after: State): void {
+  for (const { at, shiftId } of after.sales.slice(sales)) {
+    const shift = shiftId && rowById(after.shifts, shiftId)
+    if (shift && at < beganAt(shift)) editRow(after.shifts, shift).soldFrom = at
+  }
+}
+
 function applyTo(state: State, record: unknown, copy: (state: State) => State): State {
   assertPlainObject(state, 'state')
   const command = assertCommand(record)
@@ -95,6 +104,7 @@ function applyTo(state: State, record: unknown, copy: (state: State) => State): 
   runHooks('state.init', next, next, { storeId: commandStore(command), command })
 
   entry.run(next, command)
+  noteEarly(before, next)
   engagementReception(next, command)
 
   const audit = auditRow(command, entry)

@@ -195,7 +195,7 @@ test('a till whose clock is a week off says so, and not that the access has expi
   // Behind, it sells on.
   world.answer = () => ({ grant: 'signed', expiresAt: 22 * 24 * HOUR })
   expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('signed')
-  expect([0, -7 * 24 * HOUR].map((error) => clockBanner(error, world.now))).toMatchObject([
+  expect([0, -7 * 24 * HOUR].map((error) => clockBanner(error, world.now, []))).toMatchObject([
     false,
     // Whoever reads both knows which is right.
     { text: expect.stringContaining('this device is 9 January 1970, on the shop’s server 16 January 1970') },

@@ -30,7 +30,7 @@ export function createAccess(core: Core, bringShop: SessionDeps['bringShop']) {
   const locks = globalThis.navigator?.locks
   const now = () => Date.parse(client.now())
   const lockout = createPinLockout({ now, storage: preferences, bridge, locks })
-  adds.add('banner', () => clockBanner(platform.transport.clockError(), now()))
+  adds.add('banner', () => clockBanner(platform.transport.clockError(), now(), client.envelope?.state.sales ?? []))
   const unknownAddress = () => addressBanner(platform.transport.unknownAddress())
   adds.add('banner', unknownAddress)
   adds.add('lock', unknownAddress)

@@ -1,6 +1,6 @@
 import { receivableMoves } from '../../shared/accounts/ledger.ts'
 import { accountCustomerId } from '../../shared/accounts/model.ts'
-import { holdsShift } from '../../shared/cash/expected.ts'
+import { beganAt, holdsShift } from '../../shared/cash/expected.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
@@ -153,7 +153,7 @@ function keptShifts({ shifts, history }: State, previous: State): string[] {
   const madeAfter = Date.parse(String(start)) + (Number(days) - 1) * DAY_MS
   if (!(Date.parse(from) <= madeAfter)) return []
   return shifts
-    .filter((shift) => shift.openedAt < from && (shift.closedAt ?? from) >= from && holdsShift(previous, shift))
+    .filter((shift) => beganAt(shift) < from && (shift.closedAt ?? from) >= from && holdsShift(previous, shift))
     .map((shift) => shift.id)
     .filter((id) => rowsWith(previous.sales, 'shiftId', id).length <= MAX_OF_SHIFT)
 }

@@ -72,6 +72,11 @@ export const signIn = {
     id: 'Perangkat ini menunjukkan {time}, server toko {server}. Atur tanggal dan jam yang salah: penjualan bisa tercatat di hari lain.',
     fr: 'Cet appareil affiche le {time}, le serveur de la boutique le {server}. Réglez la date et l’heure de celui qui se trompe : les ventes compteraient pour un autre jour.',
   },
+  'pin.soldLater': {
+    en: 'The date on this device is {time}, but the last sale was on {sold}. Set the date and time before you sell: sales would count for another day.',
+    id: 'Tanggal di perangkat ini {time}, padahal penjualan terakhir {sold}. Atur tanggal dan jam sebelum berjualan: penjualan akan tercatat di hari lain.',
+    fr: 'La date de cet appareil est le {time}, mais la dernière vente date du {sold}. Réglez la date et l’heure avant de vendre : les ventes compteraient pour un autre jour.',
+  },
   'pin.unreadableGrant': {
     en: 'Wrong PIN or unreadable offline access.',
     id: 'PIN salah atau akses offline tidak terbaca.',
