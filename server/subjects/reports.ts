@@ -92,7 +92,7 @@ export async function writtenDigest(shop: Shop, incidents: Incidents, storeId: s
   const told = { rejected, closedMonths, incidents: { print: print.length, payment: payment.length } }
   const made = computeDigest(state, { storeId, day, ...told })
   const language = digestLanguage(state)
-  const format = digestFormatter(language, translate, localeOf(language), made.currency, made.timeZone)
+  const format = digestFormatter(language, translate, localeOf(language), made.currency, made.timeZone, shop.now())
   return { subject: digestSubject(made, format), text: digestText(made, format) }
 }
 

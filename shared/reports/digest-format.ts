@@ -1,5 +1,5 @@
 import type { SEEDED_TYPE_LABELS } from '../catalogue/order-type-label.ts'
-import { DEFAULT_TIME_ZONE } from '../core/time.ts'
+import { DEFAULT_TIME_ZONE, localDay } from '../core/time.ts'
 import type { Language } from '../core/words.ts'
 import type { digestTexts } from './digest-texts.ts'
 
@@ -23,6 +23,8 @@ export function digestFormatter(
   locale: string,
   currency = 'IDR',
   timeZone: string = DEFAULT_TIME_ZONE,
+  /** When it is read. */
+  now?: number,
 ) {
   const amounts = new Intl.NumberFormat(locale, { style: 'currency', currency, maximumFractionDigits: 0 })
   const numbers = new Intl.NumberFormat(locale, { maximumFractionDigits: 1 })
@@ -48,6 +50,7 @@ export function digestFormatter(
     percent: (value: number, base: number) =>
       base ? `${value >= base ? '+' : MINUS}${written(Math.abs(((value - base) / base) * 100))} %` : NO_VALUE,
     time: (at: string | null | undefined) => (at ? times.format(Date.parse(at)) : NO_VALUE),
+    isToday: (day: string) => now !== undefined && localDay(now, timeZone) === day,
     day: (day: string) => days.format(noon(day)),
     shortDay: (day: string) => shortDays.format(noon(day)),
   }

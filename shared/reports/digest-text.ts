@@ -1,4 +1,5 @@
 import { orderTypeLabel } from '../catalogue/order-type-label.ts'
+import { shiftDay } from '../core/business-day.ts'
 import { sum } from '../core/money.ts'
 import type { PrepaidOfDay } from '../prepaid/day.ts'
 import type { ConsolidatedDigest, Digest } from './digest.ts'
@@ -165,13 +166,18 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, rea
 }
 
 /** What the shop owes its customers: goods to hand over, and money held for long. */
-function ordersLines({ orders }: Digest, { tr, money, time }: DigestFormatter, { section }: Writer): string[] {
+function ordersLines(
+  { day, orders }: Digest,
+  { tr, money, time, isToday }: DigestFormatter,
+  { section }: Writer,
+): string[] {
   const { tomorrow, overdue, heldOver30 } = orders ?? {}
   const row = ({ customerName: name, dueAt, total }: OrderRow) =>
     tr('digest.orderRow', { name, time: time(dueAt), amount: money(total) })
   const options = { limit: DIGEST_LIMITS.openTickets, amount: ({ total }: OrderRow) => total }
   return [
-    ...section(tr('digest.ordersTomorrow'), tomorrow, row, options),
+    // It is mostly read in the morning after.
+    ...section(tr(isToday(shiftDay(day, 1)) ? 'digest.ordersToday' : 'digest.ordersTomorrow'), tomorrow, row, options),
     ...section(tr('digest.ordersOverdue'), overdue, row, options),
     ...section(
       tr('digest.depositsOld'),

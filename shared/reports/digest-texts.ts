@@ -222,6 +222,11 @@ export const digestTexts = {
     id: '{name}: {amount} harus dilunasi',
     fr: '{name} : {amount} à régler',
   },
+  'digest.ordersToday': {
+    en: 'Orders to pick up today',
+    id: 'Pesanan diambil hari ini',
+    fr: 'Commandes à retirer aujourd’hui',
+  },
   'digest.ordersTomorrow': {
     en: 'Orders to pick up tomorrow',
     id: 'Pesanan diambil besok',

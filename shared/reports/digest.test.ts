@@ -95,6 +95,9 @@ it('says what is picked up tomorrow, what nobody came for, and whose money has b
 
 *Deposits held for more than 30 days*
 - Budi: Rp 40.000 for 31 days`)
+  // Whoever reads it in the morning after is told of that very day.
+  const morning = { ...fmt, isToday: (day: string) => day === '2026-03-03' }
+  expect(digestText(digestOf(state), morning)).toContain('*Orders to pick up today*')
 })
 
 it('names who gave guests back what they had paid too much, and their payments as the receipt has them', () => {

@@ -82,7 +82,7 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
     const language = digestLanguage(state)
     return digestText(
       digest,
-      digestFormatter(language, translate, localeOf(language), digest.currency, digest.timeZone),
+      digestFormatter(language, translate, localeOf(language), digest.currency, digest.timeZone, nowMs()),
     )
   }
 

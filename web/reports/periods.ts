@@ -1,4 +1,4 @@
-import { businessDay, shiftDay } from '../../shared/core/business-day.ts'
+import { businessDay, clockMinutes, shiftDay } from '../../shared/core/business-day.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { formatDate, type TextKey, TIME_ZONE, t } from '../i18n.ts'
@@ -24,6 +24,12 @@ export type ChosenDays = Period | string
 export function tradingDay(client: { state: Pick<State, 'stores'>; now(): string }, storeId: string): string {
   const { dayStartsAt } = findById(client.state.stores, storeId) ?? {}
   return businessDay(Date.parse(client.now()), dayStartsAt || '00:00', TIME_ZONE)
+}
+
+/** Over figures that keep a night with its evening, where receipts stand under their own date. */
+export function nightNote({ stores }: Pick<State, 'stores'>, storeId: string): Markup | false {
+  const { dayStartsAt: time } = findById(stores, storeId) ?? {}
+  return clockMinutes(time) > 0 && html`<p class="muted">${t('digest.dayStarts', { time })}</p>`
 }
 
 export const daysOf = (chosen: ChosenDays, today: string): Period =>

@@ -18,7 +18,7 @@ import { appBar, ghost, listRow, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { empty, notice } from '../ui/states.ts'
-import { type ChosenDays, daysOf, periodForm, periodText, tradingDay, typedPeriod } from './periods.ts'
+import { type ChosenDays, daysOf, nightNote, periodForm, periodText, tradingDay, typedPeriod } from './periods.ts'
 import { reportStores } from './report-stores.ts'
 import { type Labels, type ReportData, reportTable, type TableName } from './report-tables.ts'
 import { type OwnReports, REPORT_TABS, type ReportTab, type TabData } from './report-tabs.ts'
@@ -246,7 +246,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       const { value } = answer
       const { lasting, counting } = noticesOf(answer)
       return [
-        scope(lasting),
+        scope(html`${nightNote(client.state, store)}${lasting}`),
         stats(value, counting),
         ...charges(value),
         kinds(tab),

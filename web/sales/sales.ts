@@ -1,3 +1,5 @@
+import { clockMinutes } from '../../shared/core/business-day.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { findSales, type SaleQuery } from '../../shared/sale/find-sales.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -57,7 +59,8 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
   }
 
   function renderSales(): Markup {
-    const { listLimit } = client.page
+    const { listLimit, activeStore } = client.page
+    const hasNights = clockMinutes(findById(client.state.stores, activeStore)?.dayStartsAt) > 0
     const all = kept()
     const shown = all.slice(0, listLimit)
     const tools = client.can('sales.viewAll') && ghost(t('dashboard.export'), 'export-sales', { icon: 'download' })
@@ -66,6 +69,8 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
       { class: 'main' },
       pageHeading(t('sales.title'), '', tools),
       pageSearch(t('sales.search')),
+      // The figures of a bar keep the night with its evening.
+      hasNights && html`<p class="muted">${t('export.calendarDays')}</p>`,
       live('section', { class: 'panel sales' }, saleTable(shown, all), showMore(all.length, shown.length), older()),
     )
   }
