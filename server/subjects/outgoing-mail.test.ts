@@ -39,6 +39,26 @@ test('a receipt and the summary of the day leave as mails, once, and the screens
   expect(mails).toHaveLength(2)
 })
 
+test('the mail of a refund can’t be shown as a proof of payment', async () => {
+  const { owner, clock, mails, shop } = await openTill()
+  const send = (type: string, data: object) => {
+    const at = new Date(clock.now).toISOString()
+    shop().keep({ kind: 'command', command: command(type, data, { at }) })
+  }
+  send('sale.complete', {
+    id: 's1',
+    lines: [{ itemId: 'coffee', quantity: 1 }],
+    payments: [{ methodId: 'cash', amount: 25_000 }],
+  })
+  send('sale.refund', { saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' })
+  for (const { id: saleId } of shop().state.sales) send('receipt.email', { saleId, to: 'budi@example.com' })
+  mails.length = 0
+  clock.now += HOUR
+  await owner('GET /api/bootstrap')
+  const refund = expect.stringContaining('Struk refund')
+  expect(mails).toMatchObject([{ text: expect.not.stringContaining('refund') }, { subject: refund, text: refund }])
+})
+
 test('a month with a reason of every kind gets its thirty summaries, each in words', async () => {
   const stores = [{ id: 'main', name: 'Main', ...DIGEST }]
   const items = [item('coffee', 25_000, { trackStock: true, stockByStore: { main: 99 } })]
