@@ -43,7 +43,7 @@ test('the mail of a refund can’t be shown as a proof of payment', async () => 
   const { owner, clock, mails, shop } = await openTill()
   const send = (type: string, data: object) => {
     const at = new Date(clock.now).toISOString()
-    shop().keep({ kind: 'command', command: command(type, data, { at }) })
+    shop().keep({ kind: 'command', command: command(type, { ...data }, { at }) })
   }
   send('sale.complete', {
     id: 's1',
