@@ -1,4 +1,4 @@
-import { settlementById } from '../accounts/ledger.ts'
+import { receivableBalance, settledAccount, settlementById } from '../accounts/ledger.ts'
 import { joinPayments } from '../accounts/settle.ts'
 import { leftOfSettlement, rowsOfPayment } from '../accounts/taken-back.ts'
 import { sum } from '../core/money.ts'
@@ -22,7 +22,9 @@ function settlementRecord(state: State, id: string, { t, money }: PaperWords): R
   const who = 'accountName' in row && !row.customerId ? row.accountName : ''
   const back = amount - leftOfSettlement(state, id)
   const isOfGroup = 'groupId' in row && row.groupId !== undefined
-  const left = !isOfGroup && `${t('account.balanceAfter')}: ${money(balanceAfter + back)}`
+  // Since it was taken back, others may have taken the debt over, or paid it.
+  const owed = back > 0 ? Math.max(0, receivableBalance(state, settledAccount(row) as string)) : balanceAfter
+  const left = !isOfGroup && `${t('account.balanceAfter')}: ${money(owed)}`
   const takenBack = back > 0 && t('unsettle.onReceipt', { amount: money(back) })
   return {
     ...paid,

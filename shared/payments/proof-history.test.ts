@@ -113,3 +113,32 @@ describe('the review of payments', () => {
     ])
   })
 })
+
+it('a payment of a debt counts as far as it was not taken back', () => {
+  const room = { methodId: 'room', amount: 50_000, accountId: 'villa' }
+  const settle = (id: string, payments: object[], amount: number) =>
+    command('account.settle', { id, accountId: 'villa', amount, payments })
+  const owing = run(
+    { ...sold, paymentMethods: [...sold.paymentMethods, { id: 'room', name: 'Room', type: 'account', active: true }] },
+    command('account.open', { id: 'villa', kind: 'folio', label: 'Villa' }),
+    sale('2', [room]),
+    settle('never', [{ methodId: 'bank', amount: 12_000 }], 12_000),
+    settle(
+      'half',
+      [
+        { methodId: 'bank', amount: 8_000 },
+        { methodId: 'cash', amount: 30_000 },
+      ],
+      38_000,
+    ),
+    command('account.unsettle', { saleId: 'never', reason: 'Never came' }),
+    command('account.unsettle', { saleId: 'half', amount: 20_000, reason: 'Typed too high' }),
+  )
+  const rows = paymentReviewRows(owing).filter(({ payer }) => payer)
+  expect(rows.map(({ key, amount, status }) => [key, amount, status]).sort()).toEqual([
+    ['half:0', 8_000, 'ok'],
+    ['half:1', 10_000, 'ok'],
+    ['never:0', 12_000, 'voided'],
+  ])
+  expect(paymentTotalsByMethod(rows).map(({ total }) => total)).toEqual([10_000, 8_000])
+})

@@ -1,4 +1,4 @@
-import { type Settlement, settlementPieces } from '../accounts/ledger.ts'
+import { type Settlement, settlementPieces, settlementRefunds } from '../accounts/ledger.ts'
 import { sum } from '../core/money.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import type { ReceiptRow, SaleRow } from '../sale/receipt-rows.ts'
@@ -21,7 +21,7 @@ export interface ReviewRow {
   methodId: string
   name: string
   type: string | null
-  /** Its share of the receipt, without what was handed over beyond it. */
+  /** Its share of the receipt, without what was handed over beyond it. Of a payment that was taken back in part, the rest. */
   amount: number
   photos: number
   label: string | null
@@ -55,6 +55,7 @@ function rowsOfReceipt(
   state: Pick<ReviewState, 'paymentProofs' | 'saleCustomers'>,
   receipt: Receipt,
   status: ReviewStatus,
+  takenBack = 0,
 ): ReviewRow[] {
   const proofs = paymentProofsOf(state, receipt)
   const { customerId } = saleCustomerOf(state, receipt)
@@ -62,8 +63,14 @@ function rowsOfReceipt(
   const at = timeOf(receipt)
   const number = ('number' in receipt && receipt.number) || id.slice(-8)
   const payer = receipt.type === 'SETTLEMENT' ? payerOf(receipt) : ''
+  // The last of its payments go back first.
+  let kept = takenBack ? sum(receipt.payments, (row) => row.amount) - takenBack : Number.POSITIVE_INFINITY
   return (receipt.payments ?? []).map(({ methodId, name, type, amount }, index): ReviewRow => {
     const { photos, label, tags, required, missing } = proofs[index] as EffectiveProof
+    const paid = Number(amount) || 0
+    const left = Math.min(paid, kept)
+    kept -= left
+    const gone = paid > 0 && left === 0
     // Written out: copying parts together takes longer than all the rest.
     const row: ReviewRow = {
       key: `${id}:${index}`,
@@ -76,13 +83,13 @@ function rowsOfReceipt(
       methodId,
       name: name || methodId,
       type: type ?? null,
-      amount: Number(amount) || 0,
+      amount: gone ? paid : left,
       photos: photos.length,
       label,
       tags,
       required,
       missing,
-      status,
+      status: gone ? 'voided' : status,
     }
     if (payer) row.payer = payer
     return row
@@ -115,10 +122,15 @@ export function paymentReviewRows(state: ReviewState, { storeId }: { storeId?: s
       refunded.set(row.originalSaleId, row.void ? 'voided' : 'refunded')
     }
   }
+  const takenBack = new Map<string, number>()
+  for (const { settlementId, amount } of settlementRefunds(state)) {
+    takenBack.set(settlementId, (takenBack.get(settlementId) ?? 0) + amount)
+  }
   const touched = new Set([...(state.paymentProofs ?? []), ...(state.saleCustomers ?? [])].map(({ saleId }) => saleId))
   const rowsOf = (row: Receipt) => {
     const status = refunded.get(row.id) ?? 'ok'
-    return status === 'ok' && !touched.has(row.id) ? writtenRows(row) : rowsOfReceipt(state, row, status)
+    const back = takenBack.get(row.id)
+    return status === 'ok' && !back && !touched.has(row.id) ? writtenRows(row) : rowsOfReceipt(state, row, status, back)
   }
   const isListed = (row: ReceiptRow | Settlement): row is Receipt =>
     row.type !== 'REFUND' &&
@@ -169,7 +181,7 @@ export interface MethodTotal {
   total: number
 }
 
-/** What a voided sale had taken went back. */
+/** What a voided sale or a payment that was taken back had brought is no money of the shop. */
 export function paymentTotalsByMethod(rows: readonly ReviewRow[]): MethodTotal[] {
   const totals = new Map<string, MethodTotal>()
   for (const { methodId, name, amount, status } of rows) {
