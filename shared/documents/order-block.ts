@@ -16,6 +16,8 @@ export interface OrderBlock {
   /** More was paid ahead than the goods came to: what the shop still holds of it, and what went back since. */
   rest?: number
   returned?: number
+  /** What the customer has as store credit in its place. */
+  credit?: number
 }
 
 const NUMBER_LENGTH = 6
@@ -40,13 +42,16 @@ export function orderBlock(state: State, sale: ReceiptSource): OrderBlock | null
   })
   const rest = engagementHeld(state, engagementId)
   const since = receiptTime(sale) ?? ''
-  const returned = sum(engagementDeposits(state, engagementId), ({ id }) => givenBackSince(state, id, since))
+  const held = engagementDeposits(state, engagementId)
+  const credit = sum(held, ({ id }) => givenBackSince(state, id, since, 'credit'))
+  const returned = sum(held, ({ id }) => givenBackSince(state, id, since)) - credit
   return {
     engagementId,
     number: orderNumber(engagementId),
     deposits,
     ...(rest > 0 && { rest }),
     ...(returned > 0 && { returned }),
+    ...(credit > 0 && { credit }),
   }
 }
 
@@ -57,7 +62,7 @@ interface DepositWords extends Pick<PaperWords, 't' | 'money'> {
 
 /** What the receipt says of the money that was paid ahead, each with the deposit that it is about. */
 export function depositLines(
-  { deposits, rest, returned }: OrderBlock,
+  { deposits, rest, returned, credit }: OrderBlock,
   { t, money, day = shortDay }: DepositWords,
 ): Array<{ id: string; text: string }> {
   return [
@@ -65,6 +70,7 @@ export function depositLines(
       return { id, text: t('receipt.orderDeposit', { date: day(at), amount: money(amount) }) }
     }),
     ...(returned ? [{ id: '', text: t('receipt.depositReturned', { amount: money(returned) }) }] : []),
+    ...(credit ? [{ id: '', text: t('receipt.depositCredit', { amount: money(credit) }) }] : []),
     ...(rest ? [{ id: '', text: t('receipt.depositRest', { amount: money(rest) }) }] : []),
   ]
 }

@@ -139,6 +139,12 @@ export const paperTexts = {
     id: 'Uang muka dikembalikan: {amount}',
     fr: 'Acompte rendu : {amount}',
   },
+  'receipt.depositCredit': {
+    en: 'Deposit kept for you as store credit: {amount}',
+    id: 'Uang muka menjadi saldo refund: {amount}',
+    fr: 'Acompte devenu avoir : {amount}',
+  },
+  'receipt.depositKept': { en: 'Deposit kept', id: 'Uang muka hangus', fr: 'Acompte conservé' },
   'order.doc.voucherTitle': { en: 'ORDER VOUCHER', id: 'BUKTI PESANAN', fr: 'BON DE COMMANDE' },
   'order.doc.depositTitle': { en: 'DEPOSIT', id: 'UANG MUKA (DP)', fr: 'ACOMPTE' },
   'order.doc.number': { en: 'Order no. {number}', id: 'Pesanan no. {number}', fr: 'Commande n° {number}' },

@@ -3,6 +3,7 @@ import { joinPayments } from '../accounts/settle.ts'
 import { leftOfSettlement, rowsOfPayment } from '../accounts/taken-back.ts'
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
+import { isKeptDeposit } from '../orders/kept-deposit.ts'
 import { effectiveSale } from '../sale/records.ts'
 import type { State } from '../state/model.ts'
 import type { ReceiptRecord } from './source.ts'
@@ -41,5 +42,8 @@ function settlementRecord(state: State, id: string, { t, money }: PaperWords): R
 /** What a receipt is drawn from, as it reads now: a sale or a refund with what was put right since, or a settlement. */
 export function receiptRecord(state: State, id: string, words: PaperWords): ReceiptRecord | null {
   const row = findById(state.sales, id)
-  return row ? effectiveSale(state, row) : settlementRecord(state, id, words)
+  if (!row) return settlementRecord(state, id, words)
+  const sale: ReceiptRecord = effectiveSale(state, row)
+  if (!row.lines.some(isKeptDeposit)) return sale
+  return { ...sale, lines: row.lines.map((line) => ({ ...line, name: words.t('receipt.depositKept') })) }
 }

@@ -11,8 +11,10 @@ import { DEPOSIT_METHOD_ID } from '../value/payments.ts'
 import type { Engagement } from './rows.ts'
 
 /** What stands on the receipt of a deposit that the shop keeps. No such item is in the catalogue. */
-export const KEPT_ITEM_ID = 'value:deposit_kept'
+const KEPT_ITEM_ID = 'value:deposit_kept'
 export const KEPT_SYSTEM = 'deposit_kept'
+
+export const isKeptDeposit = ({ itemId }: { itemId: string }) => itemId === KEPT_ITEM_ID
 
 interface Kept {
   engagement: Engagement

@@ -1,6 +1,11 @@
 import { describe, expect, it, test } from 'vitest'
 import { approvalNeeds } from '../access/approval-needs.ts'
+import { orderBlock } from '../documents/order-block.ts'
+import { receiptRecord } from '../documents/record.ts'
+import type { ReceiptRecord } from '../documents/source.ts'
+import type { PaperWords } from '../documents/words.ts'
 import { shiftReport } from '../reports/shift.ts'
+import { isCorrectable } from '../sale/corrections.ts'
 import type { CancellationPolicy, OrderSettings } from '../schemas/features.ts'
 import type { State } from '../state/model.ts'
 import { command, item, NOON, openShift, refusal, run, shop } from '../testing/shop.ts'
@@ -184,6 +189,14 @@ describe('cancelling an order', () => {
     expect(next.valueReceipts?.at(-1)).toMatchObject({ amount: 35_000, credit: 35_000, shiftId: null })
     expect(order(next).cancellation).toMatchObject({ outcome: 'keep', phase: 'after', kept: 35_000, returned: 35_000 })
     expect(engagementHeld(next, 'o1')).toBe(0)
+    // Its receipt speaks the reader's language, names the credit, and offers no way to pay that nobody chose.
+    const id = next.sales[0]?.id ?? ''
+    const words = { t: String, money: String } as unknown as PaperWords
+    const receipt = receiptRecord(next, id, words) as ReceiptRecord
+    expect(receipt.lines.map(({ name }) => name)).toEqual(['receipt.depositKept'])
+    expect(orderBlock(next, receipt)).toMatchObject({ credit: 35_000 })
+    expect(orderBlock(next, receipt)).not.toHaveProperty('returned')
+    expect(isCorrectable(next, id)).toBe(false)
     const { netSales, engagements } = shiftReport(next, 'one')
     expect(netSales).toBe(35_000)
     expect(engagements).toMatchObject({ received: { count: 2, amount: 70_000 }, kept: { count: 1, amount: 35_000 } })

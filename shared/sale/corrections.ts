@@ -43,6 +43,7 @@ function correctableSale(state: State, value: unknown): SaleRow {
   const sale = receiptNamed(state, value)
   if (sale.archived) return refuse('an archived receipt keeps its payments')
   if (sale.type !== 'SALE') return refuse('only a sale receipt can change its payment method')
+  if (sale.system) refuse('nobody paid this receipt: the shop kept money that it held')
   if (refundedSoFar(state, sale.id).length) refuse('this receipt was refunded or voided: refund it instead')
   if (sale.payments.some(heldPart)) refuse('parts of this receipt were paid on its open ticket, in their own shifts')
   if (sale.valueLines?.length || sale.payments.some((row) => row.redeem !== undefined)) {

@@ -30,6 +30,7 @@ export const AS_PAID = 'as-paid'
 export const STORE_CREDIT = 'value:credit'
 
 export interface WayBack {
+  preview: RefundPreview
   /** Of the goods and the value; fees, coins and tips come on top. */
   total: number
   /** For the command; none where nothing is owed. */
@@ -59,31 +60,44 @@ export const cannotReturn = (state: State, row: PaymentRow): boolean =>
 
 type Goods = ReadonlyArray<Pick<Returned, 'lineId' | 'quantity'>>
 
-/** Of each row, the debt of an account that was paid since. */
-function paidDebts(state: State, sale: EffectiveSale, rows: readonly PaymentRow[], goods: Goods, at: string): number[] {
+interface PaidDebts {
+  /** Of each row, the debt of an account that was paid since. */
+  debts: number[]
+  byAccount: Map<string, number>
+}
+
+function paidDebts(
+  state: State,
+  sale: EffectiveSale,
+  rows: readonly PaymentRow[],
+  goods: Goods,
+  at: string,
+): PaidDebts {
   // Deposits and balances that fell short had left the rest on the customer's account.
   const booked = rows.map((row) => ({ ...row }))
   returnDeposits(state, sale, booked)
   returnPrepaid(state, sale, booked, sale.id, at, goods)
-  const debts = booked.map((row) => {
+  const charged = booked.map((row) => {
     const amount = row.type === 'account' ? row.amount : row.newLot ? 0 : (row.overdraft ?? 0)
     return { amount, account: amount ? rowAccount(sale, row.type === 'account' ? row : {}) : null }
   })
   const due = new Map<string, number>()
-  for (const { account, amount } of debts) if (account !== null) due.set(account, (due.get(account) ?? 0) + amount)
+  for (const { account, amount } of charged) if (account !== null) due.set(account, (due.get(account) ?? 0) + amount)
   const bills = [...due].flatMap(([account, amount]) => takenOver(state, account, sale.id, amount))
-  const paid = new Map(
+  const byAccount = new Map(
     [...due].map(([account, amount]) => {
       const forOthers = sum(bills, (bill) => (bill.accountId === account ? bill.amount : 0))
       return [account, creditPaidOut(state, account, sale.id, amount, forOthers)]
     }),
   )
-  return debts.map(({ account, amount }) => {
-    const left = account === null ? 0 : (paid.get(account) ?? 0)
-    const part = Math.min(left, amount)
-    if (account !== null) paid.set(account, left - part)
+  const left = new Map(byAccount)
+  const debts = charged.map(({ account, amount }) => {
+    const open = account === null ? 0 : (left.get(account) ?? 0)
+    const part = Math.min(open, amount)
+    if (account !== null) left.set(account, open - part)
     return part
   })
+  return { debts, byAccount }
 }
 
 /** The same rows, with money for what can't go back the way it came. */
@@ -97,7 +111,7 @@ function byOpenWays(
   const method = handedOut(state)
   // Cards that were billed go back to the account that they were billed to.
   if (!method || sale.batch) return [...rows]
-  const debts = paidDebts(state, sale, rows, goods, at)
+  const { debts } = paidDebts(state, sale, rows, goods, at)
   let money = 0
   const open = rows.flatMap((row, index): PaymentRow[] => {
     const debt = debts[index] ?? 0
@@ -160,7 +174,15 @@ export function wayBack(state: State, sale: EffectiveSale, { lines, by, at, void
   const preview = refundPreview(state, { saleId: sale.id, lines, at })
   const payments = paymentsBy(state, sale, preview, by, at)
   const rows = refundMoney(state, sale, payments, preview, voided)
-  return { total: preview.total + (preview.valueTotal ?? 0), payments, rows }
+  return { preview, total: preview.total + (preview.valueTotal ?? 0), payments, rows }
+}
+
+/** What of the money that goes back accounts had paid, however it is handed out. */
+export function paidByAccounts(state: State, sale: EffectiveSale, { preview, total }: WayBack, at: string) {
+  const { lines, valueTotal } = preview
+  const read = () =>
+    paidDebts(state, sale, impliedRefundPayments(state, sale, total, lines, valueTotal), lines, at).byAccount
+  return unlessRefused(read) ?? new Map<string, number>()
 }
 
 /**

@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { byText } from '../core/groups.ts'
-import { sum } from '../core/money.ts'
+import { prorate, sum } from '../core/money.ts'
 import { rowById, rowsNaming, rowsWith } from '../core/row-index.ts'
 import { assertId } from '../core/validate.ts'
 import type { EffectiveSale } from '../sale/receipt-rows.ts'
@@ -23,11 +23,15 @@ const givenBack = ({ deposits, depositId, amount }: DepositRefund) => deposits ?
 const refundedDeposits = (row: ValueReceipt) =>
   row.type === 'DEPOSIT_REFUND' ? givenBack(row).map(({ depositId }) => depositId) : []
 
-/** What of a deposit went back after an instant, outside the sales. */
-export function givenBackSince(state: State, id: string, since = ''): number {
-  const refunds = rowsNaming(state.valueReceipts, refundedDeposits, id) as DepositRefund[]
-  const returned = refunds.filter(({ at }) => at >= since).flatMap(givenBack)
-  return sum(returned, (part) => (part.depositId === id ? part.amount : 0))
+/** What of a deposit went back after an instant, outside the sales; all of it, or what became store credit. */
+export function givenBackSince(state: State, id: string, since = '', only?: 'credit'): number {
+  const refunds = (rowsNaming(state.valueReceipts, refundedDeposits, id) as DepositRefund[]).filter(
+    ({ at }) => at >= since,
+  )
+  return sum(refunds, (refund) => {
+    const amount = sum(givenBack(refund), (part) => (part.depositId === id ? part.amount : 0))
+    return only ? prorate(refund.credit ?? 0, amount, refund.amount) : amount
+  })
 }
 
 const remainingOf = (state: State, { id, amount }: Deposit): number =>

@@ -399,9 +399,9 @@ export const checkout = {
     fr: 'La note de {name} baisse de {amount}.',
   },
   'refund.paidBy': {
-    en: '{name} had paid this bill: the money is theirs.',
-    id: 'Tagihan ini sudah dibayar {name}: uangnya milik mereka.',
-    fr: '{name} avait payé cette note : l’argent leur revient.',
+    en: '{name} had paid this bill: {amount} of the money is theirs.',
+    id: 'Tagihan ini sudah dibayar {name}: {amount} adalah uang mereka.',
+    fr: '{name} avait payé cette note : {amount} leur reviennent.',
   },
   'refund.all': { en: 'Everything', id: 'Semua barang', fr: 'Tout' },
   'refund.total': { en: 'Refund total', id: 'Total refund', fr: 'Total remboursé' },

@@ -410,6 +410,11 @@ export const prepaid = {
   },
   'value.restReturn': { en: 'Give it back', id: 'Kembalikan sekarang', fr: 'Le rendre' },
   'value.restReason': { en: 'Left of the deposit', id: 'Sisa uang muka', fr: 'Reste de l’acompte' },
+  'value.credited': {
+    en: '{amount} is store credit now',
+    id: '{amount} sekarang menjadi saldo refund',
+    fr: '{amount} : c’est maintenant un avoir',
+  },
   'value.refunded': { en: '{amount} given back', id: '{amount} dikembalikan', fr: '{amount} rendus' },
   // What waits to be sent
   'syncStatus.type.deposit.take': { en: 'Deposit', id: 'Uang muka', fr: 'Acompte' },

@@ -234,17 +234,21 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
       if (!Number.isInteger(amount) || amount < 1 || amount > remaining)
         throw new Error(t('error.DEPOSIT_INSUFFICIENT'))
       const reason = neededText(form, 'reason', 'value.reasonRequired')
+      const methodId = formText(form, 'methodId')
       // Used at another till meanwhile, it would be given back twice.
       await hearOthers(client)
       await client.command('deposit.refund', {
         id,
         depositId,
         amount,
-        payments: [{ methodId: formText(form, 'methodId'), amount }],
+        payments: [{ methodId, amount }],
         reason,
         ...drawer(),
       })
-      sheetDone(client, t('value.refunded', { amount: money(amount) }))
+      sheetDone(
+        client,
+        t(methodId === PREPAID_METHOD_ID ? 'value.credited' : 'value.refunded', { amount: money(amount) }),
+      )
       if (done) done()
       else reopen(customerId)
     }

@@ -52,7 +52,8 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
   }
 
   function openSheet(itemId: string, storeId = client.page.activeStore): void {
-    const item = rowById(client.page.basketCatalog?.items ?? [], itemId) ?? rowById(client.state.items, itemId)
+    // The basket's own copy of the catalogue holds no stock.
+    const item = rowById(client.state.items, itemId) ?? rowById(client.page.basketCatalog?.items ?? [], itemId)
     if (!item || !client.can('sale.complete')) return
     open = { itemId, storeId }
     const { paused, portions } = statusText(storeId, itemId)
@@ -65,7 +66,7 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
     ]
     const stock = listRow({
       title: t('inventory.current'),
-      trailing: stockOf(item, storeId),
+      trailing: formatNumber(stockOf(item, storeId)),
       action: 'tile-stock',
       id: itemId,
     })

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { buttonsOf } from '../app/fake-buttons.ts'
+import { t } from '../i18n.ts'
+import type { Markup } from '../ui/html.ts'
 import { createAvailabilityUI } from './availability.ts'
 import { fakeTill } from './fake-till.ts'
 
@@ -51,6 +53,21 @@ test('the portions of the day are those left after this basket', () => {
   // What the guests order on top isn't.
   page.ticketLines = [{ itemId: 'tea', quantity: 1 }]
   expect(left()).toMatchObject({ left: 1, reason: '' })
+})
+
+test('the sheet of a dish names its stock also while something is in the basket', () => {
+  const till = bar()
+  const cake = item('cake', 30_000, { trackStock: true, stockByStore: { main: 100 } })
+  let shown = ''
+  Object.assign(till.client, {
+    state: { ...till.client.state, items: [cake] },
+    showModal(_title: string, body: Markup) {
+      shown = body.text
+    },
+  })
+  till.tap('cake')
+  till.availability.openSheet('cake')
+  expect(shown.replace(/<[^>]+>/g, '')).toContain(`${t('inventory.current')}100`)
 })
 
 test('the tile of what is used up can no longer be tapped', () => {

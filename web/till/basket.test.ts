@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { command, item, run } from '../../shared/testing/shop.ts'
 import { STUDIO } from '../../shared/testing/studio.ts'
+import { t } from '../i18n.ts'
 import { fakeTill } from './fake-till.ts'
 
 const quantities = ({ page }: ReturnType<typeof fakeTill>) => page.basket.map((line) => [line.itemId, line.quantity])
@@ -117,6 +118,17 @@ test('an order that is changed keeps its price: more of it costs what it costs n
     ['tea', 2],
     ['tea', 1],
   ])
+})
+
+test('an order that is picked up says that its lines are locked, also where only one piece stands on them', () => {
+  const till = fakeTill()
+  const basket = [{ id: 'a', itemId: 'tea', quantity: 1, modifierIds: [], engagementLineId: 1 }]
+  Object.assign(till.page, { basket })
+  for (const action of ['decrease', 'remove-line']) {
+    expect(() => till.basket.actions[action]?.({ dataset: { id: '0' } } as never)).toThrow(
+      t('error.ENGAGEMENT_LINES_LOCKED'),
+    )
+  }
 })
 
 test('a table that is asked for more of what is no longer given keeps its price', () => {

@@ -220,12 +220,16 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     deps.scheduleCart()
   }
 
+  /** An order is handed over whole. */
+  function assertNotOrdered(line: BasketLine): void {
+    if (line.engagementLineId && !page.ordering) throw new Error(t('error.ENGAGEMENT_LINES_LOCKED'))
+  }
+
   function removeLine(index: number): void {
     const { basket } = page
     const line = basket[index]
     if (!line) return
-    // An order is handed over whole.
-    if (line.engagementLineId && !page.ordering) throw new Error(t('error.ENGAGEMENT_LINES_LOCKED'))
+    assertNotOrdered(line)
     if (basket.length === 1 && holdsMoney()) return
     const name = lineName(line)
     replace(index, 1)
@@ -254,9 +258,10 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   function decrease(index: number): void {
     const line = page.basket[index]
     if (!line) return
+    assertNotOrdered(line)
     const quantity = roundQuantity(line.quantity - 1)
     if (quantity <= 0 && page.basket.length === 1 && holdsMoney()) return
-    if (quantity > 0 || (line.engagementLineId && !page.ordering)) putLine({ ...line, quantity }, index)
+    if (quantity > 0) putLine({ ...line, quantity }, index)
     else replace(index, 1)
     client.render()
   }

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { effectiveSale } from '../../shared/sale/records.ts'
+import { AS_PAID, wayBack } from '../../shared/sale/way-back.ts'
+import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
+import { t } from '../i18n.ts'
+import { othersBills } from './others-bills.ts'
+
+const half = { methodId: 'tab', amount: 12_500 }
+const tab = { id: 'tab', name: 'Tab', type: 'account', active: true } as const
+const start = shop({ customers: [{ id: 'budi', name: 'Budi' }] })
+const house = run(
+  { ...start, paymentMethods: [...start.paymentMethods, tab] },
+  command('account.open', { id: 'agency', kind: 'agent', label: 'Bali Tours' }),
+)
+
+test.each([
+  ['an agency was charged for a half and paid it', 'agency', true, 'Bali Tours'],
+  ['the agency still owes it', 'agency', false, ''],
+  ['the customer paid their own account', 'cust:budi', true, ''],
+])('a refund in cash names whose money it is where %s', (_case, accountId, isPaid, name) => {
+  const payments = [
+    { ...half, accountId },
+    { methodId: 'cash', amount: 12_500 },
+  ]
+  const lines = [{ itemId: 'coffee', quantity: 1 }]
+  const sold = run(house, command('sale.complete', { id: 's1', customerId: 'budi', lines, payments }))
+  const cash = { accountId, amount: 12_500, payments: [{ methodId: 'cash', amount: 12_500 }] }
+  const state = isPaid ? run(sold, command('account.settle', cash)) : sold
+  const [row] = state.sales
+  if (row?.type !== 'SALE') throw new Error('Nothing was sold')
+  const sale = effectiveSale(state, row)
+  const back = wayBack(state, sale, { lines: [{ lineId: 1, quantity: 1 }], by: AS_PAID, at: NOON })
+  const told = othersBills({ state, money: String, now: () => NOON }, sale, back).text
+  expect(told.includes(t('refund.paidBy', { name: 'Bali Tours', amount: '12500' }))).toBe(name !== '')
+})
