@@ -86,7 +86,8 @@ test('while the shop server is down and its proxy answers for it, a till opens, 
   await expect.poll(shop.receiptNumbers, { timeout: 60_000 }).toEqual(numbers)
 })
 
-test('a phone joins for a waiter, who takes no money on it, and becomes a till once their order is saved', async () => {
+test('a phone joins for a waiter, who knows the guests and takes no money, and becomes a till once their order is saved', async () => {
+  await shop.upsert('customers', { id: 'rina', name: 'Rina Dewi' })
   const { code } = await shop.ask('POST', 'api/devices/enroll-code', { storeId: 'main', profile: 'waiter' })
   const { page: phone } = await open(PHONE)
   await phone.goto(`${proxy.url}enroll#${code}`)
@@ -95,6 +96,11 @@ test('a phone joins for a waiter, who takes no money on it, and becomes a till o
   await goTo(phone, 'Till')
   await tapItem(phone, 'Es teh')
   expect(await phone.getByRole('button', { name: /^Charge/ }).count()).toBe(0)
+  await phone.getByRole('button', { name: 'Basket · 1 item' }).click()
+  await phone.getByRole('button', { name: 'Add a customer' }).click()
+  await phone.getByRole('dialog').getByRole('searchbox').fill('rina')
+  await phone.getByText('Rina Dewi').click()
+  await confirm(phone, 'Add to ticket')
 
   const { devices } = await shop.ask('GET', 'api/fleet')
   const { id: deviceId } = (devices as Array<{ id: string }>).at(-1) ?? {}
