@@ -97,7 +97,8 @@ export function createCounterMoney(shop: Shop) {
 
   /** Its guests have paid their table once more, and somebody hears of it while they are still here. */
   function raiseClosed(): void {
-    for (const row of come()) if (isClosed(shop.state, row)) left.raise('SETTLED_OTHERWISE', row)
+    const isOver = (row: Told) => isClosed(shop.state, row) || rowById(shop.state.sales, row.saleId) !== undefined
+    for (const row of come().filter(isOver)) left.raise('SETTLED_OTHERWISE', row)
   }
 
   /** Whoever says something new of it proves who they are. What a till has lost is still there: somebody looks for it. */

@@ -9,7 +9,7 @@ import { cancelDishes } from './cancel-dishes.ts'
 import { clearSlips } from './earlier-slips.ts'
 import { changeKitchenStatus, sendToKitchen } from './kitchen.ts'
 import { mergeTickets } from './merge.ts'
-import { payTicket, refundTicketPayment } from './payments.ts'
+import { payTicket, refundTicketPayment, unseeTicketPayment } from './payments.ts'
 import type { Ticket } from './rows.ts'
 import { splitTicket } from './split.ts'
 import { claimTicket } from './ticket-claim.ts'
@@ -97,6 +97,13 @@ export const TICKET_COMMANDS = {
     needs: 'sale.complete',
     cashier: 'money',
     shops: ofDataAnd('tickets', 'ticketId'),
+    relayed: { atomic: true, share: true },
+  },
+  'ticket.unseePayment': {
+    run: unseeTicketPayment,
+    needs: 'sale.complete',
+    cashier: 'money',
+    shops: ofDataAnd('ticketPayments', 'paymentId'),
     relayed: { atomic: true, share: true },
   },
   // Whatever shop it names, the money comes out of the one that took the part.

@@ -11,7 +11,7 @@ import {
   optionalText,
   type PlainObject,
 } from '../core/validate.ts'
-import { paymentProof } from '../payments/proofs.ts'
+import { paymentProof, proofRequiredOf } from '../payments/proofs.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
 import { billOf, ticketPaid, ticketParts } from '../sale/held-parts.ts'
 import { assertTip, assertTipMethod, tipsEnabled } from '../sale/payment-tips.ts'
@@ -198,6 +198,7 @@ export function payTicket(state: State, command: Command<TicketPaying>): TicketP
     ...(data.tendered !== undefined && { tendered, change: tendered - collected }),
     ...(rate > 0 && { surchargeRate: rate, surcharge: percentOf(amount, rate) }),
     ...notes,
+    ...(proofRequiredOf(method) && { proofRequired: true as const }),
     ...(lineShares?.length && { lineShares }),
   }
   runHooks('payment.validate', state, row, {
@@ -242,6 +243,25 @@ export interface PartReturn {
   reason: string
   shiftId?: string | null
   storeId?: string
+}
+
+export type PartUndoing = Pick<PartReturn, 'paymentId' | 'reason' | 'shiftId' | 'storeId'>
+
+/** `ticket.unseePayment`: a cashier had ticked money that never came, or was another table's: nothing goes back for it. */
+export function unseeTicketPayment(state: State, command: Command<PartUndoing>): TicketPartRefund {
+  const data = allowKeys(command.data, ['paymentId', 'reason', 'shiftId', 'storeId'], 'data')
+  const part = returnedPart(state, data.paymentId)
+  if (!part.moneyId) fail('REFUND_METHOD_NOT_REFUNDABLE', `part "${part.id}" stands on nobody's word alone`)
+  return append(state, {
+    id: newPaymentId(state, { ...command, data: {} }),
+    kind: 'refund',
+    refundOf: part.id,
+    ticketId: part.ticketId,
+    storeId: part.storeId,
+    ...partBack(part, { id: part.methodId, name: part.name, type: part.type }),
+    reason: assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }),
+    ...trail(state, command, part.storeId),
+  })
 }
 
 /** `ticket.refundPayment`: gives a part back whole, while its ticket is open. */

@@ -79,6 +79,8 @@ export interface TicketPart extends PartBase {
   attemptId?: string
   moneyId?: string
   provider?: string
+  /** The shop wants a photo of such money: its receipt says that it lacks one. */
+  proofRequired?: true
   payer?: string
   lineShares?: Array<{ lineId: string; quantity: number }>
   tipStaff?: TipShare[]

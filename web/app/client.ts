@@ -141,6 +141,8 @@ export interface LeaveQuestion {
 export interface SheetOptions extends SheetListeners {
   /** Its own question before it closes, where something would stay behind. */
   asksToLeave?(): LeaveQuestion | null
+  /** What it asks where somebody typed: not everything that was typed gets lost. */
+  typedToLeave?(): LeaveQuestion
   /** `page` fills a phone; `sheet` rises from the bottom; `dialog` confirms. */
   kind?: 'page' | 'sheet' | 'dialog'
   submit?: string

@@ -100,13 +100,11 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
   /** Whether others gave it back already, the shop knows. */
   async function giveBack(data: CashMove & { id: string }): Promise<void> {
     if (client.networkDown()) return void (await client.command('cash.move', data))
-    try {
-      await sendToServer(client, 'cash.move', data)
-    } catch (error) {
-      // Its answer may have been lost.
-      await client.sync(false)
-      if (!findById(client.state.cashMovements, data.id)) throw error
-    }
+    const isBooked = () => findById(client.state.cashMovements, data.id) !== undefined
+    const failed = await sendToServer(client, 'cash.move', data).catch((error: unknown) => error)
+    // Its answer may have been lost, or is still to come.
+    if (!isBooked()) await client.sync(false)
+    if (failed && !isBooked()) throw failed
   }
 
   function payOut({ amount, reason, moneyId, first, after }: PayingOut): void {

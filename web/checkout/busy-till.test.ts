@@ -165,6 +165,7 @@ function till(start: State) {
     takeShares: async () => 0,
     askWhyBack: nothing,
     refundPart: nothing,
+    unseePart: nothing,
     showReceipt: nothing,
     printSale: nothing,
     view: new Proxy({} as never, {

@@ -49,6 +49,8 @@ export interface CheckoutDeps extends CompletionDeps {
   openSplit(session: PaySession, changed: () => void): void
   /** Gives a share of an open ticket back. */
   refundPart(partId: string): void
+  /** A share that a cashier had ticked by mistake. */
+  unseePart(partId: string): void
   /** Asks why guests get back what they had paid of it. */
   askWhyBack(amount: number, then: (reason: string) => unknown): void
 }
@@ -77,6 +79,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       follow: completion.follow,
       closed: tellWatchers,
       asksToLeave,
+      typedToLeave,
       input: [
         ...input,
         { on: '[name="externalRef"]', run: ({ value }) => Object.assign(opened, { externalRef: value }) },
@@ -122,18 +125,21 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     return opened
   }
 
+  const leaving = (paid: number): LeaveQuestion => ({
+    title: t(paid ? 'checkout.leavePaid' : 'back.paymentLeave'),
+    text: paid ? t('checkout.leavePaidBody', { amount: client.money(paid) }) : t('back.paymentConfirm'),
+    leave: t('back.paymentLeave'),
+    stay: t('back.paymentStay'),
+  })
+
   /** Money that came is not forgotten with the page. */
   function asksToLeave(): LeaveQuestion | null {
-    const paid = session?.rows.filter(isSettled) ?? []
-    if (!paid.length) return null
-    const amount = client.money(sum(paid, (row) => row.amount))
-    return {
-      title: t('checkout.leavePaid'),
-      text: t('checkout.leavePaidBody', { amount }),
-      leave: t('back.paymentLeave'),
-      stay: t('back.paymentStay'),
-    }
+    const paid = sum(session?.rows.filter(isSettled) ?? [], (row) => row.amount)
+    return paid ? leaving(paid) : null
   }
+
+  /** Shares that guests have paid are safe too. */
+  const typedToLeave = () => leaving(session?.held ?? 0)
 
   /** Opens the payment of the basket, or first what has to be settled before it. */
   function checkout(): void {
@@ -225,8 +231,18 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     return session && row && run(session, row)
   }
 
+  /** A cashier's own word is taken back where it was given, and nowhere else by the way. */
+  function sayNoted(open: PaySession, row: PayRow): void {
+    const name = rowMethod(open, row)?.name ?? row.methodId
+    const text = row.edcReference ? 'checkout.slipNoted' : 'checkout.tickNoted'
+    if (isSeen(row)) client.toast(t(text, { amount: client.money(row.amount), method: name }))
+  }
+
   function setPayAmount(open: PaySession, row: PayRow, amount: number, trigger: PayTrigger): void {
-    if (isSettled(row)) return
+    if (isSettled(row)) {
+      sayNoted(open, row)
+      return
+    }
     rows.writingAmounts(open, () => sayAmount(open, row, amount, trigger === 'amount'))
     rows.readSlip(row, open)
     updatePaymentTotals()
@@ -324,7 +340,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'pay-method': ({ dataset }) =>
       active((open, row) => {
         const method = findById(open.methods, dataset.id)
-        return method && !isSettled(row) && setPayMethod(open, row, method)
+        if (isSettled(row)) return sayNoted(open, row)
+        return method && setPayMethod(open, row, method)
       }),
     'pay-row': ({ dataset }) => rows.setPayRow(Number(dataset.id)),
     'pay-exact': () => active(payExact),
@@ -343,6 +360,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'qris-back': view.closeQris,
     'qris-confirm': qris.confirm,
     'pay-part': completion.payPart,
+    'ticket-part-unseen': ({ dataset }) => deps.unseePart(dataset.id ?? ''),
     'ticket-part-refund': ({ dataset }) => {
       client.closeModal()
       deps.refundPart(dataset.id ?? '')

@@ -62,8 +62,8 @@ function ticketPartsHTML({ state, page, money, can, role }: PartsClient): Markup
       title: [methodName(state, part), part.payer].filter(Boolean).join(' · '),
       subtitle: [formatDate(part.at), part.tip && `${t('tip.label')} ${money(part.tip)}`].filter(Boolean).join(' · '),
       trailing: html`<b class="amount">${money(part.amount)}</b>${
-        canRefund && textButton(t('ticketPay.refund'), 'ticket-part-refund', { id: part.id, small: true })
-      }`,
+        part.moneyId && textButton(t('ticketPay.neverCame'), 'ticket-part-unseen', { id: part.id, small: true })
+      }${canRefund && textButton(t('ticketPay.refund'), 'ticket-part-refund', { id: part.id, small: true })}`,
       attrs: { 'data-part': part.id },
     })
   const parts = ticketParts(state, page.currentTicket)

@@ -19,7 +19,17 @@ import { payFigures } from './rehearsal.ts'
 
 export type SharesClient = Pick<
   Client,
-  'state' | 'page' | 'role' | 'command' | 'closeModal' | 'render' | 'toast' | 'money' | 'currentShift' | 'uid'
+  | 'state'
+  | 'page'
+  | 'role'
+  | 'showModal'
+  | 'command'
+  | 'closeModal'
+  | 'render'
+  | 'toast'
+  | 'money'
+  | 'currentShift'
+  | 'uid'
 >
 
 export interface SharesDeps {
@@ -142,5 +152,21 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     })
   }
 
-  return { takeShares, refundPart, askWhyBack }
+  /** Ticked by mistake: as long as the table is open, whoever takes money there takes that back. */
+  function unseePart(id: string): void {
+    const share = client.state.ticketPayments?.find((row): row is TicketPart => row.kind === 'payment' && row.id === id)
+    if (!share) return
+    const { storeId, amount, name: method } = share
+    const reason = t('ticketPay.neverCame')
+    const text = t('ticketPay.neverCameBody', { amount: client.money(amount), method })
+    const unsee = async () => {
+      const data = { paymentId: id, reason, storeId, shiftId: moneyShift(client) }
+      await client.command('ticket.unseePayment', data)
+      client.closeModal()
+      client.render()
+    }
+    client.showModal(reason, html`<p>${text}</p>`, unsee, { kind: 'dialog', submit: reason })
+  }
+
+  return { takeShares, refundPart, unseePart, askWhyBack }
 }

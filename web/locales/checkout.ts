@@ -75,10 +75,20 @@ export const checkout = {
     id: 'Nominal pembayaran harus lebih dari nol.',
     fr: 'Les paiements doivent être supérieurs à zéro.',
   },
+  'checkout.slipNoted': {
+    en: '{amount} by {method} is noted by its slip number. To change the bank or the amount, empty that number first.',
+    id: '{amount} lewat {method} sudah dicatat dengan nomor slipnya. Untuk mengubah bank atau nominal, kosongkan dulu nomor itu.',
+    fr: '{amount} par {method} sont notés par leur numéro de ticket. Pour changer la banque ou le montant, videz d’abord ce numéro.',
+  },
+  'checkout.tickNoted': {
+    en: '{amount} by {method} is ticked as received. To change it, tap its mark and switch that off first.',
+    id: '{amount} lewat {method} sudah ditandai diterima. Untuk mengubahnya, ketuk tandanya dan matikan dulu.',
+    fr: '{amount} par {method} sont cochés comme reçus. Pour changer, touchez la coche et désactivez-la d’abord.',
+  },
   'checkout.over': {
-    en: '{amount} more than the bill. Give {amount} back in cash, note it as cash out, then tap “Exact amount”.',
-    id: 'Lebih {amount} dari tagihan. Kembalikan {amount} tunai, catat sebagai kas keluar, lalu ketuk “Nominal pas”.',
-    fr: '{amount} de trop. Rendez {amount} en espèces, notez une sortie de caisse, puis touchez « Montant exact ».',
+    en: '{amount} more than the bill. Give it back to the guest first: the way stands beside the payment.',
+    id: 'Lebih {amount} dari tagihan. Kembalikan dulu ke tamu: caranya ada di samping pembayaran itu.',
+    fr: '{amount} de trop. Rendez-les d’abord au client : la marche à suivre est à côté du paiement.',
   },
   'checkout.overShares': {
     en: 'Guests have paid {amount} more than the bill. Tap “{exact}” to give {amount} back in cash.',

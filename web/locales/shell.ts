@@ -684,6 +684,11 @@ export const shell = {
   'syncStatus.type.cash.move': { en: 'Cash movement', id: 'Kas masuk / keluar', fr: 'Mouvement d’espèces' },
   'syncStatus.type.ticket.save': { en: 'Open ticket', id: 'Pesanan tersimpan', fr: 'Ticket ouvert' },
   'syncStatus.type.ticket.pay': { en: 'Ticket share', id: 'Bayar sebagian', fr: 'Part de ticket' },
+  'syncStatus.type.ticket.unseePayment': {
+    en: 'Share that never came',
+    id: 'Bagian yang ternyata belum masuk',
+    fr: 'Part jamais arrivée',
+  },
   'syncStatus.type.ticket.refundPayment': { en: 'Share given back', id: 'Bagian dikembalikan', fr: 'Part rendue' },
   'syncStatus.type.stock.adjust': { en: 'Stock adjustment', id: 'Penyesuaian stok', fr: 'Ajustement de stock' },
   'syncStatus.type.drawer.open': { en: 'Drawer opening', id: 'Pembukaan laci', fr: 'Ouverture du tiroir' },

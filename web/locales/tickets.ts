@@ -220,6 +220,12 @@ export const tickets = {
     fr: 'Part encaissée : {amount}. Le ticket reste ouvert.',
   },
   'ticketPay.refund': { en: 'Give this share back', id: 'Kembalikan bagian ini', fr: 'Rendre cette part' },
+  'ticketPay.neverCame': { en: 'It never came', id: 'Ternyata belum masuk', fr: 'Jamais arrivé' },
+  'ticketPay.neverCameBody': {
+    en: '{amount} by {method} was ticked by mistake? The table then owes it again, and nothing goes back to anybody.',
+    id: '{amount} lewat {method} salah ditandai? Pesanan ini kembali menagihnya, dan tidak ada uang yang dikembalikan.',
+    fr: '{amount} par {method} ont été cochés par erreur ? La table les doit de nouveau, et rien n’est rendu.',
+  },
   'ticketPay.refundReason': {
     en: 'Why the share is given back',
     id: 'Alasan pengembalian',

@@ -119,7 +119,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const paying = session.rows.filter((row) => row.amount > 0)
     const paid = sum(paying.filter(isSettled), (row) => row.amount)
     sheet.paint()
-    if (paying.every(isSettled)) return sheet.confirm()
+    // What only a cashier's word stands for may have to be put right first: they confirm it themselves.
+    if (paying.every(isSettled)) return paying.every(rowAttempt) && sheet.confirm()
     for (const row of paying.filter(isSettled)) await sheet.keepShare(row)
     return paid > 0 && client.toast(t('checkout.goesOn', { amount: client.money(paid) }))
   }

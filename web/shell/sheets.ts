@@ -245,12 +245,13 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
         if (open.length > 1) backToSheet()
         else closeModal()
       }
-      const { title, text, leave, stay } = own ?? {
-        title: t('settings.discardTitle'),
-        text: t('settings.discardBody'),
-        leave: t('settings.discard'),
-        stay: t('settings.keepEditing'),
-      }
+      const { title, text, leave, stay } = own ??
+        sheet.options.typedToLeave?.() ?? {
+          title: t('settings.discardTitle'),
+          text: t('settings.discardBody'),
+          leave: t('settings.discard'),
+          stay: t('settings.keepEditing'),
+        }
       put(title, html`<p>${text}</p>`, discard, { kind: 'dialog', danger: true, submit: leave, cancel: stay }, true)
     } else if (open.length > 1) backToSheet()
     else closeModal()
