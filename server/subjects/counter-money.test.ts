@@ -26,7 +26,13 @@ async function openTable() {
   }
   const left = async () => {
     const [, { exceptions }] = await owner('GET /api/payments/exceptions')
-    return exceptions as Array<{ id: string; table: string; amount: number; atCounter: boolean }>
+    return exceptions as Array<{
+      id: string
+      attemptId: string
+      table: string
+      attempt: { amount: number }
+      atCounter: boolean
+    }>
   }
   const paid = (id: string, payments: readonly object[]) =>
     push(coffee(own, { id, ticketId: 't1', lines: LINES, payments }))
@@ -161,4 +167,42 @@ test('what a customer ordered ahead is handed over at one till, and another hear
   const payments = [{ methodId: 'cash', amount: 50_000 }]
   expect(await push(command('sale.complete', { id: 's2', ...goods, payments }, own))).toEqual([200])
   expect(await left()).toMatchObject([{ attemptId: 'tick-1234', table: 'Rina' }])
+})
+
+test('money goes back once, out of one drawer, and no receipt counts it then; what a till has lost is still looked for', async () => {
+  const { own, push, row, tell, left, paid } = await openTable()
+  await push(command('shift.open', { id: 'of-ana', staffId: 'ana', startingCash: 0 }, own))
+  await tell([row])
+  await paid('s2', [{ methodId: 'cash', amount: 50_000 }])
+  const back = (amount: number) =>
+    push(command('cash.move', { shiftId: 'of-ana', type: 'out', amount, reason: 'QRIS', moneyId: row.id }, own))
+  expect(await back(60_000)).toEqual([409, 'PAYMENT_ALREADY_ALLOCATED'])
+  expect([await back(20_000), (await left()).map(({ attempt }) => attempt.amount)]).toEqual([[200], [30_000]])
+  expect([await back(30_000), await back(1), await left()]).toEqual([[200], [409, 'PAYMENT_ALREADY_ALLOCATED'], []])
+
+  const lost = { ...row, id: 'tick-5678', ticketId: null, saleId: 's3' }
+  await tell([lost])
+  await tell([], { gone: [] })
+  expect(await left()).toMatchObject([{ attemptId: lost.id, code: 'WITHOUT_SALE' }])
+  const payments = [{ methodId: 'qris', amount: 50_000, verified: true, moneyId: lost.id }]
+  expect([await push(coffee(own, { id: 's3', lines: LINES, payments })), await left()]).toEqual([[200], []])
+})
+
+test('what guests paid too much between two tills is theirs until somebody hands it out', async () => {
+  const { own, push, left } = await openTable()
+  await push(command('shift.open', { id: 'of-ana', staffId: 'ana', startingCash: 0 }, own))
+  const share = { id: 'share-1', ticketId: 't1', methodId: 'cash', amount: 20_000, shiftId: 'of-ana' }
+  expect(await push(command('ticket.pay', share, own))).toEqual([200])
+  const whole = { methodId: 'qris', amount: 50_000, verified: true }
+  expect(
+    await push(coffee(own, { id: 's2', ticketId: 't1', lines: LINES, payments: [whole], expectedPaid: 0 })),
+  ).toEqual([200])
+  const [entry] = await left()
+  expect(entry).toMatchObject({ attemptId: 's2:owed', table: 'Table 1', attempt: { amount: 20_000 }, atCounter: true })
+  const out = { shiftId: 'of-ana', type: 'out', amount: 20_000, reason: 'Paid twice', moneyId: 's2:owed' }
+  expect([await push(command('cash.move', out, own)), await left(), await paid('s4', [])]).toMatchObject([
+    [200],
+    [],
+    [409],
+  ])
 })

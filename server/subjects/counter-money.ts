@@ -127,11 +127,15 @@ export function createCounterMoney(shop: Shop) {
       (row) => (row.hasCome || shop.now() - row.at < LONGEST_MS) && !isClosed(shop.state, row) && !isSettled(row),
     )
 
+  function cameAs(id: string): Came | undefined {
+    const [entry] = left.about(id)
+    return findById(all(), id) ?? (entry && cameOf(entry))
+  }
+
   /** No money pays for two things, nor goes back twice. */
   function assertLeft(command: ClientCommand): void {
     for (const { moneyId: id, amount } of namedIn(command)) {
-      const [entry] = left.about(id)
-      const came = findById(all(), id) ?? (entry && cameOf(entry))
+      const came = cameAs(id)
       const share = rowById(shop.state.ticketPayments, id)
       const table = share && tableOf(shop.state, share.ticketId)
       // A sale counts the shares of its own table once.
@@ -155,9 +159,19 @@ export function createCounterMoney(shop: Shop) {
     }
   }
 
+  /** What came is what receipts, shares and drawers name, and what is open: if they ever name more, the office looks into it. */
+  function checkSums(command: ClientCommand): void {
+    for (const { moneyId } of namedIn(command)) {
+      const came = cameAs(moneyId)
+      const more = came ? -leftOf(shop.state, came) : 0
+      if (came && more > 0) left.raise('DUPLICATE_ALLOCATION', { ...came, saleId: came.saleId ?? '' }, { amount: more })
+    }
+  }
+
   /** What its receipt pays with. Guests who paid too much between them are owed that until somebody hands it out. */
   function accepted(command: ClientCommand): void {
     const { id, type, data } = command
+    checkSums(command)
     const sale = type === 'sale.complete' ? rowById(shop.state.sales, data.id ?? id) : undefined
     if (sale?.type !== 'SALE') return
     for (const { moneyId } of namedIn(command)) {

@@ -32,7 +32,12 @@ interface Paid {
 }
 
 /** About money beside that of the payment, which its receipt doesn't answer. */
-const OTHER_MONEY: readonly string[] = ['ORPHAN_EVENT', 'CONFLICTING_EVIDENCE', 'PROOF_MISMATCH']
+const OTHER_MONEY: readonly string[] = [
+  'ORPHAN_EVENT',
+  'CONFLICTING_EVIDENCE',
+  'PROOF_MISMATCH',
+  'DUPLICATE_ALLOCATION',
+]
 export const isOfPayment = (code: string): boolean => !OTHER_MONEY.includes(code)
 
 /** Who said so, else whose till it was. */

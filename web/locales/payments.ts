@@ -271,6 +271,11 @@ export const payments = {
     id: 'Penyedia awalnya bilang berhasil, lalu gagal. Cocokkan dengan daftarnya, lalu catat yang benar.',
     fr: 'Le prestataire a dit oui, puis non. Comparez avec sa liste, puis notez ce qui est juste.',
   },
+  'payStatus.todo.DUPLICATE_ALLOCATION': {
+    en: 'More of this was booked or given back than had come. Compare the receipts and the drawer, then note what is right.',
+    id: 'Yang dicatat atau dikembalikan lebih besar dari uang yang masuk. Cocokkan struk dan kas, lalu catat yang benar.',
+    fr: 'On en a compté ou rendu plus qu’il n’en est arrivé. Comparez les tickets et la caisse, puis notez ce qui est juste.',
+  },
   'payStatus.code.LATE_SUCCESS': { en: 'late confirmation', id: 'konfirmasi terlambat', fr: 'confirmation tardive' },
   'payStatus.code.CONFLICTING_EVIDENCE': {
     en: 'conflicting provider proofs',
