@@ -2,6 +2,7 @@ import { asOrdered } from '../../shared/catalogue/as-ordered.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { pluginActive } from '../../shared/state/hooks.ts'
 import { ticketStore } from '../../shared/state/shops.ts'
+import type { KitchenOrder } from '../../shared/tickets/rows.ts'
 import { freezeTicketLines, slipDelta } from '../../shared/tickets/slips.ts'
 import { stationPicture } from '../../shared/tickets/station-picture.ts'
 import { slipsOf } from '../../shared/tickets/ticket-slips.ts'
@@ -28,6 +29,8 @@ export interface KitchenDeps {
   dispatch(job: PrintJob): Promise<unknown>
   /** Routes every dish to its station, where the shop set its stations up. */
   productionSheet(ticketId: string): unknown
+  /** Takes its mark away where a till couldn't print it. */
+  handPrinted(slip: KitchenOrder): unknown
 }
 
 const ID_TAIL = 6
@@ -83,6 +86,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
       payload: kitchenPrintDocument(order, { businessName: client.state.settings.businessName }),
       words: { sent: 'kitchenSend.printed', failed: 'kitchenSend.printFailed' },
     })
+    void deps.handPrinted(slip)
   }
 
   /** The last that any station was told of a ticket. */

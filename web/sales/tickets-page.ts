@@ -113,12 +113,14 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     const { id } = ticket
     const slip = client.state.kitchenOrders.some((order) => order.ticketId === id)
     const small = (label: Content, action: string) => ghost(label, action, { id })
-    const more = html`<button type="button" class="ghost page-more" data-action="page-more" aria-expanded="false" aria-label="${t('shell.moreActions')}">${uiIcon('more-vert')}</button>`
+    // On a phone the button that sends stands behind the other one.
+    const unprinted = deps.unprintedMark(id)
+    const more = html`<button type="button" class="ghost page-more" data-action="page-more" aria-expanded="false" aria-label="${t('shell.moreActions')}">${uiIcon('more-vert')}${unprinted}</button>`
     return html`<div class="ticket-actions with-more">
       ${primary(t('tickets.resume'), 'load-ticket', id)}${more}
       ${client.can('ticket.split') && small(t('tickets.split'), 'split-ticket')}
       ${seats(ticket) && small(t('tickets.seat'), 'floor-move')}
-      ${client.can('kitchen.send') && small(html`${t('tickets.sendKitchen')}${deps.unprintedMark(id)}`, 'kitchen-send')}
+      ${client.can('kitchen.send') && small(html`${t('tickets.sendKitchen')}${unprinted}`, 'kitchen-send')}
       ${deps.billActions(ticket)}
       ${slip && small(t('tickets.printKitchen'), 'kitchen-print-ticket')}</div>`
   }

@@ -66,6 +66,11 @@ export const texts = {
     id: 'Tanpa koneksi: {stations} baru melihatnya setelah perangkat ini tersambung lagi. Sampaikan langsung.',
     fr: 'Pas de connexion : {stations} ne le verra qu’au retour du réseau sur cet appareil. Prévenez de vive voix.',
   },
+  'plugin.production.send.unprinted': {
+    en: 'Not printed: {stations}. Print it at a till with a printer, or from the kitchen page.',
+    id: 'Tidak tercetak: {stations}. Cetak di kasir yang ada printernya, atau dari halaman Dapur.',
+    fr: 'Non imprimé : {stations}. Imprimez sur une caisse avec imprimante, ou depuis la page Cuisine.',
+  },
   'plugin.production.send.holdTitle': {
     en: 'Hold until released',
     id: 'Tahan sampai dilepas',

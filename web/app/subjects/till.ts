@@ -167,6 +167,7 @@ export function createTill(core: Core, hands: TillHands) {
   })
   const kitchen = createKitchen(client, {
     productionSheet: production.send,
+    handPrinted: production.handPrinted,
     dispatch,
     viewport: page.defaultView ?? undefined,
   })

@@ -18,8 +18,8 @@ const restaurant = (config: object = {}): State =>
     ],
   })
 
-/** A till that runs its commands on the engine, with a printer in the kitchen and a queue for the bar. */
-function till(state = restaurant()) {
+/** A till that runs its commands on the engine, with a printer in the kitchen and a queue for the bar; a browser has neither. */
+function till(state = restaurant(), inApp = true) {
   const app = new EventTarget()
   const printed: Array<{ id: string; text: string }> = []
   const queued: string[] = []
@@ -44,7 +44,7 @@ function till(state = restaurant()) {
     isBusy: () => page.busy,
     isSaving: () => world.saving,
     bridge: {
-      offers: () => true,
+      offers: () => inApp,
       bridgeCall(_name: string, id: string, job: string) {
         printed.push({ id, text: JSON.parse(job).text })
         if (world.answers) setTimeout(answer, 5, id, { ok: true })
@@ -53,7 +53,7 @@ function till(state = restaurant()) {
     },
     inRoom: () => false,
     hasPrinter: () => world.paper,
-    queue: { available: () => true, submit: async (job: { id: string }) => queued.push(job.id) },
+    queue: { available: () => inApp, submit: async (job: { id: string }) => queued.push(job.id) },
   } as unknown as ProductionDeps
   const client = {
     get state() {
@@ -313,6 +313,28 @@ test('a slip that is only practised stays in the till, and nobody reads of a pri
   expect([printed.length, queued.length, notices]).toEqual([0, 0, []])
   await practise(true)
   expect([printed.length, queued.length]).toEqual([1, 1])
+})
+
+test('a computer says that a slip is on no paper, and a till that can print it offers to', async () => {
+  const browser = till(restaurant(), false)
+  await browser.save(1)
+  browser.ui.send('t1')
+  await browser.world.submit(fakeForm({}))
+  await soon()
+  expect(browser.notices).toEqual([expect.stringMatching(/^Sent to Kitchen, Bar · Not printed: Kitchen\./)])
+  const marks = ({ ui }: typeof browser) => [Boolean(ui.unprintedMark('t1')), ui.slipsHere().length]
+  expect(marks(browser)).toEqual([true, 0])
+
+  const tablet = till(browser.world.state)
+  expect(marks(tablet)).toEqual([true, 1])
+  tablet.act('production-retry')
+  await soon()
+  expect([tablet.printed.length, marks(tablet)]).toEqual([1, [false, 0]])
+
+  const [slip] = browser.world.state.kitchenOrders
+  if (slip) void browser.ui.handPrinted(slip)
+  await soon()
+  expect(marks(browser)).toEqual([false, 0])
 })
 
 test('a slip that was on its way when the tablet died is there to check, until it is printed', async () => {

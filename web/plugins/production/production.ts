@@ -36,10 +36,8 @@ type ProductionClient = HearingClient &
 export function createProductionUI(client: ProductionClient, deps: ProductionDeps) {
   const { isBusy, isSaving } = deps
   const network = createNetworkPrinter(deps.bridge, deps.app)
-  const { printSlips, comesOut, failedSlips, slipsHere, retry, reprint } = createSlipPrinting(client, {
-    ...deps,
-    network,
-  })
+  const printing = createSlipPrinting(client, { ...deps, network })
+  const { printSlips, failedSlips, slipsHere } = printing
 
   /** Says which stations got what a command wrote, and prints it there. */
   function sent({ id }: Pick<ClientCommand, 'id'>, text: TextKey): void {
@@ -50,14 +48,16 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
       return
     }
     // A cook who only has a screen would never start, while the waiter believes they do.
-    const unheard = client.networkDown() && !deps.inRoom() ? slips.filter((slip) => !comesOut(slip)) : []
+    const unheard = client.networkDown() && !deps.inRoom() ? slips.filter((slip) => !printing.comesOut(slip)) : []
     const heard = slips.filter((slip) => !unheard.includes(slip))
+    const unprinted = slips.filter(printing.staysUnprinted)
     const words = [
       (heard.length > 0 || !unheard.length) && t(text, { stations: stationNames(heard) }),
       unheard.length > 0 && t('plugin.production.send.unheard', { stations: stationNames(unheard) }),
+      unprinted.length > 0 && t('plugin.production.send.unprinted', { stations: stationNames(unprinted) }),
     ]
     client.render()
-    client.toast(words.filter(Boolean).join(' · '), { error: unheard.length > 0 })
+    client.toast(words.filter(Boolean).join(' · '), { error: unheard.length + unprinted.length > 0 })
     void printSlips(slips)
   }
 
@@ -96,8 +96,8 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
     'production-release': ({ dataset }) => release(dataset.id ?? ''),
     'production-message': ({ dataset }) => openMessage(dataset.id ?? ''),
     'production-save-send': saveAndSend,
-    'production-retry': closing(retry),
-    'production-reprint': closing(reprint),
+    'production-retry': closing(printing.retry),
+    'production-reprint': closing(printing.reprint),
   }
   return {
     plugin: 'production',
@@ -107,6 +107,7 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
     sent,
     ...sending,
     printSlips,
+    handPrinted: printing.handPrinted,
     failedSlips,
     slipsHere,
     slipsToCheck: () => slipList(slipsHere()),

@@ -1,12 +1,13 @@
 import { findById } from '../../../shared/core/validate.ts'
 import { forPrinter } from '../../../shared/documents/paper.ts'
 import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
-import { stationList } from '../../../shared/schemas/stations.ts'
+import { type StationPrinter, stationList } from '../../../shared/schemas/stations.ts'
 import type { State } from '../../../shared/state/model.ts'
 import type { KitchenOrder } from '../../../shared/tickets/rows.ts'
 import { concerns } from '../../../shared/tickets/station-picture.ts'
 import { isTrainingState, trainingOutputAllowed } from '../../../shared/training/sandbox.ts'
 import type { Client } from '../../app/client.ts'
+import { type HearingClient, othersHeard } from '../../app/hear-others.ts'
 import type { PrintQueue } from '../../documents/dispatch.ts'
 import { t } from '../../i18n.ts'
 import { kitchenPrintDocument } from '../../kitchen/slip-print.ts'
@@ -46,26 +47,27 @@ const MAX_ERROR = 200
 /** Who opens the till later has heard from the guests what never came. */
 const CUT_OFF_MS = 30 * 60_000
 
-type PrintingClient = Pick<Client, 'state' | 'envelope' | 'page' | 'command' | 'errorText' | 'render' | 'toast'>
+type PrintingClient = HearingClient & Pick<Client, 'state' | 'command' | 'errorText' | 'render' | 'toast'>
 
 export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   /** Its last slip, for each printer that is at work. */
   const lanes = new Map<string, Promise<unknown>>()
   const underWay = new Set<string>()
 
-  async function record(orderId: string, transport: 'tcp' | 'system', error = ''): Promise<void> {
+  /** What only a screen shows is on no paper. */
+  async function record(orderId: string, transport: 'tcp' | 'system' | 'screen', error = ''): Promise<void> {
     while (deps.isBusy()) await pause()
     try {
-      const data = { orderId, ok: !error, transport, ...(error && { error: error.slice(0, MAX_ERROR) }) }
+      const data = {
+        orderId,
+        ok: !error && transport !== 'screen',
+        transport,
+        ...(error && { error: error.slice(0, MAX_ERROR) }),
+      }
       await client.command('production.printed', data, { background: true })
     } catch {
       // The paper is what counts.
     }
-  }
-
-  /** A slow printer: nobody shall print it a second time. */
-  async function outAfterAll(slipId: string): Promise<void> {
-    await record(slipId, 'tcp')
     client.render()
   }
 
@@ -81,7 +83,8 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     let error = ''
     for (const [at, paper] of jobs.entries()) {
       const isLast = at === jobs.length - 1
-      error = await deps.network.print({ ...paper, printer }, () => isLast && outAfterAll(slip.id))
+      // A slow printer: nobody shall print it a second time.
+      error = await deps.network.print({ ...paper, printer }, () => isLast && record(slip.id, 'tcp'))
       if (error) break
     }
     await record(slip.id, 'tcp', error)
@@ -97,14 +100,24 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       destination: slip.stationId,
       payload: forPrinter(kitchenPrintDocument(slip, { businessName: client.state.settings.businessName, copy })),
     })
-    // The queue answers for it from now on, and nobody prints it again for its mark.
-    if (slip.printStatus === 'failed') await record(slip.id, 'system')
+    await handPrinted(slip)
+  }
+
+  /** The queue, or whoever printed it from the kitchen's page, answers for it from now on: nobody prints it again for its mark. */
+  async function handPrinted({ id, printStatus }: KitchenOrder): Promise<void> {
+    if (printStatus === 'failed') await record(id, 'system')
+  }
+
+  /** The printer that every till with the app reaches, where its station has one. */
+  function printerOf({ stationId }: KitchenOrder): StationPrinter | undefined {
+    const printer = findById(stationList(client.state), stationId)?.printer
+    return printer?.type === 'tcp' ? printer : undefined
   }
 
   /** How this device gets it on paper; null when only the kitchen's page can. */
   function wayOf(slip: KitchenOrder, copy: number): { lane: string; print(): Promise<void> } | null {
-    const printer = stationList(client.state).find(({ id }) => id === slip.stationId)?.printer
-    if (printer?.type === 'tcp' && deps.network.available()) {
+    const printer = printerOf(slip)
+    if (printer && deps.network.available()) {
       return { lane: `${printer.host}:${printer.port}`, print: () => printNet(slip, printer, copy) }
     }
     const { queue } = deps
@@ -116,6 +129,10 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     const way = printsByItself(client.state) && wayOf(slip, 0)
     return Boolean(way) && (toNetwork(slip) || deps.hasPrinter())
   }
+
+  /** Its station works from paper, and this device prints none. */
+  const staysUnprinted = (slip: KitchenOrder): boolean =>
+    printsByItself(client.state) && !wayOf(slip, 0) && printerOf(slip) !== undefined
 
   /**
    * A cook can't cancel what never came out, and would cook it once it does: the paper that a dish still waits for goes
@@ -139,6 +156,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       // A printer that only kept silent may have printed it: the cook must see that it is no second order.
       const again = !force && slip.prints?.at(-1)?.error === SILENCE
       const way = wayOf(slip, again ? 2 : copy)
+      if (!force && staysUnprinted(slip)) await record(slip.id, 'screen')
       if (!way || underWay.has(slip.id)) return
       underWay.add(slip.id)
       const turn = (lanes.get(way.lane) ?? Promise.resolve()).then(way.print)
@@ -166,8 +184,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     return printed
   }
 
-  const toNetwork = ({ stationId }: KitchenOrder): boolean =>
-    deps.network.available() && findById(stationList(client.state), stationId)?.printer?.type === 'tcp'
+  const toNetwork = (slip: KitchenOrder): boolean => deps.network.available() && printerOf(slip) !== undefined
 
   /** Slips that were on their way when this device was closed: nobody hears any more whether they came out. */
   let cutOff: ReadonlySet<string> | undefined
@@ -187,7 +204,8 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     if (!productionActive(state, page.activeStore)) return []
     cutOff ??= findCutOff()
     return state.kitchenOrders.filter(
-      ({ id, prints, printStatus }) => printStatus === 'failed' || (!prints && cutOff?.has(id)),
+      ({ id, prints, printStatus, closedAt }) =>
+        !closedAt && (printStatus === 'failed' || (!prints && cutOff?.has(id))),
     )
   }
 
@@ -197,19 +215,20 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
    */
   const failedSlips = (id: string): KitchenOrder[] => failed().filter((slip) => concerns(slip, id) || slip.id === id)
 
-  /** What this device still owes its stations. Two tills that print the same slip would have it cooked twice. */
-  function slipsHere(): KitchenOrder[] {
-    const { envelope } = client
-    return failed().filter(
-      (slip) =>
-        (slip.prints?.at(-1) ?? slip).deviceId === envelope?.deviceId &&
-        slip.status !== 'served' &&
-        slip.status !== 'cancelled',
-    )
-  }
+  /**
+   * What this device still owes its stations, and what a browser or a phone left to the tills that can print. Two that print
+   * the same slip would have it cooked twice.
+   */
+  const slipsHere = (): KitchenOrder[] =>
+    failed().filter((slip) => {
+      const last = slip.prints?.at(-1)
+      return last?.transport === 'screen' ? toNetwork(slip) : (last ?? slip).deviceId === client.envelope?.deviceId
+    })
 
   /** Those of them that this device can print; a browser leaves it to the kitchen's page. */
-  function toPrintAgain(id: string): KitchenOrder[] {
+  async function toPrintAgain(id: string): Promise<KitchenOrder[]> {
+    // A colleague may have printed it meanwhile.
+    await othersHeard(client)
     const slips = failedSlips(id).filter((slip) => !underWay.has(slip.id))
     const here = slips.filter((slip) => wayOf(slip, 0))
     if (slips.length && !here.length) throw new Error(t('plugin.production.stations.printerBrowser'))
@@ -223,12 +242,12 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   }
 
   const retry = async (ticketId: string): Promise<void> =>
-    report(await printSlips(toPrintAgain(ticketId), { force: true }))
+    report(await printSlips(await toPrintAgain(ticketId), { force: true }))
 
   /** Marked as a copy, for when the first paper may have come out after all. */
   async function reprint(ticketId: string): Promise<void> {
     const copies: Array<{ slip: KitchenOrder; copy: number }> = []
-    for (const { id } of toPrintAgain(ticketId)) {
+    for (const { id } of await toPrintAgain(ticketId)) {
       await client.command('production.reprint', { orderId: id })
       const slip = client.state.kitchenOrders.find((row) => row.id === id)
       if (slip) copies.push({ slip, copy: slip.reprints?.at(-1)?.copy ?? 2 })
@@ -237,5 +256,5 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     report({ ok: all.flatMap(({ ok }) => ok), failed: [] })
   }
 
-  return { printSlips, comesOut, failedSlips, slipsHere, retry, reprint }
+  return { printSlips, comesOut, staysUnprinted, handPrinted, failedSlips, slipsHere, retry, reprint }
 }
