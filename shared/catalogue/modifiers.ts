@@ -160,14 +160,15 @@ export function ingredientUsers(state: State, itemId: string): ModifierGroup[] {
   )
 }
 
-/** The options as slips and receipts print them: "Milk: Oat", then the add-ons without a group. */
 type Named = readonly Pick<FrozenModifier, 'name' | 'groupName'>[]
 
 /** What was chosen, by what was asked. */
 export const optionGroups = (modifiers: Named): Array<[group: string, chosen: string]> =>
   [...groupBy(modifiers, ({ groupName = '' }) => groupName)].map(([group, options]) => [
-    group ? `${group}: ` : '',
+    group,
     options.map(({ name }) => name).join(', '),
   ])
 
-export const optionLabels = (modifiers: Named): string[] => optionGroups(modifiers).map((words) => words.join(''))
+/** The options as slips and receipts print them: "Milk: Oat", then the add-ons without a group. */
+export const optionLabels = (modifiers: Named): string[] =>
+  optionGroups(modifiers).map((words) => words.filter(Boolean).join(': '))

@@ -4,6 +4,7 @@ import { copyRows, foundLike, rowById } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { FrozenComponent } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
+import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { collectionNames, findCollection } from '../state/collections.ts'
 import type { ClientCommand } from '../state/command.ts'
 import { cloneState } from '../state/copies.ts'
@@ -164,6 +165,14 @@ function itemsAsSold(frozen: readonly Item[], rows: readonly Item[]): Item[] {
   return foundLike(frozen, known.items.concat(later))
 }
 
+/** A photo that the shop no longer asks for holds up no basket that was begun before. */
+const asProvedToday = (frozen: readonly PaymentMethod[], live: readonly PaymentMethod[]): readonly PaymentMethod[] =>
+  frozen.map((method) =>
+    method.proofPhoto === 'required' && findById(live, method.id)?.proofPhoto !== 'required'
+      ? { ...method, proofPhoto: 'optional' }
+      : method,
+  )
+
 function priceView(live: State, snapshot: CatalogSnapshot): State {
   const view: PlainObject = { ...live, items: itemsAsSold(snapshot.items ?? [], live.items) }
   for (const name of CATALOG) {
@@ -171,6 +180,7 @@ function priceView(live: State, snapshot: CatalogSnapshot): State {
     if (Array.isArray(rows)) view[name] = rows
     else if (NEVER_LIVE.includes(name) || (isLazy(name) && view[name] !== undefined)) view[name] = []
   }
+  view.paymentMethods = asProvedToday(view.paymentMethods as PaymentMethod[], live.paymentMethods)
   const settings: PlainObject = { ...live.settings, ...snapshot.settings }
   for (const key of LIVE_SETTINGS) if (live.settings?.[key] !== undefined) settings[key] = live.settings[key]
   view.settings = settings

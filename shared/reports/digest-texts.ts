@@ -310,8 +310,8 @@ export const digestTexts = {
   },
   'digest.incidentsRow': {
     en: '{print} print · {payment} payment, to resolve in the Console',
-    id: '{print} cetak · {payment} pembayaran, selesaikan di Konsol',
-    fr: '{print} impression · {payment} paiement, à résoudre dans la Console',
+    id: '{print} cetak · {payment} pembayaran, selesaikan di dashboard',
+    fr: '{print} impression · {payment} paiement, à résoudre dans le dashboard',
   },
   'digest.integrations': {
     en: 'Integrations to check',
@@ -331,8 +331,8 @@ export const digestTexts = {
   'digest.fiscal': { en: 'Tax to close', id: 'Pajak perlu ditutup', fr: 'Taxes à clôturer' },
   'digest.fiscalRow': {
     en: 'Remember to close the month {month} (Console › Tax) before the return.',
-    id: 'Jangan lupa tutup bulan {month} (Konsol › Pajak) sebelum pelaporan.',
-    fr: 'Pensez à clôturer le mois {month} (Console › Taxes) avant la déclaration.',
+    id: 'Jangan lupa tutup bulan {month} (Dashboard › Pajak) sebelum pelaporan.',
+    fr: 'Pensez à clôturer le mois {month} (Dashboard › Taxes) avant la déclaration.',
   },
   'digest.approvals': { en: 'PIN approvals', id: 'Persetujuan PIN', fr: 'Approbations par PIN' },
   'digest.approvalsRow': {

@@ -9,7 +9,7 @@ import { html } from '../ui/html.ts'
 import { appBar, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { onTopOf, payDue } from './pay-amounts.ts'
-import { isSeen, isSettled, MAX_REFERENCE, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import { firstGap, isSeen, isSettled, MAX_REFERENCE, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { payFigures } from './rehearsal.ts'
 
@@ -48,6 +48,8 @@ export function createQris(
     const total = row.amount + fee
     const asked = money(total + tip)
     const verified = isSeen(row)
+    // Before the guest has paid, and gone with the phone that shows it.
+    const lacks = firstGap(session, [row])
     const reference = { autocomplete: 'off', attrs: { maxlength: MAX_REFERENCE } }
     view.openQris(html`<section id="qris-screen" class="qris-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${method.name}">
     ${appBar({ title: method.name, subtitle: shop, leading: { action: 'qris-back', label: t('qris.back'), attrs: BACK } })}
@@ -57,6 +59,7 @@ export function createQris(
       ${fee > 0 && html`<p class="muted">${t('checkout.feeIncluded', { fee: money(fee) })}</p>`}
       ${image ? html`<img class="qris-code" src="${image}" alt="${t('qris.alt')}">` : notice(t('qris.noImage'), 'warn')}
       <p class="muted">${t(verified ? 'qris.untick' : 'qris.hint')}</p>
+      ${lacks && notice(lacks.why, 'warn')}
       <div class="qris-check">
         ${switchRow({ label: t('qris.verifiedLabel'), name: 'qrisVerified', checked: verified })}
         ${field('qrisReference', t('qris.reference'), row.reference, 'text', reference)}

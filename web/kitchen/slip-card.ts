@@ -6,7 +6,8 @@ import { slipNow } from '../../shared/tickets/slip-now.ts'
 import { type TakenOff, takenOff } from '../../shared/tickets/taken-off.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { attributes, classes, html, type Markup } from '../ui/html.ts'
-import { ghost, primary } from '../ui/kit.ts'
+import type { IconName } from '../ui/icons.ts'
+import { type ButtonOptions, ghost, primary } from '../ui/kit.ts'
 import { slipLine } from './slip-print.ts'
 import {
   allergyText,
@@ -80,7 +81,14 @@ function actions({ slip, cancels }: SlipCard): Markup {
   const { id, lines, status } = slip
   const seen = { 'data-seen': cancels.map((cancel) => cancel.id).join(' ') || null }
   const step = (to: SlipStatus) => ({ attrs: { ...seen, 'data-status': to } })
-  const print = ghost(t('common.print'), 'kitchen-print', { id })
+  /** Beside the next step, which alone is spelled out: an order takes a third less of the screen. */
+  const small = (icon: IconName, text: string, action: string, options: ButtonOptions) =>
+    ghost(html`<span class="visually-hidden">${text}</span>`, action, {
+      ...options,
+      icon,
+      attrs: { ...options.attrs, title: text },
+    })
+  const print = small('print', t('common.print'), 'kitchen-print', { id })
   if (isFinished(slip)) return html`<div class="slip-actions">${print}</div>`
   if (lines.length > 0 && lines.every(({ quantity }) => quantity < 0)) {
     return html`<div class="slip-actions">${primary(t('kitchen.seen'), 'kitchen-status', id, step('cancelled'))}${print}</div>`
@@ -88,9 +96,9 @@ function actions({ slip, cancels }: SlipCard): Markup {
   const next = (NEXT[status] ?? []).map(([label, to], at) =>
     at === 0
       ? primary(t(label), 'kitchen-status', id, step(to))
-      : ghost(t(label), 'kitchen-status', { id, ...step(to) }),
+      : small('check', t(label), 'kitchen-status', { id, ...step(to) }),
   )
-  const cancel = ghost(t('common.cancel'), 'kitchen-cancel', { id, danger: true, attrs: seen })
+  const cancel = small('close', t('common.cancel'), 'kitchen-cancel', { id, danger: true, attrs: seen })
   return html`<div class="slip-actions">${next}${print}${cancel}</div>`
 }
 

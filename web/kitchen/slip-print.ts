@@ -55,7 +55,7 @@ function lineText(line: SlipLine): string {
 export function slipLine(line: SlipLine): Markup {
   const mark = allergenMark(line)
   return html`<li class="slip-line${isCancelled(line) && ' cancelled'}"><span>${lineQuantity(line)} ×</span><span>${isCancelled(line) && html`<b>${t('kitchen.cancelLine')}</b> `}${line.name}</span>
-    ${line.variantName && html`<small>${line.variantName}</small>`}${optionGroups(line.modifiers ?? []).map(([group, chosen]) => html`<small>＋ ${group}<strong>${chosen}</strong></small>`)}
+    ${line.variantName && html`<small>${line.variantName}</small>`}${optionGroups(line.modifiers ?? []).map(([group, chosen]) => html`<small>＋ <strong>${chosen}</strong>${group && html` <span>${group}</span>`}</small>`)}
     ${line.note && html`<small class="slip-wish">↳ ${line.note}</small>`}${line.stationId && html`<small>${stationLabel(line)}</small>`}${line.elsewhere && html`<small><b>→ ${elsewhereText(line)}</b></small>`}${mark && html`<small class="allergy">${mark}</small>`}</li>`
 }
 

@@ -162,8 +162,8 @@ export const checkout = {
   },
   'qris.noImage': {
     en: 'No QRIS image yet: add the store’s QRIS in Catalog › Payment methods.',
-    id: 'Belum ada gambar QRIS: tambahkan QRIS toko di Katalog › Metode pembayaran.',
-    fr: 'Pas encore d’image QRIS : ajoutez le QRIS de la boutique dans Catalogue › Modes de paiement.',
+    id: 'Belum ada gambar QRIS: tambahkan QRIS toko di Dashboard › Pengaturan › Pembayaran.',
+    fr: 'Pas encore d’image QRIS : ajoutez le QRIS de la boutique dans Dashboard › Réglages › Paiements.',
   },
   'qris.upload': { en: 'Choose QRIS image', id: 'Pilih gambar QRIS', fr: 'Choisir l’image QRIS' },
   'qris.remove': { en: 'Remove image', id: 'Hapus gambar', fr: 'Retirer l’image' },

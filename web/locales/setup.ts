@@ -48,31 +48,6 @@ export const setup = {
     id: 'Minuman, camilan, dan kebutuhan harian untuk tamu vila.',
     fr: 'Boissons, en-cas et essentiels pour les hôtes de la villa.',
   },
-  'onboarding.kind.cafe': {
-    en: 'Drinks and food made to order, in a kitchen or behind the bar.',
-    id: 'Minuman dan makanan sesuai pesanan, dibuat di dapur atau di bar.',
-    fr: 'Boissons et plats préparés à la commande, en cuisine ou au bar.',
-  },
-  'onboarding.kind.restaurant': {
-    en: 'Guests sit at tables and pay when they leave.',
-    id: 'Tamu duduk di meja dan membayar setelah makan.',
-    fr: 'Les clients sont à table et paient en partant.',
-  },
-  'onboarding.kind.retail': {
-    en: 'Clothes, souvenirs, groceries: goods from the shelf.',
-    id: 'Pakaian, oleh-oleh, sembako: barang siap jual.',
-    fr: 'Vêtements, souvenirs, épicerie : des articles en rayon.',
-  },
-  'onboarding.kind.lodging': {
-    en: 'Villa or guesthouse that sells drinks and snacks to its guests.',
-    id: 'Vila atau penginapan yang menjual minuman dan camilan kepada tamu.',
-    fr: 'Villa ou maison d’hôtes qui vend boissons et en-cas à ses clients.',
-  },
-  'onboarding.kind.activities': {
-    en: 'Tours, lessons and rentals, such as surfing or scooters.',
-    id: 'Tur, kursus, dan penyewaan, misalnya selancar atau motor.',
-    fr: 'Excursions, cours et locations, comme le surf ou les scooters.',
-  },
   'onboarding.businessName': { en: 'Business name', id: 'Nama usaha', fr: 'Nom du commerce' },
   'onboarding.businessNameHint': { en: 'E.g. Warung Melati', id: 'Mis. Warung Melati', fr: 'Ex. Warung Melati' },
   'onboarding.nameRequired': {
@@ -150,7 +125,7 @@ export const setup = {
   'onboarding.charges': { en: 'Service charge and PB1', id: 'Biaya layanan dan PB1', fr: 'Frais de service et PB1' },
   'onboarding.charges.none': {
     en: 'None (change it in Catalog > Taxes)',
-    id: 'Tidak ada (ubah di Katalog › Pajak)',
+    id: 'Tidak ada (ubah di Pengaturan › Pajak)',
     fr: 'Aucun (à modifier dans Catalogue > Taxes)',
   },
   'onboarding.chargesHelp': {

@@ -3,7 +3,7 @@ import type { TextRows } from '../../shared/core/texts.ts'
 /** What stands around every page: navigation, top bar, notices, sync sheet, backups and the app's own dialogs. */
 export const shell = {
   // Start of the app
-  'app.title': { en: 'Tobrena POS · Console', id: 'Tobrena POS · Konsol', fr: 'Tobrena POS · Console' },
+  'app.title': { en: 'Tobrena POS · Console', id: 'Tobrena POS · Dashboard', fr: 'Tobrena POS · Console' },
   'boot.loading': {
     en: 'Loading your workspace…',
     id: 'Memuat ruang kerja Anda…',

@@ -226,7 +226,7 @@ export const signIn = {
   'reconnect.till': { en: 'Reconnect this till', id: 'Hubungkan ulang kasir ini', fr: 'Reconnecter cette caisse' },
   'reconnect.tillNotice': {
     en: 'Everything on this till is kept, also sales that still wait. The owner makes the setup code in the dashboard: Settings › Device › Add a till.',
-    id: 'Semua yang ada di kasir ini tetap tersimpan, termasuk penjualan yang masih menunggu. Pemilik membuat kode penyiapan di dashboard: Pengaturan › Perangkat › Tambah kasir.',
+    id: 'Semua yang ada di kasir ini tetap tersimpan, termasuk penjualan yang masih menunggu. Pemilik membuat kode penyiapan di dashboard: Pengaturan › Perangkat › Tambah perangkat kasir.',
     fr: 'Tout ce qui est sur cette caisse est conservé, y compris les ventes en attente. Le propriétaire crée le code de configuration dans le dashboard : Réglages › Appareil › Ajouter une caisse.',
   },
   'reconnect.withKey': {
@@ -293,13 +293,13 @@ export const signIn = {
   },
 
   // Setup code of a till
-  'enrollCode.add': { en: 'Add a till', id: 'Tambah kasir', fr: 'Ajouter une caisse' },
+  'enrollCode.add': { en: 'Add a till', id: 'Tambah perangkat kasir', fr: 'Ajouter une caisse' },
   'enrollCode.addHelp': {
     en: 'One-time QR and code for the shop on screen',
     id: 'QR dan kode sekali pakai untuk toko di layar',
     fr: 'QR et code à usage unique pour la boutique affichée',
   },
-  'enrollCode.title': { en: 'Add a till', id: 'Tambah kasir', fr: 'Ajouter une caisse' },
+  'enrollCode.title': { en: 'Add a till', id: 'Tambah perangkat kasir', fr: 'Ajouter une caisse' },
   'enrollCode.qrLabel': { en: 'Till setup QR', id: 'QR penyiapan kasir', fr: 'QR de configuration de la caisse' },
   'enrollCode.hint': {
     en: 'On the new till: “Scan the setup code”, or type this code.',
@@ -329,7 +329,7 @@ export const signIn = {
   'enrollCode.enterTitle': { en: 'Set up this till', id: 'Siapkan kasir ini', fr: 'Configurer cette caisse' },
   'enrollCode.enterNotice': {
     en: 'The setup code is shown in the dashboard: Settings › Device › Add a till. It works once, for 10 minutes, and binds the till to its shop.',
-    id: 'Kode penyiapan tampil di dashboard: Pengaturan › Perangkat › Tambah kasir. Berlaku sekali, selama 10 menit, dan mengikat kasir ke tokonya.',
+    id: 'Kode penyiapan tampil di dashboard: Pengaturan › Perangkat › Tambah perangkat kasir. Berlaku sekali, selama 10 menit, dan mengikat kasir ke tokonya.',
     fr: 'Le code de configuration s’affiche dans le dashboard : Réglages › Appareil › Ajouter une caisse. Il sert une fois, pendant 10 minutes, et lie la caisse à sa boutique.',
   },
   'enrollCode.code': { en: 'Setup code', id: 'Kode penyiapan', fr: 'Code de configuration' },

@@ -1,17 +1,21 @@
+import { findById } from '../../shared/core/validate.ts'
 import { PROOF_LABEL_MAX, PROOF_TAGS_MAX, proofRequiredOf, storeProofTags } from '../../shared/payments/proofs.ts'
 import { PROOF_ROW_PHOTOS, proofEligible } from '../../shared/sale/payment-rules.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import {
+  isManualQris,
+  isSettled,
   noteOf,
   type OpenSheet,
   type PayExtra,
   type PayRow,
   type PaySession,
+  providerOf,
   rowMethod,
 } from '../checkout/pay-session.ts'
 import { field } from '../ui/fields.ts'
-import { html } from '../ui/html.ts'
+import { classes, html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { tag } from '../ui/states.ts'
 import { proofTagChips, proofThumbsHTML } from './proof-markup.ts'
@@ -35,12 +39,19 @@ export function createRowProof(
   { sheet, takePhoto, view }: RowProofDeps,
 ): PayExtra & Screen {
   const { t, page } = client
-  const isRequired = (session: PaySession, row: PayRow): boolean => proofRequiredOf(rowMethod(session, row))
+  /** Whoever switches it off is free of it at once, whatever was rung up before. */
+  const isRequired = (session: PaySession, row: PayRow): boolean =>
+    proofRequiredOf(rowMethod(session, row)) && proofRequiredOf(findById(client.state.paymentMethods, row.methodId))
+
+  const byProvider = (session: PaySession, row: PayRow): boolean => {
+    const method = rowMethod(session, row)
+    return method !== undefined && providerOf(session.extras, method) !== undefined
+  }
 
   /** Cash proves itself, and so does money that its provider confirmed. */
   function takesProof(session: PaySession, row: PayRow): boolean {
     const method = rowMethod(session, row)
-    const isSeen = method?.type === 'cash' || session.extras.some((extra) => method && extra.provider?.takes(method))
+    const isSeen = method?.type === 'cash' || byProvider(session, row)
     return isRequired(session, row) || (proofEligible(method) && !isSeen)
   }
 
@@ -69,7 +80,10 @@ export function createRowProof(
           'text',
           { autocomplete: 'off', attrs: { maxlength: PROOF_LABEL_MAX, 'data-proof-label': id } },
         )}`
-      return html`<div class="pay-proof">${more}${isNeeded && !photos.length && tag(t('proof.required'), 'orange')}${thumbs}${words}</div>`
+      // A code shows first, and a terminal asks: only then is the photo all that is missing.
+      const isAsked = isManualQris(rowMethod(session, row)) || byProvider(session, row)
+      const isMissing = isNeeded && !photos.length && row.amount > 0 && (isSettled(row) || !isAsked)
+      return html`<div class="${classes('pay-proof', isMissing && 'is-missing')}">${more}${isNeeded && !photos.length && tag(t('proof.required'), 'orange')}${thumbs}${words}</div>`
     },
     missing(row, session) {
       if (!(row.amount > 0) || proofOf(row).photos.length || !isRequired(session, row)) return null

@@ -40,7 +40,7 @@ export interface TicketsDeps extends KitchenNews {
 }
 
 const ID_TAIL = 6
-const CARD = { width: 288, height: 280 }
+const CARD = { height: 80 }
 
 export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
   const names = () => placeNames(client.state, client.page.activeStore)

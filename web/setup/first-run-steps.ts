@@ -55,7 +55,7 @@ function languagePicker(): Markup {
 function businessStep(draft: Draft, { profiles }: StepFacts): Markup {
   const kinds = profiles.map(
     ({ id }) =>
-      html`<label class="choice kind">${radio('profile', id, id === draft.profile)}<span class="kind-picture" aria-hidden="true">${PICTURES[id]}</span><span class="kind-text"><b>${t(`profiles.${id}.name`)}</b><small>${t(`onboarding.kind.${id}`)}</small></span></label>`,
+      html`<label class="choice kind">${radio('profile', id, id === draft.profile)}<span class="kind-picture" aria-hidden="true">${PICTURES[id]}</span><span class="kind-text"><b>${t(`profiles.${id}.name`)}</b><small>${t(`profiles.${id}.help`)}</small></span></label>`,
   )
   return html`${field('businessName', t('onboarding.businessName'), draft.businessName, 'text', {
     required: true,
