@@ -58,7 +58,7 @@ function lockScreen({ state, storeId }: LockView): Markup {
 
 const drawn = new WeakMap<Element, string>()
 
-/** What still holds stays: the keys don't leave the finger that types while a sync ends, or while the program comes. */
+/** What still holds stays under the finger, which may be slow, while a sync ends or the program comes. */
 export function drawLock(root: Element, view: LockView): void {
   const screen = lockScreen(view)
   const standing = root.firstElementChild
@@ -67,6 +67,13 @@ export function drawLock(root: Element, view: LockView): void {
     syncPinPad(root.querySelector('[data-pin-pad]'))
     drawn.set(root.firstElementChild as Element, screen.text)
   }
-  fill(root.querySelector('.lock-network') as Element, networkLine(view))
-  fill(root.querySelector('.lock-links') as Element, html`${view.links}`)
+  for (const [selector, part] of [
+    ['.lock-network', networkLine(view)],
+    ['.lock-links', html`${view.links}`],
+  ] as const) {
+    const place = root.querySelector(selector) as Element
+    if (drawn.get(place) === part.text) continue
+    fill(place, part)
+    drawn.set(place, part.text)
+  }
 }

@@ -54,6 +54,7 @@ interface Typed {
   amount: number
   methodId: string
   received: number
+  reference: string
 }
 
 /** Money that no provider has to confirm, and that is no other debt. */
@@ -120,7 +121,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
   const asked = (settling: Settling & Typed): Markup =>
     inCash(settling)
       ? html`<div class="quick-amounts" data-settle="notes">${notes(settling)}</div>${field('received', t('payment.received'), settling.received, 'number', { required: true, min: 1, full: true })}`
-      : field('reference', t('account.reference'), '', 'text', {
+      : field('reference', t('account.reference'), settling.reference, 'text', {
           full: true,
           autocomplete: 'off',
           attrs: { maxlength: 120 },
@@ -203,7 +204,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     if (due <= 0) throw new Error(t('account.nothingDue'))
     if (!first) throw new Error(t('checkout.noMethod'))
     const amount = payable(due, first)
-    const settling = { ...given, due, amount, received: amount, methodId: first.id }
+    const settling = { ...given, due, amount, received: amount, methodId: first.id, reference: '' }
     open = settling
     const body = html`<div class="pay settle">
       <div class="pay-headline"><small>${t('account.balanceDue')} · ${given.who}</small><div class="checkout-total amount" data-settle="due"></div></div>
@@ -235,6 +236,8 @@ export function createSettleSheet(client: SettleClient, document: Document) {
         paint()
       },
     },
+    // It stays when the way to pay is corrected.
+    { on: '[name="reference"]', run: ({ value }) => Object.assign(open ?? {}, { reference: value }) },
   ]
 
   /** Two payments of one sum under one reference are recorded once: the second is refused, and its money stays with them. */
