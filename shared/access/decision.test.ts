@@ -94,6 +94,16 @@ test.each<[string, Partial<AccessRequest>, string]>([
     { role: 'manager', type: 'ticket.refundPayment', boundStoreId: 'main', data: { storeId: 'main', paymentId: 'p1' } },
     'otherShop',
   ],
+  [
+    'money back for a sale made elsewhere',
+    { role: 'owner', type: 'sale.refund', boundStoreId: 'main', data: { saleId: 's1' } },
+    'otherShop',
+  ],
+  [
+    'another way to pay for a sale made elsewhere',
+    { role: 'manager', type: 'sale.repay', boundStoreId: 'main', data: { saleId: 's1' } },
+    'otherShop',
+  ],
   ['a colleague’s name on a sale', { type: 'sale.complete', data: { staffId: 'mia' } }, 'operatorSelf'],
   ['a colleague’s shift', { type: 'shift.close', data: { id: 'sb' } }, 'ownShift'],
   ['a sale into a colleague’s only open shift', { type: 'sale.complete', data: { storeId: 'B' } }, 'ownShiftSale'],

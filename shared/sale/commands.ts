@@ -28,7 +28,7 @@ export const SALE_COMMANDS = {
     run: refundSale,
     needs: 'sale.refund',
     cashier: fromOwnDrawer,
-    shops: anyShop,
+    shops: ofSale,
     refuses: voidOfClosedShift,
     givesBack(state, data) {
       const { total, valueTotal = 0 } = refundPreview(state, data)
@@ -36,7 +36,7 @@ export const SALE_COMMANDS = {
     },
     practised: true,
   },
-  'sale.repay': { run: repaySale, needs: 'sale.refund', shops: anyShop },
+  'sale.repay': { run: repaySale, needs: 'sale.refund', shops: ofSale },
   'sale.archive': { run: archiveCommand, needs: null, only: 'owner', shops: anyShop },
   'sale.tip': { run: tipCommand, needs: 'sale.complete', cashier: whileOwnShiftIsOpen, shops: ofSale },
   'settings.chargesPreset': { run: chargesPreset, needs: null, only: 'owner', shops: anyShop },

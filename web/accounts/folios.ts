@@ -34,6 +34,7 @@ type FolioClient = HearingClient &
   Pick<
     Client,
     | 'can'
+    | 'canView'
     | 'state'
     | 'page'
     | 'command'

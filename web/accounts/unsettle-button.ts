@@ -1,5 +1,6 @@
 import { leftOfSettlement, openSettlements } from '../../shared/accounts/taken-back.ts'
 import type { Client } from '../app/client.ts'
+import { otherShop } from '../app/other-shop.ts'
 import { t } from '../i18n.ts'
 import type { Content } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -7,18 +8,21 @@ import { listRow, textButton } from '../ui/kit.ts'
 
 /** The way to take money back that was recorded on an account: on its receipt, and on the account. */
 
-type ButtonClient = Pick<Client, 'state' | 'can'>
+type ButtonClient = Pick<Client, 'state' | 'page' | 'can' | 'canView'>
 
 export const unsettleButton = ({ state, can }: ButtonClient, { id }: { id: string }): Content =>
   can('sale.refund') && leftOfSettlement(state, id) > 0 && textButton(t('unsettle.title'), 'unsettle', { id })
 
-export const unsettleRow = ({ state, can }: ButtonClient, accountId: string): Content =>
-  can('sale.refund') &&
-  openSettlements(state, accountId).length > 0 &&
-  listRow({
+export function unsettleRow(client: ButtonClient, accountId: string): Content {
+  const payments = client.can('sale.refund') ? openSettlements(client.state, accountId) : []
+  const here = payments.find((row) => !otherShop(client, row))
+  const [last] = payments
+  if (!last) return false
+  const shop = !here && otherShop(client, last)
+  return listRow({
     title: t('unsettle.title'),
-    subtitle: t('unsettle.help'),
+    subtitle: shop ? t('receipt.otherShop', { shop }) : t('unsettle.help'),
     leading: uiIcon('edit'),
-    action: 'unsettle-account',
-    id: accountId,
+    ...(here && { action: 'unsettle-account', id: accountId }),
   })
+}

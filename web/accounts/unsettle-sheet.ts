@@ -4,6 +4,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { paysOut } from '../../shared/sale/way-back.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { otherShop } from '../app/other-shop.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
@@ -19,7 +20,8 @@ import { typeWhole, wholeAmount } from '../ui/whole-amount.ts'
 
 /** A payment of somebody's debt was typed too high, or put down to the wrong name: all or a part of it is owed again. */
 
-type UnsettleClient = HearingClient & Pick<Client, 'state' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
+type UnsettleClient = HearingClient &
+  Pick<Client, 'state' | 'page' | 'command' | 'canView' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
 /** No money is handed out: it had never come. */
 const NEVER_CAME = ''
@@ -128,7 +130,8 @@ export function createUnsettleSheet(
       const row = settlementById(client.state, dataset.id)
       open(row && leftOf(row) > 0 ? [row] : [])
     },
-    'unsettle-account': ({ dataset }) => open(openSettlements(client.state, dataset.id ?? '')),
+    'unsettle-account': ({ dataset }) =>
+      open(openSettlements(client.state, dataset.id ?? '').filter((row) => !otherShop(client, row))),
     'unsettle-whole': typeWhole,
   }
   return { actions }

@@ -14,6 +14,7 @@ import { effectiveSale } from '../../shared/sale/records.ts'
 import { refundedSoFar, refundStatus } from '../../shared/sale/refund-status.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { otherShop } from '../app/other-shop.ts'
 import { formatDate, type TextKey } from '../i18n.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { payIcon, uiIcon } from '../ui/icons.ts'
@@ -44,6 +45,7 @@ export type ReceiptsClient = Pick<
   | 'showModal'
   | 'toast'
   | 'can'
+  | 'canView'
   | 'networkDown'
   | 'uid'
   | 'now'
@@ -141,12 +143,18 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     )}</div>`
   }
 
-  const actionRow = (buttons: Markup) => buttons.text !== '' && html`<div class="money-actions">${buttons}</div>`
+  /** Money leaves the drawer of the shop that took it. */
+  function actionRow(sale: ReceiptRecord, buttons: Markup): Markup | false {
+    if (!buttons.text) return false
+    const shop = otherShop(client, sale)
+    if (shop) return html`<p class="muted">${t('receipt.otherShop', { shop })}</p>`
+    return html`<div class="money-actions">${buttons}</div>`
+  }
 
   /** What undoes or mends the sale; never offered in the rush after one. */
   function corrections(record: ReceiptRecord): Markup | false {
     const row = findById(client.state.sales, record.id)
-    if (!row) return actionRow(html`${deps.moreActions(record)}`)
+    if (!row) return actionRow(record, html`${deps.moreActions(record)}`)
     const sale = effectiveSale(client.state, row)
     const voided = refundedSoFar(client.state, sale.id).some((refund) => refund.void)
     const isBack = voided || refundStatus(client.state, sale.id)?.status === 'refunded'
@@ -158,7 +166,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     ]
     const offered = choices.filter(({ allowed }) => allowed)
     const own = offered.map(({ label, action, danger }) => textButton(t(label), action, { id: sale.id, danger }))
-    return actionRow(html`${deps.moreActions(record)}${own}`)
+    return actionRow(record, html`${deps.moreActions(record)}${own}`)
   }
 
   /** What the accounts owe that this receipt was charged to. */

@@ -26,6 +26,11 @@ export const documents = {
 
   // Refunding a sale
   'receipt.refund': { en: 'Refund', id: 'Refund', fr: 'Rembourser' },
+  'receipt.otherShop': {
+    en: 'From {shop}: refunds and corrections are made there.',
+    id: 'Dari {shop}: refund dan koreksi dilakukan di sana.',
+    fr: 'De {shop} : les remboursements et les corrections se font là-bas.',
+  },
   'receipt.refundTitle': { en: 'Refund this sale', id: 'Refund penjualan ini', fr: 'Rembourser cette vente' },
   'receipt.refundNotice': {
     en: 'Select the returned quantities and how the money goes back. Switch off “Return to stock” for spoilt or opened goods; the refund is recorded in the history.',

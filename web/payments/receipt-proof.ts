@@ -9,6 +9,7 @@ import { customerLock, saleCustomerOf } from '../../shared/payments/sale-custome
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { otherShop } from '../app/other-shop.ts'
 import { t } from '../i18n.ts'
 import { openFormLayer } from '../shell/form-layer.ts'
 import { field } from '../ui/fields.ts'
@@ -29,7 +30,7 @@ export interface ReceiptProofDeps {
 
 type ProofClient = Pick<
   Client,
-  'state' | 'envelope' | 'money' | 'command' | 'can' | 'toast' | 'errorText' | 'mediaSrc' | 'uid'
+  'state' | 'envelope' | 'page' | 'money' | 'command' | 'can' | 'canView' | 'toast' | 'errorText' | 'mediaSrc' | 'uid'
 >
 
 type Change = Partial<Pick<PaymentProofRow, 'photos' | 'photoRef' | 'label' | 'tags'>>
@@ -45,8 +46,10 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
     return (rowById(state.sales, id) ?? settlementById(state, id)) as Proven | undefined
   }
 
-  function isEditable({ id, type, archived }: Proven): boolean {
-    if (archived || refundedSoFar(client.state, id).some((refund) => refund.void)) return false
+  function isEditable(receipt: Proven): boolean {
+    const { id, type, archived } = receipt
+    if (archived || otherShop(client, receipt) || refundedSoFar(client.state, id).some((refund) => refund.void))
+      return false
     return client.can(type === 'SETTLEMENT' ? 'account.settle' : 'sale.complete')
   }
 

@@ -6,6 +6,7 @@ import { tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { otherShop } from '../app/other-shop.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { openFormLayer } from '../shell/form-layer.ts'
@@ -25,7 +26,7 @@ export interface TipLaterDeps {
 }
 
 export function createTipLater(
-  client: Pick<Client, 'state' | 'money' | 'command' | 'can' | 'toast' | 'errorText'>,
+  client: Pick<Client, 'state' | 'page' | 'money' | 'command' | 'can' | 'canView' | 'toast' | 'errorText'>,
   { document, backToReceipt }: TipLaterDeps,
 ) {
   function tipLaterOK(sale: ReceiptRow | undefined): boolean {
@@ -34,6 +35,7 @@ export function createTipLater(
       !sale.archived &&
       sale.total > 0 &&
       client.can('sale.complete') &&
+      !otherShop(client, sale) &&
       tipsEnabled(client.state, sale.storeId) &&
       !refundedSoFar(client.state, sale.id).some((refund) => refund.void || refund.tip)
     )

@@ -1,0 +1,12 @@
+import { findById } from '../../shared/core/validate.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
+import type { Client } from './client.ts'
+
+/** The name of the shop that a receipt is from, where the drawer at hand is another's. An office has no drawer. */
+export function otherShop(
+  { state, page, canView }: Pick<Client, 'state' | 'page' | 'canView'>,
+  { storeId }: { storeId?: string | undefined },
+): string | undefined {
+  const id = storeId || MAIN_STORE
+  return id !== page.activeStore && canView('pos') ? (findById(state.stores, id)?.name ?? id) : undefined
+}
