@@ -140,9 +140,9 @@ export const paperTexts = {
     fr: 'Acompte rendu : {amount}',
   },
   'receipt.depositCredit': {
-    en: 'Deposit kept for you as store credit: {amount}',
-    id: 'Uang muka menjadi saldo refund: {amount}',
-    fr: 'Acompte devenu avoir : {amount}',
+    en: 'Store credit from the deposit: {amount}',
+    id: 'Saldo refund dari uang muka: {amount}',
+    fr: 'Avoir sur l’acompte : {amount}',
   },
   'receipt.depositKept': { en: 'Deposit kept', id: 'Uang muka hangus', fr: 'Acompte conservé' },
   'order.doc.voucherTitle': { en: 'ORDER VOUCHER', id: 'BUKTI PESANAN', fr: 'BON DE COMMANDE' },
