@@ -150,10 +150,7 @@ export function groupUsers(state: State, groupId: string): { items: Item[]; cate
   return { items, categories }
 }
 
-/**
- * The groups with an option that consumes this item.
- * @public
- */
+/** The groups with an option that consumes this item. */
 export function ingredientUsers(state: State, itemId: string): ModifierGroup[] {
   return rowsOf<ModifierGroup>(state, 'modifierGroups').filter((group) =>
     group.options.some((option) => option.ingredient?.itemId === itemId),

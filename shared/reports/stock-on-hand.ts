@@ -4,7 +4,7 @@ import { findById, isPlainObject, MAX_MONEY, roundQuantity } from '../core/valid
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { itemHasVariants, stockOf } from '../stock/ledger.ts'
-import { alerting, lowStockThreshold, statusOf } from '../stock/thresholds.ts'
+import { alerting, isKeptIn, lowStockThreshold, statusOf } from '../stock/thresholds.ts'
 import { amountOf, plus } from './amounts.ts'
 
 export interface LowStockRow {
@@ -59,7 +59,7 @@ export function stockOnHand(state: State, storeId: string | null): StockOnHand {
         stock.stockValue = plusValue(stock.stockValue, cost, quantity)
         stock.stockRetailValue = plusValue(stock.stockRetailValue, price, quantity)
         stock.stockQuantity = roundQuantity(stock.stockQuantity + quantity)
-        if (!alerting(statusOf(quantity, threshold))) continue
+        if (!alerting(statusOf(quantity, threshold)) || !isKeptIn(state, item, store)) continue
         stock.lowStock.push({ itemId: item.id, variantId, name: item.name, storeId: store, quantity })
       }
     }

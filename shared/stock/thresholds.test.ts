@@ -30,6 +30,16 @@ test.each<[Partial<Item>, string | null]>([
   expect(stockStatus(state, goods(more))).toBe(status)
 })
 
+test('a shop raises no alarm for goods that it neither sells nor has nor needs', () => {
+  const hat = goods({ availability: { storeIds: ['beach'] }, stockByStore: { depot: 2 } })
+  const drink = item('drink', 1, { components: [{ itemId: hat.id, quantity: 1 }] })
+  const alarms = (items: Item[]) =>
+    ['main', 'beach', 'depot'].map((storeId) => stockAlerts({ ...state, items }, hat, storeId).length)
+  expect(alarms([hat])).toEqual([0, 1, 1])
+  expect(alarms([hat, { ...drink, availability: { storeIds: ['beach'] } }])).toEqual([0, 1, 1])
+  expect(alarms([hat, drink])).toEqual([1, 1, 1])
+})
+
 test('each active variant has a slot of its own where stock is kept so', () => {
   const variants = [
     { id: 'red', name: 'Red', price: 1 },

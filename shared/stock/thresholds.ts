@@ -1,3 +1,4 @@
+import { ingredientUsers } from '../catalogue/modifiers.ts'
 import { findById, isPlainObject } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
@@ -55,6 +56,16 @@ export function alerting(status: StockStatus | null): boolean {
   return status === 'low' || status === 'out'
 }
 
+const isSoldIn = ({ availability }: Item, storeId: string) =>
+  !availability?.storeIds?.length || availability.storeIds.includes(storeId)
+
+/** Whether a shop sells an item, has some, or needs it for what it sells: of others it lacks nothing. */
+export const isKeptIn = (state: State, item: Item, storeId: string): boolean =>
+  isSoldIn(item, storeId) ||
+  stockOf(item, storeId) !== 0 ||
+  state.items.some((dish) => dish.components?.some(({ itemId }) => itemId === item.id) && isSoldIn(dish, storeId)) ||
+  ingredientUsers(state, item.id).length > 0
+
 export function variantLabel(item: Item | undefined, variantId: string | null): string {
   return findById(item?.variants, variantId)?.name ?? ''
 }
@@ -64,9 +75,10 @@ export function stockSlots(state: State, item: Item | null | undefined, storeId 
   const perVariant = itemHasVariants(item) && isPlainObject(item.stockByStore?.[storeId])
   const active = (item.variants ?? []).filter((variant) => variant.active !== false)
   const { threshold, source } = stockThreshold(state, item)
+  const isKept = isKeptIn(state, item, storeId)
   return (perVariant ? active.map((variant) => variant.id) : [null]).map((variantId) => {
     const quantity = stockOf(item, storeId, variantId)
-    const status = statusOf(quantity, threshold)
+    const status = isKept ? statusOf(quantity, threshold) : 'ok'
     return { variantId, variantName: variantLabel(item, variantId), quantity, threshold, source, status }
   })
 }
