@@ -158,7 +158,7 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
     const shops = shopsLookedAfter(shop, call)
     const seen = [...shop.devices.values()].filter((device) => shops?.includes(device.storeId) ?? true)
     const devices = seen.map((device) => {
-      const { id, name, active } = device
+      const { id, name, storeId, active } = device
       const last = incidents.last(id)
       const printToCheck = incidents.doubtful(id).length
       const quarantined = [...shop.refusals.values()].filter(
@@ -167,6 +167,7 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
       return {
         id,
         name,
+        storeId,
         active,
         ...profilesNow(shop, device),
         lastSeenAt: last ? new Date(last.at).toISOString() : null,

@@ -60,6 +60,7 @@ test('one device’s broken report and one absurd price break no page for the ot
   await till('POST /api/fleet/report', { apkVersion: 5, model: odd, capabilities: [], hardware: { attention } })
   const [, fleet] = await owner('GET /api/fleet')
   const client = {
+    state: { stores: [] },
     envelope: { principal: { kind: 'owner' } },
     page: {},
     request: async () => fleet,

@@ -60,7 +60,7 @@ function browser(
     applyBoundStore() {},
     mayDisconnect: () => true,
     boundStore: () => null,
-    storeAllowed: () => true,
+    openStores: () => [],
     chooseStore(id: string) {
       client.page.activeStore = id
     },

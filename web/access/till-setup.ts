@@ -21,7 +21,7 @@ type SetupClient = Pick<
 
 export interface TillSetupDeps {
   access: ServerAccess
-  identity: Pick<Identity, 'applyBoundStore' | 'boundStore' | 'storeAllowed' | 'chooseStore'>
+  identity: Pick<Identity, 'applyBoundStore' | 'boundStore' | 'openStores' | 'chooseStore'>
   watchers(): readonly SessionWatcher[]
   /** Ends the wait for a manager's PIN. */
   cancelApproval(): void
@@ -80,9 +80,7 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
   function selectStore(): void {
     const bound = identity.boundStore()
     if (bound) throw failure('store.boundTo', {}, { name: storeName(bound) })
-    const options = client.state.stores
-      .filter(({ id }) => identity.storeAllowed(id))
-      .map(({ id, name }) => ({ id, name: name ?? id }))
+    const options = identity.openStores().map(({ id, name }) => ({ id, name: name ?? id }))
     const submit = (form: HTMLFormElement) => {
       if (page.basket.length) throw failure('store.basketBusy')
       identity.chooseStore(formText(form, 'storeId'))

@@ -45,9 +45,11 @@ test('a manager sells into the drawer at hand, also when another till opened fir
   ])
 })
 
-test('whoever looks at a store while it is deleted goes on in another', () => {
+test.each(['deleted', 'closed'])('whoever looks at a store while it is %s goes on in another', (how) => {
   const page = Object.assign(createPageMemory(), { activeStore: 'gone' })
-  const envelope = () => ({ version: 1, state: shop(), outbox: [], deviceId: 'd' }) as Envelope
+  const [main] = shop().stores
+  const stores = how === 'closed' ? [{ id: 'gone', name: 'Gone', active: false }, main] : [main]
+  const envelope = () => ({ version: 1, state: { ...shop(), stores }, outbox: [], deviceId: 'd' }) as Envelope
   createIdentity({
     page,
     envelope,

@@ -10,6 +10,7 @@ import type { PermissionId } from '../../shared/access/permissions.ts'
 import { roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
+import type { Store } from '../../shared/schemas/stores.ts'
 import { storeAllowed as accountSees, accountSession } from '../access/account-session.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { type NoteStore, notesOf } from '../device/notes.ts'
@@ -109,9 +110,16 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
     notes.write(STORE_KEY, storeId)
   }
 
+  /** The shops that this session may work in. A closed one is left out, unless there is no other. */
+  function openStores(): Store[] {
+    const stores = (envelope()?.state.stores ?? []).filter((store) => storeAllowed(store.id))
+    const open = stores.filter(({ active }) => active !== false)
+    return open.length ? open : stores
+  }
+
   /** Keeps the page in a shop that this session may work in, and that still exists. */
   function applyBoundStore(): void {
-    const stores = (envelope()?.state.stores ?? []).filter((store) => storeAllowed(store.id))
+    const stores = openStores()
     const allowed = findById(stores, page.activeStore) ? undefined : stores[0]?.id
     const target = boundStore() ?? allowed
     if (target && target !== page.activeStore) chooseStore(target)
@@ -156,6 +164,7 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
     homeView,
     boundStore,
     storeAllowed,
+    openStores,
     chooseStore,
     savedStore: () => notes.read(STORE_KEY),
     applyBoundStore,

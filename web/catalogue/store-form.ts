@@ -7,7 +7,7 @@ import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { type FieldOptions, field, fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import type { Markup } from '../ui/html.ts'
+import type { Content, Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import type { EntityForm, FormField } from './entity-forms.ts'
 
@@ -15,7 +15,8 @@ import type { EntityForm, FormField } from './entity-forms.ts'
 
 const ROUNDINGS = [0, 100, 500, 1000]
 
-export function createStoreForm({ money }: Pick<Client, 'money'>) {
+export function createStoreForm(client: Pick<Client, 'state' | 'money'>) {
+  const { money } = client
   const percent = { min: 0, max: 100, step: 0.01 }
   const amount = { min: 0, step: 1, money: true }
 
@@ -67,6 +68,11 @@ export function createStoreForm({ money }: Pick<Client, 'money'>) {
     list.value = names.join('\n')
   }
 
+  /** Somewhere people go on working: the only open store can't close. */
+  const closing = ({ id, active }: Partial<Store>): Content =>
+    client.state.stores.some((other) => other.id !== id && other.active !== false) &&
+    field('active', t('store.active'), active !== false, 'checkbox', { help: t('store.activeHelp') })
+
   const stores = (): EntityForm => ({
     label: t('common.store'),
     plural: t('schema.stores'),
@@ -111,9 +117,10 @@ export function createStoreForm({ money }: Pick<Client, 'money'>) {
       }),
       ticketNamesTool(),
       daySummary(store),
+      closing(store),
     ],
     read(record, form) {
-      const { ticketNames, dayStartsAt, digestTime, digestEnabled, ...typed } = formValues(form)
+      const { ticketNames, dayStartsAt, digestTime, digestEnabled, active, ...typed } = formValues(form)
       const digestRecipients = typedMailboxes(String(typed.digestRecipients))
       const wrong = digestRecipients.find((address) => !isMailbox(address))
       if (wrong) throw new FieldRefused('digestRecipients', t('error.INVALID_EMAIL', { detail: wrong }))
@@ -125,6 +132,7 @@ export function createStoreForm({ money }: Pick<Client, 'money'>) {
         digestTime,
         digestEnabled,
         digestRecipients,
+        ...(active !== undefined && { active }),
       }
     },
   })

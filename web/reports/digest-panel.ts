@@ -60,7 +60,8 @@ const MAX_ENTRIES = 30
 const FORBIDDEN = 403
 
 export function createDigestPanel(client: DigestClient, { document, openExternal, storeAllowed }: DigestDeps) {
-  const asked: { day?: string; storeId?: string } = {}
+  /** With the shop at work then: whoever goes to another means that one. */
+  const asked: { day?: string; storeId?: string; atWork?: string } = {}
   const entries = new Map<string, Entry>()
 
   const choice = () => reportStores(client.state.stores, storeAllowed, ALL)
@@ -69,7 +70,9 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
   /** The day that ended last, unless somebody chose another. */
   function digestScope(reported: string): { storeId: string; store: Store | undefined; day: string } {
     const { stores } = client.state
-    const known = [asked.storeId, reported, client.page.activeStore].find(choice().reads)
+    const { activeStore } = client.page
+    const chosen = asked.atWork === activeStore ? asked.storeId : undefined
+    const known = [chosen, reported, activeStore].find(choice().reads)
     const storeId = known ?? stores[0]?.id ?? 'main'
     const store = findById(stores, storeId)
     const day = asked.day ?? lastCompletedDay(nowMs(), store?.dayStartsAt || '00:00', shopTimeZone(client.state))
@@ -187,7 +190,7 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
     'digest-show': () => {
       const day = typed('day')
       if (!isDay(day)) throw new Error(t('reports.datesRequired'))
-      Object.assign(asked, { day, storeId: typed('store') })
+      Object.assign(asked, { day, storeId: typed('store'), atWork: client.page.activeStore })
       client.render()
     },
     'digest-whatsapp': (link) => openExternal((link as HTMLAnchorElement).href),

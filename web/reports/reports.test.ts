@@ -86,6 +86,14 @@ test('who runs one of two shops reads its figures, and is offered no other', () 
   expect(options?.match(/value="[^"]*"/g)).toEqual(['value="annex"'])
 })
 
+test('reports go along to another shop', () => {
+  const { page, draw } = openPage()
+  const chosen = () => /value="([^"]*)" selected/.exec(draw())?.[1]
+  const before = chosen()
+  page.activeStore = 'annex'
+  expect([before, chosen()]).toEqual(['main', 'annex'])
+})
+
 test('the overview names what was paid with a method that the shop deleted since', () => {
   const client = {
     state: { ...state, paymentMethods: [] },

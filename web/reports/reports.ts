@@ -58,7 +58,9 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   const money = (amount: number) => client.money(amount)
   const today = () => tradingDay(client, client.page.activeStore)
   let days: ChosenDays = '7'
-  let store = client.page.activeStore
+  let store = ''
+  /** The shop at work when it was chosen. */
+  let atWork = ''
   const period = () => daysOf(days, today())
   let chosen = ''
 
@@ -85,9 +87,16 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
 
   const stores = () => reportStores(client.state.stores, deps.storeAllowed, '')
 
-  function served(): Served<SalesBreakdown> {
+  /** Reports are about the shop at work until another one is asked for, and again once somebody goes to another. */
+  function followShop(): void {
+    const { activeStore } = client.page
     const { reads } = stores()
-    if (!reads(store)) store = reads('') ? '' : client.page.activeStore
+    if (atWork !== activeStore) store = activeStore
+    atWork = activeStore
+    if (!reads(store)) store = reads('') ? '' : activeStore
+  }
+
+  function served(): Served<SalesBreakdown> {
     return deps.reports.report('breakdown', { storeId: store || null, ...period(), timeZone: TIME_ZONE })
   }
 
@@ -260,6 +269,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   }
 
   function renderReports(): Markup {
+    followShop()
     const tab = current()
     const back = appBar({ title: label(tab.id), leading: { action: 'reports-home', label: t('office.reportTypes') } })
     const file = ghost(t('reports.export'), 'reports-export', { id: tab.id, icon: 'download', small: true })

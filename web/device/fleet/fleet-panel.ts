@@ -1,4 +1,5 @@
 import type { DeviceProfile } from '../../../shared/access/device-profile.ts'
+import { findById } from '../../../shared/core/validate.ts'
 import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { sheetDone } from '../../app/sheet-done.ts'
 import { formatDate, t, tIf } from '../../i18n.ts'
@@ -16,6 +17,7 @@ import { explainPurpose, purposeField, purposeName } from './device-purpose.ts'
 export interface FleetDevice {
   id: string
   name?: string
+  storeId?: string
   active?: boolean
   profile?: DeviceProfile
   nextProfile?: DeviceProfile
@@ -58,7 +60,7 @@ const SIGNS = new Map<unknown, string>([
   [false, '✗'],
 ])
 
-type PanelClient = Pick<Client, 'envelope' | 'page' | 'request' | 'errorText' | 'role' | OpensSheets>
+type PanelClient = Pick<Client, 'state' | 'envelope' | 'page' | 'request' | 'errorText' | 'role' | OpensSheets>
 
 export interface FleetPanelDeps {
   online(): boolean
@@ -106,19 +108,21 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
   }
 
   function deviceRow(device: FleetDevice): Markup {
-    const { id, name, active, report, lastSeenAt, profile = 'till', nextProfile } = device
+    const { id, name, storeId, active, report, lastSeenAt, profile = 'till', nextProfile } = device
     const { apkVersion, model } = report ?? {}
     const app = apkVersion ? t('fleet.version', { version: apkVersion }) : t('fleet.versionUnknown')
     const about = report ? `${app} · ${model || t('fleet.modelUnknown')}` : t('fleet.noReport')
     const seen = lastSeenAt ? t('fleet.seen', { time: formatDate(lastSeenAt) }) : t('fleet.neverSeen')
     const stated = new Map(Object.entries(report?.capabilities?.transports ?? {}))
     const can = CAPABILITIES.map((key) => `${t(`fleet.cap.${key}`)} ${SIGNS.get(stated.get(key)) ?? '?'}`)
+    const { stores } = client.state
+    const shop = stores.length > 1 && findById(stores, storeId)?.name
     const becomes = nextProfile && statusLine(t('device.profile.becomes', { name: purposeName(nextProfile) }), 'warn')
     return listRow({
       ...(active && { action: 'device-purpose', id }),
       leading: uiIcon('device'),
       title: name || report?.model || t('settings.audit.device'),
-      subtitle: html`<b>${purposeName(profile)}</b> · ${about} · ${seen}${report && html`<br>${t('fleet.capsTitle')}: ${can.join(' · ')}`}${becomes}${flags(device)}`,
+      subtitle: html`<b>${purposeName(profile)}</b>${shop && ` · ${shop}`} · ${about} · ${seen}${report && html`<br>${t('fleet.capsTitle')}: ${can.join(' · ')}`}${becomes}${flags(device)}`,
       trailing: active && statusLine(t('fleet.active')),
       className: 'fleet-device',
       attrs: { 'data-device': id },
