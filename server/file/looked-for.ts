@@ -1,5 +1,6 @@
 import { charged, chargedAccounts } from '../../shared/accounts/charged.ts'
 import type { Reading } from '../../shared/core/long-list.ts'
+import { moneyIn } from '../../shared/payments/came.ts'
 import { unproven } from '../../shared/payments/unproven.ts'
 import { approvalDay, refundOf, sentFrom, utcDay, voidOf } from '../../shared/reports/written.ts'
 import { ingredientsIn, orderTypeIn, storeIn, unitsIn } from '../../shared/sale/named-in.ts'
@@ -40,6 +41,7 @@ export const LISTS = {
       ingredientsIn: [ingredientsIn, 1],
       unitsIn: [unitsIn, 1],
       unproven: [unproven, 1],
+      moneyIn: [moneyIn, 1],
     },
   },
   audit: { at: 'at', members: ['id', 'refId'], readings: { approvalDay: [approvalDay, 1], sentFrom: [sentFrom, 1] } },

@@ -1,5 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
-import { rowById, rowsWith } from '../../shared/core/row-index.ts'
+import { firstNaming, rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import {
   assertStartBody,
@@ -10,10 +10,10 @@ import {
   nextActions,
   nextState,
 } from '../../shared/payments/attempts.ts'
+import { moneyIn } from '../../shared/payments/came.ts'
 import { type PaidOrder, paidOrder } from '../../shared/payments/paid-order.ts'
 import type { AttemptStart, PaymentAttempt } from '../../shared/payments/rows.ts'
 import { isPspMethod } from '../../shared/plugins/psp/engine.ts'
-import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import { ticketStore } from '../../shared/state/shops.ts'
@@ -61,27 +61,18 @@ export function createAttempts(shop: Shop) {
   const attempts = attemptsOf(shop)
   const left = createLeftMoney(shop)
 
-  /** The receipt or share that took it; of those from before this was written down, what the receipts themselves say. */
-  function allocatedTo({ id, saleId = '', ticketId, allocatedTo: known }: KeptAttempt): string | undefined {
-    if (known) return known
+  /** Read off the receipts themselves: a server that stops in between can't book the same money twice. */
+  function allocatedTo({ id, saleId = '', ticketId }: Pick<KeptAttempt, 'id' | 'saleId' | 'ticketId'>) {
     const { sales, valueReceipts, accountPayments, ticketPayments } = shop.state
-    const receipts: ReadonlyArray<{ id: string; payments?: readonly object[] } | undefined> = [
-      ...[sales, valueReceipts, accountPayments].map((rows) => rowById<{ id: string }>(rows, saleId)),
-      // Money given back may name the sale that it belongs to.
-      ...refundedSoFar(shop.state, saleId),
-    ]
-    const receipt = receipts.find((row) => isPaidBy(row, id))
+    const others = [valueReceipts, accountPayments].map((rows) =>
+      rowById<{ id: string; payments?: readonly object[] }>(rows, saleId),
+    )
+    const receipt = firstNaming(sales, moneyIn, id) ?? others.find((row) => isPaidBy(row, id))
     if (receipt) return receipt.id
     // Its guests may have joined another table since.
     const tables = new Set(ticketId ? [ticketId, tableOf(shop.state, ticketId)] : [])
     const shares = [...tables].flatMap((table) => rowsWith(ticketPayments, 'ticketId', table))
     return shares.find((row) => 'attemptId' in row && row.attemptId === id)?.id
-  }
-
-  /** A receipt or a share counts it from now on. */
-  function allocate(id: string, to: string): void {
-    const attempt = attempts.get(id)
-    if (attempt) attempts.put(id, { ...attempt, allocatedTo: to })
   }
 
   /** Where somebody noted that the money went back, or is written down elsewhere. */
@@ -306,7 +297,6 @@ export function createAttempts(shop: Shop) {
     ask,
     calledOff,
     allocatedTo,
-    allocate,
     isRecent,
     isUnclaimed,
     isTableClosed,

@@ -200,5 +200,5 @@ test('what guests paid too much between two tills is theirs until somebody hands
   const [entry] = await left()
   expect(entry).toMatchObject({ attemptId: 's2:owed', table: 'Table 1', attempt: { amount: 20_000 }, atCounter: true })
   const out = { shiftId: 'of-ana', type: 'out', amount: 20_000, reason: 'Paid twice', moneyId: 's2:owed' }
-  expect([await push(command('cash.move', out, own)), await left()]).toMatchObject([[200], [], [409]])
+  expect([await push(command('cash.move', out, own)), await left()]).toEqual([[200], []])
 })

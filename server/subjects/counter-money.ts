@@ -21,8 +21,6 @@ interface Told extends CounterMoney, PaidOrder {
   at: number
   /** Who said so. */
   staffId?: string
-  /** The receipt that it pays, at whichever till. */
-  paidIn?: string
 }
 
 /** Nobody scans a code for longer: its till has died, or its cashier has gone. */
@@ -84,7 +82,7 @@ export function createCounterMoney(shop: Shop) {
   /** Each once: money of a till that broke may be used at another. */
   const all = (): Told[] => {
     const rows = tills.all().flatMap(({ money }) => money)
-    return [...new Map(rows.map((row) => [row.id, { ...row, saleId: row.paidIn ?? row.saleId }])).values()]
+    return [...new Map(rows.map((row) => [row.id, row])).values()]
   }
 
   /** Somebody at another till, or in the office, has said what became of it. */
@@ -168,21 +166,12 @@ export function createCounterMoney(shop: Shop) {
     }
   }
 
-  /** What its receipt pays with. Guests who paid too much between them are owed that until somebody hands it out. */
+  /** Guests have paid too much between them: it is theirs until somebody hands it out. */
   function accepted(command: ClientCommand): void {
     const { id, type, data } = command
     checkSums(command)
     const sale = type === 'sale.complete' ? rowById(shop.state.sales, data.id ?? id) : undefined
-    if (sale?.type !== 'SALE') return
-    for (const { moneyId } of namedIn(command)) {
-      for (const till of shop.devices.keys()) {
-        const money = tills.get(till)?.money ?? []
-        const isIts = (row: Told) => row.id === moneyId && row.saleId !== sale.id
-        if (money.some(isIts))
-          tills.put(till, { money: money.map((row) => (isIts(row) ? { ...row, paidIn: sale.id } : row)) })
-      }
-    }
-    if (!sale.sharesOwed) return
+    if (sale?.type !== 'SALE' || !sale.sharesOwed) return
     const { storeId, shiftId, sharesOwed } = sale
     const place = { storeId, ...(shiftId && { shiftId }) }
     left.raise('SETTLED_OTHERWISE', { id: `${sale.id}:owed`, ...place, ...sharesOwed, atCounter: true })

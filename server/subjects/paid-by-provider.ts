@@ -3,7 +3,7 @@ import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { PaymentInput } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { namedShop, ticketStore } from '../../shared/state/shops.ts'
-import { refuse, textOf } from '../call.ts'
+import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { createAttempts, isPaidBy, type KeptAttempt } from './attempts.ts'
 import { createLeftMoney } from './left-money.ts'
@@ -70,14 +70,6 @@ export function createPaidByProvider(shop: Shop) {
     for (const row of rows) assertPays(command, row)
   }
 
-  /** What it pays is written down with it: nobody has to look for that. */
-  function accepted(command: ClientCommand): void {
-    for (const made of receiptsIn(command)) {
-      const payments = [made, ...(Array.isArray(made.payments) ? made.payments : [])]
-      for (const { attemptId } of payments) if (attemptId) journal.allocate(attemptId, textOf(made.id) || command.id)
-    }
-  }
-
   /** The money was taken, and its sale isn't there: somebody has to know. */
   function refused(command: ClientCommand): void {
     for (const { attemptId } of paidWith(command)) {
@@ -88,5 +80,5 @@ export function createPaidByProvider(shop: Shop) {
     }
   }
 
-  return { assertConfirmed, accepted, refused }
+  return { assertConfirmed, refused }
 }

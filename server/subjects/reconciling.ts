@@ -8,7 +8,6 @@ import type { Shop } from '../shop.ts'
 import { createAttempts, type KeptAttempt } from './attempts.ts'
 import { createCounterMoney } from './counter-money.ts'
 import { createLeftMoney, isOfPayment, takenBy } from './left-money.ts'
-import { createPaidByProvider } from './paid-by-provider.ts'
 import { tableOf } from './table-charges.ts'
 
 /** Money that guests pay or have paid, and that no receipt counts yet: whose table it is for, and what is left to settle. */
@@ -43,7 +42,6 @@ export function createReconciling(shop: Shop) {
 
   function accepted(command: ClientCommand): void {
     const { type, data } = command
-    createPaidByProvider(shop).accepted(command)
     counter.accepted(command)
     if (type === 'shift.close') shiftClosed(data.id)
     const isPaid = type === 'sale.complete' && Boolean(data.ticketId || data.engagementId)
@@ -76,7 +74,7 @@ export function createReconciling(shop: Shop) {
         methodId,
         amount,
         hasCome,
-        tables: tablesOf(ticketId, apart),
+        tables: ticketId ? tablesOf(ticketId, apart) : [],
         ...(storeId && { storeId }),
         ...(by && { by }),
       }

@@ -1,5 +1,6 @@
 import { sum } from '../core/money.ts'
-import { rowById } from '../core/row-index.ts'
+import { firstNaming, rowById } from '../core/row-index.ts'
+import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 
@@ -21,6 +22,11 @@ type Named = Pick<PaymentInput, 'attemptId' | 'moneyId'>
 /** The money that a payment is made of, where that was there before: by a provider's word, or by a cashier's. */
 export const moneyOf = ({ attemptId, moneyId }: Named): string | undefined => attemptId ?? moneyId
 
+/** What a receipt was paid with, by which it is found among those of years. */
+export const moneyIn = ({ payments }: Pick<ReceiptRow, 'payments'>): readonly string[] => [
+  ...new Set(payments.flatMap((row) => moneyOf(row) ?? [])),
+]
+
 /** Receipts of shops that sold before payments named their money tell it by who had seen it. */
 const isOlder = (row: PaymentRow, methodId: string): boolean =>
   row.methodId === methodId && !moneyOf(row) && Boolean(row.verified || row.reference)
@@ -31,8 +37,9 @@ type Books = Pick<State, 'sales' | 'ticketPayments' | 'cashMovements'>
 export function paidWith({ sales, ticketPayments }: Books, { id, methodId, saleId }: Came) {
   const share = rowById(ticketPayments, id)
   if (share) return { id: share.id, amount: share.amount }
-  const rows = rowById(sales, saleId)?.payments.filter((row) => moneyOf(row) === id || isOlder(row, methodId)) ?? []
-  return saleId && rows.length ? { id: saleId, amount: sum(rows, (row) => row.amount) } : null
+  const sale = firstNaming(sales, moneyIn, id) ?? rowById(sales, saleId)
+  const rows = sale?.payments.filter((row) => moneyOf(row) === id || isOlder(row, methodId)) ?? []
+  return sale && rows.length ? { id: sale.id, amount: sum(rows, (row) => row.amount) } : null
 }
 
 /** What of it lies in no receipt and no share, and didn't go back out of a drawer either. */

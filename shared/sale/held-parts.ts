@@ -40,6 +40,8 @@ export function settledWith({ ticketId, changedFrom }: SalePayload): unknown[] |
 
 /** The parts that a sale settles: guests who joined its table since may have paid shares of their own. */
 export function partsOfSale(state: State, data: SalePayload): TicketPart[] {
+  // What was paid on a closed table stands on its receipt, though its guests' next order is still open.
+  if (!billOf(state, data.ticketId)) return []
   const known = settledWith(data)
   if (!known) return ticketParts(state, data.ticketId)
   const parts = ticketParts(state, billOf(state, data.ticketId)?.id ?? data.ticketId)

@@ -104,7 +104,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     }
   }
 
-  const elsewhere = () => tables.filter((row) => row.tables.includes(orderAtHand(page) ?? ''))
+  const elsewhere = () => tables.filter((row) => row.tables.some((table) => table === orderAtHand(page)))
 
   // ---------- the payment that is open ----------
 
