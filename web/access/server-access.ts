@@ -40,7 +40,9 @@ export function createServerAccess(client: Pick<Client, 'request'>, bridge: AppB
   /** Only the app asks for an address: a browser's server is the one that served the page. */
   function addressField(address = current()): Markup | false {
     if (!bridge.native()) return false
-    return field('apiUrl', t('login.server'), address || DEFAULT_SERVER, 'url', { required: true, full: true })
+    // The start page under a sheet has the same field, and its label there names only that one.
+    const attrs = { 'aria-label': t('login.server') }
+    return field('apiUrl', t('login.server'), address || DEFAULT_SERVER, 'url', { required: true, full: true, attrs })
   }
 
   return { configure, open, close, current, addressField, native: bridge.native }
