@@ -143,6 +143,11 @@ export const stock = {
     id: 'Terima produk ini dalam satuan saat dipesan.',
     fr: 'Réceptionnez cet article dans l’unité commandée.',
   },
+  'error.DELIVERY_RECEIVED': {
+    en: 'A colleague has received a delivery of this order meanwhile. Book this one too only if another van came.',
+    id: 'Rekan Anda sudah mencatat penerimaan untuk PO ini. Catat yang ini juga hanya kalau memang ada kiriman lain.',
+    fr: 'Un collègue a déjà réceptionné une livraison de cette commande. N’enregistrez celle-ci que si un autre camion est venu.',
+  },
   'error.RECEIPT_EXCEEDS_ORDER': {
     en: 'More than 150 % of the ordered quantity: check the delivery.',
     id: 'Lebih dari 150 % jumlah yang dipesan: periksa barang yang datang.',

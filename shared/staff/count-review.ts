@@ -19,7 +19,8 @@ export type CountDocument = Extract<StaffDocument, { type: 'inventory_count' }>
 /** The places of a shop are counted one after the other; what was found weeks ago is no part of this count. */
 const ONE_COUNT = 3 * 24 * 3_600_000
 
-const placeOf = ({ data }: CountDocument) => data.area.trim().toLowerCase()
+/** "Rak 1" and "rak-1" are one place. */
+const placeOf = ({ data }: CountDocument) => data.area.toLowerCase().replace(/[\s\p{P}]/gu, '')
 const isCounted = (document: StaffDocument): document is CountDocument => document.type === 'inventory_count'
 
 /** Counts of the same session, in other places, that were approved. */
@@ -35,24 +36,31 @@ function elsewhere({ staffDocuments }: State, { id, storeId, data, submittedAt }
     .filter(isNear)
 }
 
-/** What was found of each slot: in several places it adds up, and a place that was counted again counts once. */
+/**
+ * Who found how much of a line in this session, the last one last. What lay in several places adds up, and a place that was
+ * counted again counts once. Whoever named no place may have been at any: they replace what was counted before, and are
+ * replaced by what was counted since.
+ */
+export function countsOf(state: State, document: CountDocument, line: CountDocument['lines'][number]) {
+  const found = [...elsewhere(state, document), document]
+    .flatMap((by) => {
+      const { quantity, countedAt } = by.lines.find((row) => staffLineKey(row) === staffLineKey(line)) ?? {}
+      return countedAt === undefined ? [] : { by, place: placeOf(by), quantity: quantity ?? 0, countedAt }
+    })
+    .sort((one, other) => instantAt(one.countedAt) - instantAt(other.countedAt))
+  return found.map((count, at) => {
+    const later = found.slice(at + 1)
+    return { ...count, counts: !later.some(({ place }) => !place || !count.place || place === count.place) }
+  })
+}
+
 function slotCounts(state: State, document: CountDocument): SlotCount[] {
-  const others = elsewhere(state, document)
   return document.lines.flatMap((line): SlotCount | [] => {
     const item = findById(state.items, line.itemId)
     if (!item) return []
-    const key = staffLineKey(line)
-    const places = new Map<string, { quantity: number; countedAt: string }>([[placeOf(document), line]])
-    for (const other of others) {
-      const found = other.lines.find((row) => staffLineKey(row) === key)
-      const known = places.get(placeOf(other))
-      if (!found || (known && instantAt(known.countedAt) >= instantAt(found.countedAt))) continue
-      places.set(placeOf(other), found)
-    }
-    const found = [...places.values()]
-    const last = found.reduce((one, other) => (instantAt(other.countedAt) > instantAt(one.countedAt) ? other : one))
-    const quantity = roundQuantity(sum(found, (row) => row.quantity))
-    return { item, variantId: line.variantId, quantity, at: last.countedAt }
+    const found = countsOf(state, document, line).filter(({ counts }) => counts)
+    const quantity = roundQuantity(sum(found, (count) => count.quantity))
+    return { item, variantId: line.variantId, quantity, at: found.at(-1)?.countedAt ?? line.countedAt }
   })
 }
 

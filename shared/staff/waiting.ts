@@ -58,6 +58,15 @@ export const destinationOf = ({ destinationStoreId, storeId }: StaffTransfer): s
 export const storeTransfers = ({ staffTransfers }: State, storeId: string): StaffTransfer[] =>
   staffTransfers.filter((transfer) => [transfer.sourceStoreId, destinationOf(transfer)].includes(storeId))
 
+/** What waits for a manager of a shop: what its staff reported, and goods that one shop asks of another. */
+export function toApprove(state: State, storeId: string) {
+  const transfers = state.staffConfig.transfersEnabled === false ? [] : storeTransfers(state, storeId)
+  return {
+    reports: state.staffDocuments.filter((row) => row.storeId === storeId && row.status === 'submitted'),
+    transfers: transfers.filter(({ status }) => status === 'requested'),
+  }
+}
+
 /** What can be done next with a transfer, by whom and where. */
 export function nextStep(transfer: StaffTransfer, storeId: string, isManager: boolean) {
   if (transfer.status === 'requested' && isManager) return 'approve'

@@ -7,6 +7,7 @@ import type { State } from '../state/model.ts'
 import { costOf } from '../stock/average-cost.ts'
 import type { PurchaseOrder } from '../stock/document-rows.ts'
 import { stockOf } from '../stock/ledger.ts'
+import { nextDelivery } from '../stock/purchase-orders.ts'
 import { type Dice, dice } from '../testing/random-day.ts'
 import { run } from '../testing/shop.ts'
 import { does, photo, stockRoom } from '../testing/stock-room.ts'
@@ -24,6 +25,8 @@ type Goods = readonly [itemId: string, variantId?: string]
 const BEER: Goods = ['beer']
 const GOODS: readonly Goods[] = [BEER, ['rice'], ['shirt', 's'], ['shirt', 'm']]
 
+type Tell = (actor: string, type: string, data: object) => void
+
 const slot = (storeId: string, [itemId, variantId = '']: Goods) => [storeId, itemId, variantId].join()
 const lineOf = ([itemId, variantId]: Goods, quantity: number) => ({ itemId, quantity, ...(variantId && { variantId }) })
 
@@ -34,6 +37,8 @@ interface World {
   state: State
   /** Announced deliveries that somebody has counted already. */
   answered: Set<string>
+  /** Vans that the office has written down. */
+  booked: Set<unknown>
   /** Sometimes goods vanish without a word. */
   thieves: boolean
 }
@@ -57,6 +62,17 @@ function cameOf({ state, answered }: World, draw: Dice, storeId: string) {
   return { expectedId: expected.id, quantity: Math.min(ORDERED * 1.5 - received, 1 + draw.below(9)) }
 }
 
+/** A van that two in the office receive, neither knowing of the other. */
+function officeReceives({ state, shelf }: World, storeId: string, at: number, tell: Tell): void {
+  const order = findById(state.documents, `all-${storeId}`) as PurchaseOrder
+  const cellar = slot(storeId, BEER)
+  shelf.set(cellar, (shelf.get(cellar) ?? 0) + 3)
+  const van = { type: 'purchase_receipt', status: 'received', purchaseId: order.id, note: `van ${at}` }
+  for (const actor of ['mia', 'owner']) {
+    tell(actor, 'document.save', { ...van, ...nextDelivery(order), lines: [lineOf(BEER, 3)] })
+  }
+}
+
 /** Goods move on the shelf, and somebody writes it down on their own device. */
 function happens(world: World, draw: Dice, at: number): void {
   const { shelf, untold } = world
@@ -65,7 +81,7 @@ function happens(world: World, draw: Dice, at: number): void {
   const place = slot(storeId, goods)
   const held = shelf.get(place) ?? 0
   const id = `p${at}`
-  const tell = (actor: string, type: string, data: object) => {
+  const tell: Tell = (actor, type, data) => {
     const device = `${actor}-${storeId}`
     untold[device] = [...(untold[device] ?? []), { ...does(actor, type, { storeId, ...data }, at), deviceId: device }]
   }
@@ -101,14 +117,33 @@ function happens(world: World, draw: Dice, at: number): void {
       tell('budi', 'staff.delivery.submit', { id, lines: [lineOf(BEER, brought)], ...about })
     },
     () => world.thieves && quantity >= 1 && move(-1),
-    () => tell('budi', 'staff.count.submit', { id, lines: [lineOf(goods, held)] }),
+    () => officeReceives(world, storeId, at, tell),
+    // Two count one shelf, which each calls as they like.
+    () => {
+      for (const actor of ['budi', 'ana']) {
+        const session = { sessionId: `count-${storeId}`, area: draw.pick(['Rak 1', 'rak1', '']) }
+        tell(actor, 'staff.count.submit', { id: `${id}${actor}`, lines: [lineOf(goods, held)], ...session })
+      }
+    },
   ]
   draw.pick([...steps, steps[0]!, steps[0]!])()
 }
 
 /** One device finds the network for a moment. */
 function tells(world: World, device: string): void {
-  for (const record of world.untold[device] ?? []) world.state = run(world.state, record)
+  for (const record of world.untold[device] ?? []) {
+    const { note, purchaseId } = record.data
+    const order = findById(world.state.documents, purchaseId) as PurchaseOrder | undefined
+    try {
+      world.state = run(world.state, record)
+    } catch (error) {
+      expect((error as { code?: string }).code).toBe('DELIVERY_RECEIVED')
+      // Somebody says whether it was another van.
+      if (!order || world.booked.has(note)) continue
+      world.state = run(world.state, { ...record, data: { ...record.data, ...nextDelivery(order) } })
+    }
+    if (order) world.booked.add(note)
+  }
   world.untold[device] = []
 }
 
@@ -168,7 +203,20 @@ it.each([
       ),
     ),
   )
-  const world: World = { shelf, untold: {}, state, thieves, answered: new Set() }
+  const world: World = { shelf, untold: {}, state, thieves, answered: new Set(), booked: new Set() }
+  for (const storeId of SHOPS) {
+    const session = { id: `count-${storeId}`, storeId, title: 'Shelves' }
+    const lines = [{ itemId: 'beer', quantity: 1000, cost: 20_000 }]
+    const order = {
+      id: `all-${storeId}`,
+      type: 'purchase_order',
+      status: 'ordered',
+      supplierId: 'agung',
+      storeId,
+      lines,
+    }
+    world.state = run(world.state, does('mia', 'staff.count.session', session), does('owner', 'document.save', order))
+  }
   for (let at = 0; at < STEPS * 7; at += 7) {
     happens(world, draw, at)
     if (draw.chance(0.1)) tells(world, draw.pick(Object.keys(world.untold)))

@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { assertString, roundQuantity } from '../core/validate.ts'
+import { assertString, type PlainObject, roundQuantity } from '../core/validate.ts'
 import { assertUnitFactor } from '../schemas/units.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -9,6 +9,27 @@ import type { OrderLine, PurchaseOrder } from './document-rows.ts'
 import { baseQuantity } from './units.ts'
 
 const SENDABLE = ['quote', 'draft', 'ordered', 'closed', 'cancelled']
+const SHORT_ID = 8
+
+/** What a paper is called by people: its reference, else the end of its id, which nobody reads whole. */
+export const paperName = ({ reference, id }: { reference?: string | null | undefined; id: string }): string =>
+  reference || id.slice(-SHORT_ID)
+
+const deliveryNumber = (order: PurchaseOrder, before: number): string => `${paperName(order)}/${before + 1}`
+
+/** What the next delivery of an order says of the others: its number, and which ones its author knows of. */
+export const nextDelivery = (order: PurchaseOrder) => ({
+  reference: deliveryNumber(order, order.deliveries.length),
+  receiptIds: order.deliveries,
+})
+
+/** Whoever had no network doesn't know that a colleague received the same goods. */
+export function receivedUnknown(order: PurchaseOrder, { receiptIds, reference }: PlainObject): boolean {
+  // Without the list, the number of a delivery tells.
+  return order.deliveries.some((id, at) =>
+    Array.isArray(receiptIds) ? !receiptIds.includes(id) : reference === deliveryNumber(order, at),
+  )
+}
 
 /** Whether the supplier still has goods to bring. */
 export function awaitsGoods(order: Pick<PurchaseOrder, 'status'>): boolean {

@@ -20,7 +20,7 @@ import { type CheckedLine, lineKey } from './document-lines.ts'
 import type { Charge, OrderLine, PurchaseOrder, PurchaseReceipt, ReceiptLine } from './document-rows.ts'
 import { allocateLandedCosts } from './landed-costs.ts'
 import { applyStockChanges, pooledAt } from './ledger.ts'
-import { awaitsGoods, orderRemaining, purchaseUnit } from './purchase-orders.ts'
+import { awaitsGoods, orderRemaining, purchaseUnit, receivedUnknown } from './purchase-orders.ts'
 import type { StockChange } from './rows.ts'
 import { lineSerials, serialsIn } from './serials.ts'
 import { baseQuantity } from './units.ts'
@@ -153,6 +153,9 @@ export function purchaseReceipt(
     return fail('INVALID_ENUM', 'data.status must be draft, received or cancelled')
   }
   const order = orderOf(state, draft)
+  if (status === 'received' && order && receivedUnknown(order, merged)) {
+    fail('DELIVERY_RECEIVED', 'A delivery of this order was received meanwhile')
+  }
   const charges = chargesOf(merged.charges)
   const allocation = assertEnum(merged.allocation ?? 'value', ['value', 'quantity'], 'data.allocation')
   const lines = draft.lines.map((line) => receiptLine(line, order, status === 'cancelled'))

@@ -527,6 +527,7 @@ export const shell = {
   'syncStatus.keep': { en: 'Keep', id: 'Simpan', fr: 'Garder' },
   'syncStatus.kept': { en: 'Kept for the manager', id: 'Disimpan untuk manajer', fr: 'Gardée pour le responsable' },
   'syncStatus.retry': { en: 'Send again', id: 'Kirim lagi', fr: 'Renvoyer' },
+  'syncStatus.anotherVan': { en: 'Another van came', id: 'Ada kiriman lain', fr: 'Un autre camion est venu' },
   'syncStatus.resign': { en: 'Re-enter PIN', id: 'Masukkan lagi PIN', fr: 'Ressaisir le code PIN' },
   'syncStatus.resignTitle': {
     en: 'Send again with the PIN',

@@ -604,9 +604,14 @@ export const staff = {
     fr: 'Quelqu’un a déjà compté ici. Nommez votre endroit : ce qui se trouve à plusieurs endroits s’additionne.',
   },
   'staff.review.elsewhere': {
-    en: '{n} of it in other places',
-    id: '{n} di antaranya di lokasi lain',
-    fr: 'dont {n} à d’autres endroits',
+    en: 'including {n} by {who}',
+    id: 'termasuk {n} hitungan {who}',
+    fr: 'dont {n} par {who}',
+  },
+  'staff.review.replaced': {
+    en: 'instead of {n} by {who}',
+    id: 'menggantikan {n} hitungan {who}',
+    fr: 'au lieu de {n} par {who}',
   },
   'staff.review.belowZero': {
     en: 'More was sold since than was counted: {names}. Adjust their stock first, or have them counted again.',
@@ -617,6 +622,11 @@ export const staff = {
     en: 'A later count has already seen these goods: approving this changes no quantity of theirs.',
     id: 'Hitungan yang lebih baru sudah mencakup barang ini: menyetujuinya tidak mengubah jumlahnya.',
     fr: 'Un comptage plus récent a déjà vu ces articles : approuver ne change pas leur quantité.',
+  },
+  'staff.review.receivedSince': {
+    en: 'Already received of this order: {papers}. Approve only if this is another delivery.',
+    id: 'PO ini sudah ada penerimaannya: {papers}. Setujui hanya kalau ini kiriman lain.',
+    fr: 'Déjà réceptionné pour cette commande : {papers}. N’approuvez que s’il s’agit d’une autre livraison.',
   },
   'staff.reviewApplyTitle': {
     en: 'Approve this report?',

@@ -3,7 +3,7 @@ import { staffActor } from '../../shared/access/owner-key.ts'
 import type { RoleBase } from '../../shared/access/permissions.ts'
 import { ticketsAtHand } from '../../shared/access/visibility.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { managesPapers, staffPendingCount } from '../../shared/staff/waiting.ts'
+import { managesPapers, staffPendingCount, toApprove } from '../../shared/staff/waiting.ts'
 import type { Client } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
 import { pendingCount } from '../device/sync/sync.ts'
@@ -213,8 +213,8 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
   /** Papers of the staff that wait for whoever may judge them. */
   function reviewCount(): number {
     if (!managesHere()) return 0
-    const { activeStore } = client.page
-    return client.state.staffDocuments.filter((row) => row.storeId === activeStore && row.status === 'submitted').length
+    const { reports, transfers } = toApprove(client.state, client.page.activeStore)
+    return reports.length + transfers.length
   }
 
   function reviewBadge(): Markup | false {

@@ -79,15 +79,14 @@ export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
     }
     const source = camera || !isTouched() ? 'files' : await askPhotoSource(page, title)
     if (!source) return null
-    const file = await pickFile(page, 'image/*', source === 'camera' ? 'environment' : camera)
-    if (file && file.size > MAX_PHOTO_BYTES) throw new Error(t('photo.tooLarge'))
-    return file
+    return pickFile(page, 'image/*', source === 'camera' ? 'environment' : camera)
   }
 
   async function pickPhoto(name: string): Promise<void> {
     const form = page.querySelector<HTMLFormElement>('#modal-form') ?? page.querySelector('#settings-form')
     const chosen = form && (await choose(t('common.addPhoto')))
     if (!chosen) return
+    if (typeof chosen !== 'string' && chosen.size > MAX_PHOTO_BYTES) throw new Error(t('photo.tooLarge'))
     const release = holdSave(form)
     try {
       const photo = await asJpeg(page, chosen)

@@ -96,7 +96,7 @@ export function createRefusedRow(client: RowClient) {
     }
     const again = left
       ? primary(t('syncStatus.takeOver'), 'sync-retry', id)
-      : ghost(t('syncStatus.retry'), 'sync-retry', { id })
+      : ghost(t(code === 'DELIVERY_RECEIVED' ? 'syncStatus.anotherVan' : 'syncStatus.retry'), 'sync-retry', { id })
     return html`<article class="refusal" data-rejected="${id}" data-code="${code}">
       <div class="refusal-head"><p><b>${commandLabel(command.type)}</b>${facts.map((fact) => ` · ${fact}`)} ${kept && tag(t('syncStatus.kept'), 'orange')}</p><p class="muted">${trail}</p></div>
       ${dishes(command).map((text) => text && html`<p class="refusal-dishes">${text}</p>`)}

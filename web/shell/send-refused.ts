@@ -1,7 +1,10 @@
 import { approvalNeeds } from '../../shared/access/approval-needs.ts'
 import { storeView } from '../../shared/access/decision.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
+import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
+import { nextDelivery } from '../../shared/stock/purchase-orders.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { hearOthers } from '../app/hear-others.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
@@ -129,7 +132,12 @@ export function createRefusedSender(
   function retryRejected(id: string): unknown {
     const row = refusal(id)
     if (row && isForManager(client.state, row)) return takeOver(row)
-    return row?.code === 'REASON_REQUIRED' ? giveReason(row) : sendAgain([id])
+    if (row?.code === 'REASON_REQUIRED') return giveReason(row)
+    const { data } = row?.command ?? {}
+    const order = row?.code === 'DELIVERY_RECEIVED' && rowById(client.state.documents, data?.purchaseId)
+    // Somebody says that it is another one: it comes after those.
+    if (order) return sendAgain([id], { data: { ...data, ...nextDelivery(order as PurchaseOrder) } })
+    return sendAgain([id])
   }
 
   function askFirst(send: (id: string) => unknown) {

@@ -12,6 +12,7 @@ import {
   offeredSessions,
   personalTasks,
   storeTransfers,
+  toApprove,
 } from '../../shared/staff/waiting.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
@@ -151,8 +152,8 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   }
 
   /** What several do at a time waits with a decision on each card. */
-  function reviewQueue(): Markup {
-    const waiting = client.state.staffDocuments.filter((row) => row.storeId === storeId() && row.status === 'submitted')
+  function reviewQueue(): Content {
+    const { reports, transfers } = toApprove(client.state, storeId())
     const card = (document: StaffDocument) => {
       const { id, type } = document
       const next =
@@ -167,12 +168,15 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
       })
       return html`<article class="panel review-card">${face}<div class="decide">${staffButton('ghost danger', t('staff.reject'), 'quick-reject', { id })}${next}</div></article>`
     }
-    const cards = waiting.reverse().map(card)
-    return html`<section><h2>${t('staff.reportsToReview')}</h2>${
-      cards.length
-        ? html`<div class="review-cards">${cards}</div>`
-        : html`<div class="panel">${empty(t('staff.noReports'), '', { icon: 'task' })}</div>`
-    }</section>`
+    const queue = (title: string, cards: readonly Markup[]) =>
+      html`<section><h2>${title}</h2><div class="review-cards">${cards}</div></section>`
+    if (!reports.length && !transfers.length) {
+      return html`<div class="panel">${empty(t('staff.noReports'), '', { icon: 'task' })}</div>`
+    }
+    return [
+      transfers.length > 0 && queue(t('nav.staff-transfers'), transfers.reverse().map(transferCard)),
+      reports.length > 0 && queue(t('staff.reportsToReview'), reports.reverse().map(card)),
+    ]
   }
 
   // ---------- the hub ----------

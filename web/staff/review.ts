@@ -1,14 +1,16 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
-import { type CountDocument, countComparison, countUncounted } from '../../shared/staff/count-review.ts'
+import { type CountDocument, countComparison, countsOf, countUncounted } from '../../shared/staff/count-review.ts'
+import { orderedDelivery } from '../../shared/staff/order-receipt.ts'
 import type { DeliveryProblem, StaffDocument, StaffTransfer, TransferVariance } from '../../shared/staff/rows.ts'
 import { managesPapers } from '../../shared/staff/waiting.ts'
 import { costOf, stockValue } from '../../shared/stock/average-cost.ts'
 import { sizesToCount } from '../../shared/stock/counts.ts'
 import { countAfter } from '../../shared/stock/last-count.ts'
 import { pooledAt } from '../../shared/stock/ledger.ts'
+import { paperName } from '../../shared/stock/purchase-orders.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { sheetDone } from '../app/sheet-done.ts'
-import { formatNumber, signedMoney, t } from '../i18n.ts'
+import { formatDate, formatNumber, signedMoney, t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
@@ -38,6 +40,18 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
 
   // ---------- a count against the stock ----------
 
+  const counter = ({ author, data }: CountDocument) => [author.name, data.area].filter(Boolean).join(' · ')
+
+  /** What colleagues found of the same in this session: it adds up, or one replaces the other. */
+  function others(document: CountDocument, line: CountDocument['lines'][number]): Markup[] {
+    return countsOf(client.state, document, line)
+      .filter(({ by }) => by !== document)
+      .map(({ by, quantity, counts }) => {
+        const found = { n: formatNumber(quantity), who: counter(by) }
+        return html`<small>${t(counts ? 'staff.review.elsewhere' : 'staff.review.replaced', found)}</small>`
+      })
+  }
+
   function countReview(document: CountDocument): Markup {
     const labels = new Map(document.lines.map((line) => [keyOf(line), lineLabel(client.state, line)]))
     const rows = countComparison(client.state, document)
@@ -46,11 +60,9 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
         const cost = item && costOf(client.state, item, document.storeId, row.variantId).unitCost
         const isOwn = ({ itemId, variantId }: (typeof document.lines)[number]) =>
           itemId === row.itemId && (row.variantId === null || variantId === row.variantId)
-        const here = document.lines.filter(isOwn).reduce((sum, line) => sum + line.quantity, 0)
         return {
           ...row,
-          // Sizes that share their stock are together already.
-          elsewhere: row.variantId === null && item?.variants?.length ? 0 : roundQuantity(row.counted - here),
+          others: document.lines.filter(isOwn).flatMap((line) => others(document, line)),
           expected: roundQuantity(row.expectedAtReview - row.movementsAfterCount),
           value: cost === undefined ? null : stockValue(row.difference, cost),
           label: labels.get(keyOf(row)) ?? lineLabel(client.state, row),
@@ -82,13 +94,13 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
         current: formatNumber(row.expectedAtReview),
         moves: signed(row.movementsAfterCount),
       }
-      return html`<tr class="${!same && 'is-off'}"><td data-cell="title">${row.label}${after && html`<small>${t('staff.review.after', after)}</small>`}${row.elsewhere > 0 && html`<small>${t('staff.review.elsewhere', { n: formatNumber(row.elsewhere) })}</small>`}</td>
+      return html`<tr class="${!same && 'is-off'}"><td data-cell="title">${row.label}${after && html`<small>${t('staff.review.after', after)}</small>`}${row.others}</td>
         <td class="amount" data-cell="meta" data-label="${t(columns[1])}">${formatNumber(row.expected)}</td><td class="amount" data-cell="meta" data-label="${t(columns[2])}">${formatNumber(row.counted)}</td>
         <td class="${classes('amount difference', same && 'nil')}" data-cell="amount">${signed(row.difference)}</td>
         <td class="${classes('amount', same && 'nil')}" data-cell="meta">${same || row.value === null ? '—' : signedMoney(row.value, money)}</td></tr>`
     }
     return html`<div class="count-review">
-      <header class="review-total">${state(document)}<b class="amount">${t('staff.review.total', { units, value })}</b><span>${t('staff.review.linesOff', { count: off.length, total: rows.length })}</span></header>
+      <header class="review-total">${state(document)}<span>${counter(document)}</span><b class="amount">${t('staff.review.total', { units, value })}</b><span>${t('staff.review.linesOff', { count: off.length, total: rows.length })}</span></header>
       ${short.length > 0 && notice(t('staff.review.belowZero', { names }), 'warn')}
       <div class="table-wrap as-cards dense"><table aria-label="${t('staff.doc.inventory_count')}"><thead><tr>${columns.map((key, at) => html`<th class="${at > 0 && 'amount'}">${t(key)}</th>`)}</tr></thead><tbody>${rows.map(line)}</tbody></table></div>
       <p class="muted">${t('staff.review.hint')}</p></div>`
@@ -116,6 +128,30 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     })
   }
 
+  /** What others received of the same order since this delivery was announced: it may be the same van. */
+  function receivedSince(document: StaffDocument): string {
+    const ordered =
+      document.type === 'reception' && document.status === 'submitted' && orderedDelivery(client.state, document)
+    if (!ordered) return ''
+    return client.state.documents
+      .flatMap((row) => {
+        if (row.type !== 'purchase_receipt' || row.purchaseId !== ordered.order.id) return []
+        const { receivedAt } = row
+        return receivedAt && receivedAt > ordered.delivery.createdAt
+          ? `${paperName(row)} (${formatDate(receivedAt)})`
+          : []
+      })
+      .join(', ')
+  }
+
+  function warnings(document: StaffDocument): Content {
+    const papers = receivedSince(document)
+    return [
+      countedSince(document) && notice(t('staff.review.countedSince')),
+      papers && notice(t('staff.review.receivedSince', { papers }), 'warn'),
+    ]
+  }
+
   function about(document: StaffDocument): Content {
     if (document.type !== 'stock_op') return false
     const { opType, opLabel, reason } = document.data
@@ -140,7 +176,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
       ghost(t('labels.printReceived'), 'labels-staff-document', { id, icon: 'barcode' })
     const body = html`<div class="paper-detail">${[
       compares ? countReview(document as CountDocument) : [state(document), about(document)],
-      countedSince(document) && notice(t('staff.review.countedSince')),
+      warnings(document),
       !compares && rows.length > 0 && listGroup(rows),
       document.note && html`<p>${document.note}</p>`,
       photos(document.photos, 'staff.photoAlt'),
@@ -185,7 +221,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     const applies = decision === 'apply'
     const uncounted = applies && missing(document)
     const body = [
-      applies && html`<p>${t('staff.reviewApplyNotice')}</p>`,
+      applies && [html`<p>${t('staff.reviewApplyNotice')}</p>`, warnings(document)],
       uncounted,
       field('note', t(applies ? 'staff.comment' : 'staff.rejectReason'), '', 'textarea', { full: true }),
     ]

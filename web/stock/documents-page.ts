@@ -3,6 +3,7 @@ import { searchText } from '../../shared/core/search-text.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { stockValue } from '../../shared/stock/average-cost.ts'
 import type { StockDocument } from '../../shared/stock/document-rows.ts'
+import { paperName } from '../../shared/stock/purchase-orders.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -14,7 +15,6 @@ import { pageSearch, tag } from '../ui/states.ts'
 import { type ListColumn, pageHeading, rowButton, table } from '../ui/tables.ts'
 import { documentStatusName, documentTypeName, WRITTEN_TYPES } from './document-sheet.ts'
 import { seesCosts, writtenStores } from './stock-access.ts'
-import { paperName } from './stock-words.ts'
 
 /** Every paper of the stock room, and whom the goods come from. */
 

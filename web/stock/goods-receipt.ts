@@ -1,6 +1,7 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { PurchaseReceipt, ReceiptLine } from '../../shared/stock/document-rows.ts'
+import { paperName } from '../../shared/stock/purchase-orders.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
@@ -8,7 +9,7 @@ import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost, summaryRow } from '../ui/kit.ts'
 import { buyer, DAY } from './purchase-order-paper.ts'
 import { receivesGoods } from './stock-access.ts'
-import { lineName, packedQuantity, paperName } from './stock-words.ts'
+import { lineName, packedQuantity } from './stock-words.ts'
 
 /** What came in, what it cost, and what its way here added to that; for the folder, or the driver to sign. */
 

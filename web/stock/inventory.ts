@@ -48,7 +48,7 @@ export function createInventory(client: Client, deps: InventoryDeps) {
       icon: 'check',
       attrs: { 'data-type': 'inventory_count' },
     })
-    return pageHeading('', '', [primary(t('inventory.adjust'), 'stock-adjust'), receive, count])
+    return pageHeading('', '', [primary(t('inventory.adjust'), 'stock-adjust', levels.only()), receive, count])
   }
 
   const tools = (): Markup =>

@@ -1,6 +1,7 @@
 import { DEPLOYMENT_OWNER, OWNER_KEY } from '../../shared/access/owner-key.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
+import { paperName } from '../../shared/stock/purchase-orders.ts'
 import type { StockMovement } from '../../shared/stock/rows.ts'
 import { type NamedMovement, paperNumber } from '../../shared/stock/stock-card.ts'
 import type { Client } from '../app/client.ts'
@@ -8,7 +9,7 @@ import { formatDate, t } from '../i18n.ts'
 import { roleName } from '../shell/role-name.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { html, type Markup } from '../ui/html.ts'
-import { movementKind, paperName, quantityText } from './stock-words.ts'
+import { movementKind, quantityText } from './stock-words.ts'
 
 /** How the stock came to be what it is, a line a movement. */
 

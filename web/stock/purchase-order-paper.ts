@@ -4,9 +4,10 @@ import { ofShop } from '../../shared/documents/presentation.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
+import { paperName } from '../../shared/stock/purchase-orders.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
-import { lineName, packedQuantity, paperName } from './stock-words.ts'
+import { lineName, packedQuantity } from './stock-words.ts'
 
 /** An order as its supplier gets it: what and how much, and never a price. */
 

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { OrderLine, PurchaseOrder } from '../../shared/stock/document-rows.ts'
-import { purchaseRemaining, type RemainingRow } from '../../shared/stock/purchase-orders.ts'
+import { nextDelivery, purchaseRemaining, type RemainingRow } from '../../shared/stock/purchase-orders.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -9,7 +9,7 @@ import { formText, formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { chargeRows, readCharges } from './charge-rows.ts'
 import { quantityBox, restockLine, stepOf, typedNumber } from './replenish-lines.ts'
-import { lineName, paperName } from './stock-words.ts'
+import { lineName } from './stock-words.ts'
 
 /** What becomes of an order: goods arrive, or the rest never will. */
 
@@ -41,7 +41,6 @@ export function createPurchaseOrderSheets(
   function receive(id: string | undefined): void {
     const order = purchaseOrder(client, id)
     if (!order) return
-    const number = paperName(order)
     const progress = purchaseRemaining(order)
     const awaited = order.lines.flatMap((line, at): Awaited[] => {
       const row = progress[at]
@@ -75,21 +74,31 @@ export function createPurchaseOrderSheets(
       if (!lines.length) throw new Error(t('rp.err.nothingReceived'))
       const note = String(values.note ?? '').trim()
       const { charges, allocation } = readCharges(form)
-      await client.command('document.save', {
-        id: client.uid(),
-        type: 'purchase_receipt',
-        status: 'received',
-        purchaseId: order.id,
-        storeId: order.storeId,
-        supplierId: order.supplierId ?? null,
-        lines,
-        reference: `${number}/${(purchaseOrder(client, id)?.deliveries.length ?? 0) + 1}`,
-        ...(note && { note }),
-        ...(charges.length > 0 && { charges, allocation }),
-      })
-      client.closeModal()
-      done()
-      client.toast(t('rp.received'))
+      const book = async (known: PurchaseOrder) => {
+        await client.command('document.save', {
+          id: client.uid(),
+          type: 'purchase_receipt',
+          status: 'received',
+          purchaseId: order.id,
+          storeId: order.storeId,
+          supplierId: order.supplierId ?? null,
+          lines,
+          ...nextDelivery(known),
+          ...(note && { note }),
+          ...(charges.length > 0 && { charges, allocation }),
+        })
+        client.closeModal()
+        done()
+        client.toast(t('rp.received'))
+      }
+      try {
+        await book(order)
+      } catch (error) {
+        if ((error as { code?: string }).code !== 'DELIVERY_RECEIVED') throw error
+        const again = () => book(purchaseOrder(client, id) ?? order)
+        const options = { kind: 'dialog', name: 'another-van', submit: t('syncStatus.anotherVan') } as const
+        client.showModal(t('rp.receive'), html`<p>${t('error.DELIVERY_RECEIVED')}</p>`, again, options)
+      }
     }
     const body = html`<div class="list-group">${rows}</div>${chargeRows()}${field('note', t('common.notes'), '', 'textarea', { full: true })}`
     client.showModal(t('rp.receive'), body, submit, {

@@ -2,7 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { PrintPayload } from '../../shared/documents/paper.ts'
 import type { PurchaseOrder, PurchaseReceipt } from '../../shared/stock/document-rows.ts'
-import { awaitsGoods, purchaseRemaining } from '../../shared/stock/purchase-orders.ts'
+import { awaitsGoods, paperName, purchaseRemaining } from '../../shared/stock/purchase-orders.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
@@ -15,7 +15,7 @@ import { purchaseOrderLink, purchaseOrderPaper } from './purchase-order-paper.ts
 import { createPurchaseOrderSheets, purchaseOrder } from './purchase-order-sheets.ts'
 import { linesCard } from './replenish-lines.ts'
 import { ORDER_FILTERS, type OrderFilter, type ReplenishView } from './replenish-view.ts'
-import { lineName, packedQuantity, paperName } from './stock-words.ts'
+import { lineName, packedQuantity } from './stock-words.ts'
 
 /** What a store ordered, how far it has come, and what can be done about it. */
 
@@ -57,9 +57,9 @@ export function createPurchasesTab(
 
   function row(order: PurchaseOrder, shown: PurchaseOrder | undefined): Markup {
     const progress = purchaseRemaining(order)
-    const [received, ordered] = [sum(progress, (one) => one.received), sum(progress, (one) => one.ordered)].map((one) =>
-      formatNumber(one),
-    )
+    // What came too much of one thing doesn't stand for another that is missing.
+    const received = formatNumber(sum(progress, (one) => Math.min(one.received, one.ordered)))
+    const ordered = formatNumber(sum(progress, (one) => one.ordered))
     return listRow({
       title: nameOf(order),
       subtitle: t('rp.poProgress', { received, ordered }),

@@ -10,6 +10,7 @@ import { type Choice, field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html } from '../ui/html.ts'
 import { countStep } from '../ui/number-field.ts'
+import { lineName } from './stock-words.ts'
 
 /** Puts the count of one item right, with a reason that stays in its history. */
 
@@ -26,8 +27,9 @@ export function createStockAdjust(client: AdjustClient) {
   ]
 
   /** What is there, and what will be: a forgotten minus shows before it is saved. */
-  function outcome(itemId: string | undefined, variantId = '', delta = 0): string {
-    const now = getStock(client.state, itemId ?? '', client.page.activeStore, variantId)
+  function outcome(itemId: string, variantId = '', delta = 0): string {
+    if (!itemId) return ''
+    const now = getStock(client.state, itemId, client.page.activeStore, variantId)
     const then = delta ? ` → ${formatNumber(roundQuantity(now + delta))}` : ''
     return `${t('inventory.current')}: ${formatNumber(now)}${then}`
   }
@@ -39,25 +41,25 @@ export function createStockAdjust(client: AdjustClient) {
     line.textContent = outcome(formText(form, 'itemId'), formText(form, 'variantId'), delta)
   }
 
+  /** Without an item, somebody chooses one first: a quantity typed at once would change another. */
   function stockAdjust(itemId = ''): void {
-    const options = items()
-    const preset = itemId || options[0]?.id
+    const options = [...(itemId ? [] : [{ id: '', name: t('stockcard.choose') }]), ...items()]
     const body = html`<div class="form-grid">
-      ${field('itemId', t('common.item'), preset, 'select', { options, required: true })}
-      ${field('variantId', t('common.variant'), '', 'select', { options: variantsOf(preset) })}
+      ${field('itemId', t('common.item'), itemId, 'select', { options, required: true })}
+      ${field('variantId', t('common.variant'), '', 'select', { options: variantsOf(itemId) })}
       ${field('quantity', t('stock.delta'), 0, 'number', {
-        step: stepOf(preset),
+        step: stepOf(itemId),
         required: true,
         help: t('stock.deltaHelp'),
         // The keyboard of numbers has no minus on every phone.
         inputmode: 'text',
       })}
-      <p class="stock-outcome" role="status">${outcome(preset)}</p>
+      <p class="stock-outcome" role="status">${outcome(itemId)}</p>
       ${field('reason', t('common.reason'), '', 'textarea', { required: true, full: true })}
     </div>`
     client.showModal(t('stock.adjustTitle'), body, submit, {
       name: 'stock-adjust',
-      autofocus: '[name="quantity"]',
+      autofocus: itemId ? '[name="quantity"]' : '[name="itemId"]',
       input: [{ on: '[name="quantity"]', run: tellOutcome }],
       change: [
         { on: '[name="itemId"]', run: itemChosen },
@@ -76,7 +78,8 @@ export function createStockAdjust(client: AdjustClient) {
     if (!delta) throw new FieldRefused('quantity', t('stock.deltaZero'))
     const storeId = client.page.activeStore
     await client.command('stock.adjust', { itemId, ...(variantId && { variantId }), quantity: delta, reason, storeId })
-    sheetDone(client, t('stock.adjusted'))
+    const now = formatNumber(getStock(client.state, itemId, storeId, variantId))
+    sheetDone(client, `${t('stock.adjusted')} ${lineName(client.state, { itemId, variantId })}: ${now}`)
   }
 
   /** Another item has variants of its own, whose ids may be the same. */

@@ -160,5 +160,11 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     filter = LEVEL_FILTERS.find((id) => id === value) ?? 'all'
   }
 
-  return { filters, table, latest, choose }
+  /** The item that is shown alone. */
+  function only(): string {
+    const [item, ...others] = found()
+    return item && !others.length ? item.id : ''
+  }
+
+  return { filters, table, latest, choose, only }
 }

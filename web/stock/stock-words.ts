@@ -47,12 +47,6 @@ export const quantityText = (quantity: number): string => formatNumber(quantity)
 
 export const signedQuantity = (quantity: number): string => (quantity > 0 ? '+' : '') + quantityText(quantity)
 
-const SHORT_ID = 8
-
-/** What a paper is called by people: its reference, else the end of its id, which nobody reads whole. */
-export const paperName = ({ reference, id }: { reference?: string | null | undefined; id: string }): string =>
-  reference || id.slice(-SHORT_ID)
-
 const ORDER_NUMBER = /^PO-(\d+)$/
 
 /** The number that the next order gets, which its supplier can say on the phone. */
