@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { defaultSettings, type Settings } from '../schemas/settings.ts'
+import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { run, shop } from '../testing/shop.ts'
 import { fingerprint } from './fingerprint.ts'
@@ -73,5 +74,6 @@ test('each shop of a business goes by its own name and place, a single one by th
   }
   expect(place('beach')).toEqual(['Toko Ombak\nCanggu', '0362'])
   expect(place('main')).toEqual(['Dapur Ombak\nUbud', '0361'])
-  expect(place('main', stores.slice(0, 1))).toEqual(['Ubud', '0361'])
+  const depot = { id: 'depot', name: 'Gudang', kind: 'warehouse' } as Store
+  expect(place('main', [...stores.slice(0, 1), depot])).toEqual(['Ubud', '0361'])
 })

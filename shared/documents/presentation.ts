@@ -1,6 +1,6 @@
 import { findById } from '../core/validate.ts'
 import type { Settings } from '../schemas/settings.ts'
-import type { TaxRegistration } from '../schemas/stores.ts'
+import type { Store, TaxRegistration } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { fingerprint } from './fingerprint.ts'
@@ -81,15 +81,25 @@ export function presentationSettings<S extends Partial<Settings>>(
   }
 }
 
-/** The state as one shop's papers read it: with its own address and phone, and its name where the business has several. */
-export function ofShop<S extends Pick<State, 'settings' | 'stores'>>(state: S, storeId: string | null | undefined): S {
+interface ShopNames {
+  settings: Partial<Settings>
+  stores: readonly Store[]
+}
+
+/** What tells a shop from the others that sell under the name of the business; empty where there are none. */
+export function shopName({ settings, stores }: ShopNames, storeId: string | null | undefined): string {
+  const store = findById(stores, storeId || MAIN_STORE)
+  const isOther = ({ id, active, kind }: Store) => id !== store?.id && active !== false && kind !== 'warehouse'
+  return store && store.name !== settings.businessName && stores.some(isOther) ? store.name : ''
+}
+
+/** The state as one shop's papers read it: with its own name, address and phone. */
+export function ofShop<S extends ShopNames>(state: S, storeId: string | null | undefined): S {
   const { settings, stores } = state
   const store = findById(stores, storeId || MAIN_STORE)
   if (!store) return state
-  const isOneOfMany = stores.filter(({ active }) => active !== false).length > 1
-  const name = isOneOfMany && store.name !== settings.businessName && store.name
-  const address = [name, store.address || settings.address].filter(Boolean).join('\n')
-  return { ...state, settings: { ...settings, address, phone: store.phone || settings.phone } }
+  const address = [shopName(state, store.id), store.address || settings.address].filter(Boolean).join('\n')
+  return { ...state, settings: { ...settings, address, phone: store.phone || settings.phone || '' } }
 }
 
 /** The tax numbers of the shop that made the sale, as they stand now. */

@@ -47,6 +47,15 @@ test('a statement fits the paper of the shop, and follows its labels in a messag
   expect(message).toContain('opening: Rp 100\n2026-03-05 charge · Beach\nRp 30\nclosing: Rp 130\n')
 })
 
+test('whoever owes one of several shops reads where that is', () => {
+  const place = (...shops: string[]) => {
+    const valueReceipts = shops.map((storeId) => ({ ...post(storeId, 5, '2026-03-05T01:00:00Z'), storeId })) as unknown
+    const stores = ['main', 'annex'].map((id) => ({ id, name: id, address: `At ${id}` })) as State['stores']
+    return statementModel({ ...state, stores, valueReceipts } as State, 'room').header.address
+  }
+  expect([place('annex'), place('main', 'annex')]).toEqual(['annex\nAt annex', ''])
+})
+
 test('it starts where nothing was owed, unless somebody chose the days', () => {
   const paid = { id: 'paid', type: 'SETTLEMENT', accountId: 'room', amount: 110, storeId: 'main', payments: [] }
   const rows = [

@@ -9,7 +9,7 @@ import {
 import { findById } from '../core/validate.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
-import { headerBlock, paramsBlock, RENDER_VERSION } from './presentation.ts'
+import { headerBlock, ofShop, paramsBlock, RENDER_VERSION } from './presentation.ts'
 import type { PaperWords } from './words.ts'
 
 /** What somebody owes, line by line: read by them, on paper and in messages. */
@@ -36,6 +36,9 @@ export function statementModel(
   const { kind, label, customerId } = account
   // Nobody is told a day that this copy doesn't know.
   const firstDue = dues.some((row) => row.leftOut) ? null : (dues.map((row) => row.dueAt).sort()[0] ?? null)
+  // Whoever owes one shop alone turns to that one.
+  const shops = new Set(lines.map((line) => line.storeId))
+  const [shop] = shops
   return {
     type: 'statement' as const,
     renderVersion: RENDER_VERSION,
@@ -50,7 +53,7 @@ export function statementModel(
       to,
       at: at ?? to,
     },
-    header: headerBlock(settings),
+    header: headerBlock(shops.size === 1 ? ofShop({ ...state, settings }, shop).settings : settings),
     opening,
     closing,
     dueAt: firstDue,

@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { orderNumber } from '../../shared/documents/order-block.ts'
+import { shopName } from '../../shared/documents/presentation.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import type { Client } from '../app/client.ts'
@@ -26,9 +27,10 @@ export function createOrderMessages(client: Pick<Client, 'state' | 'toast'>, ope
     client.toast(t('whatsapp.opened'))
   }
 
-  function about({ id, pickupBy, customerName }: Engagement) {
-    const { businessName = '' } = client.state.settings
-    return { name: pickupBy?.name || customerName, number: orderNumber(id), business: businessName }
+  function about({ id, pickupBy, customerName, storeId }: Engagement) {
+    const { state } = client
+    const business = [state.settings.businessName, shopName(state, storeId)].filter(Boolean).join(' · ')
+    return { name: pickupBy?.name || customerName, number: orderNumber(id), business }
   }
 
   function tellReady(order: Engagement): void {
