@@ -6,10 +6,11 @@ import { ceilingState, roleLimits } from './ceilings.ts'
 import { permissionOf, writtenEntity } from './command-permissions.ts'
 import { type Denial, type DenialReason, deny } from './denials.ts'
 import { approvesByKey } from './owner-key.ts'
-import type { PermissionId, RoleBase } from './permissions.ts'
-import { roleProfile } from './roles.ts'
+import type { PermissionId } from './permissions.ts'
+import { DASHBOARD_BASES, roleProfile, runsShop } from './roles.ts'
 
-export const APPROVER_BASES: readonly RoleBase[] = ['owner', 'manager']
+/** @public */
+export const APPROVER_BASES = DASHBOARD_BASES
 
 export interface ApprovalRequest extends NeedsRequest {
   /** As the command's shop sees it: every member with the role they have there. */
@@ -34,7 +35,7 @@ export function approverVerdict(
   const approver = findById(state.staff, approval.staffId)
   if (approvesByKey(state, approval.staffId, actorId)) return { ok: true as const }
   const profile = approver && approver.active !== false ? roleProfile(state, approver.role) : null
-  if (!profile || !APPROVER_BASES.includes(profile.base)) return deny('approvalInvalid')
+  if (!profile || !runsShop(profile.base)) return deny('approvalInvalid')
   if (profile.base === 'owner') return { ok: true as const }
   if (approver?.id === actorId) return deny('approvalSelf')
   const permission = permissionOf(type, writtenEntity(entity, data))

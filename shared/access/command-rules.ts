@@ -14,7 +14,7 @@ import type { OpaqueRow, State } from '../state/model.ts'
 import { MAIN_STORE, receiptShop } from '../state/shops.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import { isOpenShift } from './predicates.ts'
-import { roleCan, staffRole } from './roles.ts'
+import { roleCan, runsShop, staffRole } from './roles.ts'
 import { staffInStore } from './write-stores.ts'
 
 /** The rules that the commands' rows name. */
@@ -138,12 +138,10 @@ export const voidOfClosedShift: AccessRule = ({ data, state }) => {
   return shift && !isOpenShift(shift) ? 'voidClosedShift' : null
 }
 
-const inOffice = ({ base }: Sending) => base === 'owner' || base === 'manager'
-
 /** Some shops leave the copies of a bill already given to their managers. */
 export const billCopyForManagers: AccessRule = (sending) => {
   const { data, state } = sending
-  if (inOffice(sending) || typeof data.ticketId !== 'string') return null
+  if (runsShop(sending.base) || typeof data.ticketId !== 'string') return null
   const bills = rowsOf<OpaqueRow>(state, 'bills').filter((bill) => bill.ticketId === data.ticketId)
   if (!bills.some((bill) => bill.revision === data.revision)) return null
   const ticket = findById(rowsOf<Ticket>(state, 'tickets'), data.ticketId)
@@ -155,7 +153,7 @@ const address = (value: unknown) => (typeof value === 'string' ? value.trim().to
 
 /** From a shop's till, what concerns a named customer goes to that customer's own address only. */
 function toOtherAddress(sending: Sending, customerId: unknown, to: unknown) {
-  if (!sending.bound || inOffice(sending)) return null
+  if (!sending.bound || runsShop(sending.base)) return null
   const customer = findById(rowsOf<Customer>(sending.state, 'customers'), customerId)
   if (!customer) return null
   const email = address(customer.email)

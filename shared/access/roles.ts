@@ -139,16 +139,15 @@ export function staffRole(state: Rows, staff: Member | null | undefined, storeId
   return staffStoreRoles(staff).find(([store]) => store === storeId)?.[1] ?? own
 }
 
-/** The bases that read the dashboard. */
+/** The bases that run the shop: they read the dashboard, approve what others ask for, and decide what is no routine. */
 export const DASHBOARD_BASES: readonly RoleBase[] = ['owner', 'manager']
+
+export const runsShop = (base: string | null | undefined): boolean => DASHBOARD_BASES.includes(base as RoleBase)
 
 /** The shops whose figures a member reads on the dashboard; null means every shop. */
 export function dashboardShops(state: Rows, staff: Member | null | undefined): string[] | null {
   if (!staff) return []
-  const reads = (storeId?: string) => {
-    const base = roleBase(state, staffRole(state, staff, storeId))
-    return base !== null && DASHBOARD_BASES.includes(base)
-  }
+  const reads = (storeId?: string) => runsShop(roleBase(state, staffRole(state, staff, storeId)))
   const shops = staffStoreIds(staff)
   if (roleBase(state, staff.role) === 'owner') return null
   if (!shops.length && reads() && staffStoreRoles(staff).every(([store]) => reads(store))) return null

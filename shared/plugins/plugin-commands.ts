@@ -1,12 +1,11 @@
 import { APPROVABLE, BASE_PERMISSIONS, ROLE_BASES, type RoleBase } from '../access/permissions.ts'
+import { DASHBOARD_BASES, runsShop } from '../access/roles.ts'
 import { isPlainObject } from '../core/validate.ts'
 import type { CommandSpec } from '../state/command-table.ts'
 import type { CommandDeclaration, PluginBundle, PluginEngine, PluginManifest } from './bundle.ts'
 import { stop } from './manifest.ts'
 
 const DECLARATION_KEYS = ['roles', 'offline', 'permission']
-/** The bases that need no permission: every other base may send only what a permission covers. */
-const OFFICE: readonly RoleBase[] = ['owner', 'manager']
 
 function permissionError(detail: string): Error {
   return Object.assign(new Error(detail), { code: 'PERMISSION_UNKNOWN' })
@@ -16,7 +15,7 @@ function permissionError(detail: string): Error {
 function sendersOf(spec: CommandSpec): readonly RoleBase[] | null {
   if (spec.only === 'everyone') return null
   const below = (['cashier', 'waiter', 'stock'] as const).filter((base) => spec[base] && spec[base] !== 'reviewed')
-  return spec.only && spec.only !== 'managers' ? ['owner'] : [...OFFICE, ...below]
+  return spec.only && spec.only !== 'managers' ? ['owner'] : [...DASHBOARD_BASES, ...below]
 }
 
 /** The manifest tells what the command's row decides: it can neither widen a base nor contradict the row. */
@@ -33,7 +32,8 @@ function assertDeclaration(type: string, declaration: CommandDeclaration, spec: 
   }
   const unable = needs ? roles.filter((base) => !BASE_PERMISSIONS[base].includes(needs)) : []
   if (unable.length) throw permissionError(`${at}: the ${unable.join(', ')} base cannot hold ${needs}`)
-  const below = roles.filter((base) => !OFFICE.includes(base))
+  // Whoever runs the shop needs no permission: every other base may send only what one covers.
+  const below = roles.filter((base) => !runsShop(base))
   if (below.length && senders && !needs) {
     throw permissionError(`${at} is open to ${below.join(', ')} without a permission`)
   }

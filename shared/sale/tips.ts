@@ -1,5 +1,5 @@
 import { DEPLOYMENT_OWNER } from '../access/owner-key.ts'
-import { roleBase, staffRole } from '../access/roles.ts'
+import { roleBase, runsShop, staffRole } from '../access/roles.ts'
 import { fail, unlessRefused } from '../core/errors.ts'
 import { allocate, sum } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
@@ -201,8 +201,7 @@ function tipMethod(state: State, value: unknown): PaymentMethod {
 function managesTips(state: State, actor: string, storeId: string): boolean {
   const member = findById(state.staff, actor)
   if (!member) return actor === DEPLOYMENT_OWNER
-  const base = roleBase(state, staffRole(state, member, storeId))
-  return base === 'owner' || base === 'manager'
+  return runsShop(roleBase(state, staffRole(state, member, storeId)))
 }
 
 /** The session whose money the tip joins. */

@@ -1,3 +1,4 @@
+import { runsShop } from '../access/roles.ts'
 import { fail } from '../core/errors.ts'
 import { editRow } from '../core/row-index.ts'
 import { sha256 } from '../core/sha256.ts'
@@ -21,7 +22,6 @@ import {
   finishTask,
   isClosed,
   managerOf,
-  managesStaff,
   newId,
   requireFeature,
   staffPhotos,
@@ -160,7 +160,7 @@ function sessionFor(state: State, { sessionId }: PlainObject, storeId: string, a
     fail('RECOUNT_OTHER_STAFF', 'Another person must do this recount')
   }
   const assignee = sessionAssignee(state, session)
-  if (assignee && assignee !== author.id && !managesStaff(author)) {
+  if (assignee && assignee !== author.id && !runsShop(author.role)) {
     fail('TASK_OTHER_STAFF', 'This count is assigned to another colleague')
   }
   return session

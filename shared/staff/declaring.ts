@@ -1,4 +1,5 @@
 import { DEPLOYMENT_OWNER } from '../access/owner-key.ts'
+import { runsShop } from '../access/roles.ts'
 import { fail } from '../core/errors.ts'
 import { proofPhotos } from '../core/photos.ts'
 import { editRow } from '../core/row-index.ts'
@@ -23,11 +24,9 @@ export function authorOf(state: State, { actor }: Command): Author {
   return { id: member.id, name: member.name, role: member.role }
 }
 
-export const managesStaff = ({ role }: Pick<Author, 'role'>): boolean => role === 'owner' || role === 'manager'
-
 export function managerOf(state: State, command: Command): Author {
   const author = authorOf(state, command)
-  return managesStaff(author) ? author : fail('STAFF_MANAGER_REQUIRED', 'Manager access required')
+  return runsShop(author.role) ? author : fail('STAFF_MANAGER_REQUIRED', 'Manager access required')
 }
 
 export function staffStore(state: State, value: unknown, { closed = false } = {}): Store {
@@ -69,7 +68,7 @@ export function answeredTask(state: State, value: unknown, storeId: string, auth
   if (!task || isClosed(task)) return fail('TASK_UNAVAILABLE', 'This task is no longer open')
   if (task.storeId && task.storeId !== storeId) fail('TASK_STORE_MISMATCH', 'Task belongs to another store')
   const assignee = assigneeOf(task)
-  if (assignee && assignee !== author.id && !managesStaff(author)) {
+  if (assignee && assignee !== author.id && !runsShop(author.role)) {
     fail('TASK_OTHER_STAFF', 'This task is assigned to another colleague')
   }
   return task

@@ -1,3 +1,4 @@
+import { runsShop } from '../access/roles.ts'
 import { fail } from '../core/errors.ts'
 import { editRow } from '../core/row-index.ts'
 import {
@@ -18,7 +19,6 @@ import {
   assigneeOf,
   authorOf,
   finishTask,
-  managesStaff,
   requireFeature,
   staffPhotos,
   staffStore,
@@ -127,7 +127,7 @@ export function reportTask(state: State, command: Command<TaskReport>): void {
   const task = answeredTask(state, data.id, storeId, author)
   if (!task) fail('TASK_UNAVAILABLE', 'Choose the task to complete')
   const asksForMore = task.refId && ['inventory', 'recount', 'delivery'].includes(task.type ?? '')
-  if (asksForMore && !managesStaff(author)) {
+  if (asksForMore && !runsShop(author.role)) {
     fail('TASK_REQUIRES_SUBMISSION', 'Submit the count or reception to finish this task')
   }
   if (findById(state.staffDocuments, command.id)) {

@@ -1,5 +1,5 @@
 import { DEPLOYMENT_OWNER } from '../access/owner-key.ts'
-import { roleBase, staffRole } from '../access/roles.ts'
+import { roleBase, runsShop, staffRole } from '../access/roles.ts'
 import { staffInStore } from '../access/write-stores.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
@@ -53,8 +53,7 @@ function change(state: State, { id }: StaffTransfer, fields: Partial<StaffTransf
 function managesStore(state: State, actor: string, storeId: string): boolean {
   if (actor === DEPLOYMENT_OWNER) return true
   const member = findById(state.staff, actor)
-  const base = roleBase(state, staffRole(state, member, storeId))
-  return (base === 'owner' || base === 'manager') && staffInStore(state, member, storeId)
+  return runsShop(roleBase(state, staffRole(state, member, storeId))) && staffInStore(state, member, storeId)
 }
 
 export interface TransferRequest {

@@ -1,10 +1,11 @@
 import { DEPLOYMENT_OWNER } from '../access/owner-key.ts'
+import { runsShop } from '../access/roles.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { awaitsGoods } from '../stock/purchase-orders.ts'
 import { sessionAssignee } from './counts.ts'
-import { assigneeOf, managesStaff } from './declaring.ts'
+import { assigneeOf } from './declaring.ts'
 import type { CountSession, ExpectedDelivery, StaffTransfer, Task } from './rows.ts'
 
 /** What waits for whoever opens the staff's pages. */
@@ -13,7 +14,7 @@ import type { CountSession, ExpectedDelivery, StaffTransfer, Task } from './rows
 const STILL_COUNTING = 3 * 24 * 3_600_000
 
 export function managesPapers({ staff }: Pick<State, 'staff'>, actorId: string): boolean {
-  return actorId === DEPLOYMENT_OWNER || managesStaff({ role: findById(staff, actorId)?.role ?? '' })
+  return actorId === DEPLOYMENT_OWNER || runsShop(findById(staff, actorId)?.role)
 }
 
 export const isOpenTask = ({ status, completedAt }: Task): boolean =>

@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { watchPresses } from '../app/watch-presses.ts'
@@ -61,7 +62,7 @@ const joined = (...parts: readonly (string | undefined)[]) => parts.filter(Boole
 
 export function createAccountSecurity(client: SecurityClient) {
   const { get, post, tellFailure } = createAccountCalls(client)
-  const allowed = () => ['owner', 'manager'].includes(client.role()) && !client.envelope?.demo
+  const allowed = () => runsShop(client.role()) && !client.envelope?.demo
 
   function securityRow(): Content {
     if (!allowed()) return ''

@@ -1,6 +1,5 @@
 import { approvalActionText } from '../../shared/access/approval-words.ts'
-import { APPROVER_BASES } from '../../shared/access/approvals.ts'
-import { roleBase, staffRole } from '../../shared/access/roles.ts'
+import { roleBase, runsShop, staffRole } from '../../shared/access/roles.ts'
 import { clone } from '../../shared/core/json.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
@@ -41,7 +40,7 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     const { state, page: memory } = client
     return state.staff.filter((member) => {
       const base = roleBase(state, staffRole(state, member, memory.activeStore))
-      if (member.active === false || !base || !APPROVER_BASES.includes(base)) return false
+      if (member.active === false || !runsShop(base)) return false
       return base === 'owner' || member.id !== author
     })
   }

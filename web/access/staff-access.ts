@@ -1,11 +1,4 @@
-import {
-  DASHBOARD_BASES,
-  roleBase,
-  roleList,
-  staffRole,
-  staffStoreIds,
-  staffStoreRoles,
-} from '../../shared/access/roles.ts'
+import { roleBase, roleList, runsShop, staffRole, staffStoreIds, staffStoreRoles } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
@@ -51,7 +44,7 @@ export function createStaffAccess(client: AccessClient) {
   function passwordViewer(member: Staff): 'owner' | 'self' | null {
     const { envelope, state } = client
     const base = baseOf(member)
-    if (!envelope || envelope.demo || !saved(member.id) || !base || !DASHBOARD_BASES.includes(base)) return null
+    if (!envelope || envelope.demo || !saved(member.id) || !runsShop(base)) return null
     if (envelope.principal?.kind === 'owner') return client.role() === 'owner' ? 'owner' : null
     if (!accountSession(envelope)) return null
     const viewer = saved(envelope.principal?.staffId)

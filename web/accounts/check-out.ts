@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { holderOf } from '../../shared/accounts/folios.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
@@ -43,7 +44,6 @@ export function createCheckOut(
   { statements, settleAccount, latest, creditRows }: CheckOutDeps,
 ) {
   const { money } = client
-  const isManager = () => ['owner', 'manager'].includes(client.role())
 
   const departureSheet = (id: string) => latest(id, (read) => draw(id, read))
 
@@ -55,14 +55,16 @@ export function createCheckOut(
     const [owes, clear] = [closing > 0, closing === 0]
     const holder = holderOf(state, account)
     const held = holder ? heldDeposits(state, holder.id) : 0
-    const givesBack = client.can('sale.refund') && isManager()
+    const givesBack = client.can('sale.refund') && runsShop(client.role())
     const row = (icon: IconName, title: string, action?: string, subtitle?: string): Markup =>
       listRow({ title, subtitle, leading: uiIcon(icon), ...(action && { action, id }) })
     const deposit = t('folios.departure.held', { amount: money(held) })
     const rows = [
       held > 0 &&
         (givesBack ? row('cash', t('folios.departure.giveBack'), 'tf-giveback', deposit) : row('cash', deposit)),
-      owes && isManager() && row('transfer', t('folios.departure.carry'), 'tf-carry', t('folios.departure.carryHelp')),
+      owes &&
+        runsShop(client.role()) &&
+        row('transfer', t('folios.departure.carry'), 'tf-carry', t('folios.departure.carryHelp')),
       ...creditRows(id),
     ].filter(Boolean)
     const next = owes

@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { findAccount } from '../../shared/accounts/model.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -33,7 +34,7 @@ export function createCredit(client: CreditClient, { payOut, goOn }: CreditDeps)
 
   /** What a manager can do about it. */
   function rows(id: string): Markup[] {
-    if (!['owner', 'manager'].includes(client.role()) || !creditOf(id)) return []
+    if (!runsShop(client.role()) || !creditOf(id)) return []
     const strike = listRow({
       title: t('folios.credit.strike'),
       subtitle: t('folios.credit.strikeHelp'),

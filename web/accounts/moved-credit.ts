@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import { receivableBalance, saleAccountParts } from '../../shared/accounts/ledger.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
@@ -18,7 +19,7 @@ type CreditClient = Pick<Client, 'state' | 'command' | 'money' | 'render' | 'rol
 export function createMovedCredit(client: CreditClient, checkOut: (accountId: string) => unknown) {
   /** Below an open receipt that was charged to such an account. */
   function receiptNote({ customerId = null, payments = [] }: ReceiptRecord): Content {
-    if (!['owner', 'manager'].includes(client.role())) return ''
+    if (!runsShop(client.role())) return ''
     const accounts = [...saleAccountParts({ customerId, payments: [...payments] }).keys()]
     return accounts.map((id) => {
       const isClosed = rowById(client.state.accounts, id)?.status === 'closed'

@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import { isFolioKind } from '../../shared/accounts/folios.ts'
 import type { Account } from '../../shared/accounts/model.ts'
 import type { OpenedAccount } from '../../shared/accounts/rows.ts'
@@ -16,10 +17,7 @@ import { createStayFields, noonOf } from './stay-fields.ts'
 type StayClient = Pick<Client, 'state' | 'command' | 'now' | 'role' | OpensSheets>
 
 export const stayTile = (client: Pick<Client, 'role'>, { id, kind, status }: Account) =>
-  isFolioKind(kind) &&
-  status !== 'closed' &&
-  ['owner', 'manager'].includes(client.role()) &&
-  tile('clock', t('folios.stay'), 'tf-stay', id)
+  isFolioKind(kind) && status !== 'closed' && runsShop(client.role()) && tile('clock', t('folios.stay'), 'tf-stay', id)
 
 export function createStaySheet(client: StayClient, document: Document, saved: (id: string) => unknown) {
   const { stayFields, listeners } = createStayFields(client, document)

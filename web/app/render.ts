@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
@@ -118,7 +119,7 @@ export function createRender(core: Core, parts: RenderParts) {
     if (!beyond.length) return false
     if (bridge.native()) return dashboardLink()
     if (host === 'console') {
-      if (!['owner', 'manager'].includes(identity.role())) return false
+      if (!runsShop(identity.role())) return false
       return html`<a class="nav-button" data-caisse-open href="/">${uiIcon('store')}<span>${t('surface.tillNav')}${AWAY}</span></a>`
     }
     return html`<a class="nav-button" data-console-open href="${CONSOLE}">${uiIcon('globe')}<span>${t('surface.nav')}${AWAY}</span></a>`

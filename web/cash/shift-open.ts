@@ -1,4 +1,4 @@
-import { roleCan, staffRole } from '../../shared/access/roles.ts'
+import { roleCan, runsShop, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
@@ -91,7 +91,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   const resignHint = () => t('syncStatus.resignHelp', { name: staffName(client.state, client.actor()) })
 
   /** An owner or a manager opens for anyone; everybody else for themselves. */
-  const opensForAnyone = () => !personal() && ['owner', 'manager'].includes(client.role())
+  const opensForAnyone = () => !personal() && runsShop(client.role())
 
   function operatorField(name: string, staff: readonly Staff[]): Markup {
     const actor = client.actor()

@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowsWith } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
@@ -55,7 +56,7 @@ function bookedElsewhere({ state, envelope, currentShift }: PartsClient): Markup
 
 /** What guests of an open ticket have paid. */
 function ticketPartsHTML({ state, page, money, can, role }: PartsClient): Markup | false {
-  const canRefund = can('sale.refund') && ['owner', 'manager'].includes(role())
+  const canRefund = can('sale.refund') && runsShop(role())
   const row = (part: TicketPart) =>
     listRow({
       leading: payIcon(part.type),

@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isCorrectable } from '../../shared/sale/corrections.ts'
 import type { ReceiptRow, RefundRow } from '../../shared/sale/receipt-rows.ts'
@@ -12,7 +13,7 @@ export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'can' | 
   }
 
   function canVoid(sale: ReceiptRow): boolean {
-    const may = ['owner', 'manager'].includes(client.role()) && client.can('sale.refund')
+    const may = runsShop(client.role()) && client.can('sale.refund')
     if (sale.type !== 'SALE' || sale.archived || !may) return false
     if (refundedSoFar(client.state, sale.id).length) return false
     if (!sale.shiftId) return dayOf(sale.at) === dayOf(client.now())

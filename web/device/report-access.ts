@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import type { Client, StaffGrant } from '../app/client.ts'
 
 /** Who may ask the shop server for receipts and reports beyond what this device holds. */
@@ -15,7 +16,7 @@ export function serverReports(client: Reader): boolean {
   const kind = envelope?.demo ? undefined : envelope?.principal?.kind
   if (!kind || kind === 'owner') return kind === 'owner'
   const known = kind === 'staff' || reportGrant(client) !== null
-  return known && ['owner', 'manager'].includes(client.role()) && client.can('reports.view')
+  return known && runsShop(client.role()) && client.can('reports.view')
 }
 
 export type ReportReader = Reader & Pick<Client, 'networkDown' | 'sync'>

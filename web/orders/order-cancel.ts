@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import { percentOf } from '../../shared/core/money.ts'
 import { allowedOutcomes, policyOutcome } from '../../shared/orders/policy.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
@@ -28,8 +29,7 @@ export function createCancelSheet(client: CancelClient, document: Document) {
   const { money } = client
 
   function outcomesOf(proposal: ReturnType<typeof policyOutcome>): readonly Outcome[] {
-    const decides = ['owner', 'manager'].includes(client.role())
-    return allowedOutcomes(proposal).filter((outcome) => outcome !== 'keep' || decides)
+    return allowedOutcomes(proposal).filter((outcome) => outcome !== 'keep' || runsShop(client.role()))
   }
 
   return function cancel(order: Engagement): void {

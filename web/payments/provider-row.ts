@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { KnownAttempt } from '../../shared/payments/rows.ts'
@@ -174,7 +175,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   // ---------- money that came for a table which others have paid ----------
 
-  const isManager = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
+  const givesBack = () => client.can('sale.refund') && runsShop(client.role())
 
   const cashButton = ({ id }: PayRow, amount: string): Markup =>
     ghost(t('payBack.cash', { amount }), 'pay-back-cash', { id })
@@ -182,10 +183,10 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   function tooMuch(row: PayRow, session: PaySession): Markup {
     const amount = client.money(row.amount)
     const method = findById(session.methods, row.methodId)?.name ?? row.methodId
-    if (!rowAttempt(row) && isManager()) {
+    if (!rowAttempt(row) && givesBack()) {
       return html`${notice(t('payBack.inCash', { amount, method }), 'warn')}${cashButton(row, amount)}`
     }
-    if (!isManager()) return notice(t('payBack.byManager', { amount, method }), 'warn')
+    if (!givesBack()) return notice(t('payBack.byManager', { amount, method }), 'warn')
     return html`${notice(t('payBack.sendIt', { amount, method }), 'warn')}${sendButton(row)}`
   }
 
@@ -195,7 +196,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   /** The bill became smaller than what a provider took for it: no sale takes a part of that. */
   function moreThanDue(row: PayRow, session: PaySession): Markup {
     const amount = client.money(rowAttempt(row) ? row.amount : tooMuchOf(row, session))
-    if (!isManager()) return notice(t('payBack.managerSends', { amount }), 'warn')
+    if (!givesBack()) return notice(t('payBack.managerSends', { amount }), 'warn')
     return rowAttempt(row) ? sendButton(row) : cashButton(row, amount)
   }
 

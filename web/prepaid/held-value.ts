@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import { accountDuesOf } from '../../shared/accounts/dues.ts'
 import { holderOf } from '../../shared/accounts/folios.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
@@ -44,7 +45,7 @@ export interface HeldDeps {
 
 export function createHeldValue(client: HeldClient, { reopen, leave, backToReceipt }: HeldDeps) {
   const { money } = client
-  const givesBack = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
+  const givesBack = () => client.can('sale.refund') && runsShop(client.role())
   const heldBy = (customerId: string) =>
     deposits(client.state, { customerId })
       .filter(({ remaining }) => remaining > 0)

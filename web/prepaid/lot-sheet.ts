@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import { accountCustomerId } from '../../shared/accounts/model.ts'
 import { endOfDay } from '../../shared/core/business-day.ts'
 import { accountLabel } from '../../shared/prepaid/report.ts'
@@ -24,7 +25,7 @@ function holderOf(account: string) {
 }
 
 export function createLotSheet(client: LotClient) {
-  const mayAdjust = () => client.can('sale.refund') && ['owner', 'manager'].includes(client.role())
+  const mayAdjust = () => client.can('sale.refund') && runsShop(client.role())
 
   function open(lotId: string): void {
     const lot = prepaidLots(client.state, { at: client.now() }).find((row) => row.lotId === lotId)

@@ -1,4 +1,5 @@
 import { type PermissionId, ROLE_BASES, type RoleBase } from '../../shared/access/permissions.ts'
+import { DASHBOARD_BASES } from '../../shared/access/roles.ts'
 import { hasFolios, takesCharges } from '../../shared/accounts/folios.ts'
 import type { PluginId } from '../../shared/plugins/index.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -57,7 +58,7 @@ const ALL = ROLE_BASES
 const STAFF: readonly RoleBase[] = ['owner', 'manager', 'cashier', 'stock']
 const DESK: readonly RoleBase[] = ['owner', 'manager', 'cashier']
 const FLOOR: readonly RoleBase[] = ['owner', 'manager', 'cashier', 'waiter']
-const OFFICE: readonly RoleBase[] = ['owner', 'manager']
+const OFFICE = DASHBOARD_BASES
 const OWNER: readonly RoleBase[] = ['owner']
 const STOCK: readonly PermissionId[] = ['stock.submit', 'stock.write', 'stock.review']
 
@@ -136,7 +137,7 @@ const ROWS = [
     sidebar: 15,
     roles: OFFICE,
     needs: ['reports.view'],
-    home: ['owner', 'manager'],
+    home: OFFICE,
     tab: { owner: 1, manager: 1 },
     surface: 'dashboard',
   },

@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import '../ui/styles/staff.css'
 import { localDay } from '../../shared/core/time.ts'
@@ -36,7 +37,6 @@ export interface TasksDeps {
 }
 
 export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksDeps) {
-  const isOffice = () => ['owner', 'manager'].includes(client.role())
   const isDone = ({ status, completedAt }: Task) => status === 'completed' || Boolean(completedAt)
 
   /** Anything may stand in that field: only a picture is shown as one. */
@@ -56,7 +56,8 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
       ? html`<span class="list-leading">${uiIcon('check')}</span>`
       : iconButton('task', `${t('tasks.complete')} · ${title}`, 'complete-task', { id })
     const facts = [who, due && formatDate(due, DAY), description].filter(Boolean).join(' · ')
-    const edit = isOffice() && !done && iconButton('edit', `${t('common.edit')} · ${title}`, 'edit-task', { id })
+    const edit =
+      runsShop(client.role()) && !done && iconButton('edit', `${t('common.edit')} · ${title}`, 'edit-task', { id })
     return html`<div class="list-row task-row">${tick}<span class="list-text"><span class="list-title">${title}</span><span class="list-subtitle">${dotted(facts)}</span></span>${picture(task.photo)}<span class="list-trailing">${tag(t(done ? 'tasks.done' : 'tasks.todo'), done ? undefined : 'orange')}</span>${edit}</div>`
   }
 
@@ -74,7 +75,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
 
   function taskList(): Content {
     const tasks = [...client.state.tasks].reverse()
-    const add = isOffice() && primary(t('tasks.new'), 'new-task')
+    const add = runsShop(client.role()) && primary(t('tasks.new'), 'new-task')
     const rows = [...tasks.filter((task) => !isDone(task)), ...tasks.filter(isDone)].map(taskRow)
     const list = rows.length
       ? listGroup(rows)

@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import {
   isTrainingState,
   trainingCounts,
@@ -56,13 +57,12 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
   let marked = ''
 
   const active = (): boolean => Boolean(client.envelope?.training) && isTrainingState(client.envelope?.state)
-  const manages = (): boolean => ['owner', 'manager'].includes(client.role())
   const options = () => trainingOptions(client.state, page.activeStore)
 
   // ---------- the setting ----------
 
   function navRow(): Content {
-    if (active() || !manages()) return null
+    if (active() || !runsShop(client.role())) return null
     const subtitle = t(options().enabled ? 'training.subOn' : 'training.subOff')
     return listRow({ leading: uiIcon('task'), title: t('training.title'), subtitle, action: 'training-open' })
   }
@@ -78,7 +78,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
   }
 
   function open(): void {
-    if (!manages()) {
+    if (!runsShop(client.role())) {
       client.toast(t('auth.roleDenied'), { error: true })
       return
     }
@@ -166,7 +166,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
   /** The end is reported once a manager works here; until then it waits in the workspace. */
   async function sendStop(): Promise<void> {
     const pending = client.envelope?.trainingStop
-    if (!pending || active() || sending || page.busy || deps.locked() || !manages()) return
+    if (!pending || active() || sending || page.busy || deps.locked() || !runsShop(client.role())) return
     sending = true
     try {
       await client.command('training.stop', pending, { background: true })

@@ -1,4 +1,5 @@
 import { OWNER_KEYS } from '../../access/owner-key.ts'
+import { runsShop } from '../../access/roles.ts'
 import { fail } from '../../core/errors.ts'
 import { editRow } from '../../core/row-index.ts'
 import {
@@ -31,8 +32,7 @@ function managerName(state: State, { actor }: Command): string {
   const member = findById(state.staff, actor)
   // The business's own key is nobody on the team.
   if (!member && OWNER_KEYS.includes(actor)) return 'Administrator'
-  const manages = member && member.active !== false && ['owner', 'manager'].includes(member.role)
-  return manages
+  return member && member.active !== false && runsShop(member.role)
     ? member.name
     : fail('TIMECLOCK_MANAGER_REQUIRED', 'Only a manager can correct or configure the timeclock')
 }

@@ -1,3 +1,4 @@
+import { runsShop } from '../../../shared/access/roles.ts'
 import { createLocalRelay } from '../../device/relay/controller.ts'
 import { relayChip, relaySection } from '../../device/relay/panel.ts'
 import { html } from '../../ui/html.ts'
@@ -55,7 +56,7 @@ function follow({ client, syncer, platform, adds }: Core, news: () => void): Act
   adds.add('device', () =>
     isShop()
       ? relaySection(relay, {
-          canDesignate: ['owner', 'manager'].includes(client.role()),
+          canDesignate: runsShop(client.role()),
           deviceId: client.envelope?.deviceId ?? '',
         })
       : null,

@@ -1,4 +1,5 @@
 import type { DeviceProfile } from '../../../shared/access/device-profile.ts'
+import { DASHBOARD_BASES } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { sheetDone } from '../../app/sheet-done.ts'
@@ -166,7 +167,7 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
   }
 
   /** By the shop's key or by an account; a PIN at a till opens no office. */
-  function owns(roles = ['owner']): boolean {
+  function owns(roles: readonly string[] = ['owner']): boolean {
     const { demo, principal } = client.envelope ?? {}
     return !demo && roles.includes(client.role()) && principal !== undefined && principal.kind !== 'device'
   }
@@ -199,7 +200,7 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     })
 
   function panel(): Markup | false {
-    if (!owns(['owner', 'manager']) || !deps.online()) return false
+    if (!owns(DASHBOARD_BASES) || !deps.online()) return false
     const inside = body(load())
     return fieldGroup(t('fleet.title'), [listGroup(enrollRow()), inside], { help: t('fleet.help'), className: 'fleet' })
   }

@@ -1,3 +1,4 @@
+import { runsShop } from '../../../shared/access/roles.ts'
 import { METERAI_DUTY, meteraiAtPayment, PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
 import { pluginActive } from '../../../shared/state/hooks.ts'
 import type { Client } from '../../app/client.ts'
@@ -22,7 +23,7 @@ type OutageClient = Pick<Client, 'state' | 'page' | 'envelope' | 'networkDown' |
 export function outageBanner(client: OutageClient): Markup | false {
   const { state, page, envelope } = client
   if (!client.networkDown() || envelope?.demo || !pluginActive(state, PLUGIN, page.activeStore)) return false
-  if (!['owner', 'manager'].includes(client.role())) return false
+  if (!runsShop(client.role())) return false
   const hours = outageHours(envelope?.lastSync, Date.parse(client.now()))
   if (hours < OUTAGE_BANNER_HOURS) return false
   return html`<div class="banner is-warn" role="alert">${uiIcon('alert')}<span>${t('plugin.l10n_id.banner.outage', { hours })}</span></div>`

@@ -1,3 +1,4 @@
+import { runsShop } from '../../../shared/access/roles.ts'
 import { activeStations } from '../../../shared/plugins/production/routing.ts'
 import { productionActive } from '../../../shared/plugins/production/settings.ts'
 import type { State } from '../../../shared/state/model.ts'
@@ -11,11 +12,9 @@ import { listRow } from '../../ui/kit.ts'
 export const anywhere = (state: State): boolean =>
   state.stores.some(({ id, active }) => active !== false && productionActive(state, id))
 
-export const isManager = ({ role }: Pick<Client, 'role'>): boolean => ['owner', 'manager'].includes(role())
-
 /** The way to the stations, from the settings and from the page about a device. */
 export function stationsRow(client: Pick<Client, 'state' | 'role'>): Content {
-  if (!isManager(client) || !anywhere(client.state)) return false
+  if (!runsShop(client.role()) || !anywhere(client.state)) return false
   return listRow({
     leading: uiIcon('kitchen'),
     title: t('plugin.production.stations.title'),

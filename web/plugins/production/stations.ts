@@ -1,3 +1,4 @@
+import { runsShop } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { ownRoute } from '../../../shared/plugins/production/routes.ts'
 import { defaultStation, prepStations } from '../../../shared/plugins/production/routing.ts'
@@ -14,7 +15,6 @@ import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
 import { notice, tag } from '../../ui/states.ts'
-import { isManager } from './settings-row.ts'
 import { addressOf, createStationForm, type StationClient } from './station-form.ts'
 import type { StationPrinters } from './station-printers.ts'
 
@@ -43,7 +43,7 @@ export function createStations(client: StationClient, printers: StationPrinters)
   }
 
   function openStations(): void {
-    if (!isManager(client)) {
+    if (!runsShop(client.role())) {
       client.toast(t('auth.roleDenied'), { error: true })
       return
     }
@@ -85,7 +85,7 @@ export function createStations(client: StationClient, printers: StationPrinters)
   const { editStation, deleteStation } = createStationForm(client, { ...printers, openStations })
 
   function openEditor(id: string | undefined): void {
-    if (isManager(client)) editStation(findById(stationList(client.state), id))
+    if (runsShop(client.role())) editStation(findById(stationList(client.state), id))
     else client.toast(t('auth.roleDenied'), { error: true })
   }
 

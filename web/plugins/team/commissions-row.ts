@@ -1,3 +1,4 @@
+import { runsShop } from '../../../shared/access/roles.ts'
 import { currentRules } from '../../../shared/plugins/team/commission-rules.ts'
 import type { Client } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
@@ -10,7 +11,7 @@ import { ghost, listRow } from '../../ui/kit.ts'
 type RowClient = Pick<Client, 'state' | 'role' | 'envelope'>
 
 export const seesCommissions = ({ role, envelope }: Pick<Client, 'role' | 'envelope'>): boolean =>
-  ['owner', 'manager'].includes(role()) && envelope?.principal?.kind !== 'device'
+  runsShop(role()) && envelope?.principal?.kind !== 'device'
 
 export function commissionsRow(client: RowClient): Content {
   if (!seesCommissions(client)) return ''

@@ -1,3 +1,4 @@
+import { runsShop } from '../../../shared/access/roles.ts'
 import '../../ui/styles/clock.css'
 import { shiftDay } from '../../../shared/core/business-day.ts'
 import { findById } from '../../../shared/core/validate.ts'
@@ -40,7 +41,6 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
 
   const now = () => Date.parse(client.now())
   const storeId = () => client.page.activeStore
-  const manages = () => ['owner', 'manager'].includes(client.role())
   const isOn = () => teamOn(client.state, storeId())
   const self = () => {
     const member = findById(client.state.staff, client.actor())
@@ -51,7 +51,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
     document,
     entryOf: (id) => findById([...older(monday()).entries], id),
   })
-  const filter = () => (manages() ? staffFilter : (self()?.id ?? client.actor()))
+  const filter = () => (runsShop(client.role()) ? staffFilter : (self()?.id ?? client.actor()))
 
   const sheetOf = (entries: State['timeEntries']): Timesheet =>
     timesheet(
@@ -109,7 +109,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
     const people = client.state.staff.toSorted((one, other) => one.name.localeCompare(other.name))
     const options = [{ id: '', name: t('timeclock.allStaff') }, ...people]
     return html`<div class="week-bar">${step(-7, 'chevron-back', 'timeclock.prevWeek')}<b class="amount">${range}</b>${step(7, 'chevron', 'timeclock.nextWeek')}<button type="button" class="text-button small" ${clockAction('week', { 'data-shift': 0 })}>${t('timeclock.thisWeek')}</button>${
-      manages() && field('tc-staff', t('timeclock.employee'), staffFilter, 'select', { options })
+      runsShop(client.role()) && field('tc-staff', t('timeclock.employee'), staffFilter, 'select', { options })
     }</div>`
   }
 
@@ -122,7 +122,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
     return [
       isOn() && button('punch', 'timeclock', 'timeclock.punchOther', self() ? 'ghost' : 'primary'),
       isOn() &&
-        manages() && [
+        runsShop(client.role()) && [
           button('manual', 'plus', 'timeclock.addEntry'),
           button('config', 'settings', 'timeclock.settings'),
         ],
@@ -136,12 +136,12 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
       state: client.state,
       sheet: sheetOf([...entries]),
       now: now(),
-      manages: manages(),
-      corrects: manages() && isOn(),
+      manages: runsShop(client.role()),
+      corrects: runsShop(client.role()) && isOn(),
       photoSrc: client.mediaSrc,
     }
     const waits = loading && !entries.length
-    return html`<main class="${classes('main timesheet', manages() && 'is-manager')}">${pageHeading('', '', tools())}
+    return html`<main class="${classes('main timesheet', runsShop(client.role()) && 'is-manager')}">${pageHeading('', '', tools())}
       ${isOn() ? clockCard() : notice(t('plugin.team.off'), 'off')}
       ${weekBar()}${error && notice(error, 'off')}${waits ? skeleton('rows') : html`${weekTotals(view)}${entryList(view)}`}</main>`
   }

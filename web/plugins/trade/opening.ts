@@ -1,3 +1,4 @@
+import { runsShop } from '../../../shared/access/roles.ts'
 import { countedItems } from '../../../shared/plugins/trade/figures.ts'
 import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import type { HearingClient } from '../../app/hear-others.ts'
@@ -9,7 +10,6 @@ import { html } from '../../ui/html.ts'
 import { primary } from '../../ui/kit.ts'
 import { empty, notice } from '../../ui/states.ts'
 import { openOpeningCount } from './opening-count.ts'
-import { runsShop } from './ways.ts'
 
 /** Two things that a shop does once: it counts what lies there, and says what that cost. */
 
@@ -38,7 +38,7 @@ export function createOpeningSheets(client: OpeningClient, { document }: { docum
   }
 
   function countStock(): void {
-    if (!runsShop(client) || lacksGoods(t('plugin.trade.count'), countedItems(client.state))) return
+    if (!runsShop(client.role()) || lacksGoods(t('plugin.trade.count'), countedItems(client.state))) return
     openOpeningCount(client, {
       document,
       async done(storeId) {
@@ -49,7 +49,7 @@ export function createOpeningSheets(client: OpeningClient, { document }: { docum
   }
 
   function enterCosts(): void {
-    if (!runsShop(client)) return
+    if (!runsShop(client.role())) return
     const storeId = page.activeStore
     const items = countedItems(client.state)
     if (lacksGoods(t('plugin.trade.costs'), items)) return

@@ -1,3 +1,4 @@
+import { runsShop } from '../../../shared/access/roles.ts'
 import { isRegistered } from '../../../shared/plugins/l10n_id/rules.ts'
 import type { TradeBreakdown, TradeBuyer, TradeProduct } from '../../../shared/plugins/trade/figures.ts'
 import type { Client, HiddenKind } from '../../app/client.ts'
@@ -104,11 +105,9 @@ function buyerReport(): AddedReport {
 
 type WaysClient = Pick<Client, 'role' | 'state' | 'page'>
 
-export const runsShop = (client: Pick<Client, 'role'>): boolean => ['owner', 'manager'].includes(client.role())
-
 /** Each is asked only while the shop works this way. */
 export function createTradeUI(client: WaysClient) {
-  const everywhere = () => runsShop(client)
+  const everywhere = () => runsShop(client.role())
 
   function allowed(page: PageKey): boolean {
     if (!everywhere()) return STAFF_PAGES.includes(page)
