@@ -2,12 +2,13 @@ import { expect, test } from 'vitest'
 import type { HearingClient } from '../app/hear-others.ts'
 import { sentByOthers } from './sent-by-others.ts'
 
-test.each([
-  ['tells since when others may have sent dishes', true, '2026-03-02T05:00:00.000Z', true],
-  ['says nothing of a table that nobody else knows', true, '2026-03-02T07:30:00.000Z', false],
-  ['says nothing on a network that works', false, '2026-03-02T05:00:00.000Z', false],
-])('%s', (_name, isDown, createdAt, isShown) => {
-  const client = { envelope: { lastSync: '2026-03-02T07:05:00.000Z' }, networkDown: () => isDown }
+test.each<[string, { isDown?: boolean; signedOut?: boolean }, string, boolean]>([
+  ['tells since when others may have sent dishes', { isDown: true }, '2026-03-02T05:00:00.000Z', true],
+  ['tells so where the server wants a new sign-in', { signedOut: true }, '2026-03-02T05:00:00.000Z', true],
+  ['says nothing of a table that nobody else knows', { isDown: true }, '2026-03-02T07:30:00.000Z', false],
+  ['says nothing on a network that works', {}, '2026-03-02T05:00:00.000Z', false],
+])('%s', (_name, { isDown = false, signedOut = false }, createdAt, isShown) => {
+  const client = { envelope: { lastSync: '2026-03-02T07:05:00.000Z' }, page: { signedOut }, networkDown: () => isDown }
   const shown = sentByOthers(client as unknown as HearingClient, { id: 't', lines: [], createdAt })
   expect(shown && /No connection since 15.05: dishes/.test(shown.text)).toBe(isShown)
 })
