@@ -2,12 +2,13 @@ import { PIN } from '../../server/testing.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import { pages } from './clock.ts'
 import { amountIn, createHand, words } from './hand.ts'
-import type { House } from './house.ts'
+import { type House, MANAGER } from './house.ts'
 import { createTill, type TillPage } from './till.ts'
 
 /** Somebody with a till of their own. They tap what stands on it, and leave whatever is open as its own buttons offer. */
 
 const SECOND = 1_000
+const BLINK_MS = 100
 const SUBMIT = '#modal-form button[type=submit]'
 
 export async function createCashier(house: House, name: string) {
@@ -20,8 +21,12 @@ export async function createCashier(house: House, name: string) {
 
   // ---------- the till itself ----------
 
+  /** A till that has died stands there again some time. */
+  async function awake(): Promise<void> {
+    while (!see('button')) await clock.pause(BLINK_MS)
+  }
   async function unlock(): Promise<void> {
-    for (let turn = 0; turn < 50 && !see('button'); turn++) await clock.pause(100)
+    await awake()
     for (let turn = 0; turn < 3 && see('[data-pin-confirm]') && !see('#modal-root .modal'); turn++) {
       await tap(`[data-pin-person="${name}"]`)
       await type('[data-pin-input]', PIN)
@@ -33,18 +38,18 @@ export async function createCashier(house: House, name: string) {
     await tap('[data-action="enroll-code-entry"]')
     await type('#modal-root input', await house.setupCode())
     await tap(SUBMIT)
-    await clock.pause(SECOND)
+    while (!see('[data-pin-confirm]') || see('#modal-root .modal')) await clock.pause(BLINK_MS)
     await unlock()
     await type('main input', house.float)
     await tap('main form button[type=submit]')
     if (!page.client.currentShift()) throw new Error(`${name} has no shift: ${read('body')}`)
     void listen()
   }
-  async function dies(): Promise<void> {
+  async function dies(ms: number): Promise<void> {
     if (!page.isAlive) return
     says('has no battery left')
     page.isAlive = false
-    await clock.pause(5 * SECOND)
+    await clock.pause(ms)
     page = till.open()
     await unlock()
   }
@@ -70,6 +75,17 @@ export async function createCashier(house: House, name: string) {
     }
   }
 
+  /** Confirms a sheet. Why it is done, and who agrees, is asked on the way. */
+  async function confirm(button = SUBMIT): Promise<void> {
+    await tap(button)
+    if (await tap('[name="reasonId"]')) await tap(SUBMIT)
+    for (const person of [MANAGER, 'owner']) {
+      if (!(await tap(`#modal-root [data-pin-person="${person}"]`))) continue
+      await type('[data-pin-input]', PIN)
+      await tap('[data-pin-confirm]')
+    }
+  }
+
   // ---------- tables ----------
 
   async function leave(): Promise<void> {
@@ -88,38 +104,77 @@ export async function createCashier(house: House, name: string) {
   }
   const goTo = (key: string) => tap(`[data-action="navigate"][data-id="${key}"]`)
 
-  /** Puts aside what is at hand. */
+  const basket = () => page.client.page.basket
+  async function save(table: string): Promise<void> {
+    await tap('[data-action="save-ticket"]')
+    if (see('#modal-root [name="name"]')?.value === '') await type('#modal-root [name="name"]', table)
+    await tap(SUBMIT)
+    await leave()
+  }
+  /** Puts aside what is at hand; what a colleague has by now, nobody needs here. */
   async function clear(): Promise<void> {
     await leave()
     await goTo('pos')
-    for (const way of ['save-ticket', 'clear-basket']) {
-      if (!page.client.page.basket.length) return
-      await tap(`[data-action="${way}"]`)
-      await tap(SUBMIT)
-      await leave()
-    }
+    if (basket().length) await save(house.tableOf({ lines: basket() }))
+    if (!basket().length) return
+    await tap('[data-action="clear-basket"]')
+    await tap(SUBMIT)
+    await leave()
   }
   async function take(id: string): Promise<boolean> {
     await clear()
     await goTo('tickets')
     return tap(`[data-action="load-ticket"][data-id="${id}"]`)
   }
+  /** Two parties sit together from now on. */
+  async function joins(draw: Dice): Promise<void> {
+    await clear()
+    await goTo('tickets')
+    const tables = [...page.client.state.tickets]
+    const two = [draw.pick(tables), draw.pick(tables)]
+    if (two[0] === two[1] || !(await tap('[data-action="merge-tickets"]'))) return
+    for (const { id } of two) await tap(`#modal-form [name="ticket"][value="${id}"]`)
+    says(`joins ${two.map(({ name }) => name)}: ${read('.merge-outcome')}`)
+    await tap(SUBMIT)
+    const [one = '', other = ''] = two.map(({ name }) => name)
+    if (!see(SUBMIT)) house.guests.join(one, other)
+    await leave()
+  }
+  /** Guests say what they want. */
+  async function fill(table: string, draw: Dice): Promise<void> {
+    const ordered = Array.from({ length: 1 + draw.below(3) }, () => draw.pick(dishes))
+    for (const id of ordered) await tap(`[data-action="add-item"][data-id="${id}"]`)
+    for (const { id = '' } of basket()) house.tables.set(id, table)
+    says(`orders ${ordered} for ${table}`)
+  }
   async function order(draw: Dice): Promise<void> {
     const { tickets } = page.client.state
     const known = tickets.length > 1 && draw.chance(0.3) ? draw.pick(tickets) : null
     if (known && !(await take(known.id))) return
     if (!known) await clear()
-    const ordered = Array.from({ length: 1 + draw.below(3) }, () => draw.pick(dishes))
-    for (const id of ordered) await tap(`[data-action="add-item"][data-id="${id}"]`)
-    await tap('[data-action="save-ticket"]')
     const table = known?.name ?? house.nextTable()
-    if (!known) await type('#modal-root [name="name"]', table)
-    says(`orders ${ordered} for ${table}`)
-    await tap(SUBMIT)
-    await leave()
+    await fill(table, draw)
+    await save(table)
   }
 
   await begin()
-  return { name, ...hand, page: () => page, says, unlock, dies, losesNetwork, leave, goTo, clear, take, order }
+  return {
+    name,
+    ...hand,
+    page: () => page,
+    says,
+    confirm,
+    awake,
+    unlock,
+    dies,
+    losesNetwork,
+    leave,
+    goTo,
+    clear,
+    take,
+    joins,
+    fill,
+    order,
+  }
 }
 export type Cashier = Awaited<ReturnType<typeof createCashier>>

@@ -1,7 +1,7 @@
 import { type Dice, dice } from '../../shared/testing/random-day.ts'
 import { type Cashier, createCashier } from './cashier.ts'
 import { type Fault, MANAGER, openHouse, PEOPLE } from './house.ts'
-import { settleList, settleRefusals } from './manager.ts'
+import { refund, settleList, settleRefusals } from './manager.ts'
 import { createPaying, type Paying } from './paying.ts'
 
 /**
@@ -44,16 +44,20 @@ export async function play(seed: number, steps = stepsOf(seed)): Promise<Evening
   const tills: Array<{ cashier: Cashier; paying: Paying; work: Promise<unknown> }> = []
 
   async function deed({ cashier, paying }: (typeof tills)[number], draw: Dice): Promise<void> {
+    await cashier.awake()
     const { tickets } = cashier.page().client.state
     if (tickets.length < 2 || draw.chance(0.25)) return cashier.order(draw)
-    return paying.charge(draw.pick(tickets).id, draw)
+    if (draw.chance(0.2)) return paying.sell(draw)
+    if (draw.chance(0.1)) return cashier.joins(draw)
+    if (cashier.name === MANAGER && draw.chance(0.3)) return refund(house, cashier, draw)
+    return paying.charge(draw.pick(tickets), draw)
   }
 
   /** In the middle of what its cashier does. */
   async function befalls({ dies, losesNetwork }: Cashier, draw: Dice): Promise<void> {
     const [isDead, isLost] = [draw.chance(0.24), draw.chance(0.4)]
     await clock.pause(draw.below(25) * SECOND)
-    if (isDead) await dies()
+    if (isDead) await dies(draw.pick([5 * SECOND, 10 * MINUTE]))
     else if (isLost) await losesNetwork((5 + draw.below(200)) * SECOND)
   }
 
@@ -85,7 +89,7 @@ export async function play(seed: number, steps = stepsOf(seed)): Promise<Evening
         await cashier.clear()
       }
       await clock.pause(MINUTE)
-      for (const { id } of [...house.state().tickets]) await manager.paying.charge(id, dice(7), true)
+      for (const ticket of [...house.state().tickets]) await manager.paying.charge(ticket, dice(7), true)
       for (const { cashier, paying } of tills) await settleRefusals(house, cashier, paying)
       await clock.pause(35 * SECOND)
       await settleList(house, manager.cashier, manager.paying)

@@ -13,6 +13,8 @@ export function createGuests(note: (text: string) => void, met: Set<string>) {
   const flows: Flow[] = []
   /** By the table that others joined. */
   const joined = new Map<string, string>()
+  const shown = new Map<string, number>()
+  const unsure = new Set<string>()
   const partyOf = (table: string): string => {
     const other = joined.get(table)
     return other ? partyOf(other) : table
@@ -26,6 +28,7 @@ export function createGuests(note: (text: string) => void, met: Set<string>) {
   }
   function join(table: string, other: string): void {
     if (partyOf(table) !== partyOf(other)) joined.set(partyOf(table), partyOf(other))
+    met.add('joined')
   }
   return {
     pay,
@@ -34,12 +37,16 @@ export function createGuests(note: (text: string) => void, met: Set<string>) {
     cash: () => sum(flows, ({ way, amount }) => (way === 'cash' ? amount : 0)),
     spent: (party: string) => sum(flows, ({ table, amount }) => (partyOf(table) === party ? amount : 0)),
     parties: () => [...new Set(flows.map(({ table }) => partyOf(table)))],
-    /** Whose money it may be, where a list names no table. */
-    whoPaid: (amount: number) => flows.filter((row) => row.amount === amount).map(({ table }) => partyOf(table)),
+    /** Whose money it may be: a provider's is known by its id, any other by its amount. */
+    whoPaid(amount: number, id = '') {
+      const own = flows.filter(({ way }) => way === `terminal ${id}`)
+      return (own.length ? own : flows.filter((row) => row.amount === amount)).map(({ table }) => partyOf(table))
+    },
     /** Paid, but nobody has seen it yet: the guests show their phone to whoever asks next. */
-    shown: new Map<string, number>(),
-    /** Nobody can tell what they paid for. */
-    unsure: new Set<string>(),
+    shown,
+    /** Nobody can tell what these have paid. */
+    unsure,
+    isUnsure: (party: string) => [...unsure, ...shown.keys()].some((table) => partyOf(table) === party),
   }
 }
 export type Guests = ReturnType<typeof createGuests>

@@ -20,7 +20,9 @@ export function createHand(clock: Clock, page: () => TillPage) {
 
   async function settled(): Promise<void> {
     const of = page()
-    const isAtWork = () => of.isAlive && (of.client.page.busy || of.document.querySelector(AT_WORK) !== null)
+    // Whoever is asked for a PIN has to answer first.
+    const isAtWork = () =>
+      of.isAlive && (of.client.page.busy || of.document.querySelector(AT_WORK) !== null) && !see('[data-pin-input]')
     for (let spent = 0; !spent || (spent < PATIENCE_MS && isAtWork()); spent += BLINK_MS) await clock.pause(BLINK_MS)
   }
 

@@ -62,40 +62,32 @@ export async function openHouse(seed: number) {
 
   // ---------- what the books say ----------
 
-  const commands = (type: string) =>
-    server.journal.rows.flatMap((row) =>
-      row.kind === 'command' && row.command.type === type ? [row.command.data as PlainObject] : [],
-    )
+  /** By the id of an order, and of its dishes: they may outlive it. */
+  const tables = new Map<string, string>()
+  const tableOf = ({ ticketId, lines = [] }: Named): string =>
+    [ticketId, ...lines.map(({ id }) => id)].flatMap((id) => tables.get(String(id)) ?? [])[0] ?? '?'
 
-  /** An order may outlive its table: its dishes tell as well. */
-  function tableOf({ ticketId, lines = [] }: Named): string {
-    const ids = [ticketId, ...lines.map(({ id }) => id)].filter(Boolean)
-    const saved = commands('ticket.save').find((data) => {
-      const { id, lines: ordered = [] } = data as Named & { id: string }
-      return ids.includes(id) || ordered.some((line) => ids.includes(line.id))
-    })
-    return String(saved?.name ?? '?')
+  function partyOf(saleId: string): string {
+    const made = server.journal.rows.find((row) => row.kind === 'command' && row.command.data.id === saleId)
+    return made?.kind === 'command' ? guests.partyOf(tableOf(made.command.data as unknown as Named)) : '?'
   }
 
   /** What each party's receipts come to, less what was refunded. */
   function receipts(): Map<string, number> {
     const sold = new Map<string, number>()
-    const parties = new Map(
-      commands('sale.complete').map((data) => [data.id, guests.partyOf(tableOf(data as unknown as Named))]),
-    )
     for (const row of server.shop().state.sales) {
-      const party = parties.get(row.type === 'SALE' ? row.id : row.originalSaleId) ?? '?'
+      const party = partyOf(row.type === 'SALE' ? row.id : row.originalSaleId)
       const total = row.total + (row.tip ?? 0)
       sold.set(party, (sold.get(party) ?? 0) + (row.type === 'SALE' ? total : -total))
     }
     return sold
   }
 
-  /** Whose money lies there, where a list names no table: of those who paid that much, whoever is most above their receipts. */
-  function ownerOf(amount: number): string {
+  /** Whose money lies there, where a list names no table: of those who may have paid it, whoever is most above their receipts. */
+  function ownerOf(amount: number, id?: string): string {
     const sold = receipts()
     const above = (party: string) => guests.spent(party) - (sold.get(party) ?? 0)
-    return guests.whoPaid(amount).sort((one, other) => above(other) - above(one))[0] ?? '?'
+    return guests.whoPaid(amount, id).sort((one, other) => above(other) - above(one))[0] ?? '?'
   }
 
   function compare(): void {
@@ -106,13 +98,13 @@ export async function openHouse(seed: number) {
     const sold = receipts()
     for (const party of new Set([...sold.keys(), ...guests.parties()])) {
       const [paid, owed] = [guests.spent(party), sold.get(party) ?? 0]
-      if (paid === owed || guests.unsure.has(party)) continue
+      if (paid === owed || guests.isUnsure(party)) continue
       fault(`guests paid too ${paid > owed ? 'much' : 'little'}`, `${party}: ${paid} for ${owed}`)
     }
     for (const { name } of state.tickets) fault('table left open', name)
   }
 
-  let tables = 0
+  let parties = 0
   return {
     clock,
     weather,
@@ -121,13 +113,15 @@ export async function openHouse(seed: number) {
     note,
     fault,
     ask,
+    tables,
     tableOf,
     ownerOf,
+    partyOf,
     compare,
     dishes: Object.keys(PRICES),
     float: FLOAT,
     setupCode: async () => String((await ask('POST /api/devices/enroll-code', { storeId: 'main' })).code),
-    nextTable: () => `T${++tables}`,
+    nextTable: () => `T${++parties}`,
     state: () => server.shop().state,
     log,
     faults,

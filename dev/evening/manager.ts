@@ -1,11 +1,37 @@
+import { sum } from '../../shared/core/money.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
+import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Cashier } from './cashier.ts'
 import { amountIn } from './hand.ts'
 import type { House } from './house.ts'
 import type { Paying } from './paying.ts'
 
 /** When the guests have gone, people do what their tills and lists tell them about money. */
+
+/** Guests come back with a receipt, and what they had goes back. */
+export async function refund(
+  house: House,
+  { page, goTo, clear, leave, tap, read, amount, confirm, says }: Cashier,
+  draw: Dice,
+) {
+  const sale = draw.pick(house.state().sales.filter(({ type }) => type === 'SALE'))
+  await clear()
+  await goTo('sales')
+  if (!sale || !(await tap(`[data-action="receipt"][data-id="${sale.id}"]`))) return
+  if (await tap('[data-action="refund-sale"]')) {
+    await tap('[data-action="refund-all"]')
+    const [all, ways] = [amount('[data-refund-total]'), read('[data-refund-back]')]
+    const cash = sum([...ways.matchAll(/Cash ?(Rp [\d.]+)/g)], ([, back = '']) => amountIn(back))
+    says(`refunds ${sale.id}: ${ways}`)
+    await confirm()
+    if (page().client.state.sales.some((row) => row.type === 'REFUND' && row.originalSaleId === sale.id)) {
+      house.guests.pay(house.partyOf(sale.id), 'cash', -cash)
+      house.guests.pay(house.partyOf(sale.id), 'refund', cash - all)
+    }
+  }
+  await leave()
+}
 
 /** What a till offers for a change that the shop refused. */
 export async function settleRefusals(house: House, cashier: Cashier, { paysOut }: Paying): Promise<void> {
@@ -49,7 +75,7 @@ export async function settleList(house: House, cashier: Cashier, { paysOut }: Pa
     const { exceptions } = (await ask('GET /api/payments/exceptions')) as unknown as { exceptions: PaymentException[] }
     const row = exceptions.find((one) => one.id === id)
     const amount = row?.attempt?.amount ?? 0
-    const table = row?.table ?? house.ownerOf(amount)
+    const table = row?.table ?? house.ownerOf(amount, row?.attemptId)
     const button = `[data-pay-list="${way}"][data-id="${id}"]`
     if (way === 'pay-out') await paysOut(table, button)
     else if (way !== 'send-back') return fault(`left to a person: ${row?.code}`, JSON.stringify(row))

@@ -19,32 +19,32 @@ async function smallest({ play }: Player, seed: number, kind: string) {
   return kept
 }
 
-/** Each job in its turn, by whoever is free. */
-async function share<T>(jobs: T[], work: (job: T, player: Player) => Promise<void>): Promise<void> {
-  const { thread, end } = await createPlayer()
-  const workOn = async () => {
-    const player = thread()
+/** Each job in its turn, by whichever thread is free. */
+async function share<T>(threads: readonly Player[], jobs: T[], work: (job: T, player: Player) => Promise<void>) {
+  const workOn = async (player: Player) => {
     for (let job = jobs.shift(); job !== undefined; job = jobs.shift()) await work(job, player)
-    await player.end()
   }
-  await Promise.all(Array.from({ length: THREADS }, workOn))
-  end()
+  await Promise.all(threads.map(workOn))
 }
 
 export async function playMany(count: number, first: number): Promise<void> {
+  const { thread, end } = await createPlayer()
+  const threads = Array.from({ length: THREADS }, thread)
   const found = new Map<string, number[]>()
-  await share(
-    Array.from({ length: count }, (_, at) => first + at),
-    async (seed, { play }) => {
-      const { faults, log } = await play(seed)
-      if (count === 1) console.log(log.join('\n'))
-      for (const kind of new Set(faults.map((fault) => fault.kind))) found.set(kind, [...(found.get(kind) ?? []), seed])
-    },
-  )
-  const evenings = new Set([...found.values()].flat()).size
-  console.log(`${evenings} of ${count} evenings from ${first} have a fault`)
-  await share([...found], async ([kind, seeds], player) => {
+  const seeds = Array.from({ length: count }, (_, at) => first + at)
+  await share(threads, seeds, async (seed, { play }) => {
+    const { faults, log } = await play(seed)
+    if (count === 1) console.log(log.join('\n'))
+    for (const { kind, detail } of faults) {
+      console.log(`${seed} ${kind}: ${detail}`)
+      found.set(kind, [...new Set([...(found.get(kind) ?? []), seed])])
+    }
+  })
+  console.log(`${new Set([...found.values()].flat()).size} of ${count} evenings from ${first} have a fault`)
+  await share(threads, [...found], async ([kind, seeds], player) => {
     const { log } = await smallest(player, seeds[0]!, kind)
     console.log(`\n=== ${kind}: evenings ${seeds.join(', ')}\n${log.join('\n')}`)
   })
+  await Promise.all(threads.map((player) => player.end()))
+  end()
 }

@@ -1,6 +1,7 @@
 import type { Transaction } from '../../server/provider.ts'
 import { sum } from '../../shared/core/money.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Cashier } from './cashier.ts'
 import { amountIn } from './hand.ts'
 import type { House } from './house.ts'
@@ -74,51 +75,72 @@ export function createPaying(house: House, cashier: Cashier) {
     const moved = () => cashier.page().client.state.cashMovements.length
     const before = moved()
     const back = Number(see('#modal-form [name="amount"]')?.value ?? 0)
-    await tap(CONFIRM)
+    await cashier.confirm()
     if (moved() > before) guests.pay(table, 'cash', -back)
     else says(`could not pay out: ${read('#modal-root .modal')}`)
   }
 
+  /** Equal shares, or what one of them had. */
+  async function divides(by: 'equal' | 'items'): Promise<void> {
+    if (!(await tap('[data-action="split-open"]'))) return
+    await tap(`#split-sheet [data-action="split-mode"][data-id="${by}"]`)
+    if (by === 'items') await tap('#split-sheet [data-action="split-step"][data-step="1"]')
+    await tap('[data-action="split-apply"]')
+    await tap('[data-action="split-back"]')
+    house.met.add(`divided by ${by}`)
+  }
+
+  /** What the payment at hand brings for the staff. */
+  const tipped = () => Number(see('[data-action="pay-tip"][aria-pressed="true"]')?.dataset.id ?? 0)
+
+  /** How the guest at hand pays; gives whether it is a share of the table. */
+  async function chooses(table: string, draw: Dice, isLast: boolean): Promise<boolean> {
+    const active = () => rowsOf(cashier).find(({ isActive, isThere }) => isActive && !isThere)
+    if (see('#qris-screen') || !active()) return false
+    const way = guests.shown.has(table) ? 'qris' : isLast ? 'cash' : draw.pick(['cash', 'qris', 'card', 'terminal'])
+    const share = isLast || guests.shown.has(table) || draw.chance(0.5) ? '' : draw.pick(['amount', 'equal', 'items'])
+    says(`takes ${way} of ${table}${share && `, a share by ${share}`}: ${read('#pay-due')}`)
+    if (share === 'equal' || share === 'items') await divides(share)
+    else if (!share && draw.chance(0.3) && (await tap('[data-action="pay-tip"]:not([data-id="0"])')))
+      house.met.add('tip')
+    await tap(`.method[data-id="${way}"]`)
+    const due = active()?.amount ?? 0
+    if (share === 'amount' && due > 10_000) await type(`${ACTIVE} [name="amount"]`, Math.round(due / 2_000) * 1_000)
+    if (way === 'card' && active()?.amount && see(`${ACTIVE} [data-edc]`)) {
+      guests.pay(table, 'card', (active()?.amount ?? 0) + tipped())
+      await type(`${ACTIVE} [data-edc]`, `slip ${draw.below(1e6)}`)
+    }
+    return share !== ''
+  }
+
   /** One guest, or all of them. */
   async function pays(table: string, draw: Dice, isLast: boolean): Promise<void> {
-    const showsPhone = guests.shown.has(table) || see('#qris-screen')
-    const way = showsPhone ? 'qris' : isLast ? 'cash' : draw.pick(['cash', 'qris', 'card', 'terminal'])
-    const isShare = !isLast && !showsPhone && draw.chance(0.35)
-    const active = () => rowsOf(cashier).find(({ isActive, isThere }) => isActive && !isThere)
-    if (!see('#qris-screen') && active()) {
-      says(`takes ${way}${isShare ? ' for a share' : ''} of ${table}: ${read('#pay-due')}`)
-      await tap(`.method[data-id="${way}"]`)
-      const due = active()?.amount ?? 0
-      if (isShare && due > 10_000) await type(`${ACTIVE} [name="amount"]`, Math.round(due / 2_000) * 1_000)
-      const paid = active()?.amount
-      if (way === 'card' && paid && see(`${ACTIVE} [data-edc]`)) {
-        guests.pay(table, 'card', paid)
-        await type(`${ACTIVE} [data-edc]`, `slip ${draw.below(1e6)}`)
-      }
-    }
+    const isShare = await chooses(table, draw, isLast)
     // Called away.
     if (!isLast && draw.chance(0.15)) return
-    const open = rowsOf(cashier).filter(({ isThere }) => !isThere)
-    const others = sum(open, (row) => (row.way === 'cash' ? 0 : row.amount))
-    const there = sum(rowsOf(cashier), (row) => (row.isThere ? row.amount : 0))
-    const takesShare = isShare && see('[data-action="pay-part"]')
-    const cash = takesShare ? amount('#pay-share') - there - others : amount('#modal-form .submit-amount') - others
-    says(`${takesShare ? 'takes a share' : 'confirms'}: ${read(CONFIRM)} ${JSON.stringify(rowsOf(cashier))}`)
+    const rows = rowsOf(cashier)
+    const [there, others] = [
+      sum(rows, (row) => (row.isThere ? row.amount : 0)),
+      sum(rows, (row) => (row.isThere || row.way === 'cash' ? 0 : row.amount + (row.isActive ? tipped() : 0))),
+    ]
+    const takesShare = isShare && see('[data-action="pay-part"]') !== undefined
+    const cash = amount(takesShare ? '#pay-share' : '#modal-form .submit-amount') - (takesShare ? there : 0) - others
+    says(
+      `${takesShare ? `takes a share of ${read('#pay-share')}` : `confirms ${read(CONFIRM)}`}: ${JSON.stringify(rows)}`,
+    )
     const before = cashTaken(cashier)
-    if (!see('#qris-screen')) await tap(takesShare ? '[data-action="pay-part"]' : CONFIRM)
+    if (!see('#qris-screen')) await cashier.confirm(takesShare ? '[data-action="pay-part"]' : CONFIRM)
     for (let turn = 0; turn < 3 && see('.pay-screen, #qris-screen'); turn++) {
       if (see('#qris-screen')) await scans(table, draw)
       else await holdsCard(table, draw)
     }
     // The drawer opened: also where the till died over it, its guest pays.
-    for (let turn = 0; turn < 60 && !see('button'); turn++) await clock.pause(SECOND)
+    await cashier.awake()
     if (cash > 0 && cashTaken(cashier) > before) guests.pay(table, 'cash', cash)
     says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)} ${read('#pay-refusal')}`)
   }
 
-  async function charge(id: string, draw: Dice, isLast = false): Promise<void> {
-    const table = cashier.page().client.state.tickets.find((row) => row.id === id)?.name ?? id
-    if (!(await cashier.take(id))) return
+  async function settles(table: string, draw: Dice, isLast: boolean): Promise<void> {
     await tap('[data-action="checkout"]')
     for (let turn = 0; turn < (isLast ? 6 : 3) && isOpen(); turn++) {
       await givesBack(table)
@@ -127,6 +149,17 @@ export function createPaying(house: House, cashier: Cashier) {
     }
     await cashier.leave()
   }
-  return { charge, paysOut }
+  async function charge({ id, name = id }: Ticket, draw: Dice, isLast = false): Promise<void> {
+    house.tables.set(id, name)
+    if (await cashier.take(id)) await settles(name, draw, isLast)
+  }
+  /** Whoever takes it along pays at once, and has no table. */
+  async function sell(draw: Dice): Promise<void> {
+    const party = house.nextTable()
+    await cashier.clear()
+    await cashier.fill(party, draw)
+    await settles(party, draw, false)
+  }
+  return { charge, sell, paysOut }
 }
 export type Paying = ReturnType<typeof createPaying>

@@ -7,6 +7,9 @@ import type { Evening, Step } from './evening.ts'
 
 /** Threads that play evenings. The program is one file there: what a till loads later comes at once, at every evening alike. */
 
+/** A page that was closed leaves some of its memory behind. */
+const FRESH = 20
+
 export async function createPlayer() {
   mkdirSync('node_modules/.vite', { recursive: true })
   const folder = mkdtempSync('node_modules/.vite/evening-')
@@ -21,9 +24,16 @@ export async function createPlayer() {
       rollupOptions: { output: { entryFileNames: 'evening.js', codeSplitting: false } },
     },
   })
+  const started = () => new Worker(resolve(folder, 'evening.js'), { resourceLimits: { maxYoungGenerationSizeMb: 96 } })
   function thread() {
-    const worker = new Worker(resolve(folder, 'evening.js'), { resourceLimits: { maxYoungGenerationSizeMb: 96 } })
+    let worker = started()
+    let played = 0
     async function play(seed: number, steps?: Step[]): Promise<Evening> {
+      played += 1
+      if (played % FRESH === 0) {
+        await worker.terminate()
+        worker = started()
+      }
       worker.postMessage({ seed, steps })
       const [evening] = await once(worker, 'message')
       return evening

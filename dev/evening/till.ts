@@ -1,4 +1,4 @@
-import { Window } from 'happy-dom'
+import { GlobalWindow } from 'happy-dom'
 
 import { createApp } from '../../web/app/wiring.ts'
 import { createBridge } from '../../web/device/hardware/bridge.ts'
@@ -37,7 +37,7 @@ const BODY = '<div id="app"></div><div id="modal-root"></div><div id="toasts" ar
 
 export function createTill(clock: Clock, line: Line) {
   const databases = createMemoryDatabases()
-  const { localStorage: preferences } = new Window({ url: 'http://shop/' })
+  const { localStorage: preferences } = new GlobalWindow({ url: 'http://shop/' })
 
   /** It takes a moment, in which the till may die. */
   function disk(): EnvelopeStorage {
@@ -54,7 +54,7 @@ export function createTill(clock: Clock, line: Line) {
   }
 
   function open() {
-    const window = new Window({ width: 1280, height: 800, url: 'http://shop/' })
+    const window = new GlobalWindow({ width: 1280, height: 800, url: 'http://shop/' })
     Object.assign(window, clock.timers)
     window.document.body.innerHTML = BODY
     const document = window.document as unknown as Document
