@@ -20,9 +20,11 @@ export function createHand(clock: Clock, page: () => TillPage) {
 
   async function settled(): Promise<void> {
     const of = page()
-    // Whoever is asked for a PIN has to answer first.
+    // Whoever is asked to agree has to answer first.
     const isAtWork = () =>
-      of.isAlive && (of.client.page.busy || of.document.querySelector(AT_WORK) !== null) && !see('[data-pin-input]')
+      of.isAlive &&
+      (of.client.page.busy || of.document.querySelector(AT_WORK) !== null) &&
+      !see('#modal-root [data-pin-input]')
     for (let spent = 0; !spent || (spent < PATIENCE_MS && isAtWork()); spent += BLINK_MS) await clock.pause(BLINK_MS)
   }
 

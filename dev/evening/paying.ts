@@ -143,6 +143,8 @@ export function createPaying(house: House, cashier: Cashier) {
   async function settles(table: string, draw: Dice, isLast: boolean): Promise<void> {
     await tap('[data-action="checkout"]')
     for (let turn = 0; turn < (isLast ? 6 : 3) && isOpen(); turn++) {
+      // What came at a till that has died since pays here.
+      if (await tap('[data-action="pay-use-here"]')) house.met.add('used elsewhere')
       await givesBack(table)
       if (isOpen()) await pays(table, draw, isLast)
       await clock.pause(draw.below(10) * SECOND)
