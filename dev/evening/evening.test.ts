@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createPlayer, type Player } from './player.ts'
 
 /** Seeds whose evenings meet the most. */
-const EVENINGS = [1, 3, 5, 6, 7, 8]
+const EVENINGS = [4, 7, 12, 30, 39]
 
 let played: Awaited<ReturnType<typeof createPlayer>>
 let player: Player

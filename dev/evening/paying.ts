@@ -90,6 +90,10 @@ export function createPaying(house: House, cashier: Cashier) {
     house.met.add(`divided by ${by}`)
   }
 
+  /** What the button names; less than nothing goes back. */
+  const asked = () =>
+    amount('#modal-form .submit-amount') * (read('#modal-form .submit-amount').endsWith('back') ? -1 : 1)
+
   /** What the payment at hand brings for the staff. */
   const tipped = () => Number(see('[data-action="pay-tip"][aria-pressed="true"]')?.dataset.id ?? 0)
 
@@ -107,8 +111,10 @@ export function createPaying(house: House, cashier: Cashier) {
     const due = active()?.amount ?? 0
     if (share === 'amount' && due > 10_000) await type(`${ACTIVE} [name="amount"]`, Math.round(due / 2_000) * 1_000)
     if (way === 'card' && active()?.amount && see(`${ACTIVE} [data-edc]`)) {
-      guests.pay(table, 'card', (active()?.amount ?? 0) + tipped())
+      const [own, before] = [active()?.amount ?? 0, asked()]
       await type(`${ACTIVE} [data-edc]`, `slip ${draw.below(1e6)}`)
+      // With its tip, where the till lived to count it.
+      guests.pay(table, 'card', cashier.page().isAlive ? before - asked() : own)
     }
     return share !== ''
   }
@@ -124,7 +130,7 @@ export function createPaying(house: House, cashier: Cashier) {
       sum(rows, (row) => (row.isThere || row.way === 'cash' ? 0 : row.amount + (row.isActive ? tipped() : 0))),
     ]
     const takesShare = isShare && see('[data-action="pay-part"]') !== undefined
-    const cash = amount(takesShare ? '#pay-share' : '#modal-form .submit-amount') - (takesShare ? there : 0) - others
+    const cash = (takesShare ? amount('#pay-share') - there : asked()) - others
     says(
       `${takesShare ? `takes a share of ${read('#pay-share')}` : `confirms ${read(CONFIRM)}`}: ${JSON.stringify(rows)}`,
     )
