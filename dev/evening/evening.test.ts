@@ -25,6 +25,7 @@ test.each(EVENINGS)(
   },
 )
 
-test('those evenings saw every way to pay', () => {
-  expect([...met].sort()).toEqual(['card', 'cash', 'cash back', 'qris', 'terminal', 'terminal back'])
+test('those evenings met whatever guests do about money', () => {
+  const ways = ['card', 'cash', 'cash back', 'qris', 'refund back', 'terminal', 'tip', 'used elsewhere']
+  expect([...met]).toEqual(expect.arrayContaining([...ways, 'divided by equal', 'divided by items', 'joined']))
 })
