@@ -3,6 +3,7 @@ import { sum } from '../../shared/core/money.ts'
 import { assertEnum } from '../../shared/core/validate.ts'
 import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
 import { cashShare, listedElsewhere, outsideFacts, partFacts, refundFacts } from '../../shared/wire/money-facts.ts'
 import { leavesNoTrace } from '../../shared/wire/passing.ts'
@@ -54,7 +55,7 @@ function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, r
     at: textOf(command.at),
     rejectedAt: new Date(shop.now()).toISOString(),
     accepted: false,
-    storeId: textOf(command.data.storeId) || shop.devices.get(deviceId)?.storeId || 'main',
+    storeId: textOf(command.data.storeId) || shop.devices.get(deviceId)?.storeId || MAIN_STORE,
   }
   const before = shop.refusals.get(command.id)
   // The first refusal tells what money was taken: nothing sent later under its id may hide that.

@@ -2,6 +2,7 @@ import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
 import type { LimitPolicy } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { CUSTOMER_PREFIX } from './charged.ts'
 import type { AccountKind, OpenedAccount } from './rows.ts'
 
@@ -59,12 +60,12 @@ export const servesStore = ({ storeIds }: Pick<Account, 'storeIds'>, storeId: st
 /** Whole days to pay a charge. */
 export function termsOf(state: State, account: Account, storeId: string | null): number {
   if (Number.isInteger(account.termsDays)) return account.termsDays as number
-  const store = findById(state.stores, storeId ?? 'main')
+  const store = findById(state.stores, storeId ?? MAIN_STORE)
   return BUSINESS_KINDS.includes(account.kind)
     ? (store?.businessTermsDays ?? BUSINESS_TERMS_DAYS)
     : (store?.accountTermsDays ?? 0)
 }
 
 export function limitPolicyOf(state: State, account: Account, storeId: string | null): LimitPolicy {
-  return account.limitPolicy || findById(state.stores, storeId ?? 'main')?.accountLimitPolicy || 'warn'
+  return account.limitPolicy || findById(state.stores, storeId ?? MAIN_STORE)?.accountLimitPolicy || 'warn'
 }

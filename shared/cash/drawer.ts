@@ -48,7 +48,7 @@ function ofOperation(state: State, origin: DrawerOrigin, data: PlainObject): Sou
     if (state.drawerOpenings?.some((opening) => opening.origin === origin && opening.refId === refId)) {
       fail('DRAWER_ALREADY_OPENED', 'The drawer was already opened for this operation')
     }
-    return { refId, storeId: row.storeId || 'main', shiftId: row.shiftId ?? null }
+    return { refId, storeId: row.storeId || MAIN_STORE, shiftId: row.shiftId ?? null }
   }
   if (origin === 'cash_move') {
     const movement = findById(state.cashMovements, refId)

@@ -4,6 +4,7 @@ import type { BasketLine, MenuPick } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { SetMenu } from '../schemas/menus.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { isMenu } from './menus.ts'
 import { itemAvailability } from './recipes.ts'
 
@@ -112,7 +113,7 @@ export function menuCandidates(
   lines: readonly BasketLine[],
   options: SuggestionOptions = {},
 ): MenuCandidate[] {
-  const { storeId = 'main', at, newId = 'menu', total = (basket) => catalogueTotal(state, basket) } = options
+  const { storeId = MAIN_STORE, at, newId = 'menu', total = (basket) => catalogueTotal(state, basket) } = options
   /** A basket that cannot be priced gives no suggestion, and no error: the till only asks in passing. */
   const priceOf = (basket: readonly BasketLine[]) => {
     try {

@@ -17,6 +17,7 @@ import type { Item } from '../schemas/items.ts'
 import { MAX_CHOICES, type SetMenu } from '../schemas/menus.ts'
 import type { Component } from '../schemas/recipes.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { isAsOrdered } from './as-ordered.ts'
 import { brokenRule, resolveModifiers } from './modifiers.ts'
 import { componentUnitCost, freezeComponents, itemAvailability, mergeComponents } from './recipes.ts'
@@ -75,7 +76,7 @@ function pickedChoice(
   menu: Item & { menu: SetMenu },
   pick: MenuPick,
   path: string,
-  { storeId = 'main' }: ResolveOptions,
+  { storeId = MAIN_STORE }: ResolveOptions,
 ) {
   // Who ordered before keeps what they picked, also once the menu offers something else.
   const ordered = isAsOrdered(state)

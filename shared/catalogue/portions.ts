@@ -2,6 +2,7 @@ import { rowById } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { AvailabilityRow, State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { countedIn, rulingRows, type Unit } from './availability-rows.ts'
 import { businessDay } from './business-day.ts'
 import { isMenu, lineChoices } from './menus.ts'
@@ -55,7 +56,7 @@ export function orderedUnits({ items }: Pick<State, 'items'>, lines: readonly Ba
 
 /** What the open tickets of a store hold of an item, also as a pick of a set menu. */
 export function ticketQuantity(state: State, storeId: string, itemId: string, variantId: string | null = null): number {
-  const lines = state.tickets.flatMap((ticket) => ((ticket.storeId ?? 'main') === storeId ? ticket.lines : []))
+  const lines = state.tickets.flatMap((ticket) => ((ticket.storeId ?? MAIN_STORE) === storeId ? ticket.lines : []))
   return roundQuantity(countedIn({ itemId, variantId }, orderedUnits(state, lines)))
 }
 

@@ -5,6 +5,7 @@ import { rowsOf } from '../schemas/fields.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Promotion, PromotionType } from '../schemas/promotions.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 
 const DEFAULT_OFFSET_MINUTES = 480
 const MINUTE_MS = 60_000
@@ -70,7 +71,7 @@ function inSeason({ days, startDate, endDate }: Windowed, clock: LocalClock | nu
 /** Whether the record runs now. A window over midnight belongs to the day it starts: Friday night ends on Saturday. */
 export function promotionActive(
   record: Windowed | null | undefined,
-  { at, offsetMinutes, storeId = 'main' }: { at: unknown; offsetMinutes?: number; storeId?: string },
+  { at, offsetMinutes, storeId = MAIN_STORE }: { at: unknown; offsetMinutes?: number; storeId?: string },
 ): boolean {
   if (!record || record.active === false) return false
   if (record.storeIds?.length && !record.storeIds.includes(storeId)) return false

@@ -5,6 +5,7 @@ import type { FrozenComponent, SaleLine } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Component, SaleWindow } from '../schemas/recipes.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { liveUnitCost } from '../stock/costing.ts'
 import { pooledAt, stockOf } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
@@ -139,7 +140,7 @@ export function refundComponents(
 export function availablePortions(
   state: State,
   item: Item | null | undefined,
-  storeId = 'main',
+  storeId = MAIN_STORE,
   variantId?: string | null,
 ): number | null {
   if (!item || item.menu) return null
@@ -152,7 +153,7 @@ export function availablePortions(
   return portions.length ? Math.min(...portions) : null
 }
 
-export function stockLevel(state: State, item: Item, storeId = 'main', variantId?: string | null) {
+export function stockLevel(state: State, item: Item, storeId = MAIN_STORE, variantId?: string | null) {
   const quantity = availablePortions(state, item, storeId, variantId)
   const threshold = lowStockThreshold(state, item)
   const status = statusOf(quantity, threshold)
@@ -166,7 +167,7 @@ export function itemAvailability(
   item: { availability?: SaleWindow },
   options: { storeId?: string; at?: string; offsetMinutes?: number } = {},
 ): { available: true } | { available: false; reason: 'store' | 'hours' } {
-  const { storeId = 'main', at, offsetMinutes = 480 } = options
+  const { storeId = MAIN_STORE, at, offsetMinutes = 480 } = options
   const { storeIds = [], ...hours } = item.availability ?? {}
   if (storeIds.length && !storeIds.includes(storeId)) return { available: false, reason: 'store' }
   if (at && Object.keys(hours).length && !promotionActive(hours, { at, offsetMinutes })) {

@@ -5,6 +5,7 @@ import { refundedSoFar } from '../sale/refund-status.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { FrozenApproval } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { numberOf, type ReceiptSource } from './source.ts'
 import type { PaperWords } from './words.ts'
 
@@ -79,7 +80,9 @@ export function approverShown(
   state: Pick<State, 'stores'>,
   sale: Pick<ReceiptSource, 'approval' | 'storeId'>,
 ): boolean {
-  return Boolean(sale.approval?.staffId) && findById(state.stores, sale.storeId || 'main')?.receiptApprover !== false
+  return (
+    Boolean(sale.approval?.staffId) && findById(state.stores, sale.storeId || MAIN_STORE)?.receiptApprover !== false
+  )
 }
 
 export function approvalMark(

@@ -10,6 +10,7 @@ import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import type { Command } from '../state/command.ts'
 import { cloneState } from '../state/copies.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { choice, type Draw, drawsOf, type Weighted, weightedChoice } from './demo-draws.ts'
 
 /**
@@ -97,7 +98,7 @@ function shopOf(state: State, labels: HistoryLabels): Shop | null {
   if (!items.length || !cashier || !cash) return null
   const ofType = (type: string) => methods.filter((method) => method.type === type).length
   return {
-    storeId: state.stores.find((store) => store.active !== false)?.id ?? 'main',
+    storeId: state.stores.find((store) => store.active !== false)?.id ?? MAIN_STORE,
     items: items.map((item) => [item, POPULARITY[item.id] ?? 1]),
     sellers: sellers.map((member) => member.id),
     cashier: cashier.id,

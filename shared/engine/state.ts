@@ -5,6 +5,7 @@ import { DEFAULT_REASONS } from '../schemas/reasons.ts'
 import { defaultSettings } from '../schemas/settings.ts'
 import { defaultStaffConfig } from '../staff/config.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { type DemoLabels, demoWorkspace } from './demo.ts'
 
 export interface CreateStateOptions {
@@ -18,7 +19,7 @@ export function createState({ demo = false, labels = {} }: CreateStateOptions = 
   const state: State = {
     version: 1,
     settings: defaultSettings(),
-    stores: [{ id: 'main', name: labels['store.defaultName'] || 'Main store', active: true }],
+    stores: [{ id: MAIN_STORE, name: labels['store.defaultName'] || 'Main store', active: true }],
     categories: [],
     items: [],
     customers: [],

@@ -17,6 +17,7 @@ import type { PaymentInput, PaymentProof, PaymentRow } from '../sale/rows.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { paymentProvider } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { ATTEMPT_ID, ATTEMPT_ID_TEXT } from './attempts.ts'
 
 /** The evidence of a payment: photos, a label and the shop's own tags, frozen on the row it belongs to. */
@@ -55,7 +56,7 @@ export function proofRequiredOf(method: Pick<PaymentMethod, 'proofPhoto'> | unde
 }
 
 export function storeProofTags(state: Pick<State, 'stores'>, storeId: string | null): readonly string[] {
-  return findById(state.stores, storeId || 'main')?.proofTags ?? []
+  return findById(state.stores, storeId || MAIN_STORE)?.proofTags ?? []
 }
 
 /** Tags as a command gives them: only those that the store of the receipt defines. */

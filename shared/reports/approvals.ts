@@ -6,6 +6,7 @@ import { findById } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { ApprovalAction, ApprovedNeed } from '../state/command.ts'
 import type { AuditRow, State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { findEngagement } from '../value/orders.ts'
 import { rowOf } from './amounts.ts'
 import { staffNameOf } from './control.ts'
@@ -57,7 +58,8 @@ function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) 
   return {
     id: row.id,
     at: row.at,
-    storeId: receipt?.storeId ?? ticket?.storeId ?? (covering ?? findById(state.shifts, shiftId))?.storeId ?? 'main',
+    storeId:
+      receipt?.storeId ?? ticket?.storeId ?? (covering ?? findById(state.shifts, shiftId))?.storeId ?? MAIN_STORE,
     shiftId,
     type: row.type,
     refId: refId ?? null,

@@ -7,6 +7,7 @@ import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 
 /** A tab is told from this age on. */
 const AGEING_DAYS = 7
@@ -29,7 +30,7 @@ function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
     const queue = queues.get(customerId) ?? []
     queues.set(customerId, queue)
     const { at, storeId, amount } = move
-    if (amount > 0) queue.push({ at, storeId: storeId ?? 'main', amount })
+    if (amount > 0) queue.push({ at, storeId: storeId ?? MAIN_STORE, amount })
     let paid = Math.max(0, -amount)
     while (paid > 0 && queue[0]) {
       const share = Math.min(paid, queue[0].amount)

@@ -9,6 +9,7 @@ import { prepaidDigest } from '../prepaid/day.ts'
 import { storeIn } from '../sale/named-in.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { replenishActive, replenishDigest } from '../stock/replenish-digest.ts'
 import { stockAlerts } from '../stock/thresholds.ts'
@@ -39,7 +40,7 @@ export interface DigestOptions extends ServerFacts {
 const WEEK = 7
 const WEEKS_BACK = [7, 14, 21, 28]
 
-const storeOf = (row: { storeId?: string | null }) => row.storeId ?? 'main'
+const storeOf = (row: { storeId?: string | null }) => row.storeId ?? MAIN_STORE
 
 /** The store's business days, and what a report is asked for them. */
 function calendarOf(state: State, store: Store) {

@@ -4,6 +4,7 @@ import { placesWhere, rowsWhere } from '../core/row-index.ts'
 import { DAY_MS, dayIn, instantAt, zoneOffset } from '../core/time.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { rowOf } from './amounts.ts'
 import { type CheckedFilters, checkedFilters, type ReportFilters } from './filters.ts'
 import { isCancelled, isVoid, voidedSales } from './receipts.ts'
@@ -51,7 +52,7 @@ const clock = (minutes: number) =>
 function dayStarts(state: State, filters: ReportFilters) {
   const own = filters.dayStartsAt ?? null
   const starts = new Map(state.stores.map((store) => [store.id, clockMinutes(own ?? store.dayStartsAt)]))
-  return (storeId: string | null | undefined) => starts.get(storeId || 'main') ?? 0
+  return (storeId: string | null | undefined) => starts.get(storeId || MAIN_STORE) ?? 0
 }
 
 function dayStartOf(state: State, storeId: string | null, startOf: (storeId: string) => number): DayStart {

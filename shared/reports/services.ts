@@ -1,6 +1,7 @@
 import { clockMinutes } from '../core/business-day.ts'
 import type { Service, Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { amountOf, noSums, rowOf } from './amounts.ts'
 import type { ReportFilters } from './filters.ts'
 import { isValueOnly } from './receipts.ts'
@@ -29,7 +30,7 @@ export function serviceRows(state: State, scope: ReportScope): ServiceRow[] {
   const rows = new Map<string, ServiceRow>()
   for (const { sale, day, stamp } of scope.documents()) {
     if (isValueOnly(sale)) continue
-    const storeId = sale.storeId ?? 'main'
+    const storeId = sale.storeId ?? MAIN_STORE
     const minute = scope.minuteOf(stamp)
     const service = services.get(storeId)?.find((other) => holds(other, minute))
     const { id: serviceId = '', name = '' } = service ?? {}

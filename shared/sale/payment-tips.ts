@@ -2,6 +2,7 @@ import { fail } from '../core/errors.ts'
 import { assertMoney, findById } from '../core/validate.ts'
 import { paymentProvider } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import type { PaymentInput, PaymentRow } from './rows.ts'
 
 /** A tip is money in hand: never a debt, and never value that was paid for earlier. */
@@ -14,7 +15,7 @@ export interface TipOptions {
 }
 
 export function tipsEnabled(state: State, storeId?: string | null): boolean {
-  return findById(state.stores, storeId ?? 'main')?.tipsEnabled === true
+  return findById(state.stores, storeId ?? MAIN_STORE)?.tipsEnabled === true
 }
 
 export function assertTip(value: unknown, path: string): number {

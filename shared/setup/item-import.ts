@@ -10,6 +10,7 @@ import { changedFields } from '../schemas/changes.ts'
 import { ITEM_FIELDS, type Item, type Variant } from '../schemas/items.ts'
 import { importBatches } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { amountHint, booleanHint, guessColumns, headingHints, quantityHint } from './import-hints.ts'
 import { normalizeEntityUpsert } from './upsert.ts'
 
@@ -185,7 +186,7 @@ const plainName = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase
 export function itemImport(
   text: string,
   state: State,
-  { uid, at, corrected = false, storeId = 'main' }: ImportOptions,
+  { uid, at, corrected = false, storeId = MAIN_STORE }: ImportOptions,
 ): ItemImport {
   const [header = [], ...records] = parseCSV(text)
   if (!records.length) refuse('csv.needRows')

@@ -13,6 +13,7 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { openStore } from '../state/named.ts'
 import { parseReason } from '../state/reasons.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { transferArrivalCost } from './costing.ts'
 import { applyStockChanges, assertReason } from './ledger.ts'
 import type { StockChange } from './rows.ts'
@@ -53,7 +54,7 @@ export function adjustStock(state: State, command: Command<StockAdjusting>): voi
   const frozen = reasonId == null ? null : parseReason(state, { reasonId, reason }, 'adjustment', 'data')
   const change: StockChange = {
     itemId: item.id,
-    storeId: assertId(data.storeId ?? 'main', 'data.storeId'),
+    storeId: assertId(data.storeId ?? MAIN_STORE, 'data.storeId'),
     variantId: variantOf(data.variantId, 'data.variantId'),
     delta,
     type: 'adjustment',

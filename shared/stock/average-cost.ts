@@ -69,7 +69,7 @@ export function referenceCost(item: Item, variantId: string | null): number {
 export function costOf(
   state: State,
   item: Item,
-  storeId = 'main',
+  storeId: string,
   variantId: string | null = null,
 ): { unitCost: number; source: CostSource } {
   const average = recordedCost(state, item.id, storeId, variantId)

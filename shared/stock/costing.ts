@@ -5,6 +5,7 @@ import type { FrozenComponent } from '../sale/rows.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import {
   assertUnitCost,
   averageCosting,
@@ -101,7 +102,7 @@ export function costCorrectCommand(state: State, command: Command<CostCorrection
   if (item.trackStock === false || item.components?.length) {
     fail('STOCK_NOT_TRACKED', `item "${item.name}" does not track stock`)
   }
-  const storeId = assertId(data.storeId ?? 'main', 'data.storeId')
+  const storeId = assertId(data.storeId ?? MAIN_STORE, 'data.storeId')
   if (!findById(state.stores, storeId)) fail('UNKNOWN_STORE', `unknown store "${storeId}"`)
   const named = data.variantId ? knownVariant(item, assertId(data.variantId, 'data.variantId')) : null
   const variantId = slotVariant(item, storeId, named)

@@ -13,6 +13,7 @@ import {
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { openStore } from '../state/named.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { receptionLineCost } from './costing.ts'
 import { applyCount, countTimes } from './counts.ts'
 import { authorship, type DocumentDraft, movementReason } from './document-draft.ts'
@@ -97,7 +98,7 @@ function draftOf(
   merged: PlainObject,
 ): Omit<DocumentDraft, 'arrivedAt'> {
   const sent = stored?.type === 'transfer_shipment' && stored.shipped
-  const storeId = assertStore(state, merged.storeId ?? merged.fromStoreId ?? 'main', 'data.storeId', sent)
+  const storeId = assertStore(state, merged.storeId ?? merged.fromStoreId ?? MAIN_STORE, 'data.storeId', sent)
   for (const key of ['fromStoreId', 'toStoreId']) {
     if (merged[key] != null) assertStore(state, merged[key], `data.${key}`, sent)
   }

@@ -3,6 +3,7 @@ import { sum } from '../core/money.ts'
 import { roundQuantity } from '../core/validate.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { awaitsGoods, orderRemaining } from './purchase-orders.ts'
 
 /** What is on its way to a store, from its suppliers and from other stores. */
@@ -48,7 +49,7 @@ export const transfersTo = (state: State, storeId: string): Transfer[] =>
 
 function orderedLines(state: State, storeId: string): ArrivingLine[] {
   return state.documents.flatMap((document): ArrivingLine[] => {
-    if ((document.storeId ?? 'main') !== storeId) return []
+    if ((document.storeId ?? MAIN_STORE) !== storeId) return []
     if (document.type === 'purchase_order' && awaitsGoods(document)) {
       return document.lines.map((line) => ({
         ...line,

@@ -13,6 +13,7 @@ import {
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { type PlannedChange, valuation } from './average-cost.ts'
 import { countAfter } from './last-count.ts'
 import type { StockChange, StockMovement } from './rows.ts'
@@ -27,7 +28,7 @@ export function itemHasVariants(item: Pick<Item, 'variants'> | null | undefined)
 function storeEntry(item: Item, storeId: string): number | Record<string, number> | undefined {
   const { stockByStore = {}, stock } = item
   if (hasOwn(stockByStore, storeId)) return stockByStore[storeId]
-  return storeId === 'main' ? stock : undefined
+  return storeId === MAIN_STORE ? stock : undefined
 }
 
 /** Whether an item keeps one quantity at a store, rather than one for each variant. */
@@ -47,7 +48,7 @@ export function knownVariant(item: Item, variantId: string): string {
   return variantId
 }
 
-export function stockOf(item: Item, storeId = 'main', variantId?: string | null): number {
+export function stockOf(item: Item, storeId = MAIN_STORE, variantId?: string | null): number {
   const entry = storeEntry(item, storeId)
   if (variantId && isPlainObject(entry)) return hasOwn(entry, variantId) ? (entry[variantId] ?? 0) : 0
   return roundQuantity(stockTotal(entry))
@@ -58,7 +59,7 @@ export function lacks({ settings }: Pick<State, 'settings'>, held: number, taken
   return settings.allowNegativeStock !== true && taken > held
 }
 
-export function getStock(state: State, itemId: string, storeId = 'main', variantId?: string | null): number {
+export function getStock(state: State, itemId: string, storeId = MAIN_STORE, variantId?: string | null): number {
   assertId(itemId, 'itemId')
   assertId(storeId, 'storeId')
   if (variantId) assertId(variantId, 'variantId')
@@ -69,7 +70,7 @@ export function getStock(state: State, itemId: string, storeId = 'main', variant
 export function reservedQuantity(
   state: State,
   itemId: string,
-  storeId = 'main',
+  storeId = MAIN_STORE,
   variantId: string | null = null,
 ): number {
   let reserved = 0
@@ -83,7 +84,7 @@ export function reservedQuantity(
   return roundQuantity(reserved)
 }
 
-export function availableStock(state: State, itemId: string, storeId = 'main', variantId?: string | null): number {
+export function availableStock(state: State, itemId: string, storeId = MAIN_STORE, variantId?: string | null): number {
   return roundQuantity(
     getStock(state, itemId, storeId, variantId) - reservedQuantity(state, itemId, storeId, variantId),
   )
@@ -155,7 +156,7 @@ function writeSlot({ items }: State, { id }: Item, storeId: string, variantId: s
   // An earlier change of the same list may have put another row in its place.
   const item = editRow(items, rowById(items, id) as Item)
   const stock = item.stockByStore ?? {}
-  if (typeof item.stock === 'number' && !hasOwn(stock, 'main')) stock.main = item.stock
+  if (typeof item.stock === 'number' && !hasOwn(stock, MAIN_STORE)) stock[MAIN_STORE] = item.stock
   delete item.stock
   const entry = hasOwn(stock, storeId) ? stock[storeId] : undefined
   if (variantId === null) stock[storeId] = quantity
@@ -167,7 +168,7 @@ function writeSlot({ items }: State, { id }: Item, storeId: string, variantId: s
 export function keepByVariant({ items }: State, itemId: string, storeId: string): void {
   const item = editRow(items, rowById(items, itemId) as Item)
   item.stockByStore = { ...item.stockByStore, [storeId]: {} }
-  if (storeId === 'main') delete item.stock
+  if (storeId === MAIN_STORE) delete item.stock
 }
 
 const sourceOf = ({ refType, refId, actor, deviceId, at }: StockMovement) => ({ refType, refId, actor, deviceId, at })

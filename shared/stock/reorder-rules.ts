@@ -15,6 +15,7 @@ import {
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { knownVariant, pooledAt, slotVariant } from './ledger.ts'
 import { knownStore, restocked } from './replenish.ts'
 
@@ -93,7 +94,7 @@ export interface RuleSetting {
 /** Sets many rules at once: all are judged before any is written. */
 export function reorderRulesCommand(state: State, command: Command<RuleSetting>): void {
   const data = allowKeys(command.data, ['storeId', 'rules'], 'data')
-  const storeId = knownStore(state, assertId(data.storeId ?? 'main', 'data.storeId')).id
+  const storeId = knownStore(state, assertId(data.storeId ?? MAIN_STORE, 'data.storeId')).id
   const entries = assertArray(data.rules, 'data.rules', { min: 1, max: REORDER_RULES_MAX })
   const changes = entries.map((entry, index) => ruleChange(state, entry, storeId, `data.rules[${index}]`))
   assertUnique(

@@ -3,6 +3,7 @@ import { sum } from '../core/money.ts'
 import { DAY_MS } from '../core/time.ts'
 import { findById, hasOwn, roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { stockValue } from './average-cost.ts'
 import { demandWindow, hasMoved, movementReader, soldOn, stockAt } from './demand.ts'
@@ -31,7 +32,7 @@ export function latePurchases(
   return state.documents
     .flatMap((order): LatePurchase[] => {
       if (order.type !== 'purchase_order' || !awaitsGoods(order) || !order.orderedAt) return []
-      if ((order.storeId ?? 'main') !== storeId) return []
+      if ((order.storeId ?? MAIN_STORE) !== storeId) return []
       const supplierId = order.supplierId ?? null
       const due = Date.parse(order.orderedAt) + leadTimeOf(state, supplierId) * DAY_MS
       if (due >= at) return []

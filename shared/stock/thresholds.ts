@@ -2,6 +2,7 @@ import { ingredientUsers } from '../catalogue/modifiers.ts'
 import { findById, isPlainObject } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { itemHasVariants, stockOf } from './ledger.ts'
 
 /** The one rule that says when stock is low, for every list, badge and digest. */
@@ -70,7 +71,7 @@ export function variantLabel(item: Item | undefined, variantId: string | null): 
   return findById(item?.variants, variantId)?.name ?? ''
 }
 
-export function stockSlots(state: State, item: Item | null | undefined, storeId = 'main'): StockSlot[] {
+export function stockSlots(state: State, item: Item | null | undefined, storeId = MAIN_STORE): StockSlot[] {
   if (!item || item.trackStock === false || item.components?.length) return []
   const perVariant = itemHasVariants(item) && isPlainObject(item.stockByStore?.[storeId])
   const active = (item.variants ?? []).filter((variant) => variant.active !== false)
@@ -87,7 +88,7 @@ export function stockSlots(state: State, item: Item | null | undefined, storeId 
 export function stockStatus(
   state: State,
   item: Item | null | undefined,
-  storeId = 'main',
+  storeId = MAIN_STORE,
   variantId: string | null = null,
 ): StockStatus | null {
   const slots = stockSlots(state, item, storeId).filter(
@@ -96,6 +97,6 @@ export function stockStatus(
   return WORST_FIRST.find((status) => slots.some((slot) => slot.status === status)) ?? null
 }
 
-export function stockAlerts(state: State, item: Item | null | undefined, storeId = 'main'): StockSlot[] {
+export function stockAlerts(state: State, item: Item | null | undefined, storeId = MAIN_STORE): StockSlot[] {
   return stockSlots(state, item, storeId).filter((slot) => alerting(slot.status))
 }

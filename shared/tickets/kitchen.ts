@@ -6,6 +6,7 @@ import { activeStationIds } from '../schemas/stations.ts'
 import type { Command } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { closeSlip, settleArrivals, stepSlip } from './hand-over.ts'
 import { isKnownThere } from './not-made.ts'
 import { servedAt } from './places.ts'
@@ -41,7 +42,7 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
   const ticket = findById(state.tickets, assertId(data.ticketId, 'data.ticketId'))
   if (!ticket) return fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
   const stationId = assertEnum(data.stationId || 'kitchen', activeStationIds(state), 'data.stationId')
-  const storeId = ticket.storeId || 'main'
+  const storeId = ticket.storeId || MAIN_STORE
   const store = findById(state.stores, storeId)
   if (!store || store.active === false) fail('UNKNOWN_STORE', 'the store of the ticket is unavailable')
   const previous = latestSlip(state, ticket.id, stationId)

@@ -25,6 +25,7 @@ import { type Command, traceOf } from '../state/command.ts'
 import { paymentProvider, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import type { Ticket, TicketPart, TicketPartRefund, TicketPayment } from './rows.ts'
 import { wasSaved } from './ticket-guards.ts'
 import { pricedTicket, ticketTotal } from './ticket-record.ts'
@@ -77,7 +78,7 @@ function payableTicket(state: State, value: unknown, store: unknown): Ticket & {
   const id = assertId(value, 'data.ticketId')
   const ticket = billOf(state, id)
   if (!ticket) return fail(wasSaved(state, id) ? 'TICKET_CLOSED' : 'UNKNOWN_TICKET', `Ticket "${id}" is not open`)
-  const storeId = ticket.storeId ?? 'main'
+  const storeId = ticket.storeId ?? MAIN_STORE
   if (store !== undefined && assertId(store, 'data.storeId') !== storeId) {
     fail('TICKET_MISMATCH', `Ticket "${id}" belongs to store "${storeId}"`)
   }

@@ -13,6 +13,7 @@ import { assertSaleReasons } from '../sale/complete.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { openedAs } from './order-type.ts'
 import { stillToCome } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
@@ -34,7 +35,7 @@ const SHARED_FIELDS = ['storeId', 'name', 'customerId', 'diningOption', 'note', 
 
 function comparable(field: (typeof SHARED_FIELDS)[number], value: unknown): string {
   if (field === 'ext') return JSON.stringify(value ?? null)
-  return JSON.stringify(value || (field === 'storeId' ? 'main' : ''))
+  return JSON.stringify(value || (field === 'storeId' ? MAIN_STORE : ''))
 }
 
 function assertSameTicket(ticket: Ticket, data: PlainObject): void {
@@ -69,7 +70,7 @@ function newTicket(id: string, data: PlainObject, command: Command): Ticket {
   const optional = ['diningOption', 'orderTypeId', 'note', 'ext'].filter((key) => data[key] != null)
   return {
     id,
-    storeId: (data.storeId || 'main') as string,
+    storeId: (data.storeId || MAIN_STORE) as string,
     name: assertString(data.name ?? '', 'data.name', { max: MAX_TICKET_NAME }),
     lines: [],
     customerId: (data.customerId ?? null) as string | null,

@@ -9,6 +9,7 @@ import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
 import { discountKind } from '../schemas/discount-kinds.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { forgetPaid } from './hand-over.ts'
 import { wasDeletedWith } from './late-order.ts'
 import { neverHeard, noteGone } from './orders-under-way.ts'
@@ -282,7 +283,7 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
     return
   }
   // Whoever knows that some guests pay apart doesn't pay for them: only a till that could not know tells what it knew.
-  const isIt = ({ id, storeId = 'main' }: Ticket) =>
+  const isIt = ({ id, storeId = MAIN_STORE }: Ticket) =>
     storeId === sale.storeId && (id === ticketId || changedFrom !== undefined)
   const find = () => ticketsOfSale(state, command.data as unknown as SalePayload).filter(isIt)
   const tickets = find()

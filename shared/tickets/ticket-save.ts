@@ -5,6 +5,7 @@ import { ticketPaid } from '../sale/held-parts.ts'
 import type { BasketLine, ReasonSpec } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { savedOver } from './changes-since.ts'
 import { withKitchenData } from './kitchen-data.ts'
 import { passFeeOn } from './order-fee.ts'
@@ -112,7 +113,7 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
     if (ticketPaid(state, id) > 0) fail('ORDER_TYPE_PAID', `Ticket "${id}" holds money paid as another order type`)
   }
   const kept = ticket ? carriedFields(ticket, data) : openedAs(state, data, command.at)
-  const given = { ...data, ...kept, id, storeId: (data.storeId ?? 'main') as string }
+  const given = { ...data, ...kept, id, storeId: (data.storeId ?? MAIN_STORE) as string }
   ticketTotal(state, given, command.at)
   const checked = given as TicketData
   const fields = ticket ? sinceToldToKitchen(state, ticket, checked, command) : checked

@@ -9,6 +9,7 @@ import type { Item } from '../schemas/items.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { type FrozenReason, parseReason } from '../state/reasons.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 import { unitSalePrice } from '../stock/units.ts'
 import type { SlipLine, Ticket, VoidDish, VoidLine, VoidRow } from './rows.ts'
 import { dishKey, dishQuantities, soldAs } from './slips.ts'
@@ -163,7 +164,7 @@ export function recordVoid(
   reason: FrozenReason,
 ): VoidRow | null {
   if (!lines.length) return null
-  const storeId = ticket.storeId ?? 'main'
+  const storeId = ticket.storeId ?? MAIN_STORE
   const row: VoidRow = {
     id: `${command.id}:void`,
     kind,

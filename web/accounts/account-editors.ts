@@ -7,6 +7,7 @@ import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { CommandData, CommandType } from '../../shared/engine/commands.ts'
 import { LIMIT_POLICIES } from '../../shared/schemas/stores.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { ActionTable, Client, OpensSheets, SheetOptions } from '../app/client.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
@@ -43,7 +44,7 @@ const termsField = (name: string, label: TextKey, value: number | null, options:
   field(name, t(label), value, 'number', { min: 0, max: MAX_TERMS, step: 1, ...options })
 
 export function createAccountEditors(client: EditorClient, { openSheet, wrote }: EditorDeps) {
-  const storeId = () => client.page.activeStore || 'main'
+  const storeId = () => client.page.activeStore || MAIN_STORE
   const isOwner = () => client.role() === 'owner'
 
   interface Editor<T extends CommandType> extends SheetOptions {

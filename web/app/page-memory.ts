@@ -1,6 +1,7 @@
 import { zonedDay } from '../../shared/core/time.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { TIME_ZONE, t } from '../i18n.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import type { PageMemory } from './client.ts'
@@ -42,7 +43,7 @@ export function createPageMemory(): PageMemory {
     listLimit: PAGE_SIZE,
     filters: '1',
     ...emptyBasket(),
-    activeStore: 'main',
+    activeStore: MAIN_STORE,
     currentStaff: '',
     currentGrant: null,
     busy: false,
@@ -65,7 +66,7 @@ export function createPageMemory(): PageMemory {
 /** Opens a workspace on the page: who was at work in the last one is forgotten. */
 export function enterWorkspace(page: PageMemory, state: State | undefined, operator?: string): void {
   Object.assign(page, {
-    activeStore: state?.stores[0]?.id ?? 'main',
+    activeStore: state?.stores[0]?.id ?? MAIN_STORE,
     currentStaff: operator ?? state?.staff[0]?.id ?? '',
     currentGrant: null,
     tab: '',

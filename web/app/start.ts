@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { wholeState } from '../../shared/engine/state.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Envelope } from '../device/envelope.ts'
 import type { Failure } from '../device/failure.ts'
 import { firstTexts, getLanguage, LANGUAGES, t, textsComing } from '../i18n.ts'
@@ -38,7 +39,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     const state = wholeState(stored.state)
     open({ ...stored, state, outbox: stored.outbox ?? [] })
     const { stores, staff } = state
-    page.activeStore = findById(stores, identity.savedStore())?.id ?? stores[0]?.id ?? 'main'
+    page.activeStore = findById(stores, identity.savedStore())?.id ?? stores[0]?.id ?? MAIN_STORE
     identity.applyBoundStore()
     page.currentStaff = stored.currentStaff || staff[0]?.id || ''
     restoreCart(page, { ...stored, state })

@@ -4,6 +4,7 @@ import { gridTotal } from '../../shared/cash/shift-close.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { DEFAULT_DENOMINATIONS } from '../../shared/schemas/settings.ts'
 import type { State } from '../../shared/state/model.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -47,7 +48,7 @@ export function slipMethods(state: State, shift: Shift): PaymentMethod[] {
 
 /** Whoever opened them: they stay with the shop when the shift ends. */
 export function openTickets(state: State, storeId: string): Ticket[] {
-  return state.tickets.filter((ticket) => (ticket.storeId || 'main') === storeId && ticket.lines.length > 0)
+  return state.tickets.filter((ticket) => (ticket.storeId || MAIN_STORE) === storeId && ticket.lines.length > 0)
 }
 
 export const wholeCount = (value: unknown): number => Math.max(0, Math.trunc(Number(value) || 0))

@@ -5,6 +5,7 @@ import { digestFormatter } from '../../shared/reports/digest-format.ts'
 import { digestLanguage, digestRecipients } from '../../shared/reports/digest-schedule.ts'
 import { digestText } from '../../shared/reports/digest-text.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type ServerError, withParams } from '../device/transport.ts'
@@ -73,7 +74,7 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
     const { activeStore } = client.page
     const chosen = asked.atWork === activeStore ? asked.storeId : undefined
     const known = [chosen, reported, activeStore].find(choice().reads)
-    const storeId = known ?? stores[0]?.id ?? 'main'
+    const storeId = known ?? stores[0]?.id ?? MAIN_STORE
     const store = findById(stores, storeId)
     const day = asked.day ?? lastCompletedDay(nowMs(), store?.dayStartsAt || '00:00', shopTimeZone(client.state))
     return { storeId, store, day }

@@ -3,6 +3,7 @@ import { PAYMENT_PRESETS } from '../../shared/schemas/payment-methods.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import { loadProfiles } from '../../shared/setup/profile.ts'
 import { profilePlan } from '../../shared/setup/profile-plan.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { sheetDone } from '../app/sheet-done.ts'
@@ -45,7 +46,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   let finishing = false
 
   const firstStore = () => client.state.stores[0]
-  const storeId = () => firstStore()?.id ?? 'main'
+  const storeId = () => firstStore()?.id ?? MAIN_STORE
 
   function show(): void {
     const facts = {

@@ -2,6 +2,7 @@ import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { LINE_KEYS } from '../../shared/sale/line.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
+import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { AddedLines } from '../../shared/tickets/ticket-lines.ts'
 import type { PageMemory } from '../app/client.ts'
 
@@ -59,5 +60,5 @@ export function incrementalTicket(state: State, page: PageMemory, data: TicketDa
     (!data.orderTypeId || data.orderTypeId === stored.orderTypeId)
   if (changed || !sameTicket || added.some((line) => line.id && known.has(line.id))) return null
   if (reduces(data.discount) || reduces(stored.discount)) return null
-  return { id: data.id, storeId: stored.storeId || 'main', lines: added }
+  return { id: data.id, storeId: stored.storeId || MAIN_STORE, lines: added }
 }

@@ -53,7 +53,7 @@ export type UnavailableReason = 'store' | 'hours' | ''
 export function unavailableReason(
   state: State,
   item: Item | undefined,
-  storeId = 'main',
+  storeId: string,
   at = new Date().toISOString(),
 ): UnavailableReason {
   if (!item?.availability) return ''
@@ -61,7 +61,7 @@ export function unavailableReason(
   return verdict.available ? '' : verdict.reason
 }
 
-export const tileStock = (state: State, item: Item, storeId = 'main'): StockLevel => stockLevel(state, item, storeId)
+export const tileStock = (state: State, item: Item, storeId: string): StockLevel => stockLevel(state, item, storeId)
 
 /** The lowest price at which the item may be sold; null when its price is not negotiable. */
 export function negotiableFloor(item: Item, listPrice: number): number | null {

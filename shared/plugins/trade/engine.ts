@@ -1,4 +1,5 @@
 import type { State } from '../../state/model.ts'
+import { MAIN_STORE } from '../../state/shops.ts'
 import type { PluginEngine } from '../bundle.ts'
 import { type TradeOptions, tradeBreakdown, tradeSummary } from './figures.ts'
 
@@ -13,7 +14,7 @@ interface ReportContext {
 function reportSection(report: object, { state, kind, storeId, filters }: ReportContext): object {
   const { from, to, timeZone } = filters ?? {}
   const days: TradeOptions = { from: from ?? '', to: to ?? '', ...(timeZone && { timeZone }) }
-  if (kind === 'report') return { ...report, trade: tradeSummary(state, { ...days, storeId: storeId ?? 'main' }) }
+  if (kind === 'report') return { ...report, trade: tradeSummary(state, { ...days, storeId: storeId ?? MAIN_STORE }) }
   return kind === 'breakdown' ? { ...report, trade: tradeBreakdown(state, { ...days, storeId }) } : report
 }
 

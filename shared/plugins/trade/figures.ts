@@ -16,6 +16,7 @@ import { effectiveSale } from '../../sale/records.ts'
 import type { PaymentRow } from '../../sale/rows.ts'
 import type { Item } from '../../schemas/items.ts'
 import type { State } from '../../state/model.ts'
+import { MAIN_STORE } from '../../state/shops.ts'
 import { stockOf } from '../../stock/ledger.ts'
 
 /**
@@ -196,9 +197,9 @@ export const countedItems = ({ items }: Pick<State, 'items'>): Item[] =>
   items.filter((item) => !item.deleted && item.active !== false && item.trackStock !== false)
 
 export function tradeSummary(state: State, options: TradeOptions = {}) {
-  const { storeId = 'main', from = '', to = '' } = options
+  const { storeId = MAIN_STORE, from = '', to = '' } = options
   const { holds, dayOf } = scopeOf({ ...options, storeId })
-  const here = storeId ?? 'main'
+  const here = storeId ?? MAIN_STORE
   const balances = receivableBalances(state)
   const sales = salesIn(state, options, holds)
   // What a customer pays on their account stands in one list or in the other.

@@ -1,5 +1,6 @@
 import { sum } from '../../../shared/core/money.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { DRAWER_ONLY, firstText, listedElsewhere } from '../../../shared/wire/money-facts.ts'
 import type { MoneyResolution, RejectedRow } from '../envelope.ts'
 
@@ -80,7 +81,7 @@ function pending(
     const { data } = row.command
     const facts = row.part ?? row.sale
     if (shiftId) return firstText(facts?.shiftId, data.shiftId) === shiftId
-    return !storeId || (firstText(facts?.storeId, data.storeId) ?? 'main') === storeId
+    return !storeId || (firstText(facts?.storeId, data.storeId) ?? MAIN_STORE) === storeId
   }
   /** A provider took all of it. */
   const isListed = (row: RejectedRow) => listedElsewhere(row.command).length > 0 && !moneyTaken(row)
