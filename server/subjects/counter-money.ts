@@ -38,6 +38,7 @@ function counterMoney(row: PlainObject): CounterMoney {
     saleId: id('saleId'),
     methodId: id('methodId'),
     amount: assertMoney(row.amount, 'money.amount', { min: 1 }),
+    ...(row.tip != null && { tip: assertMoney(row.tip, 'money.tip') }),
     hasCome: row.hasCome === true,
     ...Object.fromEntries(OPTIONAL.flatMap((key) => (row[key] == null ? [] : [[key, id(key)]]))),
   }
@@ -75,6 +76,9 @@ const cameOf = ({ attemptId = '', attempt, detail }: PaymentException): Came => 
   saleId: detail?.saleId,
 })
 
+/** All that its guest gave. */
+const whole = <Row extends CounterMoney>(row: Row): Row => ({ ...row, amount: row.amount + (row.tip ?? 0) })
+
 export function createCounterMoney(shop: Shop) {
   const tills = toldBy(shop)
   const left = createLeftMoney(shop)
@@ -87,11 +91,11 @@ export function createCounterMoney(shop: Shop) {
 
   /** Somebody at another till, or in the office, has said what became of it. */
   const isResolved = (id: string) => left.about(id).some(({ resolved }) => resolved !== undefined)
-  const isSettled = (row: Came): boolean => isResolved(row.id) || leftOf(shop.state, row) <= 0
+  const isSettled = (row: CounterMoney): boolean => isResolved(row.id) || leftOf(shop.state, whole(row)) <= 0
 
   /** Each with the mark that no provider can return it. */
   const come = () =>
-    all().flatMap((row) => (row.hasCome && !isSettled(row) ? { ...row, atCounter: true as const } : []))
+    all().flatMap((row) => (row.hasCome && !isSettled(row) ? { ...whole(row), atCounter: true as const } : []))
 
   /** Its guests have paid their table once more, and somebody hears of it while they are still here. */
   function raiseClosed(): void {
@@ -116,7 +120,7 @@ export function createCounterMoney(shop: Shop) {
     for (const { id } of unnamed.filter((row) => !lost.includes(row))) {
       for (const entry of left.about(id)) if (!entry.resolved) left.settle(entry.id, 'refunded')
     }
-    for (const row of lost) left.raise('WITHOUT_SALE', { ...row, atCounter: true })
+    for (const row of lost) left.raise('WITHOUT_SALE', { ...whole(row), atCounter: true })
     raiseClosed()
   }
 
@@ -127,7 +131,8 @@ export function createCounterMoney(shop: Shop) {
 
   function cameAs(id: string): Came | undefined {
     const [entry] = left.about(id)
-    return findById(all(), id) ?? (entry && cameOf(entry))
+    const told = findById(all(), id)
+    return told ? whole(told) : entry && cameOf(entry)
   }
 
   /** No money pays for two things, nor goes back twice. */
@@ -149,11 +154,12 @@ export function createCounterMoney(shop: Shop) {
   function refused(command: ClientCommand): void {
     if (command.type === 'cash.move') return
     const { ticketId, storeId, shiftId, id: saleId = command.id } = command.data as Partial<CounterMoney>
-    for (const { moneyId: id, methodId, amount } of namedIn(command)) {
-      const row = { id, methodId: String(methodId), amount: Number(amount), saleId }
-      if (isSettled(row) || (ticketId && !isClosed(shop.state, { ticketId }))) continue
+    for (const { moneyId: id, methodId, ...paid } of namedIn(command)) {
+      const tip = Number(paid.tip ?? paid.heldTip ?? 0)
+      const row = { id, methodId: String(methodId), amount: Number(paid.amount) + tip, saleId }
+      if (isResolved(id) || leftOf(shop.state, row) <= 0 || (ticketId && !isClosed(shop.state, { ticketId }))) continue
       const place = { ...(storeId && { storeId }), ...(shiftId && { shiftId }), ...paidOrder(shop.state, ticketId) }
-      left.raise('COMMAND_REFUSED_AFTER_PAYMENT', { ...place, ...row, ...findById(all(), id), atCounter: true })
+      left.raise('COMMAND_REFUSED_AFTER_PAYMENT', { ...place, ...cameAs(id), ...row, atCounter: true })
     }
   }
 

@@ -68,11 +68,13 @@ export function createReconciling(shop: Shop) {
     const asked = atProvider().map((attempt) => ({ ...attempt, hasCome: journal.isUnclaimed(attempt) }))
     return [...asked, ...counter.open()].map((money) => {
       const { id, methodId, amount, hasCome, storeId, ticketId = '', apart } = money
+      const tip = 'tip' in money && money.tip
       const by = takenBy(shop, money)
       return {
         id,
         methodId,
         amount,
+        ...(tip && { tip }),
         hasCome,
         tables: ticketId ? tablesOf(ticketId, apart) : [],
         ...(storeId && { storeId }),

@@ -12,6 +12,7 @@ import type { State } from '../state/model.ts'
 export interface Came {
   id: string
   methodId: string
+  /** With its tip. */
   amount: number
   /** The sale that it was taken for. */
   saleId?: string | undefined
@@ -36,10 +37,10 @@ type Books = Pick<State, 'sales' | 'ticketPayments' | 'cashMovements'>
 /** The receipt or the share that it pays, and how much of that. */
 export function paidWith({ sales, ticketPayments }: Books, { id, methodId, saleId }: Came) {
   const share = rowById(ticketPayments, id)
-  if (share) return { id: share.id, amount: share.amount }
+  if (share) return { id: share.id, amount: share.amount + (share.tip ?? 0) }
   const sale = firstNaming(sales, moneyIn, id) ?? rowById(sales, saleId)
   const rows = sale?.payments.filter((row) => moneyOf(row) === id || isOlder(row, methodId)) ?? []
-  return sale && rows.length ? { id: sale.id, amount: sum(rows, (row) => row.amount) } : null
+  return sale && rows.length ? { id: sale.id, amount: sum(rows, (row) => row.amount + (row.tip ?? 0)) } : null
 }
 
 /** What of it lies in no receipt and no share, and didn't go back out of a drawer either. */

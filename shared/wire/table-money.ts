@@ -11,6 +11,8 @@ export interface CounterMoney {
   saleId: string
   methodId: string
   amount: number
+  /** What came with it for the staff. */
+  tip?: number
   hasCome: boolean
   storeId?: string
   shiftId?: string
@@ -31,7 +33,7 @@ export interface TillMoney {
 }
 
 /** What one till takes for an order, and has yet to book, as all others hear of it. */
-export interface TableMoney extends Pick<CounterMoney, 'id' | 'methodId' | 'amount' | 'hasCome' | 'storeId'> {
+export interface TableMoney extends Pick<CounterMoney, 'id' | 'methodId' | 'amount' | 'tip' | 'hasCome' | 'storeId'> {
   /** The orders on which its guests' dishes stand by now. */
   tables: string[]
   by?: string

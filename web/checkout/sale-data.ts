@@ -11,6 +11,7 @@ export function paymentInput(session: PaySession, row: SettlingRow): PaymentInpu
     ...(row.tendered && { tendered: row.tendered }),
     ...proofOf(rowMethod(session, row), row),
     ...(row.part && { part: row.part }),
+    ...(row.cameTip && { tip: row.cameTip }),
     ...asked,
   }
 }

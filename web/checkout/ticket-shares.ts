@@ -103,7 +103,8 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       const clears = share.amount === payDue(session)
       const dishes = dishesOf(session, row, share.amount, dues.get(row))
       const id = row.attempt?.id ?? client.uid()
-      await client.command('ticket.pay', { id, ...share, ...dishes, ...(clears && { clears }) })
+      const tip = row.cameTip && { heldTip: row.cameTip }
+      await client.command('ticket.pay', { id, ...share, ...tip, ...dishes, ...(clears && { clears }) })
       taken += share.amount
       session.rows = session.rows.filter((each) => each !== row)
       Object.assign(session, heldOf(client.state, ticket.id, session.basket, session.priced.sale.lines))

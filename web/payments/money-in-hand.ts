@@ -60,8 +60,8 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   const refused = () => client.envelope?.rejected ?? []
 
   /** What of it no receipt, share or drawer counts here. What the shop refused stands on this till until its next answer. */
-  function left({ attempt: { id, methodId, amount }, sheet: { saleId } }: InHand): number {
-    const came = { id, methodId, amount, saleId }
+  function left({ attempt: { id, methodId, amount }, sheet: { saleId, onTop = 0 } }: InHand): number {
+    const came = { id, methodId, amount: amount + onTop, saleId }
     const paid = paidWith(client.state, came)
     const isRefused = paid && refused().some(({ command }) => (command.data.id ?? command.id) === paid.id)
     return leftOf(client.state, came) + (isRefused ? paid.amount : 0)
@@ -103,7 +103,11 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     store().put(id, {
       body: { id, methodId, amount, storeId, ...subject },
       attempt: { id, methodId, amount, state: 'succeeded', local: true, ...(seen && { seen }) },
-      sheet: { ...savedSheet(session, row), onTop: onTopOf(session, row), ...(tipStaff && { tipStaff }) },
+      sheet: {
+        ...savedSheet(session, row),
+        onTop: row.cameTip ?? onTopOf(session, row),
+        ...(tipStaff && { tipStaff }),
+      },
     })
   }
 
@@ -137,7 +141,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
       if (!entry || !hasCome(entry)) return row
       const { id } = entry.attempt
       // Some of it may have gone back, since the bill became smaller.
-      const amount = left(entry)
+      const amount = left(entry) - (entry.sheet.onTop ?? 0)
       if (row.attempt) return row.amount > amount ? { ...row, amount } : row
       const reference = row.reference || ('providerRef' in entry.attempt && entry.attempt.providerRef) || ''
       return { ...row, amount, reference, attempt: { id, amount, ...(isSeen(entry) && { seen: true }) } }
@@ -164,7 +168,8 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
         const ticketId = body.ticketId ?? tableOf(entry)?.id
         // Of guests at the counter nobody else hears while they are served.
         if (!ticketId && sheet.saleId === client.page.saleId) return []
-        return { ...body, ...(ticketId && { ticketId }), saleId: sheet.saleId, hasCome: true }
+        const tip = sheet.onTop && { tip: sheet.onTop }
+        return { ...body, ...(ticketId && { ticketId }), ...tip, saleId: sheet.saleId, hasCome: true }
       }),
       gone: seenHere.filter(isOver).map(({ attempt }) => attempt.id),
       aside: entries.flatMap((entry) => {

@@ -153,9 +153,10 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     const come = findById(elsewhere(), id)
     const row = session && activeRow(session)
     if (!come || !row) return
-    const { methodId, amount } = come
+    const { methodId, amount, tip } = come
     const isSeen = paymentProvider(findById(client.state.paymentMethods, methodId) ?? {}) === 'manual'
     Object.assign(row, { methodId, amount, attempt: { id: come.id, amount, ...(isSeen && { seen: true }) } })
+    if (tip) row.cameTip = tip
     deps.money.keep(row, session)
     await deps.keepShare(row)
     await exchange()
