@@ -71,7 +71,7 @@ export function createStoreForm(client: Pick<Client, 'state' | 'money'>) {
   /** Somewhere people go on working: the only open store can't close. */
   const closing = ({ id, active }: Partial<Store>): Content =>
     client.state.stores.some((other) => other.id !== id && other.active !== false) &&
-    field('active', t('store.active'), active !== false, 'checkbox', { help: t('store.activeHelp') })
+    field('active', t('common.active'), active !== false, 'checkbox', { help: t('store.activeHelp') })
 
   const stores = (): EntityForm => ({
     label: t('common.store'),
@@ -119,8 +119,10 @@ export function createStoreForm(client: Pick<Client, 'state' | 'money'>) {
       daySummary(store),
       closing(store),
     ],
-    read(record, form) {
+    read(record, form, { id }) {
       const { ticketNames, dayStartsAt, digestTime, digestEnabled, active, ...typed } = formValues(form)
+      const isAtWork = client.state.shifts.some(({ storeId, status }) => storeId === id && status === 'open')
+      if (active === false && isAtWork) throw new FieldRefused('active', t('store.shiftOpen'))
       const digestRecipients = typedMailboxes(String(typed.digestRecipients))
       const wrong = digestRecipients.find((address) => !isMailbox(address))
       if (wrong) throw new FieldRefused('digestRecipients', t('error.INVALID_EMAIL', { detail: wrong }))

@@ -741,11 +741,15 @@ export const settings = {
     id: 'Penjualan sebelum jam ini masuk hari sebelumnya (bar yang buka lewat tengah malam). Dipakai oleh ringkasan harian.',
     fr: 'Une vente avant cette heure compte pour la veille (bar ouvert après minuit). Utilisé par le résumé du jour.',
   },
-  'store.active': { en: 'In business', id: 'Masih beroperasi', fr: 'En activité' },
   'store.activeHelp': {
-    en: 'Switch off once the store has closed for good, its shifts are counted and its taxes reported: nobody works there any more. Reports for all stores keep its past.',
-    id: 'Matikan kalau toko sudah tutup selamanya, shift-nya sudah ditutup dan pajaknya sudah dilaporkan: tidak ada lagi yang bekerja di sana. Riwayatnya tetap ada di laporan semua toko.',
-    fr: 'À désactiver quand la boutique a fermé pour de bon, que ses caisses sont comptées et ses taxes déclarées : plus personne n’y travaille. Les rapports de toutes les boutiques gardent son passé.',
+    en: 'Switch off once the store has closed for good and its taxes are reported: nobody works there any more. Reports for all stores keep its past.',
+    id: 'Matikan kalau toko sudah tutup selamanya dan pajaknya sudah dilaporkan: tidak ada lagi yang bekerja di sana. Riwayatnya tetap ada di laporan semua toko.',
+    fr: 'À désactiver quand la boutique a fermé pour de bon et que ses taxes sont déclarées : plus personne n’y travaille. Les rapports de toutes les boutiques gardent son passé.',
+  },
+  'store.shiftOpen': {
+    en: 'Somebody still works there: close the open shift first.',
+    id: 'Masih ada yang bekerja di sana: tutup dulu shift yang terbuka.',
+    fr: 'Quelqu’un y travaille encore : clôturez d’abord la session ouverte.',
   },
   'store.digestLegend': {
     en: 'Owner’s daily summary',
