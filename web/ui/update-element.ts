@@ -65,10 +65,12 @@ function takeNodes(element: Element, old: readonly ChildNode[], anew: readonly C
 export function become(element: Element, next: Element): void {
   takeAttributes(element, next)
   const [old, anew] = [[...element.childNodes], [...next.childNodes]]
-  const { activeElement } = element.ownerDocument
-  const held = activeElement?.id ? old.findIndex((node) => node.contains(activeElement)) : -1
-  const twin = held < 0 ? null : next.querySelector(`#${CSS.escape(activeElement?.id ?? '')}`)
-  const place = twin ? anew.findIndex((node) => node.contains(twin)) : -1
+  const field = element.ownerDocument.activeElement
+  const held = field?.matches(FIELDS) ? old.findIndex((node) => node.contains(field)) : -1
+  const twins =
+    held < 0 ? [] : [...next.querySelectorAll<Field>(FIELDS)].filter((one) => isSameField(field as Field, one))
+  // Rows may have fields of one name: then each keeps to its place.
+  const place = twins.length === 1 ? anew.findIndex((node) => node.contains(twins[0] as Field)) : -1
   if (place < 0) {
     takeNodes(element, old, anew, null)
     return

@@ -14,10 +14,11 @@ import { t } from '../../i18n.ts'
 import { roleName } from '../../shell/role-name.ts'
 import { field } from '../../ui/fields.ts'
 import { formText, formValues, isOpen } from '../../ui/forms.ts'
-import { attributes, fill, html, type Markup } from '../../ui/html.ts'
+import { attributes, html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { statusLine } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
+import { refill } from '../../ui/update-element.ts'
 import {
   clockAction,
   dayText,
@@ -96,9 +97,10 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
     const staffId = formText(open, 'staffId')
     const left = formText(open, 'leftAt')
     const shown = standing(staffId)
-    fill(between, staffId ? choices(shown, shown.offers.find((kind) => kind === wanted) ?? shown.offers[0]) : html``)
+    refill(between, staffId ? choices(shown, shown.offers.find((kind) => kind === wanted) ?? shown.offers[0]) : html``)
     const leftField = between.querySelector<HTMLInputElement>('[name="leftAt"]')
-    if (leftField && wanted) leftField.value = left
+    // When they left is told of one person only.
+    if (leftField) leftField.value = wanted ? left : ''
   }
 
   /** Somebody who clocked in at another till a minute ago wants to leave, not to come. */
