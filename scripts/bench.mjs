@@ -8,34 +8,24 @@ ensureInstalled()
 const { runnerImport } = await import('vite')
 // Each shop that is served puts its files in order at the end.
 process.setMaxListeners(0)
-const [measure, path] = process.argv.slice(2)
-if (measure === 'start') {
-  const start = await runnerImport('./dev/bench/start.ts')
-  await start.module.benchStart(path)
-  process.exit()
+const run = async (file, bench, ...given) => (await runnerImport(`./dev/bench/${file}.ts`)).module[bench](...given)
+
+const [measure, path, ...names] = process.argv.slice(2)
+if (measure === '--beside') await run('beside', 'benchBeside', path, names)
+// These two are started by others, each in a process of its own.
+else if (measure === 'start' && path) await run('start', 'benchStart', path)
+else if (measure === 'reports') await run('reports', 'timeReports')
+else if (measure) {
+  console.error(`Unknown: ${measure}. Single things are measured as "npm run bench -- --beside main tap sales"`)
+  process.exitCode = 1
+} else {
+  await run('figures', 'figureOfWork')
+  await run('engine', 'benchEngine')
+  await run('reports', 'benchReports')
+  await run('accounts', 'benchAccounts')
+  await run('stock', 'benchStock')
+  await run('till', 'benchTill')
+  await run('new-till', 'benchNewTill')
+  await run('figures', 'figureOfWork')
 }
-if (measure === 'reports') {
-  const reports = await runnerImport('./dev/bench/reports.ts')
-  reports.module.timeReports()
-  process.exit()
-}
-if (measure === '--beside') {
-  const { module } = await runnerImport('./dev/bench/beside.ts')
-  await module.benchBeside(path, process.argv.slice(4))
-  process.exit()
-}
-const figures = await runnerImport('./dev/bench/figures.ts')
-figures.module.figureOfWork()
-const engine = await runnerImport('./dev/bench/engine.ts')
-engine.module.benchEngine()
-const reports = await runnerImport('./dev/bench/reports.ts')
-reports.module.benchReports()
-const accounts = await runnerImport('./dev/bench/accounts.ts')
-accounts.module.benchAccounts()
-const stock = await runnerImport('./dev/bench/stock.ts')
-stock.module.benchStock()
-const till = await runnerImport('./dev/bench/till.ts')
-await till.module.benchTill()
-const newTill = await runnerImport('./dev/bench/new-till.ts')
-await newTill.module.benchNewTill()
-figures.module.figureOfWork()
+process.exit()

@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, fork } from 'node:child_process'
+import { type ChildProcess, execFileSync, fork, spawnSync } from 'node:child_process'
 import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -68,9 +68,9 @@ function createVersion(folder: string, bench: string) {
       return (await told).figures ?? {}
     },
     close: () =>
-      new Promise((resolve) => {
-        if (!child.connected) return resolve(undefined)
-        child.once('exit', resolve)
+      new Promise<void>((resolve) => {
+        if (!child.connected) return resolve()
+        child.once('exit', () => resolve())
         return child.disconnect()
       }),
   }
@@ -90,13 +90,21 @@ function tell(name: string, pairs: readonly Pair[]): void {
 }
 
 export async function benchBeside(commit: string, asked: readonly string[]): Promise<void> {
+  const now = createVersion('.', BENCH)
+  const names = await now.ready
+  const unknown = asked.filter((name) => !names.includes(name))
+  const isVersion = spawnSync('git', ['rev-parse', '--quiet', '--verify', `${commit}^{commit}`]).status === 0
+  if (unknown.length || !isVersion) {
+    const measured = `Nothing is measured as ${unknown.join(', ')}: there are ${names.join(', ')}`
+    console.error(isVersion ? measured : `No version is called ${commit}`)
+    process.exitCode = 1
+    return now.close()
+  }
   const folder = checkedOut(commit)
-  const versions = [createVersion('.', BENCH), createVersion(folder, GUEST)] as const
-  const [now, then] = versions
+  const then = createVersion(folder, GUEST)
+  const versions = [now, then] as const
   try {
-    const [names] = await Promise.all([now.ready, then.ready])
-    const unknown = asked.filter((name) => !names.includes(name))
-    if (unknown.length) throw new Error(`Nothing is measured as ${unknown.join(', ')}: there are ${names.join(', ')}`)
+    await then.ready
     console.log(`${''.padEnd(66)}${'now'.padStart(9)}${commit.slice(0, 8).padStart(9)}  ratio  of each round`)
     for (const name of asked.length ? asked : names) {
       const rounds: Array<readonly [Figures, Figures]> = []
