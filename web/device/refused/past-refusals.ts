@@ -6,7 +6,7 @@ import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { stillToCome } from '../../../shared/tickets/orders-under-way.ts'
-import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
+import { paidAnyway, paidElsewhere } from '../../../shared/tickets/paid-anyway.ts'
 import { SLIP_STATUSES } from '../../../shared/tickets/rows.ts'
 import {
   changesOf,
@@ -23,8 +23,10 @@ import {
   ticketsHolding,
   undivided,
 } from '../../../shared/tickets/table-work.ts'
+import { listedElsewhere } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 import { awaitsOrder } from '../relay/layer.ts'
+import { moneyTaken } from './refused-money.ts'
 
 /**
  * Refusals that would change nothing any more: the dishes are paid, the table was moved, the drawer is counted. An
@@ -127,6 +129,10 @@ const isChangePast: Judge = ({ command, code }, { envelope: { state }, isNamed, 
   return !added.length && !isNamed(data.id) && !isHeld && !areComing(touched) && !paidAnyway(state, command)
 }
 
+/** The shares of its table had paid for all, and another till closed it first. */
+const isSalePast: Judge = ({ command, sale }, { envelope: { state } }) =>
+  sale !== undefined && paidElsewhere(state, command) !== null
+
 /** What was sold in it counts in the shift that is open. */
 const isOpeningPast: Judge = ({ command: { data }, code }, { waiting }) =>
   code === 'SHIFT_ALREADY_OPEN' && !waiting.some((row) => row.data.shiftId === data.id)
@@ -147,6 +153,7 @@ const JUDGES: Readonly<Record<string, Judge>> = {
   'ticket.split': isSplitPast,
   'ticket.save': isChangePast,
   'ticket.delete': isChangePast,
+  'sale.complete': isSalePast,
   'shift.open': isOpeningPast,
   'shift.close': isClosingPast,
 }
@@ -159,8 +166,8 @@ function isOrderOver(state: State, command: ClientCommand): boolean {
 }
 
 function isPast(envelope: Envelope, row: RejectedRow): boolean {
-  const { command, paidBy, part, sale } = row
-  if (sale || part) return false
+  const { command, paidBy } = row
+  if (moneyTaken(row) || listedElsewhere(command).length) return false
   const now = nowWithout(envelope, command)
   // Its guests have paid: it is over once their sale is neither waiting nor refused.
   const isPaid = paidBy !== undefined && !now.waiting.some(({ id }) => id === paidBy)
