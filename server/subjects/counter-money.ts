@@ -91,11 +91,11 @@ export function createCounterMoney(shop: Shop) {
 
   /** Somebody at another till, or in the office, has said what became of it. */
   const isResolved = (id: string) => left.about(id).some(({ resolved }) => resolved !== undefined)
-  const isSettled = (row: CounterMoney): boolean => isResolved(row.id) || leftOf(shop.state, whole(row)) <= 0
+  const isOpen = (row: CounterMoney): boolean => !isResolved(row.id) && leftOf(shop.state, whole(row)) > 0
 
   /** Each with the mark that no provider can return it. */
   const come = () =>
-    all().flatMap((row) => (row.hasCome && !isSettled(row) ? { ...whole(row), atCounter: true as const } : []))
+    all().flatMap((row) => (row.hasCome && isOpen(row) ? { ...whole(row), atCounter: true as const } : []))
 
   /** Its guests have paid their table once more, and somebody hears of it while they are still here. */
   function raiseClosed(): void {
@@ -114,7 +114,7 @@ export function createCounterMoney(shop: Shop) {
       return JSON.stringify(now) === JSON.stringify(known) ? now : { ...now, staffId: sayer(row) }
     })
     const unnamed = before.filter(({ id }) => !findById(told, id))
-    const lost = unnamed.filter((row) => row.hasCome && gone && !gone.includes(row.id) && !isSettled(row))
+    const lost = unnamed.filter((row) => row.hasCome && gone && !gone.includes(row.id) && isOpen(row))
     const rows = [...told, ...lost]
     if (JSON.stringify(rows) !== JSON.stringify(before)) tills.put(deviceId, rows.length ? { money: rows } : null)
     for (const { id } of unnamed.filter((row) => !lost.includes(row))) {
@@ -126,7 +126,7 @@ export function createCounterMoney(shop: Shop) {
 
   const open = () =>
     all().filter(
-      (row) => (row.hasCome || shop.now() - row.at < LONGEST_MS) && !isClosed(shop.state, row) && !isSettled(row),
+      (row) => (row.hasCome || shop.now() - row.at < LONGEST_MS) && !isClosed(shop.state, row) && isOpen(row),
     )
 
   function cameAs(id: string): Came | undefined {
@@ -191,5 +191,5 @@ export function createCounterMoney(shop: Shop) {
     return { ...entry, attempt: { methodId: came.methodId, amount } }
   }
 
-  return { tell, come, isSettled, open, raiseClosed, assertLeft, refused, accepted, now }
+  return { tell, come, isOpen, open, raiseClosed, assertLeft, refused, accepted, now }
 }

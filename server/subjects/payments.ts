@@ -69,7 +69,7 @@ export function paymentRoutes(shop: Shop): Routes {
     counter.tell(textOf(principal.deviceId ?? body.deviceId), told, (row) => admit(call, 'payment.start', { ...row }))
     return {
       tables: reconciling.atTables().filter(ownShops(call)),
-      settled: told.money.flatMap((row) => (counter.isSettled(row) ? row.id : [])),
+      settled: told.money.flatMap((row) => (counter.isOpen(row) ? [] : row.id)),
     }
   }
 

@@ -31,14 +31,14 @@ export function asSeen(state: State, saleId: string, seen: unknown): State {
   if (seen === undefined) return state
   const ids = new Set(assertEach(seen, 'data.seen', {}, assertId))
   const { refunds, tips, corrections } = sinceSale(state, saleId)
-  const isSeen = ({ id }: { id: string }) => ids.has(id)
-  if ([...refunds, ...tips, ...corrections].every(isSeen)) return state
+  const isKnown = ({ id }: { id: string }) => ids.has(id)
+  if ([...refunds, ...tips, ...corrections].every(isKnown)) return state
   const sale = rowById(state.sales, saleId)
   return {
     ...state,
-    sales: [...(sale ? [sale] : []), ...refunds.filter(isSeen)],
-    tips: tips.filter(isSeen),
-    paymentCorrections: corrections.filter(isSeen),
+    sales: [...(sale ? [sale] : []), ...refunds.filter(isKnown)],
+    tips: tips.filter(isKnown),
+    paymentCorrections: corrections.filter(isKnown),
   }
 }
 

@@ -19,7 +19,7 @@ import {
   isPaidElsewhere,
   isSameOrder,
   isSeen,
-  isSettled,
+  isThere,
   type OpenSheet,
   type PayExtra,
   type PayMethod,
@@ -118,7 +118,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   /** Money came for this basket, and its sale was never made. */
   function resume(saved: SavedSheet): PaySession | null {
-    const isItsMoney = saved.saleId === page.saleId && saved.rows.some(isSettled)
+    const isItsMoney = saved.saleId === page.saleId && saved.rows.some(isThere)
     if (!page.basket.length || !(isItsMoney || isSameOrder(saved.basket, page.basket))) return null
     const opened = openAgain(client, priced(), saved)
     open(opened)
@@ -134,7 +134,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   /** Money that came is not forgotten with the page. */
   function asksToLeave(): LeaveQuestion | null {
-    const paid = sum(session?.rows.filter(isSettled) ?? [], (row) => row.amount)
+    const paid = sum(session?.rows.filter(isThere) ?? [], (row) => row.amount)
     return paid ? leaving(paid) : null
   }
 
@@ -183,7 +183,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       ...paintedParts(open, client.money),
       '#pay-refusal': html`${refused && notice(refused, 'error')}${news}`,
     }
-    const taken = open.rows.filter(isSettled).map(({ id }) => id)
+    const taken = open.rows.filter(isThere).map(({ id }) => id)
     view.paint(parts, { row: row?.id ?? 0, method: row?.methodId ?? '', taken })
   }
 
@@ -239,7 +239,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   }
 
   function setPayAmount(open: PaySession, row: PayRow, amount: number, trigger: PayTrigger): void {
-    if (isSettled(row)) {
+    if (isThere(row)) {
       sayNoted(open, row)
       return
     }
@@ -340,7 +340,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'pay-method': ({ dataset }) =>
       active((open, row) => {
         const method = findById(open.methods, dataset.id)
-        if (isSettled(row)) return sayNoted(open, row)
+        if (isThere(row)) return sayNoted(open, row)
         return method && setPayMethod(open, row, method)
       }),
     'pay-row': ({ dataset }) => rows.setPayRow(Number(dataset.id)),

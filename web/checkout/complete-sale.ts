@@ -28,7 +28,7 @@ import {
   isManualQris,
   isPaidAhead,
   isPaidElsewhere,
-  isSettled,
+  isThere,
   type PayRow,
   type PaySession,
   providerOf,
@@ -144,7 +144,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   /** Asks for the money of a payment that isn't there yet: from its provider, or by the shop's own code. */
   function asking(open: PaySession, row: PayRow): ((then?: () => Promise<unknown>) => unknown) | undefined {
-    const method = row.amount > 0 && !isSettled(row) && rowMethod(open, row)
+    const method = row.amount > 0 && !isThere(row) && rowMethod(open, row)
     const provider = method && providerOf(open.extras, method)
     if (provider) return (then) => provider.collect(row, open, then)
     if (!method || !isManualQris(method)) return undefined
@@ -177,7 +177,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   function asLoaded(open: PaySession): object {
     const { currentTicket, ticketLines, ticketVersion } = page
     const isChanged = findById(client.state.tickets, currentTicket)?.version !== ticketVersion
-    if (!currentTicket || !ticketLines || !isChanged || !open.rows.some(isSettled)) return {}
+    if (!currentTicket || !ticketLines || !isChanged || !open.rows.some(isThere)) return {}
     return { changedFrom: { lines: ticketLines.map(({ id, quantity }) => ({ id, quantity })) } }
   }
 
@@ -246,7 +246,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
    */
   async function isUpToDate(open: PaySession, atHand = (session: PaySession) => session.rows): Promise<boolean> {
     // While the next guest looks for their money, the shift of the one who has paid may be closed elsewhere.
-    const isUnderWay = open.rows.some(isSettled) && !open.rows.every(isSettled)
+    const isUnderWay = open.rows.some(isThere) && !open.rows.every(isThere)
     await keepingSheet(page, async () => {
       if (isUnderWay && !orderAtHand(page)) await hearOthers(client)
       for (const extra of open.extras) await extra.hears?.(open, atHand(open))
@@ -254,14 +254,14 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     const elsewhere = paidElsewhere(open)
     if (elsewhere) throw new Error(elsewhere)
     // The till was closed before this money came.
-    if (open.rows.some(isSettled) && lacksShift(client)) {
+    if (open.rows.some(isThere) && lacksShift(client)) {
       deps.openShift(true)
       return false
     }
     if (sheet.session() !== open || !sheet.isCurrent()) return false
     if (!followShares(open)) return true
     const taken = atHand(open)
-    return taken.length > 0 && taken.every(isSettled) && !givenBack(open)
+    return taken.length > 0 && taken.every(isThere) && !givenBack(open)
   }
 
   async function completeSheet(open: PaySession): Promise<void> {
@@ -322,7 +322,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   const complete = () =>
     once(async (open) => {
       // There is nothing to take, nor to give back.
-      if (open.isOver && !open.rows.some(isSettled)) return client.closeModal()
+      if (open.isOver && !open.rows.some(isThere)) return client.closeModal()
       try {
         await completeSheet(open)
       } catch (error) {

@@ -15,7 +15,7 @@ import { t } from '../i18n.ts'
 import { addRest, changeMethod, keepingExact, payDue } from './pay-amounts.ts'
 import {
   addRow,
-  isSettled,
+  isThere,
   type PayExtra,
   type PayMethod,
   type PayRow,
@@ -125,12 +125,12 @@ export function openAgain(client: SessionClient, opening: Opening, before: Saved
   const holds = payDue(asTold) === before.due || isPricedNow(client, before.pricedAt)
   const session = holds ? asTold : openedAt(client.now())
   const isSame = payDue(session) === before.due
-  const kept = before.rows.filter((row) => isSame || isSettled(row) || row.id === rowId)
+  const kept = before.rows.filter((row) => isSame || isThere(row) || row.id === rowId)
   const rows = isSame ? kept : kept.map(unshared)
   Object.assign(session, { externalRef, printReceipt, rows })
   const [method] = session.methods
   if (!isSame && method && !addRest(session, method.id).amount) session.rows.pop()
-  session.activeId = session.rows.findLast((row) => !isSettled(row))?.id ?? rowId
+  session.activeId = session.rows.findLast((row) => !isThere(row))?.id ?? rowId
   return session
 }
 
@@ -153,5 +153,5 @@ export function priceAnew(
   })
   const [first] = session.methods
   for (const row of session.rows)
-    if (first && !isSettled(row) && !rowMethod(session, row)) changeMethod(session, row, first)
+    if (first && !isThere(row) && !rowMethod(session, row)) changeMethod(session, row, first)
 }

@@ -5,7 +5,7 @@ import { sharesOver } from '../../shared/sale/shares-back.ts'
 import {
   addRow,
   isSeen,
-  isSettled,
+  isThere,
   type PayMethod,
   type PayRow,
   type PaySession,
@@ -23,7 +23,7 @@ export const givenBack = ({ total, held, rows }: PaySession): number =>
   sharesOver(
     held,
     total,
-    sum(rows.filter(isSettled), (row) => row.amount),
+    sum(rows.filter(isThere), (row) => row.amount),
   )
 
 /** The shares on a ticket are more than it comes to by now, and nobody has said yet that the difference goes back. */
@@ -79,7 +79,7 @@ export function addRest(session: PaySession, methodId: string): PayRow {
 
 /** Amounts that were exact stay so, whatever the work does to what is due. */
 export function keepingExact(session: PaySession, work: () => void): void {
-  const exact = session.rows.filter((row) => !isSettled(row) && row.amount === rowDue(session, row))
+  const exact = session.rows.filter((row) => !isThere(row) && row.amount === rowDue(session, row))
   const tips = exact.map((row) => cashOnTop(session, row))
   work()
   // A tip in cash is its own guest's: no other payment makes up for it.
@@ -130,7 +130,7 @@ export function sayAmount(session: PaySession, row: PayRow, amount: number, coun
 
 /** Of money that a cashier saw come, the sale takes what it needs. The rest went back in cash, which is noted apart. */
 export function takeNeeded(session: PaySession): void {
-  let over = sum(session.rows.filter(isSettled), (row) => row.amount) - payDue(session)
+  let over = sum(session.rows.filter(isThere), (row) => row.amount) - payDue(session)
   for (const row of session.rows.filter(isSeen).reverse()) {
     const less = Math.min(row.amount, Math.max(0, over))
     row.amount -= less
@@ -210,7 +210,7 @@ export function setHeld(session: PaySession, held: Pick<PaySession, 'held' | 'pa
     Object.assign(session, held)
     let over = sum(session.rows, (row) => row.share ?? 0) - payDue(session)
     for (const row of session.rows.toReversed()) {
-      if (row.share === null || over <= 0 || isSettled(row)) continue
+      if (row.share === null || over <= 0 || isThere(row)) continue
       const less = Math.min(row.share, over)
       row.share -= less
       over -= less

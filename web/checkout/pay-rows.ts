@@ -2,7 +2,7 @@ import type { SheetListener, SheetListeners } from '../app/client.ts'
 import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import { html } from '../ui/html.ts'
 import { addRest, keepingExact, mostOf, sayAmount } from './pay-amounts.ts'
-import { activeRow, isSeen, isSettled, type PayMethod, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import { activeRow, isSeen, isThere, type PayMethod, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { paymentRow } from './sheet-markup.ts'
 
@@ -35,7 +35,7 @@ export function createPayRows(view: PayView, { session, paint, money }: PaidShee
   /** Whoever pays next has a payment of their own: what is tapped changes nothing of money that is there. */
   function askRest(open: PaySession): void {
     const [method] = open.methods
-    if (!method || !open.rows.every(isSettled)) return
+    if (!method || !open.rows.every(isThere)) return
     const row = addRest(open, method.id)
     if (row.amount > 0) view.addRow(paymentRow(row, open))
     else open.rows.pop()
@@ -73,7 +73,7 @@ export function createPayRows(view: PayView, { session, paint, money }: PaidShee
   function removePayment(id: string | undefined): void {
     const open = session()
     const row = rowNamed(id)
-    if (!open || !row || open.rows.length < 2 || isSettled(row)) return
+    if (!open || !row || open.rows.length < 2 || isThere(row)) return
     open.rows = open.rows.filter((other) => other !== row)
     open.activeId = activeRow(open)?.id ?? 0
     view.removeRow(row.id)
@@ -119,7 +119,7 @@ export function createPayRows(view: PayView, { session, paint, money }: PaidShee
   const fields = {
     input: [
       inRow(AMOUNT, (row, { value }, open) => {
-        if (isSettled(row)) return
+        if (isThere(row)) return
         writingAmounts(open, () => sayAmount(open, row, Number(value)), row)
         paint()
       }),
@@ -133,7 +133,7 @@ export function createPayRows(view: PayView, { session, paint, money }: PaidShee
       inRow(AMOUNT, (row, { value }, open) => {
         // What was typed above what is left is asked of nobody.
         if (row.amount < Number(value)) view.writeAmount(row.id, row.amount)
-        if (!row.edcReference || isSettled(row)) return
+        if (!row.edcReference || isThere(row)) return
         readSlip(row, open)
         paint()
       }),

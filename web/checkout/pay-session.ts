@@ -196,7 +196,7 @@ export function isPaidElsewhere(
   if (basket !== page.basket || order === null || rowById(state.sales, saleId)) return false
   if (findById(state.tickets, order) || findById(state.engagements, order)) return false
   const isOwed = joinedTo(state, order) || ticketsWith(state, order).some(({ lines }) => isSameOrder(basket, lines))
-  return !isOwed || !rows.some(isSettled)
+  return !isOwed || !rows.some(isThere)
 }
 
 /** Who takes the money of a method that the till can't confirm by itself. */
@@ -242,7 +242,7 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
 
 /** The payment that is talked about. Money that is there stays as it is: whoever pays next is at hand then. */
 export function activeRow({ rows, activeId }: PaySession): PayRow | undefined {
-  const open = rows.filter((row) => !isSettled(row))
+  const open = rows.filter((row) => !isThere(row))
   return open.find(({ id }) => id >= activeId) ?? open.at(-1) ?? rows.at(-1)
 }
 
@@ -258,14 +258,14 @@ export const isPaidAhead = (method: PayMethod | undefined): boolean =>
   method?.type === 'deposit' || method?.type === 'prepaid'
 
 /** The money is there: by a provider's word, or a cashier saw it arrive. */
-export const isSettled = ({ attempt }: PayRow): boolean => attempt !== null
+export const isThere = ({ attempt }: PayRow): boolean => attempt !== null
 
 /**
  * The shares that leave the ticket open: what somebody has named, or paid. Of equal ones that nobody touched it is the one at
  * hand, and never the whole bill.
  */
 export function sharesAtHand(session: PaySession): PayRow[] {
-  const named = session.rows.filter((row) => row.picked || row.part || isSettled(row))
+  const named = session.rows.filter((row) => row.picked || row.part || isThere(row))
   const next = activeRow(session)
   if (named.length || !next || next.share === null) return named
   return [next]

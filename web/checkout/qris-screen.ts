@@ -9,7 +9,7 @@ import { html } from '../ui/html.ts'
 import { appBar, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { onTopOf, payDue } from './pay-amounts.ts'
-import { firstGap, isSeen, isSettled, MAX_REFERENCE, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import { firstGap, isSeen, isThere, MAX_REFERENCE, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
 import { payFigures } from './rehearsal.ts'
 
@@ -39,7 +39,7 @@ export function createQris(
     const method = rowMethod(session, row)
     if (!method) return
     shown = { session, row, then }
-    if (!isSettled(row)) sheet.keepToDue(row)
+    if (!isThere(row)) sheet.keepToDue(row)
     const { settings, stores } = client.state
     const shop = settings.businessName || (findById(stores, client.page.activeStore)?.name ?? '')
     const image = client.mediaSrc(method.qrImage)
@@ -78,14 +78,14 @@ export function createQris(
       row.reference = answer.reference.trim().slice(0, MAX_REFERENCE)
       sheet.money.seen(row, session)
       // What is tapped next is about the next guest.
-      session.activeId = session.rows.find((other) => !isSettled(other))?.id ?? row.id
+      session.activeId = session.rows.find((other) => !isThere(other))?.id ?? row.id
     } else sheet.money.wentBack(row)
     view.closeQris()
     sheet.paint()
     if (!answer.verified) return undefined
     if (then) return then()
     // What the next guest pays by is still theirs to say.
-    const isSaid = session.rows.every((each) => each.picked || isSettled(each) || !each.amount)
+    const isSaid = session.rows.every((each) => each.picked || isThere(each) || !each.amount)
     const isCovered = sum(session.rows, (each) => each.amount) >= payDue(session)
     return isSaid && isCovered ? view.submit() : sheet.othersPay(row)
   }

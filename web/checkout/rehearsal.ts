@@ -3,7 +3,7 @@ import { sum } from '../../shared/core/money.ts'
 import type { PaymentInput, PaymentRow, Settlement } from '../../shared/sale/rows.ts'
 import { settlePayments } from '../../shared/sale/settlement.ts'
 import { addRest, onTopOf, payDue, settlingRows } from './pay-amounts.ts'
-import { isManualQris, isSettled, type PayRow, type PaySession, providerOf, rowMethod } from './pay-session.ts'
+import { isManualQris, isThere, type PayRow, type PaySession, providerOf, rowMethod } from './pay-session.ts'
 import { paymentInput } from './sale-data.ts'
 
 /** The sale before it is made: the engine books the payments as they stand, and the sheet is drawn from what it says. */
@@ -12,7 +12,7 @@ import { paymentInput } from './sale-data.ts'
 export function asIfPaid(session: PaySession): PaySession {
   const paid = (row: PayRow): PayRow => {
     const method = rowMethod(session, row)
-    if (!method || !(row.amount > 0) || isSettled(row)) return row
+    if (!method || !(row.amount > 0) || isThere(row)) return row
     const attempt = { id: `${session.saleId}-${row.id}`, amount: row.amount }
     if (isManualQris(method)) return { ...row, attempt: { ...attempt, seen: true } }
     return providerOf(session.extras, method) ? { ...row, attempt } : row

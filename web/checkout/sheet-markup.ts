@@ -13,7 +13,7 @@ import {
   isManualQris,
   isPaidAhead,
   isSeen,
-  isSettled,
+  isThere,
   MAX_REFERENCE,
   type PayMethod,
   type PayRow,
@@ -98,7 +98,7 @@ function note(row: PayRow, session: PaySession, { rate, fee, charge }: RowFee, m
 const paidAhead = (session: PaySession, { rows }: PayFigures): number => {
   const paid = session.rows.map((row, at) => {
     if (isPaidAhead(rowMethod(session, row))) return row.amount
-    return isSettled(row) ? (rows[at]?.charge ?? 0) + onTopOf(session, row) : 0
+    return isThere(row) ? (rows[at]?.charge ?? 0) + onTopOf(session, row) : 0
   })
   return sum(paid, (amount) => amount)
 }
@@ -112,7 +112,7 @@ const shareTaken = (session: PaySession): number =>
 
 /** What its button does, and for how much: nobody is asked for money that is there, or that others have paid. */
 function submitText(session: PaySession, figures: PayFigures, money: Money): [does: string, amount: string | false] {
-  if (session.isOver) return [t(session.rows.some(isSettled) ? 'checkout.backFirst' : 'common.close'), false]
+  if (session.isOver) return [t(session.rows.some(isThere) ? 'checkout.backFirst' : 'common.close'), false]
   const asked = (figures.collect ?? figures.bill) - paidAhead(session, figures)
   if (asked > 0) return [t('checkout.submit'), money(asked)]
   if (figures.over > 0 || sharesTooMuch(session) > 0) return [t('checkout.backFirst'), false]

@@ -6,7 +6,7 @@ import { partAmount } from '../../shared/sale/split-parts.ts'
 import { coveredByCard } from '../../shared/value/punch-cards.ts'
 import { formatNumber } from '../i18n.ts'
 import { keepingExact, payDue, proposedFor } from './pay-amounts.ts'
-import { activeRow, addRow, isPaidAhead, isSettled, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
+import { activeRow, addRow, isPaidAhead, isThere, type PayRow, type PaySession, rowMethod } from './pay-session.ts'
 
 /** One bill for several payers: each gets a payment of its own, evenly or by what they had. */
 
@@ -60,7 +60,7 @@ export const leftOf = (session: PaySession, lines: readonly SplitLine[]): Map<nu
 const covered = ({ share, amount }: PayRow): number => share ?? amount
 
 /** Money that came in, or that a payer was asked for, stays as it is. */
-const isKept = (row: PayRow): boolean => Boolean(row.part || isSettled(row))
+const isKept = (row: PayRow): boolean => Boolean(row.part || isThere(row))
 
 /** What is left to divide. */
 export const unassigned = (session: PaySession): number =>
@@ -135,10 +135,10 @@ export function shareAnew(session: PaySession, before: number): void {
   const earlier: LineShare[] = [...session.paidShares]
   for (const row of session.rows) {
     const { lineShares = [] } = row.part ?? {}
-    if (lineShares.length && !isSettled(row)) row.share = partAmount({ lines }, lineShares, earlier)
+    if (lineShares.length && !isThere(row)) row.share = partAmount({ lines }, lineShares, earlier)
     earlier.push(...lineShares)
   }
-  const even = session.rows.filter((row) => row.share !== null && !row.part && !isSettled(row))
+  const even = session.rows.filter((row) => row.share !== null && !row.part && !isThere(row))
   const rest = session.rows.filter((row) => row.share !== null && !even.includes(row))
   const shares = even.map((row) => row.share ?? 0)
   const left = Math.max(0, payDue(session) - sum(rest, covered))

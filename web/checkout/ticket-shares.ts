@@ -12,7 +12,7 @@ import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
 import { notice } from '../ui/states.ts'
 import { moneyShift } from './drawer.ts'
 import { cashLast, payDue, roundShares, rowDue } from './pay-amounts.ts'
-import { isSettled, type PayRow, type PaySession, proofOf, rowMethod } from './pay-session.ts'
+import { isThere, type PayRow, type PaySession, proofOf, rowMethod } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
 
 /** Guests who leave early pay their share; the ticket stays open with what is left. */
@@ -94,7 +94,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     const dues = new Map(rows.flatMap((row) => (row.share === null ? [] : [[row, rowDue(session, row)]])))
     // What others are proposed to pay follows what is left, also where a colleague took a share meanwhile.
     const proposed = session.rows.filter(
-      (row) => !rows.includes(row) && !isSettled(row) && row.amount === rowDue(session, row),
+      (row) => !rows.includes(row) && !isThere(row) && row.amount === rowDue(session, row),
     )
     let taken = 0
     for (const row of cashLast(session, rows)) {

@@ -43,7 +43,7 @@ export interface RejectedRow extends MoneyFacts {
 }
 
 /** Somebody has seen to it: its money went back or was taken in another sale, or a manager has it. */
-export const isSettled = ({ kept, resolution }: RejectedRow): boolean => kept === true || resolution !== undefined
+export const isDecided = ({ kept, resolution }: RejectedRow): boolean => kept === true || resolution !== undefined
 
 /** What a refused command had taken, kept while it is sent again: a second refusal must not lose sight of the money. */
 export type SentAgain = Pick<RejectedRow, 'id' | 'sale' | 'part' | 'resolution' | 'followed'>

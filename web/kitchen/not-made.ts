@@ -145,8 +145,8 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
     const fresh = rows().filter(({ slip }) => !told.has(slip.id))
     if (!fresh.length) return
     for (const { slip } of fresh) told.add(slip.id)
-    const isSeen = ({ slip }: NotMade) => inSight.includes(slip.id) && !deps.covered()
-    for (const row of fresh.filter((one) => isOwn(one) && !isSeen(one))) {
+    const isInSight = ({ slip }: NotMade) => inSight.includes(slip.id) && !deps.covered()
+    for (const row of fresh.filter((one) => isOwn(one) && !isInSight(one))) {
       const action = { label: t('notMade.settle'), run: () => deps.locked() || open(row.guests) }
       client.toast(`${placeOf(row)} · ${textOf(row)}`, { error: true, ...(!deps.locked() && { action }) })
     }

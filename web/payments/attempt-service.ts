@@ -46,16 +46,16 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
   }
 
   /** Money with a sale, and payments without any, are nobody's question any more. */
-  async function recover(isSettled: (entry: StoredAttempt) => boolean): Promise<void> {
+  async function recover(isSold: (entry: StoredAttempt) => boolean): Promise<void> {
     for (const entry of store.all()) {
       const { attempt } = entry
       // A cashier's word is known here alone.
       if ('seen' in attempt) continue
       try {
-        const settled = isSettled(entry)
+        const sold = isSold(entry)
         const now = (await requests.consult(attempt.id, true))?.attempt
         // Its guest has paid another way, and the next one holds their card to the same terminal.
-        if (now && settled && nextActions(now).cancel) await requests.cancel(now.id)
+        if (now && sold && nextActions(now).cancel) await requests.cancel(now.id)
         if (now && (isAllocated(now) || ENDED.includes(now.state))) store.forget(now.id)
       } catch {
         // It is asked for again the next time.

@@ -19,7 +19,7 @@ import {
   type SavedSheet,
   savedSheet,
 } from '../checkout/pay-session.ts'
-import { isSettled, type RejectedRow } from '../device/envelope.ts'
+import { isDecided, type RejectedRow } from '../device/envelope.ts'
 import { moneyTaken, resolveMoney } from '../device/refused/refused-money.ts'
 import { type AttemptStore, createAttemptStore, type StoredAttempt } from '../device/store/attempt-store.ts'
 
@@ -200,7 +200,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   const names = ({ attempt }: InHand, command: Pick<ClientCommand, 'data'>) =>
     listedElsewhere(command).some((row) => moneyOf(row) === attempt.id)
   /** People say what becomes of it. */
-  const isRefused = (entry: InHand) => refused().some((row) => !isSettled(row) && names(entry, row.command))
+  const isRefused = (entry: InHand) => refused().some((row) => !isDecided(row) && names(entry, row.command))
 
   let isBooking = false
   /** An order that is put aside takes its money along, as a share of it: every till then knows what is left. */
@@ -226,7 +226,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     const over = refused().filter((row) => {
       const named = listedElsewhere(row.command).map((payment) => moneyOf(payment) ?? '')
       const isBack = client.state.cashMovements.some(({ moneyId }) => moneyId === row.id)
-      return !isSettled(row) && (isBack || (!moneyTaken(row) && named.length > 0 && !named.some((id) => held.has(id))))
+      return !isDecided(row) && (isBack || (!moneyTaken(row) && named.length > 0 && !named.some((id) => held.has(id))))
     })
     if (!over.length) return
     const [actor, at] = [client.actor(), client.now()]

@@ -13,7 +13,7 @@ import type { PayingOut } from '../cash/cash-moves.ts'
 import { givenBack, rowDue, sharesTooMuch } from '../checkout/pay-amounts.ts'
 import {
   isPaidElsewhere,
-  isSettled,
+  isThere,
   type OpenSheet,
   type PayExtra,
   type PayMethod,
@@ -118,11 +118,11 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     if (sheet.session() !== session) return
     if (isPaidElsewhere(client, session)) return sheet.paint()
     const paying = session.rows.filter((row) => row.amount > 0)
-    const paid = sum(paying.filter(isSettled), (row) => row.amount)
+    const paid = sum(paying.filter(isThere), (row) => row.amount)
     sheet.paint()
     // What only a cashier's word stands for may have to be put right first: they confirm it themselves.
-    if (paying.every(isSettled)) return paying.every(rowAttempt) && sheet.confirm()
-    for (const row of paying.filter(isSettled)) await sheet.keepShare(row)
+    if (paying.every(isThere)) return paying.every(rowAttempt) && sheet.confirm()
+    for (const row of paying.filter(isThere)) await sheet.keepShare(row)
     return paid > 0 && client.toast(t('checkout.goesOn', { amount: client.money(paid) }))
   }
 
@@ -138,7 +138,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     if (!session) return false
     const asked = money.open().find((entry) => entry.sheet.saleId === session.saleId && !hasCome(entry))
     const row = asked && session.rows.find(({ id }) => id === asked.sheet.rowId)
-    if (row && !isSettled(row)) ask(row, session, asked.body, () => takeStock(session))
+    if (row && !isThere(row)) ask(row, session, asked.body, () => takeStock(session))
     else void takeStock(session)
     return true
   }
@@ -249,9 +249,9 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     name: 'provider',
     part(row, session) {
       if (isGoingBack(row)) return html`${notice(t('payBack.unsure'), 'warn')}${sendButton(row)}`
-      if (isSettled(row) && isPaidElsewhere(client, session)) return tooMuch(row, session)
+      if (isThere(row) && isPaidElsewhere(client, session)) return tooMuch(row, session)
       const seen = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
-      const isOver = isSettled(row) && payFigures(session).over > 0
+      const isOver = isThere(row) && payFigures(session).over > 0
       if (isOver) return html`<div class="pay-proof">${tag(seen, 'green')}${moreThanDue(row, session)}</div>`
       return html`${rowAttempt(row) && tag(seen, 'green')}`
     },

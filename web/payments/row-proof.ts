@@ -5,7 +5,7 @@ import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import {
   isManualQris,
-  isSettled,
+  isThere,
   noteOf,
   type OpenSheet,
   type PayExtra,
@@ -51,8 +51,8 @@ export function createRowProof(
   /** Cash proves itself, and so does money that its provider confirmed. */
   function takesProof(session: PaySession, row: PayRow): boolean {
     const method = rowMethod(session, row)
-    const isSeen = method?.type === 'cash' || byProvider(session, row)
-    return isRequired(session, row) || (proofEligible(method) && !isSeen)
+    const isSure = method?.type === 'cash' || byProvider(session, row)
+    return isRequired(session, row) || (proofEligible(method) && !isSure)
   }
 
   return {
@@ -82,7 +82,7 @@ export function createRowProof(
         )}`
       // A code shows first, and a terminal asks: only then is the photo all that is missing.
       const isAsked = isManualQris(rowMethod(session, row)) || byProvider(session, row)
-      const isMissing = isNeeded && !photos.length && row.amount > 0 && (isSettled(row) || !isAsked)
+      const isMissing = isNeeded && !photos.length && row.amount > 0 && (isThere(row) || !isAsked)
       return html`<div class="${classes('pay-proof', isMissing && 'is-missing')}">${more}${isNeeded && !photos.length && tag(t('proof.required'), 'orange')}${thumbs}${words}</div>`
     },
     missing(row, session) {

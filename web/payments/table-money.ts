@@ -10,7 +10,7 @@ import type { Screen } from '../app/screen.ts'
 import { payDue } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
-  isSettled,
+  isThere,
   type PayExtra,
   type PayRow,
   type PaySession,
@@ -59,7 +59,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   /** Money of guests who are about to pay: somebody has said by which way, or has counted the cash of one of them. */
   function isTaking(session: PaySession, row: PayRow): boolean {
     const method = rowMethod(session, row)
-    if (!method || !(row.amount > 0) || isSettled(row) || providerOf(session.extras, method)) return false
+    if (!method || !(row.amount > 0) || isThere(row) || providerOf(session.extras, method)) return false
     if (method.type === 'cash') return session.rows.length > 1 && row.counted === true
     return row.picked === true || method.id !== session.methods[0]?.id
   }
@@ -170,7 +170,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     name: 'tables',
     actions: { 'pay-use-here': ({ dataset }) => useHere(dataset.id) },
     news(session) {
-      const others = session.rows.every(isSettled) ? [] : elsewhere()
+      const others = session.rows.every(isThere) ? [] : elsewhere()
       const [come, coming] = [others.filter((row) => row.hasCome), others.filter((row) => !row.hasCome)]
       return html`${come.length > 0 && notice(t('tableMoney.hasCome', { payments: come.map(tell).join(', ') }), 'warn', { actions: html`${come.map(uses)}` })}${
         coming.length > 0 && notice(t('tableMoney.isComing', { payments: coming.map(tell).join(', ') }), 'warn')
@@ -180,7 +180,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
       if (!orderAtHand(page) || isAlone()) return
       const enough = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
       await Promise.all([hearOthers(client), Promise.race([exchange(), enough])])
-      const isAsking = rows.some((row) => row.amount > 0 && !isSettled(row))
+      const isAsking = rows.some((row) => row.amount > 0 && !isThere(row))
       // Friends may pay their shares at several tills at once.
       const isTooMuch = sum([...rows, ...elsewhere()], ({ amount }) => amount) > payDue(session)
       const news = isAsking && isTooMuch ? elsewhere().filter((row) => !read.has(mark(row))) : []

@@ -8,7 +8,7 @@ import type { Screen } from '../app/screen.ts'
 import { isTaken, ownChange, payDue, rowDue } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
-  isSettled,
+  isThere,
   noteOf,
   type OpenSheet,
   type PayExtra,
@@ -37,7 +37,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
 
   /** Whose tip is being given: the payment at hand, where money comes by it. What has come brought its own. */
   function tipTarget(session: PaySession): PayRow | undefined {
-    const open = session.rows.filter((row) => !isSettled(row))
+    const open = session.rows.filter((row) => !isThere(row))
     const active = open.length ? activeRow(session) : undefined
     if (active && isMoney(session, active)) return active
     return open.find((row) => tipOf(row).amount > 0) ?? open.findLast((row) => isMoney(session, row))

@@ -4,7 +4,7 @@ import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
 import { paidElsewhere } from '../../shared/tickets/paid-anyway.ts'
 import type { Client, NoticeOptions } from '../app/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
-import { isSettled } from '../device/envelope.ts'
+import { isDecided } from '../device/envelope.ts'
 import { isDrawerOnly, moneyTaken } from '../device/refused/refused-money.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -44,7 +44,7 @@ export function createRefusedNews(
     return list.locked() ? {} : { action: { label: t('common.open'), run: () => list.locked() || list.open() } }
   }
 
-  const unsettled = () => (client.envelope?.rejected ?? []).filter((row) => !isSettled(row) && moneyTaken(row))
+  const unsettled = () => (client.envelope?.rejected ?? []).filter((row) => !isDecided(row) && moneyTaken(row))
 
   /** Once each. Sales are followed with their tables. */
   function check(): void {

@@ -8,7 +8,7 @@ import { nextDelivery } from '../../shared/stock/purchase-orders.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { hearOthers } from '../app/hear-others.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
-import { isSettled, type MoneyResolution, type RejectedRow } from '../device/envelope.ts'
+import { isDecided, type MoneyResolution, type RejectedRow } from '../device/envelope.ts'
 import { moneyTaken, reopenMoney, resolveMoney } from '../device/refused/refused-money.ts'
 import { withSlips } from '../device/refused/refused-tables.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
@@ -65,7 +65,7 @@ export function createRefusedSender(
   /** All that a member did and that waits for a signature, in its order. */
   function unsigned({ id, command: { actor } }: RejectedRow): string[] {
     const isUnsigned = (row: RejectedRow) =>
-      row.command.actor === actor && RESIGN_CODES.includes(row.code) && !isSettled(row)
+      row.command.actor === actor && RESIGN_CODES.includes(row.code) && !isDecided(row)
     return (client.envelope?.rejected ?? []).flatMap((row) => (row.id === id || isUnsigned(row) ? row.id : []))
   }
 
@@ -99,7 +99,7 @@ export function createRefusedSender(
     const name = authorOf(row)?.name ?? actor
     const { staffId, grant } = await askApproval([{ action: 'colleague', name }], actor)
     const isTheirs = (other: RejectedRow) =>
-      other.command.actor === actor && isForManager(client.state, other) && !isSettled(other)
+      other.command.actor === actor && isForManager(client.state, other) && !isDecided(other)
     const ids = (client.envelope?.rejected ?? []).flatMap((other) =>
       other.id === row.id || isTheirs(other) ? other.id : [],
     )

@@ -3,7 +3,7 @@ import { joinedTo } from '../../../shared/sale/held-parts.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { t } from '../../i18n.ts'
-import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
+import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
 import { pastRefusals, withoutRefusals } from './past-refusals.ts'
 import { isLateRound, requeued, toFollow, withKnownCatalogue } from './send-again.ts'
 
@@ -51,7 +51,7 @@ export function createFollowing(deps: FollowDeps) {
   async function followCatalogue(): Promise<boolean> {
     const envelope = getEnvelope()
     const isKnown = (row: RejectedRow) =>
-      envelope && !isSettled(row) && withKnownCatalogue(envelope, row) !== row.command && !awaitsTable(envelope, row)
+      envelope && !isDecided(row) && withKnownCatalogue(envelope, row) !== row.command && !awaitsTable(envelope, row)
     const rows = refusals().filter(isKnown)
     for (const { id } of rows) await requeue(id)
     return rows.length > 0

@@ -5,7 +5,7 @@ import type { Refusal } from '../../../shared/wire/exchange.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'
 import { leavesNoTrace } from '../../../shared/wire/passing.ts'
 import { saleNumber } from '../../../shared/wire/receipt-prefix.ts'
-import { type Envelope, isSettled, type RejectedRow, type SentAgain } from '../envelope.ts'
+import { type Envelope, isDecided, type RejectedRow, type SentAgain } from '../envelope.ts'
 import { withoutJudged } from '../relay/layer.ts'
 import { saleOf, withOrder } from './paid-orders.ts'
 import { withTable } from './refused-tables.ts'
@@ -108,7 +108,7 @@ export const markExported = (envelope: Envelope, ids: Iterable<string>): Envelop
 
 /** Refusals that nobody has looked at yet. */
 export function openRefusals(envelope: Envelope | null): number {
-  return envelope?.rejected?.filter((row) => !isSettled(row)).length ?? 0
+  return envelope?.rejected?.filter((row) => !isDecided(row)).length ?? 0
 }
 
 /** What another server would lose: commands that wait, also while somebody practises, and refusals not settled yet. */

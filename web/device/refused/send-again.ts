@@ -10,7 +10,7 @@ import { dishesRefused, roundOf } from '../../../shared/tickets/late-order.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
 import { changesOf, ELSEWHERE, linesOf, OFF_CODES, ORDERS, PAYS } from '../../../shared/tickets/table-work.ts'
 import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
-import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
+import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
 import { withPaidOrder } from './paid-orders.ts'
 import { paysOf } from './past-refusals.ts'
 import { asItFits, offTheirBills } from './refused-tables.ts'
@@ -117,7 +117,7 @@ export function toFollow(envelope: Envelope, now: string): RejectedRow[] {
     (row) =>
       isFit(row) &&
       (row.followed ?? 0) < FOLLOW_TRIES &&
-      !isSettled(row) &&
+      !isDecided(row) &&
       !isHeld(row) &&
       !paidAnyway(state, row.command),
   )

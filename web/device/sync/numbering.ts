@@ -1,6 +1,6 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { RECEIPT_PREFIX, saleNumber, salePrefix } from '../../../shared/wire/receipt-prefix.ts'
-import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
+import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
 
 /** A till numbers its receipts itself, `<prefix>-<n>`, so that it never needs the network to print one. */
 
@@ -37,7 +37,7 @@ export interface Renumbered {
 export function wronglyNumbered(envelope: Envelope, prefix: string): RejectedRow[] {
   const number = (row: RejectedRow) => saleNumber(row.command) ?? ''
   return (envelope.rejected ?? [])
-    .filter((row) => row.code === 'RECEIPT_PREFIX_TAKEN' && !isSettled(row))
+    .filter((row) => row.code === 'RECEIPT_PREFIX_TAKEN' && !isDecided(row))
     .filter((row) => number(row) && salePrefix(row.command) !== prefix)
     .sort((one, other) => rankIn(number(one)) - rankIn(number(other)) || (one.at < other.at ? -1 : 1))
 }

@@ -7,7 +7,7 @@ import type { AuditRow, State } from '../../../shared/state/model.ts'
 import { changesOf, paidOf, ticketsHolding } from '../../../shared/tickets/table-work.ts'
 import { changeNamed } from '../../../shared/wire/catalogue-changes.ts'
 import { isPassing } from '../../../shared/wire/passing.ts'
-import { type Envelope, type GoneRow, isSettled, type RejectedRow } from '../envelope.ts'
+import { type Envelope, type GoneRow, isDecided, type RejectedRow } from '../envelope.ts'
 import { withProof } from '../pin-crypto.ts'
 import { withMoneyOf } from '../refused/quarantine.ts'
 import { awaitsOrder, withAwaited } from '../relay/layer.ts'
@@ -211,7 +211,7 @@ function basesOf({ putBack, deviceId }: Envelope, command: ClientCommand): reado
 
 /** What the shop refused because another till, switched off then, had yet to bring what comes before it. */
 export const refusedBehind = (envelope: Envelope, ids: ReadonlySet<string>): RejectedRow[] =>
-  (envelope.rejected ?? []).filter((row) => !isSettled(row) && basesOf(envelope, row.command).some((id) => ids.has(id)))
+  (envelope.rejected ?? []).filter((row) => !isDecided(row) && basesOf(envelope, row.command).some((id) => ids.has(id)))
 
 /** The dishes that guests paid, or that somebody took off a table without adding others. */
 function dishesLeft(command: ClientCommand): BasketLine[] {
