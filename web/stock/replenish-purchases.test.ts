@@ -7,16 +7,25 @@ import { createPurchasesTab } from './replenish-purchases.ts'
 setLanguage('en')
 
 test('an order that waits for its rest says where its first deliveries are, once this device no longer has them', () => {
-  const lines = [{ itemId: 'beans', quantity: 5 }]
+  const lines = [
+    { itemId: 'beans', quantity: 5 },
+    { itemId: 'milk', quantity: 4 },
+  ]
   const order = { id: 'po', type: 'purchase_order', status: 'ordered', supplierId: 'agung', lines }
   const came = {
     type: 'purchase_receipt',
     status: 'received',
     purchaseId: 'po',
-    lines: [{ itemId: 'beans', quantity: 2 }],
+    lines: [
+      { itemId: 'beans', quantity: 2 },
+      { itemId: 'milk', quantity: 6 },
+    ],
   }
   const state = run(
-    shop({ items: [item('beans', 9_000, { trackStock: true })], suppliers: [{ id: 'agung', name: 'Agung' }] }),
+    shop({
+      items: ['beans', 'milk'].map((id) => item(id, 9_000, { trackStock: true })),
+      suppliers: [{ id: 'agung', name: 'Agung' }],
+    }),
     command('document.save', order),
     command('document.save', came),
   )
@@ -26,6 +35,8 @@ test('an order that waits for its rest says where its first deliveries are, once
     return html`${tab.content() as never}`.text
   }
   expect(shown(state)).toContain('Delivery of')
+  // Two cartons of milk too many stand for no beans.
+  expect(shown(state)).toContain('6 of 9 received')
   const documents = state.documents.filter(({ type }) => type === 'purchase_order')
   expect(shown({ ...state, documents, history: { days: 30, cut: ['documents'] } })).toContain('keeps the last 400 days')
 })
