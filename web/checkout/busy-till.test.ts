@@ -152,7 +152,7 @@ function till(start: State) {
     ...LATER.checkout,
     basket,
     preferences,
-    money: createMoneyInHand(client, createAttemptStore(undefined)),
+    inHand: createMoneyInHand(client, createAttemptStore(undefined)),
     extras: () => extras,
     resetBasket: () => resetBasket(page),
     requireBill: () => false,

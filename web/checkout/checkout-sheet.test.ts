@@ -138,10 +138,10 @@ function till(
     now: () => clock,
   }
   const store = createAttemptStore(more.kept)
-  const money = createMoneyInHand(client, store)
+  const inHand = createMoneyInHand(client, store)
   const ui = createCheckoutUI(client, {
     ...LATER.checkout,
-    money,
+    inHand,
     requireBill: () => false,
     openDrawerFor: async () => ({ skipped: 'no_bridge' }),
     basket: {
@@ -177,7 +177,7 @@ function till(
   })
   const provider = createProviderRow(client as unknown as Client, {
     sheet: ui.sheet,
-    money,
+    inHand,
     knows: () => [],
     payOut() {},
     ...({} as Pick<ProviderDeps, 'status' | 'terminal' | 'psp'>),

@@ -57,7 +57,7 @@ export interface CheckoutDeps extends CompletionDeps {
 
 export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   const { page } = client
-  const { basket, preferences, view, money } = deps
+  const { basket, preferences, view, inHand } = deps
   let session: PaySession | null = null
 
   // ---------- opening ----------
@@ -214,7 +214,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     tellWatchers()
   }
 
-  const rows = createPayRows(view, { session: () => session, paint: updatePaymentTotals, money })
+  const rows = createPayRows(view, { session: () => session, paint: updatePaymentTotals, inHand })
 
   /** Takes the money at once where the device is set to and nothing is left to choose. */
   function completeOnTap(open: PaySession, row: PayRow, trigger: PayTrigger): void {
@@ -257,7 +257,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       })
     } else if (open.rows.some(isSeen) && payFigures(open).over > 0) {
       rows.writingAmounts(open, () => takeNeeded(open))
-      for (const paid of open.rows.filter(isSeen)) money.seen(paid, open)
+      for (const paid of open.rows.filter(isSeen)) inHand.seen(paid, open)
       updatePaymentTotals()
     } else setPayAmount(open, row, proposedFor(open, row), 'exact')
   }
@@ -290,7 +290,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     session: () => session,
     keepToDue: rows.keepToDue,
     paint: updatePaymentTotals,
-    money,
+    inHand,
     othersPay: (row) => completion.keepShare(row),
   })
 

@@ -82,7 +82,7 @@ export interface PaymentWatcher {
 
 export interface CompletionDeps extends DrawerDeps {
   /** Money that came before its sale is made. */
-  money: Pick<MoneyInHand, 'seen' | 'wentBack' | 'rowsOf'>
+  inHand: Pick<MoneyInHand, 'seen' | 'wentBack' | 'rowsOf'>
   basket: Pick<Basket, 'salePayload' | 'catalogState' | 'sellTo'>
   resetBasket(): void
   /** Asked on the way to a payment; it comes back to `checkout` once the shift is open. */
@@ -230,7 +230,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     const now = heldOf(client.state, page.currentTicket, open.basket, open.priced.sale.lines)
     const { held } = now
     // A share that the shop refused is this sheet's money again, also where a colleague took as much.
-    const rows = deps.money.rowsOf(open)
+    const rows = deps.inHand.rowsOf(open)
     if (held === open.held && rows.length <= open.rows.length) return false
     setHeld(open, { ...now, rows })
     sheet.show(open)
@@ -312,7 +312,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     if (!text) return
     view.refuse(text)
     // Another window of this device may have made its money a share of the table that was closed.
-    const rows = deps.money.rowsOf(open)
+    const rows = deps.inHand.rowsOf(open)
     const isSame = rows.length === open.rows.length
     open.rows = rows
     if (isSame) sheet.paint()

@@ -10,11 +10,11 @@ interface PaidSheet {
   session(): PaySession | null
   /** Draws what follows from the rows. */
   paint(): void
-  money: Pick<MoneyInHand, 'seen' | 'wentBack'>
+  inHand: Pick<MoneyInHand, 'seen' | 'wentBack'>
 }
 
 /** The payments of the open sheet, changed there and on the page at once. */
-export function createPayRows(view: PayView, { session, paint, money }: PaidSheet) {
+export function createPayRows(view: PayView, { session, paint, inHand }: PaidSheet) {
   const rowNamed = (id: string | undefined) => session()?.rows.find((row) => String(row.id) === id)
 
   /** What is being typed in is left as it stands. */
@@ -101,8 +101,8 @@ export function createPayRows(view: PayView, { session, paint, money }: PaidShee
 
   /** The terminal's slip tells that a card has paid, whether its number or the amount was typed first. */
   function readSlip(row: PayRow, open: PaySession): void {
-    if (row.edcReference.trim() && row.amount > 0) money.seen(row, open)
-    else if (isSeen(row)) money.wentBack(row)
+    if (row.edcReference.trim() && row.amount > 0) inHand.seen(row, open)
+    else if (isSeen(row)) inHand.wentBack(row)
   }
 
   /** What happens in a field of a payment. */

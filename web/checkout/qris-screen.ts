@@ -21,7 +21,7 @@ interface ShownFor {
   /** Nobody is asked for more than is due. */
   keepToDue(row: PayRow): void
   paint(): void
-  money: Pick<MoneyInHand, 'seen' | 'wentBack'>
+  inHand: Pick<MoneyInHand, 'seen' | 'wentBack'>
   /** One guest has paid theirs, and others are still to pay. */
   othersPay(row: PayRow): unknown
 }
@@ -76,10 +76,10 @@ export function createQris(
     if (!answer.verified && !isSeen(row)) return view.refuseQris(t('qris.tickFirst'))
     if (answer.verified) {
       row.reference = answer.reference.trim().slice(0, MAX_REFERENCE)
-      sheet.money.seen(row, session)
+      sheet.inHand.seen(row, session)
       // What is tapped next is about the next guest.
       session.activeId = session.rows.find((other) => !isThere(other))?.id ?? row.id
-    } else sheet.money.wentBack(row)
+    } else sheet.inHand.wentBack(row)
     view.closeQris()
     sheet.paint()
     if (!answer.verified) return undefined

@@ -37,7 +37,7 @@ import { hasCome, type InHand, isSeen, type MoneyInHand } from './money-in-hand.
 export interface ProviderDeps {
   sheet: OpenSheet
   status: PaymentStatus
-  money: MoneyInHand
+  inHand: MoneyInHand
   terminal: Pick<PaySheet, 'pay'>
   /** A live QRIS code. */
   psp: {
@@ -57,7 +57,7 @@ type ProviderClient = HearingClient &
   Pick<Client, 'money' | 'state' | 'toast' | 'showError' | 'currentShift' | 'can' | 'role'>
 
 export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
-  const { sheet, status, money } = deps
+  const { sheet, status, inHand } = deps
 
   function takes(method: PayMethod): boolean {
     const { state, page } = client
@@ -104,7 +104,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   /** Money that was sent back counts no longer, also where the till never heard of it. */
   async function hearReturns(session: PaySession): Promise<void> {
     for (const row of session.rows) {
-      const back = row.attempt && money.backOf(row.attempt.id)
+      const back = row.attempt && inHand.backOf(row.attempt.id)
       const now = back && (await status.consult(back.id).catch(() => null))
       if (now?.attempt.state === 'succeeded') returned(row, session)
     }
@@ -133,10 +133,10 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   function goOn({ sheet: saved }: InHand): boolean {
     const live = sheet.session()
     // What was done in the sheet since is known here, unless the till has died.
-    const rows = money.rowsOf(live?.saleId === saved.saleId ? live : saved)
+    const rows = inHand.rowsOf(live?.saleId === saved.saleId ? live : saved)
     const session = sheet.resume({ ...saved, rows })
     if (!session) return false
-    const asked = money.open().find((entry) => entry.sheet.saleId === session.saleId && !hasCome(entry))
+    const asked = inHand.open().find((entry) => entry.sheet.saleId === session.saleId && !hasCome(entry))
     const row = asked && session.rows.find(({ id }) => id === asked.sheet.rowId)
     if (row && !isThere(row)) ask(row, session, asked.body, () => takeStock(session))
     else void takeStock(session)
@@ -144,13 +144,13 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   }
 
   /** Whichever of them is of the order at hand, the latest first. */
-  const goesOn = (): boolean => money.open().toReversed().some(goOn)
+  const goesOn = (): boolean => inHand.open().toReversed().some(goOn)
 
   function collect(row: PayRow, session: PaySession, share?: () => Promise<unknown>): void {
     const method = findById(session.methods, row.methodId)
     if (method && isPspMethod(method) && row.amount > QRIS_MAX) throw new Error(t('error.PSP_AMOUNT_LIMIT'))
     const used = new Set(session.rows.map(({ attempt }) => attempt?.id))
-    const earlier = money.ofOrder(session.basket).find(({ attempt }) => !used.has(attempt.id))
+    const earlier = inHand.ofOrder(session.basket).find(({ attempt }) => !used.has(attempt.id))
     if (earlier) {
       // The sheet that asked is still about to end.
       setTimeout(() => isOpen(row, session) && goOn(earlier))
@@ -218,13 +218,13 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   /** Its guest still owes it, unless others have paid. */
   function returned(row: PayRow, session: PaySession): void {
-    money.wentBack(row)
+    inHand.wentBack(row)
     row.amount = 0
     if (!isPaidElsewhere(client, session)) row.amount = rowDue(session, row)
     sheet.redraw()
   }
 
-  const isGoingBack = ({ attempt }: PayRow) => attempt !== null && money.backOf(attempt.id) !== undefined
+  const isGoingBack = ({ attempt }: PayRow) => attempt !== null && inHand.backOf(attempt.id) !== undefined
 
   /** What of it no bill needs. */
   const tooMuchOf = (row: PayRow, session: PaySession): number =>
@@ -280,9 +280,9 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     if (!envelope || envelope.demo || isTrainingState(envelope.state)) return
     // Whoever follows a payment asks for it themselves.
     if (deps.isBusy()) return void (await status.refreshExceptions())
-    await status.recover(money.isSold)
+    await status.recover(inHand.isSold)
     // Nobody waits for an answer about money that a cashier saw: it is there at the next charge.
-    const asked = money.open().filter((entry) => !isSeen(entry))
+    const asked = inHand.open().filter((entry) => !isSeen(entry))
     if (!deps.isBusy()) asked.toReversed().some(goOn)
   }
 

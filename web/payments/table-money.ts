@@ -34,7 +34,7 @@ export interface TableMoneyDeps {
   /** Draws it again. */
   paint(): void
   /** What came or was asked for here, and no sale or share has taken yet. */
-  money: Pick<MoneyInHand, 'atTables' | 'keep'>
+  inHand: Pick<MoneyInHand, 'atTables' | 'keep'>
   /** Somebody has settled it elsewhere. */
   settled(ids: readonly string[]): void
   /** Proves who asks. */
@@ -80,11 +80,11 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     !client.envelope || client.envelope.demo || isTrainingState(client.state) || client.networkDown()
 
   function toTell(): TillMoney {
-    const { money, aside, gone } = deps.money.atTables()
+    const { money, aside, gone } = deps.inHand.atTables()
     return { money: [...money, ...taking()], aside, gone: gone ?? [] }
   }
 
-  const own = (): string[] => [...deps.money.atTables().ids, ...taking().map(({ id }) => id)]
+  const own = (): string[] => [...deps.inHand.atTables().ids, ...taking().map(({ id }) => id)]
 
   async function exchange(): Promise<void> {
     if (isAlone()) return
@@ -157,7 +157,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     const isSeen = paymentProvider(findById(client.state.paymentMethods, methodId) ?? {}) === 'manual'
     Object.assign(row, { methodId, amount, attempt: { id: come.id, amount, ...(isSeen && { seen: true }) } })
     if (tip) row.cameTip = tip
-    deps.money.keep(row, session)
+    deps.inHand.keep(row, session)
     await deps.keepShare(row)
     await exchange()
     deps.paint()

@@ -25,7 +25,7 @@ import type { Till } from './till.ts'
 const MOST_CUSTOMERS = 40
 
 /** Payments that a provider confirms, from the payment sheet to what is left of them. */
-function provided({ client, platform, adds, identity, sheets }: Core, { payment: sheet, money: inHand, payOut }: Till) {
+function provided({ client, platform, adds, identity, sheets }: Core, { payment: sheet, inHand, payOut }: Till) {
   const { page: document, bridge, online, preferences } = platform
   const { page, request, money } = client
   const store = createAttemptStore(preferences)
@@ -87,7 +87,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   const tables = createTableMoney(client, {
     session: () => openPayment(document, client, sheet),
     paint: sheet.paint,
-    money: inHand,
+    inHand,
     settled(ids) {
       inHand.settled(ids)
       const row = openPayment(document, client, sheet)?.rows.find(({ attempt }) => attempt && ids.includes(attempt.id))
@@ -104,7 +104,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   const row = createProviderRow(client, {
     sheet,
     status,
-    money: inHand,
+    inHand,
     terminal,
     psp: {
       warm: () => void psp().catch(() => undefined),

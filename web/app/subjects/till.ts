@@ -81,12 +81,12 @@ export function createTill(core: Core, hands: TillHands) {
   const { client, platform } = core
   const heldTable = createHeldTable(client)
   core.adds.add('session', heldTable.watcher)
-  const money = createMoneyInHand(client, createAttemptStore(platform.preferences))
+  const inHand = createMoneyInHand(client, createAttemptStore(platform.preferences))
   function resetBasket(): void {
     const { currentTicket } = client.page
     core.resetBasket()
     void heldTable.giveBack(currentTicket)
-    void money.toTables()
+    void inHand.toTables()
   }
   const { page, bridge } = platform
   const scheduleCart = core.cart.schedule
@@ -106,7 +106,7 @@ export function createTill(core: Core, hands: TillHands) {
     editLine: (index, itemId, preset) => editor.editLine(index, itemId, preset),
     scheduleCart,
     resetBasket,
-    moneyHere: () => sum(money.ofOrder(client.page.basket).filter(hasCome), ({ attempt }) => attempt.amount),
+    moneyHere: () => sum(inHand.ofOrder(client.page.basket).filter(hasCome), ({ attempt }) => attempt.amount),
     checkout: () => checkout.checkout(),
   })
   const orderTypes = createOrderTypeUI(client, { basket, preferences })
@@ -285,7 +285,7 @@ export function createTill(core: Core, hands: TillHands) {
     watchers: () => core.adds.to('paymentWatcher'),
     more: () => core.slots.render('checkout.method'),
     requireBill: (ticketId) => held.askHeld(() => checkout.checkout()) || bills.requireBill(ticketId),
-    money,
+    inHand,
     ...createTicketShares(client, { ...heldTable, ...reasons }),
     openDrawerFor: printers.openDrawerFor,
     openSplit: split.openSplit,
@@ -438,7 +438,7 @@ export function createTill(core: Core, hands: TillHands) {
     production,
     pos,
     payment: checkout.sheet,
-    money,
+    inHand,
     news,
     reasons,
     receipts,
