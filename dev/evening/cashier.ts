@@ -19,6 +19,10 @@ export async function createCashier(house: House, name: string) {
   const { see, tap, type, read } = hand
   const says = (text: string) => note(`${name} ${text}`)
 
+  /** Into the drawer that this till counts on, or out of it. */
+  const takesCash = (table: string, amount: number) =>
+    house.guests.pay(table, 'cash', amount, page.client.currentShift()?.id)
+
   // ---------- the till itself ----------
 
   /** A till that has died stands there again some time. */
@@ -69,7 +73,7 @@ export async function createCashier(house: House, name: string) {
       for (const text of texts.filter((one) => !told.includes(one))) {
         says(`hears: ${text}`)
         const [, table, amount = ''] = /^(\S+): its guests .*Give (Rp [\d.]+) back in cash/.exec(text) ?? []
-        if (table) house.guests.pay(table, 'cash', -amountIn(amount))
+        if (table) takesCash(table, -amountIn(amount))
       }
       told = texts
     }
@@ -163,6 +167,7 @@ export async function createCashier(house: House, name: string) {
     ...hand,
     page: () => page,
     says,
+    takesCash,
     confirm,
     awake,
     unlock,

@@ -7,6 +7,8 @@ interface Flow {
   way: string
   /** Less than nothing where it went back. */
   amount: number
+  /** The shift whose drawer it lies in; only cash has one. */
+  shiftId: string
 }
 
 export function createGuests(note: (text: string) => void, met: Set<string>) {
@@ -20,9 +22,9 @@ export function createGuests(note: (text: string) => void, met: Set<string>) {
     return other ? partyOf(other) : table
   }
 
-  function pay(table: string, way: string, amount: number): void {
+  function pay(table: string, way: string, amount: number, shiftId = ''): void {
     if (!amount) return
-    flows.push({ table, way, amount })
+    flows.push({ table, way, amount, shiftId })
     met.add(`${way.split(' ')[0]}${amount < 0 ? ' back' : ''}`)
     note(`  ${table} ${amount > 0 ? 'hands over' : 'gets back'} ${Math.abs(amount)} by ${way}`)
   }
@@ -34,7 +36,7 @@ export function createGuests(note: (text: string) => void, met: Set<string>) {
     pay,
     join,
     partyOf,
-    cash: () => sum(flows, ({ way, amount }) => (way === 'cash' ? amount : 0)),
+    cashIn: (drawer: string) => sum(flows, ({ shiftId, amount }) => (shiftId === drawer ? amount : 0)),
     spent: (party: string) => sum(flows, ({ table, amount }) => (partyOf(table) === party ? amount : 0)),
     parties: () => [...new Set(flows.map(({ table }) => partyOf(table)))],
     /** Whose money it may be: a provider's is known by its id, any other by its amount. */

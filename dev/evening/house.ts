@@ -1,6 +1,5 @@
 import { opened } from '../../server/testing.ts'
 import { shiftExpected } from '../../shared/cash/expected.ts'
-import { sum } from '../../shared/core/money.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import { dice } from '../../shared/testing/random-day.ts'
@@ -92,9 +91,10 @@ export async function openHouse(seed: number) {
 
   function compare(): void {
     const { state } = server.shop()
-    const expected = sum(state.shifts, (shift) => shiftExpected(state, shift) - shift.startingCash)
-    const cash = guests.cash()
-    if (cash !== expected) fault('drawers', `${cash} came in, the shifts expect ${expected}`)
+    for (const shift of state.shifts) {
+      const [cash, expected] = [guests.cashIn(shift.id), shiftExpected(state, shift) - shift.startingCash]
+      if (cash !== expected) fault('drawers', `${cash} came to ${shift.staffId}, whose shift expects ${expected}`)
+    }
     const sold = receipts()
     for (const party of new Set([...sold.keys(), ...guests.parties()])) {
       const [paid, owed] = [guests.spent(party), sold.get(party) ?? 0]

@@ -26,7 +26,9 @@ export async function refund(
     says(`refunds ${sale.id}: ${ways}`)
     await confirm()
     if (page().client.state.sales.some((row) => row.type === 'REFUND' && row.originalSaleId === sale.id)) {
-      house.guests.pay(house.partyOf(sale.id), 'cash', -cash)
+      const [, of] = /drawer of (\w+)/.exec(ways) ?? []
+      const drawer = page().client.state.shifts.find(({ staffId }) => staffId === of) ?? page().client.currentShift()
+      house.guests.pay(house.partyOf(sale.id), 'cash', -cash, drawer?.id)
       house.guests.pay(house.partyOf(sale.id), 'refund', cash - all)
     }
   }
@@ -48,10 +50,10 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
     const amountAfter = (words: string) => amountIn(new RegExp(`${words} Rp ([\\d.]+)`).exec(sheet)?.[1] ?? '')
     if (see(button('sync-money-cash'))) {
       // What had come in cash lies in the drawer, uncounted.
-      house.guests.pay(table, 'cash', -amountAfter('of which'))
+      cashier.takesCash(table, -amountAfter('of which'))
       await paysOut(table, button('sync-money-cash'))
     } else if (await tap(`${button('sync-money-resolve')}[data-how="returned"]`)) {
-      house.guests.pay(table, 'cash', -amountAfter('Money taken:'))
+      cashier.takesCash(table, -amountAfter('Money taken:'))
     } else {
       const does = ['sync-repaid', 'sync-retry', 'sync-approve', 'sync-resign'].find((name) => see(button(name)))
       if (does) await tap(button(does))

@@ -76,7 +76,7 @@ export function createPaying(house: House, cashier: Cashier) {
     const before = moved()
     const back = Number(see('#modal-form [name="amount"]')?.value ?? 0)
     await cashier.confirm()
-    if (moved() > before) guests.pay(table, 'cash', -back)
+    if (moved() > before) cashier.takesCash(table, -back)
     else says(`could not pay out: ${read('#modal-root .modal')}`)
   }
 
@@ -85,6 +85,8 @@ export function createPaying(house: House, cashier: Cashier) {
     if (!(await tap('[data-action="split-open"]'))) return
     await tap(`#split-sheet [data-action="split-mode"][data-id="${by}"]`)
     if (by === 'items') await tap('#split-sheet [data-action="split-step"][data-step="1"]')
+    // What three can't divide is the last one's.
+    else await tap('#split-sheet [data-action="split-count"][data-step="1"]')
     await tap('[data-action="split-apply"]')
     await tap('[data-action="split-back"]')
     house.met.add(`divided by ${by}`)
@@ -142,7 +144,7 @@ export function createPaying(house: House, cashier: Cashier) {
     }
     // The drawer opened: also where the till died over it, its guest pays.
     await cashier.awake()
-    if (cash > 0 && cashTaken(cashier) > before) guests.pay(table, 'cash', cash)
+    if (cash > 0 && cashTaken(cashier) > before) cashier.takesCash(table, cash)
     says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)} ${read('#pay-refusal')}`)
   }
 
