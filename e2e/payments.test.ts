@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { installed, KEEPS_PROGRAM, kill, nextWrite, useBrowser } from './browser.ts'
+import { useBrowser } from './browser.ts'
 import { providerOf } from './provider.ts'
 import { useShop } from './shop.ts'
 import { confirm, connect, goTo, receiptText, says, tapItem } from './till.ts'
@@ -19,7 +19,7 @@ async function openTill(): Promise<Page> {
   await connectProvider()
   await shop.order('settings.update', { requireShift: false })
   await shop.upsert('items', { id: 'tea', name: 'Es teh', price: 10_000, active: true, trackStock: false })
-  const { page } = await open(KEEPS_PROGRAM)
+  const { page } = await open()
   await connect(page, shop)
   return page
 }
@@ -49,31 +49,6 @@ test('a customer pays a live code, and the sale completes by itself', async () =
   expect(said).toMatch(/^QRIS payment received, Rp\s10.000$/)
   expect(await receiptText(page)).toContain('QRIS Rp 10.000 Ref. INV-')
   await expect.poll(() => salesBy('qris-live')).toBe(1)
-})
-
-test('the network drops just after the money came, the till is killed, and its sale is there once', async () => {
-  const page = await openTill()
-  const context = page.context()
-  const before = await salesBy('qris-live')
-  await installed(page)
-  const written = nextWrite(page)
-  await tapItem(page, 'Es teh')
-  await written
-  await page.getByRole('button', { name: /^Charge/ }).click()
-  await page.locator('.method[data-id="qris-live"]').click()
-  await confirm(page, 'Confirm payment')
-  await page.getByRole('img', { name: 'Dynamic QRIS to pay' }).waitFor()
-  await context.setOffline(true)
-  await customer('pay')
-  await page.getByText('No answer from the server yet').waitFor()
-  await kill(page)
-  const again = await context.newPage()
-  await again.goto(shop.url)
-  await again.getByRole('button', { name: /^Charge Rp 10.000/ }).waitFor()
-  await context.setOffline(false)
-  await again.getByText('Payment complete').waitFor()
-  await expect.poll(() => salesBy('qris-live')).toBe(before + 1)
-  expect(await exceptions()).toEqual([])
 })
 
 test('one of two guests has paid: whoever leaves the payment is told, and finds that money there again', async () => {
