@@ -10,7 +10,7 @@ import { confirm, connect, goTo, receiptText, says, tapItem } from './till.ts'
 const shop = useShop()
 const open = useBrowser()
 
-const { connect: connectProvider, customer, exceptions } = providerOf(shop)
+const { connect: connectProvider, customer } = providerOf(shop)
 
 const salesBy = async (methodId: string) =>
   (await shop.state()).sales.filter(({ payments }) => payments.some((row) => row.methodId === methodId)).length
