@@ -939,7 +939,7 @@ test('what one guest has paid stays, whatever the next one pays by', async () =>
         name: 'provider',
         provider: {
           takes: ({ provider }) => provider === 'acme',
-          collect: (row) => Object.assign(row, { attempt: { id: 'attempt-1', amount: row.amount } }),
+          collect: (row) => Object.assign(row, { came: { id: 'attempt-1', amount: row.amount } }),
         },
       },
     },

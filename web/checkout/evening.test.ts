@@ -124,7 +124,7 @@ function evening(seed: number) {
       rest.amount = rowDue(session, rest) + pick([0, 50_000])
     }
     for (const row of session.rows)
-      if (isManualQris(rowMethod(session, row))) row.attempt = { id: `seen-${row.id}`, amount: row.amount, seen: true }
+      if (isManualQris(rowMethod(session, row))) row.came = { id: `seen-${row.id}`, amount: row.amount, seen: true }
     const figures = payFigures(session)
     if (figures.remaining > 0 || firstGap(session)) return null
     const money: Told = { cash: -figures.change }

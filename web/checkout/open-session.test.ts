@@ -6,7 +6,7 @@ import type { Client } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { openAgain, openSession, priceAnew } from './open-session.ts'
 import { changeMethod } from './pay-amounts.ts'
-import { addRow, type PayExtra, type PayMethod, savedSheet } from './pay-session.ts'
+import { addRow, type PayExtra, type PayMethod, readSheet, savedSheet } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
 
 test('a fee changed while the basket is open holds for the next one, and a new method waits for it', () => {
@@ -85,8 +85,8 @@ test('of an order that changed, what a guest has paid stays, and their dishes ar
   const [row] = session.rows
   if (!row) throw new Error('no payment')
   const part = { label: 'Budi', lineShares: [{ lineId: 1, quantity: 2 }] }
-  Object.assign(row, { amount: 50_000, share: 50_000, part, attempt: { id: 'a1', amount: 50_000 } })
-  const again = openAgain(client, opening(3), savedSheet(session, row))
+  Object.assign(row, { amount: 50_000, share: 50_000, part, came: { id: 'a1', amount: 50_000 } })
+  const again = openAgain(client, opening(3), readSheet(savedSheet(session, row)))
   expect(again.rows).toMatchObject([
     { amount: 50_000, share: null, part: { label: 'Budi' } },
     { amount: 25_000, share: null },

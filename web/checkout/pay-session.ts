@@ -43,7 +43,7 @@ export interface PayRow {
   /** Printed by the card terminal. */
   edcReference: string
   /** Money that is there: on a provider's word, or on that of a cashier who has `seen` it. It is kept apart, and only its own way back changes it. */
-  attempt: { id: string; amount: number; seen?: true } | null
+  came: { id: string; amount: number; seen?: true } | null
   /** A tip that had come with it at another till. */
   cameTip?: number
   /** What each extra remembers of it. */
@@ -112,9 +112,16 @@ export function isSameOrder(one: readonly BasketLine[], other: readonly BasketLi
   return other.some(({ id }) => id !== undefined && ids.has(id))
 }
 
-export const savedSheet = (session: PaySession, row: PayRow): SavedSheet => {
-  const { saleId, pricedAt, basket, rows, externalRef, printReceipt, total, held } = session
+/** As it is stored: what came for a row is its `attempt` there, also for the pages of before. */
+export const savedSheet = (session: PaySession, row: PayRow) => {
+  const { saleId, pricedAt, basket, externalRef, printReceipt, total, held } = session
+  const rows = session.rows.map(({ came, ...kept }) => ({ ...kept, attempt: came }))
   return { saleId, pricedAt, basket, rows, externalRef, printReceipt, rowId: row.id, due: total - held }
+}
+
+export function readSheet(stored: unknown): SavedSheet {
+  const saved = stored as ReturnType<typeof savedSheet>
+  return { ...saved, rows: saved.rows.map(({ attempt: came, ...row }) => ({ ...row, came })) }
 }
 
 /** The open payment sheet, as far as an extra may touch it. */
@@ -230,7 +237,7 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
     amount,
     reference: '',
     edcReference: '',
-    attempt: null,
+    came: null,
     notes: {},
     share: null,
     part: null,
@@ -251,14 +258,14 @@ export function rowMethod(session: PaySession, row: PayRow): PayMethod | undefin
 }
 
 /** On a cashier's word. */
-export const isSeen = ({ attempt }: PayRow): boolean => attempt?.seen === true
+export const isSeen = ({ came }: PayRow): boolean => came?.seen === true
 
 /** What a guest left with the shop before, on a card too: no money changes hands for it now. */
 export const isPaidAhead = (method: PayMethod | undefined): boolean =>
   method?.type === 'deposit' || method?.type === 'prepaid'
 
 /** The money is there: by a provider's word, or a cashier saw it arrive. */
-export const isThere = ({ attempt }: PayRow): boolean => attempt !== null
+export const isThere = ({ came }: PayRow): boolean => came !== null
 
 /**
  * The shares that leave the ticket open: what somebody has named, or paid. Of equal ones that nobody touched it is the one at
@@ -272,7 +279,7 @@ export function sharesAtHand(session: PaySession): PayRow[] {
 }
 
 /** What a provider confirmed. */
-export const rowAttempt = ({ attempt }: PayRow): string | null => (attempt && !attempt.seen ? attempt.id : null)
+export const rowAttempt = ({ came }: PayRow): string | null => (came && !came.seen ? came.id : null)
 
 export const MAX_REFERENCE = 120
 
@@ -282,7 +289,7 @@ export function proofOf(
   row: PayRow,
 ): Pick<PaymentInput, 'attemptId' | 'moneyId' | 'reference' | 'verified'> {
   const attemptId = rowAttempt(row)
-  const moneyId = isSeen(row) && row.attempt?.id
+  const moneyId = isSeen(row) && row.came?.id
   const reference = (row.edcReference.trim() || row.reference.trim()).slice(0, MAX_REFERENCE)
   return {
     ...(attemptId && { attemptId }),

@@ -13,9 +13,9 @@ export function asIfPaid(session: PaySession): PaySession {
   const paid = (row: PayRow): PayRow => {
     const method = rowMethod(session, row)
     if (!method || !(row.amount > 0) || isThere(row)) return row
-    const attempt = { id: `${session.saleId}-${row.id}`, amount: row.amount }
-    if (isManualQris(method)) return { ...row, attempt: { ...attempt, seen: true } }
-    return providerOf(session.extras, method) ? { ...row, attempt } : row
+    const came = { id: `${session.saleId}-${row.id}`, amount: row.amount }
+    if (isManualQris(method)) return { ...row, came: { ...came, seen: true } }
+    return providerOf(session.extras, method) ? { ...row, came } : row
   }
   return { ...session, rows: session.rows.map(paid) }
 }

@@ -44,7 +44,7 @@ test('an even split adds up, in coins that the shop has, and leaves alone what c
   Object.assign(paid.rows[0] ?? {}, {
     methodId: 'qris',
     amount: 20_000,
-    attempt: { id: 'a', amount: 20_000, seen: true },
+    came: { id: 'a', amount: 20_000, seen: true },
   })
   addRow(paid, 'cash', 40_000)
   splitEvenly(paid, 2)
@@ -88,7 +88,7 @@ test('payers who take what they had pay the bill exactly', () => {
   // A guest whose money is there had one of the dishes, and nobody said which.
   const paid = bill(50_000)
   Object.assign(paid, { total: 150_000 })
-  Object.assign(paid.rows[0] ?? {}, { methodId: 'qris', attempt: { id: 'a', amount: 50_000, seen: true } })
+  Object.assign(paid.rows[0] ?? {}, { methodId: 'qris', came: { id: 'a', amount: 50_000, seen: true } })
   const all = { ...newDraft(paid), shares: leftOf(paid, lines) }
   expect([unassigned(paid), draftAmount(paid, lines, all)]).toEqual([100_000, 100_000])
 })

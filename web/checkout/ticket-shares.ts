@@ -102,7 +102,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       if (!share) continue
       const clears = share.amount === payDue(session)
       const dishes = dishesOf(session, row, share.amount, dues.get(row))
-      const id = row.attempt?.id ?? client.uid()
+      const id = row.came?.id ?? client.uid()
       const tip = row.cameTip && { heldTip: row.cameTip }
       await client.command('ticket.pay', { id, ...share, ...tip, ...dishes, ...(clears && { clears }) })
       taken += share.amount

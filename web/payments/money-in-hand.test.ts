@@ -3,7 +3,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
 import { createPageMemory } from '../app/page-memory.ts'
-import { addRow, type PayExtra, type PaySession } from '../checkout/pay-session.ts'
+import { addRow, isThere, type PayExtra, type PaySession, savedSheet } from '../checkout/pay-session.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createAttemptStore } from '../device/store/attempt-store.ts'
 import { createMoneyInHand } from './money-in-hand.ts'
@@ -67,10 +67,10 @@ test('an order that is put aside takes along what was paid of it, once, whoever 
   const { money, store, page, open, pays, does, shares } = till()
   money.seen(pays('qris'), open)
   // Its provider has answered, but the till never went on with it.
-  const { id: rowId } = pays('terminal')
+  const row = pays('terminal')
   const asked = { id: 'attempt-1', methodId: 'terminal', amount: 25_000 }
   const attempt = { ...asked, state: 'succeeded' as const, local: true as const }
-  store.put('attempt-1', { body: asked, attempt, sheet: { ...open, rowId } })
+  store.put('attempt-1', { body: asked, attempt, sheet: savedSheet(open, row) })
   does(SAVED)
   await money.toTables()
   expect(shares()).toEqual([])
@@ -95,10 +95,10 @@ test('the tip of an order that is put aside goes along with its money, to whom i
 
 test('others hear of a card that was charged before its order had a name', () => {
   const { money, store, open, pays, does } = till()
-  const { id: rowId } = pays('terminal')
+  const row = pays('terminal')
   const body = { id: 'attempt-1', methodId: 'terminal', amount: 25_000 }
   const attempt = { ...body, state: 'awaiting_customer' as const, local: true as const }
-  store.put('attempt-1', { body, attempt, sheet: { ...open, rowId } })
+  store.put('attempt-1', { body, attempt, sheet: savedSheet(open, row) })
   expect(money.atTables().aside).toEqual([])
   does(SAVED)
   expect(money.atTables()).toMatchObject({
@@ -114,7 +114,7 @@ test('a payment page shows what is in hand, whatever it looked like when that ca
   money.seen(first, open)
   const early = structuredClone(open.rows)
   money.seen(second, open)
-  const paid = (rows = early) => money.rowsOf({ saleId: 'sale-1', rows }).map(({ id, attempt }) => [id, attempt?.id])
+  const paid = (rows = early) => money.rowsOf({ saleId: 'sale-1', rows }).map(({ id, came }) => [id, came?.id])
   expect(paid()).toEqual([
     [1, 'money-1'],
     [2, 'money-2'],
@@ -129,13 +129,31 @@ test('a card whose answer was lost is asked about in its own row, though another
   const row = pays('terminal')
   const body = { id: 'attempt-1', methodId: 'terminal', amount: 25_000 }
   const attempt = { ...body, state: 'outcome_unknown' as const, local: true as const }
-  store.put('attempt-1', {
-    body,
-    attempt,
-    sheet: structuredClone({ saleId: 'sale-1', basket: LINES, rows: open.rows, rowId: row.id }),
-  })
+  store.put('attempt-1', { body, attempt, sheet: savedSheet(open, row) })
   row.methodId = 'qris'
   expect(money.rowsOf(open).map(({ id, methodId }) => [id, methodId])).toEqual([[row.id, 'terminal']])
+})
+
+test('a till goes on after an update with the money that the version before has stored', () => {
+  const { money, store } = till()
+  const body = { id: 'money-0', methodId: 'qris', amount: 25_000, saleId: 'sale-1' }
+  const row = {
+    methodId: 'qris',
+    amount: 25_000,
+    reference: '',
+    edcReference: '',
+    notes: {},
+    share: 25_000,
+    part: null,
+  }
+  const rows = [
+    { id: 1, ...row, attempt: { id: 'money-0', amount: 25_000, seen: true } },
+    { id: 2, ...row, attempt: null },
+  ]
+  const sheet = { saleId: 'sale-1', pricedAt: NOON, basket: LINES, rows, rowId: 1, due: 50_000 }
+  store.put('money-0', { body, attempt: { ...body, state: 'succeeded', local: true, seen: true }, sheet })
+  expect(money.open()[0]?.sheet.rows.map(isThere)).toEqual([true, false])
+  expect(money.rowsOf({ saleId: 'sale-1', rows: [] })).toMatchObject([{ id: 1, came: { id: 'money-0', seen: true } }])
 })
 
 test('money of a refused sale waits for somebody to settle it, and then nobody asks about either', async () => {
@@ -161,7 +179,7 @@ test('a share that the shop refused is paid with the whole bill, and nobody give
   const share = { id: 'c1', command: command('ticket.pay', { id: 'money-1', moneyId: 'money-1' }) }
   Object.assign(envelope, { rejected: [share] })
   money.synced()
-  expect(money.rowsOf({ ...open, rows: [] })).toMatchObject([{ amount: 25_000, attempt: { id: 'money-1' } }])
+  expect(money.rowsOf({ ...open, rows: [] })).toMatchObject([{ amount: 25_000, came: { id: 'money-1' } }])
   does(
     command('sale.complete', {
       id: 'sale-1',

@@ -16,6 +16,7 @@ import {
   type PayRow,
   type PaySession,
   proofOf,
+  readSheet,
   type SavedSheet,
   savedSheet,
 } from '../checkout/pay-session.ts'
@@ -78,10 +79,11 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   function open(): InHand[] {
     if (!client.envelope) return []
     const known = store().all()
-    return known.filter((entry): entry is InHand => {
+    return known.flatMap((entry) => {
       const { attempt, sheet } = entry
-      if (!sheet || isOver(entry) || isAllocated(attempt)) return false
-      return left(entry as InHand) > 0 && backOf(attempt.id, known)?.state !== 'succeeded'
+      if (!sheet || isOver(entry) || isAllocated(attempt)) return []
+      const read = { ...entry, sheet: readSheet(sheet) }
+      return left(read) > 0 && backOf(attempt.id, known)?.state !== 'succeeded' ? read : []
     })
   }
 
@@ -91,9 +93,9 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
 
   /** Written down with the sheet that it pays, before anything else happens. */
   function keep(row: PayRow, session: PaySession): void {
-    if (!row.attempt) return
-    const { methodId, attempt } = row
-    const { id, amount, seen } = attempt
+    if (!row.came) return
+    const { methodId, came } = row
+    const { id, amount, seen } = came
     const { activeStore: storeId } = client.page
     const ticketId = orderAtHand(client.page)
     const shift = client.currentShift()
@@ -113,15 +115,15 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
 
   /** A cashier saw it arrive, or read it off the slip. Said again, it is the same money with what is known of it now. */
   function seen(row: PayRow, session: PaySession): void {
-    row.attempt ??= { id: client.uid(), amount: row.amount, seen: true }
+    row.came ??= { id: client.uid(), amount: row.amount, seen: true }
     keep(row, session)
   }
 
   /** It was another guest's, or hasn't come: the shop hears of that with the next that this till tells. */
   function wentBack(row: PayRow): void {
-    const known = row.attempt && store().get(row.attempt.id)
+    const known = row.came && store().get(row.came.id)
     if (known) store().put(known.attempt.id, { attempt: { ...known.attempt, state: 'cancelled' } })
-    row.attempt = null
+    row.came = null
   }
 
   /** The payments of a sheet as its money stands now: none that was booked or went back, and all that came since. */
@@ -129,22 +131,22 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     const held = open().filter((entry) => entry.sheet.saleId === saleId)
     const entryOf = ({ id, methodId }: PayRow) =>
       held.find(({ sheet, attempt }) => sheet.rowId === id && attempt.methodId === methodId)
-    const known = rows.filter((row) => !row.attempt || entryOf(row))
+    const known = rows.filter((row) => !row.came || entryOf(row))
     const missing = held.flatMap((entry) => {
       const isThere = known.some((row) => entryOf(row) === entry)
       return isThere ? [] : entry.sheet.rows.filter((row) => entryOf(row) === entry)
     })
     // A way to pay that was chosen while nobody knew how the one before ended, and that took nothing yet, makes way for it.
-    const stays = (row: PayRow) => row.attempt !== null || !missing.some(({ id }) => id === row.id)
+    const stays = (row: PayRow) => row.came !== null || !missing.some(({ id }) => id === row.id)
     return [...known.filter(stays), ...missing].map((row) => {
       const entry = entryOf(row)
       if (!entry || !hasCome(entry)) return row
       const { id } = entry.attempt
       // Some of it may have gone back, since the bill became smaller.
       const amount = left(entry) - (entry.sheet.onTop ?? 0)
-      if (row.attempt) return row.amount > amount ? { ...row, amount } : row
+      if (row.came) return row.amount > amount ? { ...row, amount } : row
       const reference = row.reference || ('providerRef' in entry.attempt && entry.attempt.providerRef) || ''
-      return { ...row, amount, reference, attempt: { id, amount, ...(isSeen(entry) && { seen: true }) } }
+      return { ...row, amount, reference, came: { id, amount, ...(isSeen(entry) && { seen: true }) } }
     })
   }
 
@@ -180,7 +182,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   }
 
   async function shareOf({ id, storeId = client.page.activeStore }: Ticket, { attempt, sheet }: InHand): Promise<void> {
-    const row = rowsOf(sheet).find((each) => each.attempt?.id === attempt.id)
+    const row = rowsOf(sheet).find((each) => each.came?.id === attempt.id)
     const method = findById(client.state.paymentMethods, attempt.methodId)
     if (!row || !method) return
     const place = { ticketId: id, storeId, shiftId: client.currentShift()?.id ?? null }

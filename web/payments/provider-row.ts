@@ -72,7 +72,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   /** The money of a payment is there. */
   function take(row: PayRow, { id, amount }: Pick<KnownAttempt, 'id' | 'amount'>, reference = ''): void {
-    Object.assign(row, { amount, attempt: { id, amount }, reference: reference || row.reference })
+    Object.assign(row, { amount, came: { id, amount }, reference: reference || row.reference })
   }
 
   /** Follows the payment until the provider has decided. With an id it was asked for before. */
@@ -104,7 +104,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   /** Money that was sent back counts no longer, also where the till never heard of it. */
   async function hearReturns(session: PaySession): Promise<void> {
     for (const row of session.rows) {
-      const back = row.attempt && inHand.backOf(row.attempt.id)
+      const back = row.came && inHand.backOf(row.came.id)
       const now = back && (await status.consult(back.id).catch(() => null))
       if (now?.attempt.state === 'succeeded') returned(row, session)
     }
@@ -149,7 +149,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   function collect(row: PayRow, session: PaySession, share?: () => Promise<unknown>): void {
     const method = findById(session.methods, row.methodId)
     if (method && isPspMethod(method) && row.amount > QRIS_MAX) throw new Error(t('error.PSP_AMOUNT_LIMIT'))
-    const used = new Set(session.rows.map(({ attempt }) => attempt?.id))
+    const used = new Set(session.rows.map(({ came }) => came?.id))
     const earlier = inHand.ofOrder(session.basket).find(({ attempt }) => !used.has(attempt.id))
     if (earlier) {
       // The sheet that asked is still about to end.
@@ -202,9 +202,9 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   /** The provider returns it to where it came from. Asked twice, it is the same refund. */
   async function sendBack(row: PayRow): Promise<void> {
-    const { attempt, methodId } = row
-    if (!attempt) return
-    const { id, amount } = attempt
+    const { came, methodId } = row
+    if (!came) return
+    const { id, amount } = came
     try {
       await status.sendBack({ id, methodId, amount, storeId: client.page.activeStore })
     } catch (error) {
@@ -224,7 +224,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     sheet.redraw()
   }
 
-  const isGoingBack = ({ attempt }: PayRow) => attempt !== null && inHand.backOf(attempt.id) !== undefined
+  const isGoingBack = ({ came }: PayRow) => came !== null && inHand.backOf(came.id) !== undefined
 
   /** What of it no bill needs. */
   const tooMuchOf = (row: PayRow, session: PaySession): number =>
@@ -232,15 +232,15 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   /** Of the shop's own code or a bank's terminal: it leaves the drawer, and its guests pay with what is left. */
   function payBack(row: PayRow, session: PaySession): void {
-    const { methodId, attempt } = row
+    const { methodId, came } = row
     const amount = tooMuchOf(row, session)
-    if (!attempt || !amount) return
+    if (!came || !amount) return
     const name = findById(client.state.paymentMethods, methodId)?.name
     const reason = [t('payStatus.resolution.refunded'), name, client.page.pendingTicketName].filter(Boolean).join(' · ')
     deps.payOut({
       amount,
       reason,
-      moneyId: attempt.id,
+      moneyId: came.id,
       after: () => void status.refreshExceptions().then(goesOn),
     })
   }

@@ -155,7 +155,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     if (!come || !row) return
     const { methodId, amount, tip } = come
     const isSeen = paymentProvider(findById(client.state.paymentMethods, methodId) ?? {}) === 'manual'
-    Object.assign(row, { methodId, amount, attempt: { id: come.id, amount, ...(isSeen && { seen: true }) } })
+    Object.assign(row, { methodId, amount, came: { id: come.id, amount, ...(isSeen && { seen: true }) } })
     if (tip) row.cameTip = tip
     deps.inHand.keep(row, session)
     await deps.keepShare(row)

@@ -90,9 +90,9 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     inHand,
     settled(ids) {
       inHand.settled(ids)
-      const row = openPayment(document, client, sheet)?.rows.find(({ attempt }) => attempt && ids.includes(attempt.id))
+      const row = openPayment(document, client, sheet)?.rows.find(({ came }) => came && ids.includes(came.id))
       if (!row) return
-      Object.assign(row, { attempt: null, amount: 0 })
+      Object.assign(row, { came: null, amount: 0 })
       sheet.redraw()
     },
     auth,
