@@ -5,7 +5,7 @@ import { applyCommand } from '../../shared/engine/apply.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
-import type { ClientCommand } from '../../shared/state/command.ts'
+import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { dice } from '../../shared/testing/random-day.ts'
 import { command, item, NOON, openShift, run, shop } from '../../shared/testing/shop.ts'
@@ -57,6 +57,8 @@ function till(
     news?: State
     asks?: PayExtra
     kept?: Kept
+    /** What a manager agrees to as soon as they are asked. */
+    approval?: Approval
   } = {},
 ) {
   const page = createPageMemory()
@@ -105,12 +107,12 @@ function till(
     sync: async () => {
       state = more.news ?? state
     },
-    async command(type: string, data: object, { rehearse }: CommandOptions = {}) {
-      const record = command(type, data as ClientCommand['data'], { at: clock })
+    async command(type: string, data: object, { rehearse, approval }: CommandOptions = {}) {
+      const record = command(type, data as ClientCommand['data'], { at: clock, ...(approval && { approval }) })
       if (rehearse) {
         applyCommand(state, record)
         tried.push(type)
-        return record
+        return { ...record, ...(more.approval && { approval: more.approval }) }
       }
       state = applyCommand(state, record)
       sent.push(record)
@@ -958,6 +960,25 @@ test('what one guest has paid stays, whatever the next one pays by', async () =>
     ['qris', 25_000],
     ['cash', 25_000],
   ])
+})
+
+test.each<[string, boolean]>([
+  ['holds for it', false],
+  ['holds no longer once others have ordered more', true],
+])('what a manager agreed to for a table %s', async (_, isOther) => {
+  const lines = [{ id: 'l1', itemId: 'coffee', quantity: 3 }]
+  const approval: Approval = { staffId: 'mila', actions: [{ action: 'void', amount: 10_000 }] }
+  const saved = run(state, command('ticket.save', { id: 't1', name: 'Table 1', lines }))
+  const { page, tap, confirm, sent, log } = till(saved, { basket: lines, approval })
+  Object.assign(page, { currentTicket: 't1', ticketVersion: saved.tickets[0]?.version })
+  tap('checkout')
+  await tap('pay-method', { id: 'qris' })
+  expect(log).toContain('qris')
+  // Its cashier opens it again, and strikes out what came since.
+  if (isOther) page.ticketVersion = null
+  tap('pay-method', { id: 'cash' })
+  await confirm()
+  expect(sent.map((record) => record.approval)).toEqual([isOther ? undefined : approval])
 })
 
 describe('while the till hears of others', () => {

@@ -122,8 +122,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   const approved = new Map<string, { approval: Approval; at: number; sold: string }>()
 
   const sold = () => {
-    const { lines, discount } = basket.salePayload()
-    return JSON.stringify([lines, discount])
+    const { lines, discount, expectedVersion } = basket.salePayload()
+    return JSON.stringify([lines, discount, expectedVersion])
   }
 
   async function once(work: (open: PaySession) => Promise<void>): Promise<void> {
@@ -209,7 +209,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   function approvedFor({ saleId }: PaySession, options: CommandOptions): CommandOptions {
     const given = (id: string | null): Pick<CommandOptions, 'approval'> => {
       const known = approved.get(id ?? '')
-      // Half off a coffee is not half off the table: what a manager agreed to holds for the bill that they saw.
+      // Half off a coffee is not half off the table, and five steaks that came since were nobody's to strike out: what a
+      // manager agreed to holds for the bill that they saw.
       if (!known || known.sold !== sold()) return {}
       return Date.parse(client.now()) - known.at < APPROVAL_LASTS ? { approval: known.approval } : {}
     }
