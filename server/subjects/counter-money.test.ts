@@ -36,7 +36,19 @@ async function openTable() {
   }
   const paid = (id: string, payments: readonly object[]) =>
     push(coffee(own, { id, ticketId: 't1', lines: LINES, payments }))
-  return { ...made, own, row, tell, heard, left, paid }
+  /** The owner types their PIN over it. */
+  async function handOut(amount: number, moneyId: string) {
+    const [, approver] = await till('POST /api/staff/grant', { staffId: 'owner', pin: PIN, deviceId: 'till-1' })
+    const approval = {
+      staffId: 'owner',
+      grant: String(approver.grant),
+      actions: [{ action: 'refund' as const, amount }],
+    }
+    const out = command('cash.move', { shiftId: 'of-ana', type: 'out', amount, reason: 'Back', moneyId }, own)
+    expect(await push(out)).toEqual([409, 'APPROVAL_REQUIRED'])
+    return push({ ...out, approval })
+  }
+  return { ...made, own, row, tell, heard, left, paid, handOut }
 }
 
 test('what a till takes for a table is known to all others until it is booked', async () => {
@@ -170,12 +182,11 @@ test('what a customer ordered ahead is handed over at one till, and another hear
 })
 
 test('money goes back once, out of one drawer, and no receipt counts it then; what a till has lost is still looked for', async () => {
-  const { own, push, row, tell, left, paid } = await openTable()
+  const { own, push, row, tell, left, paid, handOut } = await openTable()
   await push(command('shift.open', { id: 'of-ana', staffId: 'ana', startingCash: 0 }, own))
   await tell([row])
   await paid('s2', [{ methodId: 'cash', amount: 50_000 }])
-  const back = (amount: number) =>
-    push(command('cash.move', { shiftId: 'of-ana', type: 'out', amount, reason: 'QRIS', moneyId: row.id }, own))
+  const back = (amount: number) => handOut(amount, row.id)
   expect(await back(60_000)).toEqual([409, 'PAYMENT_ALREADY_ALLOCATED'])
   expect([await back(20_000), (await left()).map(({ attempt }) => attempt.amount)]).toEqual([[200], [30_000]])
   expect([await back(30_000), await back(1), await left()]).toEqual([[200], [409, 'PAYMENT_ALREADY_ALLOCATED'], []])
@@ -189,7 +200,7 @@ test('money goes back once, out of one drawer, and no receipt counts it then; wh
 })
 
 test('what guests paid too much between two tills is theirs until somebody hands it out', async () => {
-  const { own, push, left } = await openTable()
+  const { own, push, left, handOut } = await openTable()
   await push(command('shift.open', { id: 'of-ana', staffId: 'ana', startingCash: 0 }, own))
   const share = { id: 'share-1', ticketId: 't1', methodId: 'cash', amount: 20_000, shiftId: 'of-ana' }
   expect(await push(command('ticket.pay', share, own))).toEqual([200])
@@ -199,6 +210,5 @@ test('what guests paid too much between two tills is theirs until somebody hands
   ).toEqual([200])
   const [entry] = await left()
   expect(entry).toMatchObject({ attemptId: 's2:owed', table: 'Table 1', attempt: { amount: 20_000 }, atCounter: true })
-  const out = { shiftId: 'of-ana', type: 'out', amount: 20_000, reason: 'Paid twice', moneyId: 's2:owed' }
-  expect([await push(command('cash.move', out, own)), await left()]).toEqual([[200], []])
+  expect([await handOut(20_000, 's2:owed'), await left()]).toEqual([[200], []])
 })

@@ -34,6 +34,8 @@ const PAID = {
   ticketPayments: [{ id: 'p', kind: 'payment', ticketId: 'T', amount: 10_000 }],
 } as unknown as Partial<State>
 
+const SLIP_PAID = { methodId: 'edc', amount: 10_000, reference: '4711', moneyId: 'slip-1' }
+
 function business(more: Partial<State> = {}): State {
   return shop({
     staff: [
@@ -162,6 +164,17 @@ test.each<[string, ReturnType<typeof needs>, unknown[]]>([
     needs('cashier', 'sale.complete', { ...sale(line('tea')), ticketId: 'T' }, PAID),
     [{ action: 'refund', amount: 5_000 }],
   ],
+  [
+    'a table that a slip pays once more',
+    needs('cashier', 'sale.complete', { ...sale(line('coffee')), ticketId: 'T', payments: [SLIP_PAID] }, PAID),
+    [{ action: 'refund', amount: 10_000 }],
+  ],
+  [
+    'money that went back out of the drawer for its guest',
+    needs('cashier', 'cash.move', { shiftId: 'shift', type: 'out', amount: 400_000, moneyId: 'slip-1' }),
+    [{ action: 'refund', amount: 400_000 }],
+  ],
+  ['ice for the bar', needs('cashier', 'cash.move', { shiftId: 'shift', type: 'out', amount: 5_000 }), []],
   [
     'one that others paid since its till heard of it',
     needs('cashier', 'sale.complete', { ...sale(line('tea')), ticketId: 'T', expectedPaid: 0 }, PAID),

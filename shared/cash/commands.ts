@@ -22,7 +22,15 @@ export const CASH_COMMANDS = {
     approval: differenceApproval,
     practised: true,
   },
-  'cash.move': { run: cashMove, needs: 'cash.move', cashier: 'shift', shops: ofShift, practised: true },
+  'cash.move': {
+    run: cashMove,
+    needs: 'cash.move',
+    cashier: 'shift',
+    shops: ofShift,
+    // A guest gets back what came another way, or once too often.
+    givesBack: (_state, { moneyId, amount }) => (moneyId ? Number(amount) : null),
+    practised: true,
+  },
   'drawer.open': {
     run: drawerCommand,
     needs: 'drawer.open',

@@ -17,7 +17,7 @@ import { storeCashRounding } from './cash-rounding.ts'
 import { billOf, heldSettlement, partsOfSale } from './held-parts.ts'
 import type { PaymentRow, PricedBasket, SalePayload, Settlement } from './rows.ts'
 import { settlePayments } from './settlement.ts'
-import { type SharesBack, sharesBack } from './shares-back.ts'
+import { moneyThere, type SharesBack, sharesBack, sharesOver } from './shares-back.ts'
 import { ofDrawer } from './shift.ts'
 import { freezeValueShares, imputeValueRows, valueDue } from './value-rows.ts'
 
@@ -76,16 +76,16 @@ function imputeRows(state: State, command: Command, basket: PricedBasket, settle
 }
 
 /**
- * How much more its guests had paid than their table comes to, as far as its till knew: nobody hands that out alone. What
- * others paid meanwhile goes back to guests who may have gone.
+ * How much of what a table's guests had paid, as far as its till knew, goes back to them: nobody hands that out alone, whether
+ * their table became cheaper or other money paid it too. What others paid meanwhile goes back to guests who may have gone.
  */
 export function paidTooMuch(state: State, data: PlainObject, at: string): number | null {
-  const sale = data as unknown as SalePayload
-  const held = Math.min(amountOf(partsOfSale(state, sale)), sale.expectedPaid ?? Number.POSITIVE_INFINITY)
-  if (!held) return null
+  const parts = partsOfSale(state, data as unknown as SalePayload)
+  if (!parts.length) return null
+  const sale = lessShares(data as unknown as SalePayload, parts)
+  const held = Math.min(amountOf(parts), sale.expectedPaid ?? Number.POSITIVE_INFINITY)
   const basket = computeBasket(state, sale, { value: true, at })
-  const over = held - valueDue(basket, redeemRows(basket))
-  return over > 0 ? over : null
+  return sharesOver(held, valueDue(basket, redeemRows(basket)), moneyThere(sale.payments)) || null
 }
 
 /**

@@ -30,6 +30,12 @@ export function partBack(part: TicketPart, method: Pick<PaymentRow, 'name' | 'ty
 const isThere = ({ attemptId, verified, reference }: Partial<PaymentInput>): boolean =>
   Boolean(attemptId || reference) || verified === true
 
+/** Nobody has judged the payments yet: the shares that they leave decide what they have to pay. */
+export const moneyThere = (payments: unknown = []): number =>
+  sum(assertArray(payments, 'data.payments').filter(isPlainObject).filter(isThere), ({ amount }) =>
+    assertMoney(amount, 'data.payments.amount'),
+  )
+
 /** How much of the shares on a ticket no longer fits beside money that is there. */
 export const sharesOver = (held: number, due: number, there: number): number =>
   Math.min(held, Math.max(0, held + there - due))
@@ -52,17 +58,14 @@ const MAX_REASON = 300
 /** As much of the shares goes back in cash as is too much: what is left of the last one pays as its guest had paid. */
 export function sharesBack(
   state: State,
-  { expectedPaid, offlineAt, payments = [], givesBack }: SalePayload,
+  { expectedPaid, offlineAt, payments, givesBack }: SalePayload,
   parts: readonly TicketPart[],
   due: number,
   saleId: string,
   trail: Trail,
 ): SharesBack {
   const held = sum(parts, (part) => part.amount)
-  // Nobody has judged the payments yet: the shares that they leave decide what they have to pay.
-  const there = sum(assertArray(payments, 'data.payments').filter(isPlainObject).filter(isThere), ({ amount }) =>
-    assertMoney(amount, 'data.payments.amount'),
-  )
+  const there = moneyThere(payments)
   const reason = givesBack === true ? '' : optionalText(givesBack, 'data.givesBack', { max: MAX_REASON }).trim()
   const isWanted = there > 0 || givesBack === true || reason !== ''
   const over = (shares: number) => (isWanted ? sharesOver(shares, due, there) : 0)

@@ -1,3 +1,4 @@
+import { runsShop } from '../../shared/access/roles.ts'
 import type { KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
@@ -55,7 +56,7 @@ const screen = (id: string, label: string, inside: Content): Markup =>
 const bar = (title: string, subtitle: string) =>
   appBar({ title, subtitle, leading: { label: t('payStatus.back'), attrs: { 'data-pay-list': 'close', ...BACK } } })
 
-type LeftClient = Pick<Client, 'money' | 'can' | 'showError' | 'errorText' | 'toast'>
+type LeftClient = Pick<Client, 'money' | 'can' | 'role' | 'showError' | 'errorText' | 'toast'>
 
 export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   const { status, document } = deps
@@ -89,7 +90,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     return listRow({ ...shown, go: go.label, tap: go.attrs, attrs: { 'aria-label': label } })
   }
 
-  const mayReturn = () => client.can('sale.refund')
+  const mayReturn = () => client.can('sale.refund') && runsShop(client.role())
 
   function toDo(exception: PaymentException): string {
     if (exception.code === 'WITHOUT_SALE') return t('payStatus.todo.WITHOUT_SALE')
@@ -114,10 +115,8 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     const weight = code === 'WITHOUT_SALE' ? 'ghost' : 'primary'
     const way = (does: string, label: string) =>
       html`<div class="left-ways"><button type="button" class="${weight}" ${attributes({ 'data-pay-list': does, 'data-id': id })}>${label}</button></div>`
-    const [sends, pays] = [
-      isSentBack(exception) && mayReturn(),
-      exception.atCounter && mayReturn() && client.can('cash.move'),
-    ]
+    // Out of the drawer it goes by a cashier's hand too, once a manager agrees.
+    const [sends, pays] = [isSentBack(exception) && mayReturn(), exception.atCounter && client.can('cash.move')]
     return html`${entry}${sends && way('send-back', t('payBack.send', { amount: money(amount) }))}${
       pays && way('pay-out', t('payBack.cash', { amount: money(amount) }))
     }`
