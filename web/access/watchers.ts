@@ -7,8 +7,8 @@ export interface SessionWatcher {
   shown?(page: { idle: boolean }): void
   /** This workspace is about to go: other tills must not reach it. */
   stop?(): void
-  /** The workspace is in step with the server, as far as that answered. */
-  synced?(): void
+  /** A sync is over, however it ended, or another window wrote: the workspace may have changed. */
+  afterSync?(): void
   /** How many tasks wait for a member in the shop at work. */
   pendingTasks?(staffId: string): number
 }

@@ -34,8 +34,7 @@ async function twoWindows({ otherAsks = offline, deaf = false }: { otherAsks?: A
     const late = {
       bringShop: async () => undefined,
       apply: applyHere,
-      synced: vi.fn(),
-      syncEnded: vi.fn(),
+      afterSync: vi.fn(),
       queued: vi.fn(),
       render: vi.fn(),
       sessionEnded: () => false,
@@ -76,7 +75,7 @@ test('whoever is taken off the team in one window has no rights in the other', a
   expect(other.identity.role()).toBe('cashier')
   const { state } = workspace()
   await one.client.persist((envelope) => ({ ...envelope, state: { ...state, staff: state.staff.slice(0, 1) } }))
-  await vi.waitFor(() => expect(other.late.synced).toHaveBeenCalled())
+  await vi.waitFor(() => expect(other.late.afterSync).toHaveBeenCalled())
   expect(other.identity.role()).toBe('')
   expect(shown(other)).toEqual(['coffee', 'tea'])
 })

@@ -60,9 +60,8 @@ export interface LateParts {
   shows(page: string): boolean
   /** A server that no longer knows this session: true when the sign-in must show. */
   sessionEnded(error: unknown): boolean
-  synced(): void
-  /** A sync is over, whether it brought anything or not. */
-  syncEnded(): void
+  /** A sync is over, however it ended, or another window wrote. */
+  afterSync(): void
   /** A command of this till is stored, and on its way to the server. */
   queued(command: ClientCommand): void
 }
@@ -153,16 +152,13 @@ export function createCore(platform: Platform, late: LateParts) {
     keepVersions: () => [page.basketCatalogVersion],
     onStatus: ({ running, lastError }) => {
       page.syncRunning = running
-      if (!running) {
-        catchUp()
-        late.syncEnded()
-      }
+      if (!running) catchUp()
       page.lastError = lastError
       platform.page.documentElement.dataset.sync = running ? 'running' : 'idle'
       // A tablet that wakes up in the morning still says how things stood in the evening.
       if (running && identity.locked() && !client.serverHeard()) late.render()
     },
-    onRender: () => late.synced(),
+    onRender: () => late.afterSync(),
     onError: showError,
     onExternalWrite: () => void adoptOtherWindow(),
     toast,
@@ -190,7 +186,7 @@ export function createCore(platform: Platform, late: LateParts) {
     if (missed) return
     try {
       // Who may work here may have changed with it.
-      if (await syncer.refresh()) late.synced()
+      if (await syncer.refresh()) late.afterSync()
     } catch {
       // The next write or sync reads the stored copy.
     }

@@ -99,11 +99,11 @@ export function createShop(core: Core, { access, language, screens, act }: Entry
       if (blocked) till.training.refuse()
       return blocked
     },
-    syncEnded: () => till.fleet.synced(),
-    synced() {
+    afterSync() {
+      till.fleet.afterSync()
       till.news.check()
       sheets.follow()
-      for (const watcher of core.adds.to('session')) watcher.synced?.()
+      for (const watcher of core.adds.to('session')) watcher.afterSync?.()
       void access.revokeStaleGrants().then(() => drawNews())
       access.renewGrants().catch(console.error)
     },

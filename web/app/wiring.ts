@@ -49,8 +49,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     signOn: () => access.signOn(),
     shows: (key) => screens.shows(key),
     sessionEnded: (error) => access.sessionEnded(error),
-    syncEnded: () => shop?.syncEnded(),
-    synced: () => shop?.synced(),
+    afterSync: () => shop?.afterSync(),
     queued: (command) => shop?.queued(command),
   }
   const core = createCore(platform, late)

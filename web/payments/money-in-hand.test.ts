@@ -164,7 +164,7 @@ test('money of a refused sale waits for somebody to settle it, and then nobody a
   const payments = [{ methodId: 'qris', amount: 25_000, moneyId: 'money-1' }]
   const refused = { id: 'c1', command: command('sale.complete', { id: 'sale-1', payments }) }
   Object.assign(envelope, { rejected: [refused] })
-  money.synced()
+  money.afterSync()
   expect([store.all().length, shares()]).toEqual([1, []])
   expect(money.atTables().money).toMatchObject([{ id: 'money-1', ticketId: 't1' }])
   money.settled(['money-1'])
@@ -178,7 +178,7 @@ test('a share that the shop refused is paid with the whole bill, and nobody give
   money.seen(row, open)
   const share = { id: 'c1', command: command('ticket.pay', { id: 'money-1', moneyId: 'money-1' }) }
   Object.assign(envelope, { rejected: [share] })
-  money.synced()
+  money.afterSync()
   expect(money.rowsOf({ ...open, rows: [] })).toMatchObject([{ amount: 25_000, came: { id: 'money-1' } }])
   does(
     command('sale.complete', {
@@ -187,7 +187,7 @@ test('a share that the shop refused is paid with the whole bill, and nobody give
       payments: [{ methodId: 'qris', amount: 50_000, moneyId: 'money-1' }],
     }),
   )
-  money.synced()
+  money.afterSync()
   await vi.waitFor(() => expect(envelope.rejected).toMatchObject([{ id: 'c1', resolution: { how: 'repaid' } }]))
   expect(store.all()).toEqual([])
 })

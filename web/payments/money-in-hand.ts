@@ -236,8 +236,8 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     void client.persist((latest) => ({ ...latest, rejected: over.reduce(settle, latest.rejected ?? []) }))
   }
 
-  /** The shop has taken what was made of it here. */
-  function synced(): void {
+  /** Whatever the shop has taken by now is no longer kept. */
+  function afterSync(): void {
     const waits = (entry: InHand) => client.envelope?.outbox.some((command) => names(entry, command))
     const seenHere = store().all().filter(isSeen) as InHand[]
     // One from before payments named their money holds it itself.
@@ -259,7 +259,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     settleRefusals()
   }
 
-  return { open, ofOrder, isSold, backOf, atTables, keep, seen, wentBack, rowsOf, toTables, synced, settled }
+  return { open, ofOrder, isSold, backOf, atTables, keep, seen, wentBack, rowsOf, toTables, afterSync, settled }
 }
 
 export type MoneyInHand = ReturnType<typeof createMoneyInHand>

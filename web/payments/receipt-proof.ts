@@ -259,10 +259,10 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
     'proof-pick': () => undefined,
   }
   /** What waited for the server may have arrived. */
-  function synced(): void {
+  function afterSync(): void {
     const open = document.querySelector<HTMLElement>('[data-proof-section]')
     if (open?.dataset.sale) redraw(open.dataset.sale)
   }
 
-  return { section, view, synced, actions }
+  return { section, view, afterSync, actions }
 }

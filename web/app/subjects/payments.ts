@@ -123,9 +123,9 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   const recover = () => void (takesMoney() && row.recover().catch(console.error))
   let wasIdle = true
   adds.add('session', {
-    synced() {
+    afterSync() {
       recover()
-      inHand.synced()
+      inHand.afterSync()
       if (takesMoney()) tables.follow()
     },
     // Before whoever has just come in takes money that is there already.
@@ -154,7 +154,7 @@ export const payments: Subject = {
     adds.add('receipt', later.button)
     adds.add('receipt', proofs.section)
     adds.add('customerPast', (id) => customerPaymentsSection(client, id))
-    adds.add('session', { synced: proofs.synced })
+    adds.add('session', { afterSync: proofs.afterSync })
     return [proof, proofs, ...tips, later, ...provided(core, till)]
   },
   whenAsked: (core, { older }) => [

@@ -267,7 +267,7 @@ export function createTill(core: Core, hands: TillHands) {
   const refused = createRefusedNews(client, { locked: core.identity.locked, open: () => hands.act('sync-status') })
   const tellSettled = createSettledNews(client)
   core.adds.add('session', {
-    synced() {
+    afterSync() {
       refused.check()
       tellSettled().catch(console.error)
     },

@@ -36,8 +36,7 @@ export function createFleet(client: FleetClient, deps: FleetDeps) {
     }
   }
 
-  /** After each sync. */
-  function synced(): void {
+  function afterSync(): void {
     const { demo, principal } = client.envelope ?? {}
     if (!demo && principal?.kind === 'device') void report()
   }
@@ -72,5 +71,5 @@ export function createFleet(client: FleetClient, deps: FleetDeps) {
     return html`<div class="banner is-error" role="status" data-notice="CLIENT_TOO_OLD">${uiIcon('alert')}<span>${words}</span></div>`
   }
 
-  return { report, synced, notice }
+  return { report, afterSync, notice }
 }
