@@ -1,7 +1,7 @@
 import { holdsShift, shiftExpected } from '../cash/expected.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
-import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { findById, finiteOr0, objectsIn, type PlainObject } from '../core/validate.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { BasketLine, DiscountDetail, PricedBasket } from '../sale/rows.ts'
 import type { ApprovedNeed } from '../state/command.ts'
@@ -41,7 +41,7 @@ function discountsOf(basket: PricedBasket, pointsValue: number) {
 }
 
 function discountNeeds(state: State, { role, base, data, at }: Parameters<ApprovalRule>[1]): ApprovedNeed[] {
-  const lines = Array.isArray(data.lines) ? data.lines.filter(isPlainObject) : []
+  const lines = objectsIn(data.lines)
   if (!data.discount && !lines.some((line) => line.discount)) return []
   const basket = measured(() => computeBasket(state, data, { value: true, at }))
   if (!basket) return []
@@ -73,14 +73,12 @@ function voidNeeds(state: State, ticketId: unknown, { lines, expectedVersion }: 
   return lost?.length ? [{ action: 'void', amount: sum(lost, (line) => line.amount) }] : []
 }
 
-const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
-
 function countedCash(data: PlainObject): number | null {
   if (data.actualCash !== undefined && data.actualCash !== null) {
     return typeof data.actualCash === 'number' && Number.isFinite(data.actualCash) ? data.actualCash : null
   }
   if (!Array.isArray(data.denominations)) return null
-  return sum(data.denominations.filter(isPlainObject), (row) => finite(row.value) * finite(row.count))
+  return sum(objectsIn(data.denominations), (row) => finiteOr0(row.value) * finiteOr0(row.count))
 }
 
 /** A drawer that was counted too far from what it should hold. */
@@ -100,9 +98,7 @@ export const differenceApproval: ApprovalRule = (state, { data }) => {
 /** What is taken off an order is off its pickup too, which asks nothing any more. */
 export const orderApproval: ApprovalRule = (state, { data, ...sending }) => {
   const { storeId, customerId } = data
-  const lines = (Array.isArray(data.lines) ? data.lines.filter(isPlainObject) : []).map(
-    ({ id: _id, toOrder: _part, documentId: _paper, ...line }) => line,
-  )
+  const lines = objectsIn(data.lines).map(({ id: _id, toOrder: _part, documentId: _paper, ...line }) => line)
   return discountNeeds(state, { ...sending, data: { storeId, customerId, lines } })
 }
 

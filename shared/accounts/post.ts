@@ -1,4 +1,3 @@
-import type { Shift } from '../cash/rows.ts'
 import { fail } from '../core/errors.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import { addDays } from '../core/time.ts'
@@ -12,7 +11,7 @@ import {
   optionalText,
   type PlainObject,
 } from '../core/validate.ts'
-import { resolveShift } from '../sale/shift.ts'
+import { openShiftOf, resolveShift } from '../sale/shift.ts'
 import { type Command, type Received, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { storeNamed } from '../state/named.ts'
@@ -38,14 +37,6 @@ const POST_KEYS = [
   'dueAt',
   'note',
 ] as const
-
-/** The shift in whose report such a charge shows; it moves no money, so there may be none. */
-export function openShiftOf(state: State, storeId: string, deviceId: string, actor: string): Shift | null {
-  const open = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === storeId)
-  if (open.length === 1) return open[0] ?? null
-  const here = open.filter((shift) => shift.deviceId === deviceId)
-  return here.find((shift) => shift.staffId === actor) ?? here[0] ?? null
-}
 
 const textOf = (data: PlainObject, key: string, max: number) => optionalText(data[key], `data.${key}`, { max }).trim()
 

@@ -2,11 +2,12 @@ import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
+import { openShiftOf } from '../sale/shift.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { openStore } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { DRAWER_ORIGINS, type DrawerOpening, type DrawerOrigin, type Shift } from './rows.ts'
+import { DRAWER_ORIGINS, type DrawerOpening, type DrawerOrigin } from './rows.ts'
 import { rowId } from './shift-rows.ts'
 
 const KEYS = ['id', 'origin', 'refId', 'storeId', 'shiftId', 'reason', 'note'] as const
@@ -18,18 +19,12 @@ interface Source {
   shiftId: string | null
 }
 
-/** The shift whose drawer it is, when the command does not say: the only open one, else this till's. */
-function openShiftAt(state: State, storeId: string, command: Command): Shift | undefined {
-  const open = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === storeId)
-  if (open.length === 1) return open[0]
-  const here = open.filter((shift) => shift.deviceId === command.deviceId)
-  return here.find((shift) => shift.staffId === command.actor) ?? here[0]
-}
-
 function withoutSale(state: State, data: PlainObject, command: Command): Source {
   if (given(data.refId)) fail('INVALID_DRAWER_OPENING', 'A no-sale opening has no operation')
   const storeId = openStore(state, data.storeId ?? MAIN_STORE).id
-  if (!given(data.shiftId)) return { refId: null, storeId, shiftId: openShiftAt(state, storeId, command)?.id ?? null }
+  if (!given(data.shiftId)) {
+    return { refId: null, storeId, shiftId: openShiftOf(state, storeId, command.deviceId, command.actor)?.id ?? null }
+  }
   const shift = findById(state.shifts, assertId(data.shiftId, 'data.shiftId'))
   if (shift?.storeId !== storeId) return fail('UNKNOWN_SHIFT', 'Unknown shift for this store')
   return { refId: null, storeId, shiftId: shift.id }

@@ -33,6 +33,12 @@ export function isPlainObject(value: unknown): value is PlainObject {
   return prototype === null || prototype === Object.prototype || Object.getPrototypeOf(prototype) === null
 }
 
+/** The rows of what should be a list of them, and came from another device, a file or an older state. */
+export const objectsIn = (value: unknown): PlainObject[] => (Array.isArray(value) ? value.filter(isPlainObject) : [])
+
+/** The same for a figure. */
+export const finiteOr0 = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+
 export function isForbiddenKey(key: string): boolean {
   return FORBIDDEN_KEYS.includes(key)
 }

@@ -1,5 +1,6 @@
 import type { SEEDED_TYPE_LABELS } from '../catalogue/order-type-label.ts'
 import { DEFAULT_TIME_ZONE, localDay } from '../core/time.ts'
+import { finiteOr0 } from '../core/validate.ts'
 import type { Language } from '../core/words.ts'
 import type { digestTexts } from './digest-texts.ts'
 
@@ -13,7 +14,6 @@ export type DigestTranslate = (language: Language, key: DigestKey, params?: Para
 const NO_VALUE = '—'
 const MINUS = '−'
 
-const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 /** Messages and text mails wrap badly at spaces that may not break. */
 const breakable = (text: string) => text.replace(/[\u00a0\u202f]/g, ' ')
 
@@ -39,8 +39,8 @@ export function digestFormatter(
     month: 'short',
   })
   const noon = (day: string) => Date.parse(`${day}T12:00:00Z`)
-  const money = (value: unknown) => breakable(amounts.format(number(value)))
-  const written = (value: unknown) => numbers.format(number(value))
+  const money = (value: unknown) => breakable(amounts.format(finiteOr0(value)))
+  const written = (value: unknown) => numbers.format(finiteOr0(value))
 
   return {
     tr: (key: DigestKey, params?: Params) => translate(language, key, params),

@@ -1,6 +1,6 @@
 import { shiftDay } from '../core/business-day.ts'
 import { sum } from '../core/money.ts'
-import { isPlainObject } from '../core/validate.ts'
+import { finiteOr0, isPlainObject } from '../core/validate.ts'
 import { pluginActive, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { report } from './summary.ts'
@@ -35,8 +35,6 @@ export interface ServerFacts {
   closedMonths?: readonly string[] | null
 }
 
-const numberOr0 = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
-
 /** Refused sales that nobody settled, and refunds, whose money is below zero. */
 export function refusedMoney(given: readonly RejectedRow[] | null | undefined) {
   const rows: readonly RejectedRow[] | null = Array.isArray(given) ? given : null
@@ -44,8 +42,8 @@ export function refusedMoney(given: readonly RejectedRow[] | null | undefined) {
     const open = (rows ?? []).filter(({ accepted, type = '' }) => accepted !== true && types.includes(type))
     return {
       count: open.length,
-      amount: sum(open, (row) => numberOr0(row.amount)),
-      cash: sum(open, (row) => numberOr0(row.cash)),
+      amount: sum(open, (row) => finiteOr0(row.amount)),
+      cash: sum(open, (row) => finiteOr0(row.cash)),
     }
   }
   const refusedRefunds = pending('sale.refund', 'ticket.refundPayment')

@@ -20,6 +20,9 @@ function namedShift(state: State, value: unknown, storeId: string, path: string)
   return shift
 }
 
+const openShifts = (state: State, storeId: string) =>
+  state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === storeId)
+
 /** The shift whose drawer the money of a command goes into or comes out of. */
 export function resolveShift(
   state: State,
@@ -31,7 +34,7 @@ export function resolveShift(
   if (shiftId !== undefined && shiftId !== null) return namedShift(state, shiftId, storeId, path)
   // No drawer was open when it was made: the one that is open when it arrives has not seen this money.
   if (shiftId === null && state.settings.requireShift === false) return null
-  const open = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === storeId)
+  const open = openShifts(state, storeId)
   if (!open.length) {
     return state.settings.requireShift === false ? null : fail('SHIFT_REQUIRED', `no open shift at store "${storeId}"`)
   }
@@ -41,6 +44,14 @@ export function resolveShift(
     return fail('SHIFT_AMBIGUOUS', `several shifts are open at store "${storeId}"; pass shiftId`)
   }
   return shift
+}
+
+/** The shift in whose report it shows, when nobody says which: the only open one, else this till's. There may be none. */
+export function openShiftOf(state: State, storeId: string, deviceId: string, actor: string): Shift | null {
+  const open = openShifts(state, storeId)
+  if (open.length === 1) return open[0] ?? null
+  const here = open.filter((shift) => shift.deviceId === deviceId)
+  return here.find((shift) => shift.staffId === actor) ?? here[0] ?? null
 }
 
 /** Whether a receipt's money still lies where it was taken: its session is open or, without one, its day isn't over. */

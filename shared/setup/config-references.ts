@@ -1,4 +1,4 @@
-import { isPlainObject, type PlainObject } from '../core/validate.ts'
+import { isPlainObject, objectsIn, type PlainObject } from '../core/validate.ts'
 
 /**
  * Which fields of a row name rows of other lists: a plan writes each after what it names, and leaves out what names
@@ -16,7 +16,6 @@ interface Reference {
   needed?: true
 }
 
-const rowsIn = (value: unknown): PlainObject[] => (Array.isArray(value) ? value.filter(isPlainObject) : [])
 const idsIn = (value: unknown): string[] =>
   (Array.isArray(value) ? value : [value]).filter((id): id is string => typeof id === 'string' && id !== '')
 
@@ -33,9 +32,9 @@ const REFERENCES: Readonly<Record<string, Readonly<Record<string, Reference>>>> 
   stores: { replenishFrom: one('stores') },
   modifierGroups: {
     options: {
-      names: (value) => rowsIn(value).flatMap(ingredientOf),
+      names: (value) => objectsIn(value).flatMap(ingredientOf),
       without: (value, exists) =>
-        rowsIn(value).map((option) => {
+        objectsIn(value).map((option) => {
           const { ingredient, ...rest } = option
           return ingredientOf(option).every(([collection, id]) => exists(collection, id)) ? option : rest
         }),
@@ -49,9 +48,10 @@ const REFERENCES: Readonly<Record<string, Readonly<Record<string, Reference>>>> 
     categoryId: one('categories'),
     modifierGroupIds: many('modifierGroups'),
     taxIds: many('taxes'),
-    components: { names: (value) => itemsOf(rowsIn(value)) },
+    components: { names: (value) => itemsOf(objectsIn(value)) },
     menu: {
-      names: (value) => rowsIn(isPlainObject(value) && value.steps).flatMap((step) => itemsOf(rowsIn(step.choices))),
+      names: (value) =>
+        objectsIn(isPlainObject(value) && value.steps).flatMap((step) => itemsOf(objectsIn(step.choices))),
       needed: true,
     },
     value: {

@@ -1,6 +1,6 @@
 import { DEFAULT_ROLES } from '../access/roles.ts'
 import { sameJson } from '../core/json.ts'
-import { findById, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { findById, hasOwn, isPlainObject, objectsIn, type PlainObject } from '../core/validate.ts'
 import { findLoadedPlugin } from '../plugins/loader.ts'
 import activities from '../profiles/activities.json' with { type: 'json' }
 import cafe from '../profiles/cafe.json' with { type: 'json' }
@@ -54,7 +54,6 @@ const TAG_LENGTH = 40
 
 const isTag = (tag: unknown) => typeof tag === 'string' && tag.trim() !== '' && tag.length <= TAG_LENGTH
 const isTagList = (tags: unknown) => Array.isArray(tags) && tags.length <= TAGS_MAX && tags.every(isTag)
-const rowsIn = (value: unknown): PlainObject[] => (Array.isArray(value) ? value.filter(isPlainObject) : [])
 
 /** The profile itself, or an error that says what is wrong with it. */
 export function validateProfile(value: unknown): Profile {
@@ -74,7 +73,7 @@ export function validateProfile(value: unknown): Profile {
   const commercial = findGuardedKey(value, ['price, plan or offer'])
   if (commercial) refuse(`${commercial.path}: no ${commercial.kind} in a profile`)
 
-  for (const row of rowsIn(value.plugins)) {
+  for (const row of objectsIn(value.plugins)) {
     assertKeys(row, ['id', 'config'], 'plugins[]')
     const plugin = findLoadedPlugin(String(row.id)) ?? refuse(`plugins: unknown plugin ${row.id}`)
     const settings = plugin.manifest.settings ?? {}
@@ -85,7 +84,7 @@ export function validateProfile(value: unknown): Profile {
     assertKeys(value.store, ['proofTags'], 'store')
     if (!Object.values(value.store.proofTags ?? {}).every(isTagList)) refuse('store.proofTags')
   }
-  for (const row of rowsIn(value.paymentMethods)) {
+  for (const row of objectsIn(value.paymentMethods)) {
     const { id, name, type, proofPhoto } = row
     assertKeys(row, ['id', 'name', 'type', 'proofPhoto'], 'paymentMethods[]')
     if (proofPhoto !== undefined && proofPhoto !== 'optional' && proofPhoto !== 'required') {
@@ -94,7 +93,7 @@ export function validateProfile(value: unknown): Profile {
     if (type !== undefined && !PAYMENT_TYPES.includes(type as PaymentType)) refuse(`paymentMethods.${id}.type`)
     if (name !== undefined && !(isPlainObject(name) && name.en)) refuse(`paymentMethods.${id}.name needs an en text`)
   }
-  for (const row of rowsIn(value.orderTypes)) {
+  for (const row of objectsIn(value.orderTypes)) {
     assertKeys(row, ['id', 'kind', 'serviceCharge', 'active'], 'orderTypes[]')
   }
   const role = (Array.isArray(value.roles) ? value.roles : []).find((id) => !findById(DEFAULT_ROLES, id))

@@ -81,3 +81,8 @@ export function initializeStaffState<S extends StaffState>(state: S): S {
   staff.staffConfig = { ...defaultStaffConfig(), ...(isPlainObject(state.staffConfig) ? state.staffConfig : {}) }
   return state
 }
+
+/** What is simply allowed, asked for or not. */
+export const STAFF_FLAGS = Object.entries(defaultStaffConfig()).flatMap(([key, value]) =>
+  typeof value === 'boolean' ? [key as keyof StaffConfig] : [],
+)

@@ -11,14 +11,11 @@ import {
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { defaultStaffConfig, type StaffConfig } from './config.ts'
+import { STAFF_FLAGS, type StaffConfig } from './config.ts'
 import { managerOf, staffStore } from './declaring.ts'
 
 /** What a manager asks of the staff's papers. */
 
-const FLAGS = Object.entries(defaultStaffConfig()).flatMap(([key, value]) =>
-  typeof value === 'boolean' ? [key as keyof StaffConfig] : [],
-)
 const LISTS = ['stockOpsTypes', 'stockOpsReasons', 'anomalyTypes', 'transferRoutes'] as const
 const MAX_TYPES = 50
 const MAX_REASONS = 100
@@ -73,8 +70,8 @@ export interface StaffRules {
 export function updateStaffConfig(state: State, command: Command<StaffRules>): void {
   const data = allowKeys(command.data, ['settings'], 'data')
   managerOf(state, command)
-  const settings: Partial<Record<string, unknown>> = allowKeys(data.settings, [...FLAGS, ...LISTS], 'settings')
-  for (const flag of FLAGS) if (settings[flag] !== undefined) assertBoolean(settings[flag], flag)
+  const settings: Partial<Record<string, unknown>> = allowKeys(data.settings, [...STAFF_FLAGS, ...LISTS], 'settings')
+  for (const flag of STAFF_FLAGS) if (settings[flag] !== undefined) assertBoolean(settings[flag], flag)
   const read = {
     stockOpsTypes: () => typeRows(settings.stockOpsTypes, 'stockOpsTypes', ['photo', 'reason', 'note']),
     anomalyTypes: () => typeRows(settings.anomalyTypes, 'anomalyTypes', ['photo']),

@@ -4,7 +4,7 @@ import { isOnTicket, isPromised } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { firstNaming } from '../core/row-index.ts'
 import { stockTotal } from '../core/stock-total.ts'
-import { hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { hasOwn, isPlainObject, objectsIn } from '../core/validate.ts'
 import { ingredientsIn, orderTypeIn, storeIn } from '../sale/named-in.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
@@ -44,10 +44,6 @@ function firstReason(...checks: ReadonlyArray<readonly [holds: () => boolean, re
 const promotionsOf = (state: State) => rowsOf<Promotion>(state, 'promotions')
 
 const holdsId = (ids: readonly string[] | undefined, id: string) => ids?.includes(id) ?? false
-
-function documentLines(document: OpaqueRow): PlainObject[] {
-  return Array.isArray(document.lines) ? document.lines.filter(isPlainObject) : []
-}
 
 const storeRule: RemovalRule = ({ state, id, open }) =>
   firstReason(
@@ -99,7 +95,7 @@ const itemRule: RemovalRule = ({ state, id, record, open }: Removal<Item>) =>
     [() => isOnTicket(state, id), 'open tickets contain this item'],
     [() => isPromised(state, id), 'open orders contain this item'],
     [
-      () => open.openDocuments.some((row) => documentLines(row).some((line) => line.itemId === id)),
+      () => open.openDocuments.some((row) => objectsIn(row.lines).some((line) => line.itemId === id)),
       'pending documents contain this item',
     ],
     [

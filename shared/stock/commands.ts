@@ -7,6 +7,14 @@ import { documentCommand } from './documents.ts'
 import { reorderRulesCommand } from './reorder-rules.ts'
 import { documentShops, transferShops } from './stock-shops.ts'
 
+const WRITES_DOCUMENT = {
+  run: documentCommand,
+  needs: 'stock.write',
+  stock: 'reviewed',
+  shops: anyShop,
+  refuses: inOwnShops(documentShops),
+} as const
+
 export const STOCK_COMMANDS = {
   'stock.adjust': {
     run: adjustStock,
@@ -23,19 +31,7 @@ export const STOCK_COMMANDS = {
     refuses: inOwnShops(transferShops),
   },
   'stock.rules.set': { run: reorderRulesCommand, needs: 'stock.write', shops: ofData, refuses: inOwnShops(ofData) },
-  'document.save': {
-    run: documentCommand,
-    needs: 'stock.write',
-    stock: 'reviewed',
-    shops: anyShop,
-    refuses: inOwnShops(documentShops),
-  },
-  'document.update': {
-    run: documentCommand,
-    needs: 'stock.write',
-    stock: 'reviewed',
-    shops: anyShop,
-    refuses: inOwnShops(documentShops),
-  },
+  'document.save': WRITES_DOCUMENT,
+  'document.update': WRITES_DOCUMENT,
   'stock.cost.correct': { run: costCorrectCommand, needs: 'stock.write', shops: anyShop, refuses: inOwnShops(ofData) },
 } satisfies CommandTable

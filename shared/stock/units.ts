@@ -1,10 +1,10 @@
 import { fail } from '../core/errors.ts'
 import { firstNaming } from '../core/row-index.ts'
-import { hasOwn, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
+import { hasOwn, isPlainObject, objectsIn, roundQuantity } from '../core/validate.ts'
 import { ofVariant, unitsIn } from '../sale/named-in.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import { findUnit, type ItemUnit, type VariantUnit } from '../schemas/units.ts'
-import type { OpaqueRow, State } from '../state/model.ts'
+import type { State } from '../state/model.ts'
 
 /** Stock always moves in base units; an extra unit holds a fixed number of them. */
 
@@ -58,10 +58,6 @@ export function baseQuantity(
   return rounded
 }
 
-function linesOf(row: OpaqueRow): PlainObject[] {
-  return Array.isArray(row.lines) ? row.lines.filter(isPlainObject) : []
-}
-
 /** Whether a unit has served: from then on its conversion is fixed for good. */
 export function unitInUse(state: State, itemId: string, unit: ItemUnit): boolean {
   const inUnit = (line: { itemId?: unknown; unitId?: unknown }) => line.itemId === itemId && line.unitId === unit.id
@@ -72,13 +68,13 @@ export function unitInUse(state: State, itemId: string, unit: ItemUnit): boolean
     firstNaming(state.sales, unitsIn, ofVariant(itemId, unit.id)) !== undefined ||
     state.tickets.some((ticket) => ticket.lines.some(inUnit)) ||
     state.documents.some((document) =>
-      linesOf(document).some(
+      objectsIn(document.lines).some(
         (line) =>
           inUnit(line) || (line.itemId === itemId && line.unitName === unit.name && line.unitFactor === unit.factor),
       ),
     ) ||
     state.staffDocuments.some((document) =>
-      linesOf(document).some(
+      objectsIn(document.lines).some(
         (line) => inUnit(line) || (line.itemId === itemId && Array.isArray(line.entries) && line.entries.some(inEntry)),
       ),
     ) ||

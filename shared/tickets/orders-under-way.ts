@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
-import { idText, isPlainObject, roundQuantity } from '../core/validate.ts'
+import { idText, isPlainObject, objectsIn, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand, Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -42,7 +42,7 @@ export const dishesApart = ({ id }: Ticket, tickets: readonly Ticket[]): Dish[] 
 
 /** How much of a dish, by its first name, a till had on its copy that never came to the shop, as its order calls it. */
 export function neverHeard({ audit }: Pick<State, 'audit'>, copy: unknown): (name: string) => Dish & { id: string } {
-  const orders = isPlainObject(copy) && Array.isArray(copy.orders) ? copy.orders.filter(isPlainObject) : []
+  const orders = objectsIn(isPlainObject(copy) && copy.orders)
   const lines = orders.flatMap(({ id, lines }) => (Array.isArray(lines) && !rowById(audit, id) ? lines : []))
   const dishes = lines
     .filter(isPlainObject)

@@ -2,7 +2,7 @@ import { isNextOrder, ticketsWith } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { editRow, rowsWith } from '../core/row-index.ts'
-import { findById, idText, isPlainObject, linesWithout, roundQuantity } from '../core/validate.ts'
+import { findById, idText, isPlainObject, linesWithout, objectsIn, roundQuantity } from '../core/validate.ts'
 import { settledWith } from '../sale/held-parts.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { BasketLine, DiscountSpec, SalePayload } from '../sale/rows.ts'
@@ -73,7 +73,7 @@ function copyOfLines({ changedFrom }: SalePayload): Map<string, number> | null {
 
 /** Other guests pay on bills of their own. Their dishes are out of reach until the function that it gives is called. */
 function setAside(rows: readonly Known[], copy: SalePayload['changedFrom']): () => void {
-  const apart = isPlainObject(copy) && Array.isArray(copy.apart) ? copy.apart.filter(isPlainObject) : []
+  const apart = objectsIn(isPlainObject(copy) && copy.apart)
   const kept = apart.flatMap(({ id, quantity }) => {
     const row = rows.find(({ name, line }) => line.quantity > 0 && mayBeOf(name, [idText(id)]))
     const theirs = Math.min(row?.line.quantity ?? 0, Number(quantity) || 0)

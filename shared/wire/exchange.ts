@@ -1,5 +1,5 @@
 import { type Change, changed } from '../core/changes.ts'
-import { isPlainObject, type PlainObject } from '../core/validate.ts'
+import { isPlainObject, objectsIn, type PlainObject } from '../core/validate.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { Principal } from './principal.ts'
@@ -44,12 +44,10 @@ export interface PushAnswer {
   error: string
 }
 
-const rows = (value: unknown): PlainObject[] => (Array.isArray(value) ? value.filter(isPlainObject) : [])
-
 function acceptedIds(body: PlainObject): unknown[] {
   const list = body.accepted ?? body.acceptedIds
   if (Array.isArray(list)) return list.map((entry) => (isPlainObject(entry) ? entry.id : entry))
-  return rows(body.results)
+  return objectsIn(body.results)
     .filter((row) => row.ok === true || row.status === 'accepted')
     .map((row) => row.id)
 }
@@ -59,8 +57,8 @@ export function readPush(answer: unknown, sent: readonly ClientCommand[]): PushA
   const ids = new Set<unknown>(sent.map((command) => command.id))
   return {
     accepted: acceptedIds(body).filter((id): id is string => ids.has(id)),
-    rejected: rows(body.rejected).filter((row) => ids.has(row.id)) as unknown as Refusal[],
-    errors: rows(body.errors),
+    rejected: objectsIn(body.rejected).filter((row) => ids.has(row.id)) as unknown as Refusal[],
+    errors: objectsIn(body.errors),
     error: typeof body.error === 'string' ? body.error : '',
   }
 }

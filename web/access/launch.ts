@@ -1,6 +1,6 @@
-import { getLanguage, languageOptions, t } from '../i18n.ts'
-import { field } from '../ui/fields.ts'
-import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { t } from '../i18n.ts'
+import { field, languageLabel } from '../ui/fields.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import type { Enrolment } from './enrolment.ts'
@@ -25,12 +25,8 @@ export const brand = (place: Content): Markup =>
   html`<div class="brand"><span class="brand-mark">t.</span><span><b>tobrena</b><small>${place}</small></span></div>`
 
 /** Its change event is the shell's: the choice becomes the device's language. */
-export function languagePicker(): Markup {
-  const options = languageOptions().map(
-    ({ id, name }) => html`<option ${attributes({ value: id, selected: id === getLanguage() })}>${name}</option>`,
-  )
-  return html`<label class="language-picker">${uiIcon('globe')}<select data-language-select aria-label="${t('common.language')}">${options}</select></label>`
-}
+export const languagePicker = (): Markup =>
+  languageLabel({ 'data-language-select': true, 'aria-label': t('common.language') })
 
 export function createLaunch(deps: LaunchDeps) {
   const { page, access, enrolment, account, appSignin } = deps

@@ -16,7 +16,7 @@ import { sheetDone } from '../app/sheet-done.ts'
 import { failure } from '../device/failure.ts'
 import { t, tIf } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
-import { roleLabel } from '../shell/role-name.ts'
+import { roleChoices, roleLabel } from '../shell/role-name.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -74,13 +74,6 @@ export function createRolesUI(client: RolesClient) {
     })
     return html`${notice(t('roles.hint'))}${listGroup(rows)}`
   }
-
-  /** What a member may be given: an inactive role too, for whoever has it keeps it. */
-  const options = () =>
-    roles().map((role) => {
-      const label = roleLabel(role)
-      return { id: role.id, name: role.active === false ? `${label} (${t('roles.inactive')})` : label }
-    })
 
   function chooseSource(): void {
     const rows = roles()
@@ -217,7 +210,7 @@ export function createRolesUI(client: RolesClient) {
     list,
     edit,
     duplicate,
-    options,
+    options: () => roleChoices(client.state),
     bases: ROLE_BASES,
     actions: {
       'new-role': () => edit(),

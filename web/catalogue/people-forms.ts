@@ -3,7 +3,7 @@ import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client } from '../app/client.ts'
 import { hashPin } from '../device/pin-crypto.ts'
 import { languageOptions, t } from '../i18n.ts'
-import { roleLabel } from '../shell/role-name.ts'
+import { roleChoices } from '../shell/role-name.ts'
 import { fieldGroup, switchRow } from '../ui/fields.ts'
 import { checkedValues } from '../ui/forms.ts'
 import type { Content, Markup } from '../ui/html.ts'
@@ -69,13 +69,6 @@ export function createPeopleForms(client: Pick<Client, 'state' | 'roleId'>, { ac
     return fieldGroup(t('staff.storesTitle'), rows, { help: t('staff.storesHelp') })
   }
 
-  function roleChoices() {
-    return roleList(client.state).map((role) => {
-      const label = roleLabel(role)
-      return { id: role.id, name: role.active === false ? `${label} (${t('roles.inactive')})` : label }
-    })
-  }
-
   /** Whoever is added in a hurry gets the least that lets them sell: a shop may have put a role of its own in its place. */
   const firstRole = (): string =>
     roleList(client.state).find(({ base, active }) => base === 'cashier' && active !== false)?.id ?? 'cashier'
@@ -90,7 +83,7 @@ export function createPeopleForms(client: Pick<Client, 'state' | 'roleId'>, { ac
         label: t('schema.role'),
         type: 'select',
         start: firstRole(),
-        options: { options: roleChoices() },
+        options: { options: roleChoices(client.state) },
       },
       {
         name: 'pin',

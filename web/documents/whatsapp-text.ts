@@ -21,6 +21,7 @@ import {
 } from '../../shared/documents/source.ts'
 import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import { collectedRows, documentFormat } from '../../shared/documents/text.ts'
+import { PAPER_TIME } from '../../shared/documents/words.ts'
 import { lineGoods, pricesIncluded } from '../../shared/sale/charges.ts'
 import { refundedMoney } from '../../shared/sale/receipt-lists.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
@@ -35,13 +36,6 @@ import { markWords, orderDeposits, valueLines } from './side-rows.ts'
 /** The receipt as a message: the words of the paper, laid out for a chat. */
 
 const RULE = '-'.repeat(30)
-const DAY_AND_TIME: Intl.DateTimeFormatOptions = {
-  day: '2-digit',
-  month: 'short',
-  year: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
-}
 const CHARGES: readonly ChargeKind[] = ['service', 'fee']
 
 type Rows = Array<string | false | null | undefined>
@@ -62,7 +56,7 @@ function headRows(paper: Paper, sale: ReceiptRecord): Rows {
     title && bold(title),
     t('receipt.number', { number: receiptNumber(sale) }),
     original,
-    `${formatDate(receiptTime(sale), DAY_AND_TIME, language)} WITA`,
+    `${formatDate(receiptTime(sale), PAPER_TIME, language)} WITA`,
     customer && `${t('common.customer')}: ${customer}`,
   ]
 }

@@ -14,7 +14,7 @@ import { formatNumber, shortNumber, signedMoney, TIME_ZONE, t } from '../i18n.ts
 import { download } from '../shell/files.ts'
 import { type Figure, figures } from '../ui/column-table.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
-import { ghost, listGroup, listRow, stat, textButton } from '../ui/kit.ts'
+import { ghost, listGroup, listRow, panel, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { methodName } from '../ui/method-name.ts'
 import { tag } from '../ui/states.ts'
@@ -61,9 +61,6 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   function summary(from: string, to: string, timeZone: string): Served<SummaryReport> {
     return reports.report('summary', { storeId: client.page.activeStore, from, to, timeZone })
   }
-
-  const panel = (title: string, content: Content, more?: Content): Markup =>
-    html`<section class="panel"><header class="panel-head"><h2>${title}</h2>${more}</header>${content}</section>`
 
   // ---------- the period ----------
 

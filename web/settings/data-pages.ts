@@ -4,14 +4,13 @@ import { findById } from '../../shared/core/validate.ts'
 import { heldDays } from '../../shared/state/lists.ts'
 import type { AuditRow } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
-import { refusalError } from '../app/error-text.ts'
 import { pendingCount } from '../device/sync/sync.ts'
 import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
-import { commandLabel } from '../shell/refused-row.ts'
+import { clashRows, commandLabel } from '../shell/refused-row.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
-import { listGroup, listRow, statusLine } from '../ui/kit.ts'
+import { listGroup, listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { cells, type ListColumn, table } from '../ui/tables.ts'
 import { changeLines } from './log-changes.ts'
@@ -52,14 +51,11 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
   function body(): Content {
     const { demo, lastSync, outbox = [], conflicts = [] } = client.envelope ?? {}
     const { lastError } = client.page
-    const clashes = conflicts.map(({ error, code, detail }) =>
-      listRow({ title: statusLine(client.errorText(refusalError(error, { code, detail })), 'error') }),
-    )
     const unsent = [...outbox]
       .slice(-SHOWN_COMMANDS)
       .reverse()
       .map(({ type, at }) => listRow({ title: commandLabel(type), subtitle: formatDate(at) }))
-    const rows = [...clashes, ...unsent]
+    const rows = [...clashRows(client, conflicts), ...unsent]
     return [
       fieldGroup(
         t('settings.sync.title'),

@@ -1,4 +1,4 @@
-import { isPlainObject } from '../../shared/core/validate.ts'
+import { isPlainObject, objectsIn } from '../../shared/core/validate.ts'
 import { printerConfig } from '../../shared/documents/paper.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
@@ -30,8 +30,7 @@ interface FoundPrinter {
 
 function found(answer: unknown): { printers: FoundPrinter[]; bluetooth: boolean } {
   const { devices, bluetoothPermission } = isPlainObject(answer) ? answer : { devices: answer }
-  const printers = Array.isArray(devices) ? devices.filter(isPlainObject) : []
-  return { printers, bluetooth: bluetoothPermission !== false }
+  return { printers: objectsIn(devices), bluetooth: bluetoothPermission !== false }
 }
 
 export function createPrinterActions(client: Pick<Client, 'state' | 'toast'>, deps: PrinterActionsDeps): ActionTable {

@@ -1,7 +1,8 @@
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
-import { getLanguage, LANGUAGE_NAMES, languageOptions, t } from '../i18n.ts'
-import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
+import { getLanguage, LANGUAGE_NAMES, t } from '../i18n.ts'
+import { languageSelect } from '../ui/fields.ts'
+import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { appBar, dataAttr, listGroup, listRow } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
@@ -49,9 +50,6 @@ export function createSettings(client: Pick<Client, 'envelope' | 'page' | 'hidde
 
   /** The whole row is the list of languages. */
   function languageRow(): Markup {
-    const options = languageOptions().map(
-      ({ id, name }) => html`<option ${attributes({ value: id, selected: id === getLanguage() })}>${name}</option>`,
-    )
     const row = listRow({
       leading: uiIcon('language'),
       title: t('settings.deviceLanguage'),
@@ -59,7 +57,7 @@ export function createSettings(client: Pick<Client, 'envelope' | 'page' | 'hidde
       trailing: uiIcon('expand'),
     })
     const help = t('settings.deviceLanguageHelp')
-    return html`<label class="language-row" title="${help}">${row}<select data-language-select aria-label="${t('settings.deviceLanguage')}">${options}</select></label>`
+    return html`<label class="language-row" title="${help}">${row}${languageSelect({ 'data-language-select': true, 'aria-label': t('settings.deviceLanguage') })}</label>`
   }
 
   const signOutRow = (): Markup =>

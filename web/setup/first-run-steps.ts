@@ -1,6 +1,6 @@
 import type { Profile } from '../../shared/setup/profile.ts'
-import { getLanguage, languageOptions, type TextKey, t } from '../i18n.ts'
-import { field, switchRow } from '../ui/fields.ts'
+import { type TextKey, t } from '../i18n.ts'
+import { field, languageLabel, switchRow } from '../ui/fields.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, textButton } from '../ui/kit.ts'
@@ -45,13 +45,6 @@ const bar = (step: number): Markup =>
     step > 1 && ghost(t('onboarding.back'), 'onboarding-back')
   }<button type="submit" class="primary">${t(step < STEPS ? 'onboarding.next' : 'onboarding.finish')}</button></footer>`
 
-function languagePicker(): Markup {
-  const options = languageOptions().map(
-    ({ id, name }) => html`<option ${attributes({ value: id, selected: id === getLanguage() })}>${name}</option>`,
-  )
-  return html`<label class="language-picker">${uiIcon('globe')}<select name="language" aria-label="${t('onboarding.language')}">${options}</select></label>`
-}
-
 function businessStep(draft: Draft, { profiles }: StepFacts): Markup {
   const kinds = profiles.map(
     ({ id }) =>
@@ -70,7 +63,7 @@ function businessStep(draft: Draft, { profiles }: StepFacts): Markup {
     })}${field('currency', t('onboarding.currency'), t('onboarding.currencyName'), 'text', {
       help: t('onboarding.currencyFixed'),
       attrs: { disabled: true },
-    })}</div>${languagePicker()}`
+    })}</div>${languageLabel({ name: 'language', 'aria-label': t('onboarding.language') })}`
 }
 
 function pinFields(draft: Draft, required: boolean): Markup[] {

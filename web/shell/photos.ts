@@ -2,6 +2,7 @@ import { t } from '../i18n.ts'
 import { tellChanged } from '../ui/list-changed.ts'
 import { pickFile } from './files.ts'
 import { askPhotoSource } from './photo-source.ts'
+import { drawOnWhite } from './small-photo.ts'
 
 /** A photo for a field of the open sheet, small enough to travel with its command. */
 
@@ -30,13 +31,7 @@ async function asJpeg(page: Document, photo: File | string): Promise<string> {
   })
   const canvas = page.createElement('canvas')
   Object.assign(canvas, photoSize(picture.width, picture.height))
-  const paper = canvas.getContext('2d')
-  if (paper) {
-    // A logo is often see-through, which a JPEG would turn black.
-    paper.fillStyle = 'white'
-    paper.fillRect(0, 0, canvas.width, canvas.height)
-    paper.drawImage(picture, 0, 0, canvas.width, canvas.height)
-  }
+  drawOnWhite(canvas, picture)
   picture.close()
   return canvas.toDataURL('image/jpeg', QUALITY)
 }

@@ -8,11 +8,11 @@ import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { changesOf, linesOf } from '../../shared/tickets/table-work.ts'
 import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
-import type { RejectedRow } from '../device/envelope.ts'
+import type { Conflict, RejectedRow } from '../device/envelope.ts'
 import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/refused/sign-again.ts'
 import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
-import { ghost, primary } from '../ui/kit.ts'
+import { ghost, listRow, primary, statusLine } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
 import { tag } from '../ui/states.ts'
 import { moneyBox } from './money-box.ts'
@@ -31,6 +31,12 @@ const DENIED = 'STAFF_PERMISSION_DENIED'
 export const commandLabel = (type: string): string => tIf(`syncStatus.type.${type}`) ?? type
 
 export const time = (instant: string | null | undefined) => (instant ? formatDate(instant) : '—')
+
+/** What the last answers of the server left unsettled. */
+export const clashRows = ({ errorText }: Pick<Client, 'errorText'>, conflicts: readonly Conflict[]): Markup[] =>
+  conflicts.map(({ error, code, detail }) =>
+    listRow({ title: statusLine(errorText(refusalError(error, { code, detail })), 'error') }),
+  )
 
 /** Signed by somebody who is no longer on the team. */
 const hasLeft = (state: State, row: RejectedRow): boolean =>

@@ -2,7 +2,7 @@ import { roleList } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Role } from '../../shared/schemas/roles.ts'
 import type { State } from '../../shared/state/model.ts'
-import { tIf } from '../i18n.ts'
+import { t, tIf } from '../i18n.ts'
 
 /** A role as every screen calls it: its own name, or that of its kind in the language of the page. */
 export function roleLabel(role: Pick<Role, 'id' | 'name'> | undefined): string {
@@ -11,3 +11,10 @@ export function roleLabel(role: Pick<Role, 'id' | 'name'> | undefined): string {
 
 export const roleName = (state: Pick<State, 'roles'>, id: string): string =>
   roleLabel(findById(roleList(state), id)) || id
+
+/** What a member may be given: an inactive role too, for whoever has it keeps it. */
+export const roleChoices = (state: Pick<State, 'roles'>) =>
+  roleList(state).map((role) => {
+    const label = roleLabel(role)
+    return { id: role.id, name: role.active === false ? `${label} (${t('roles.inactive')})` : label }
+  })

@@ -10,6 +10,15 @@ const WORST = 0.45
 const SMALLER = 0.8
 const TRIES = 10
 
+/** A logo is often see-through, which a JPEG would turn black. */
+export function drawOnWhite(canvas: HTMLCanvasElement, picture: CanvasImageSource): void {
+  const paper = canvas.getContext('2d')
+  if (!paper) return
+  paper.fillStyle = 'white'
+  paper.fillRect(0, 0, canvas.width, canvas.height)
+  paper.drawImage(picture, 0, 0, canvas.width, canvas.height)
+}
+
 function unreadable(): never {
   throw new Error(t('staff.photoUnreadable'))
 }
@@ -33,12 +42,7 @@ export async function compressStaffPhoto(source: File | string): Promise<string>
   for (let tried = 0; tried < TRIES; tried++) {
     const canvas = document.createElement('canvas')
     Object.assign(canvas, { width: Math.max(1, width), height: Math.max(1, height) })
-    const paper = canvas.getContext('2d')
-    if (paper) {
-      paper.fillStyle = 'white'
-      paper.fillRect(0, 0, canvas.width, canvas.height)
-      paper.drawImage(picture, 0, 0, canvas.width, canvas.height)
-    }
+    drawOnWhite(canvas, picture)
     const photo = canvas.toDataURL('image/jpeg', quality)
     if (photo.length <= MAX_LENGTH) return photo
     if (quality > WORST) quality -= 0.1

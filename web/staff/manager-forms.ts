@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { defaultStaffConfig, type StaffConfig } from '../../shared/staff/config.ts'
+import { STAFF_FLAGS } from '../../shared/staff/config.ts'
 import { managesPapers } from '../../shared/staff/waiting.ts'
 import { awaitsGoods } from '../../shared/stock/purchase-orders.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
@@ -14,9 +14,6 @@ import { policyOf, typeName } from './words.ts'
 
 /** How a manager prepares the work of the others: a count, a delivery that will come, and the rules for all. */
 
-const FLAGS = Object.entries(defaultStaffConfig()).flatMap(([key, value]) =>
-  typeof value === 'boolean' ? [key as keyof StaffConfig] : [],
-)
 const COUNT_MODES = ['partial', 'full'] as const
 const POLICIES = ['required', 'optional', 'hidden'] as const
 /** A delivery is expected at noon of its day, in the shops' time. */
@@ -150,7 +147,7 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
 
   function rules(): void {
     const { staffConfig } = client.state
-    const switches = FLAGS.map((flag) =>
+    const switches = STAFF_FLAGS.map((flag) =>
       field(flag, t(`staff.cfg.${flag}` as TextKey), staffConfig[flag] !== false, 'checkbox'),
     )
     const options = POLICIES.map((id) => ({ id, name: t(`staff.policy.${id}`) }))
@@ -177,7 +174,7 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
           .filter(Boolean)
       await client.command('staff.config.update', {
         settings: {
-          ...Object.fromEntries(FLAGS.map((flag) => [flag, values[flag] === true])),
+          ...Object.fromEntries(STAFF_FLAGS.map((flag) => [flag, values[flag] === true])),
           stockOpsTypes: stockOpsTypes.map(({ code, label }) => ({
             code,
             label: label || code,

@@ -1,3 +1,4 @@
+import { getLanguage, languageOptions } from '../i18n.ts'
 import { type Attributes, attributes, type Content, classes, html, type Markup } from './html.ts'
 import { uiIcon } from './icons.ts'
 import { currencySymbol, moneyKeyboard, shownNumber } from './money-field.ts'
@@ -185,3 +186,13 @@ export function fieldGroup(title: string, inside: Content, { help, className, at
     title && html`<h2 class="field-group-title">${title}</h2>`
   }${help && html`<p class="field-group-help">${help}</p>`}<div class="field-group-body">${inside}</div></section>`
 }
+
+/** The languages of a device or a shop: what was chosen is the shell's to hear, or the form's. */
+export function languageSelect(attrs: Attributes): Markup {
+  const option = ({ id, name }: { id: string; name: string }) =>
+    html`<option ${attributes({ value: id, selected: id === getLanguage() })}>${name}</option>`
+  return html`<select ${attributes(attrs)}>${languageOptions().map(option)}</select>`
+}
+
+export const languageLabel = (attrs: Attributes): Markup =>
+  html`<label class="language-picker">${uiIcon('globe')}${languageSelect(attrs)}</label>`

@@ -187,6 +187,10 @@ export const listGroup = (rows: Content, className = ''): Markup =>
 export const summaryRow = (label: Content, amount: Content, className = ''): Markup =>
   html`<div class="${classes('summary-row', className)}"><span>${label}</span><span class="amount">${amount}</span></div>`
 
+/** A part of a page under its title. */
+export const panel = (title: string, content: Content, more?: Content): Markup =>
+  html`<section class="panel"><header class="panel-head"><h2>${title}</h2>${more}</header>${content}</section>`
+
 /** A figure to look at from afar, with what it is and how it moved. */
 export const stat = (label: Content, value: Content, note?: Content): Markup =>
   html`<div class="panel stat"><small>${label}</small><b class="amount">${value}</b>${note}</div>`

@@ -14,7 +14,7 @@ import type { Served, ServedReports } from '../../reports/served-reports.ts'
 import type { Motion } from '../../shell/motion.ts'
 import { field } from '../../ui/fields.ts'
 import { attributes, type Content, classes, html, type Markup } from '../../ui/html.ts'
-import { chips, dataAttr, ghost, listGroup, listRow, primary, stat, textButton } from '../../ui/kit.ts'
+import { chips, dataAttr, ghost, listGroup, listRow, panel, primary, stat, textButton } from '../../ui/kit.ts'
 import { live } from '../../ui/live.ts'
 import { countNotice, itemFace, tradeConfig } from './home.ts'
 import { chartPeriod, PRESETS, presetOf } from './period.ts'
@@ -43,8 +43,6 @@ const GOODS = 8
 /** More bars than this stand too close for figures. */
 const ROOMY = 10
 
-const panel = (title: string, content: Content, more?: Content): Markup =>
-  html`<section class="panel"><header class="panel-head"><h2>${title}</h2>${more}</header>${content}</section>`
 const nothing = (text = t('reports.empty')) => html`<p class="muted">${text}</p>`
 const rowsOr = (rows: readonly Markup[]) => (rows.length ? listGroup(rows) : nothing())
 
