@@ -1,29 +1,22 @@
 import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
-import { findById } from '../../shared/core/validate.ts'
 import { listedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
-import { rehearseSale } from '../../shared/sale/rehearse.ts'
 import { saleTipTotal } from '../../shared/sale/tips.ts'
-import type { Approval } from '../../shared/state/command.ts'
 import { heldOf } from '../../shared/tickets/ticket-shares.ts'
-import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import type { Client, CommandOptions } from '../app/client.ts'
 import { hearOthers, keepingSheet } from '../app/hear-others.ts'
 import { orderAtHand } from '../app/page-memory.ts'
-import type { Envelope } from '../device/envelope.ts'
-import { nextReceiptNumber } from '../device/sync/numbering.ts'
 import { t } from '../i18n.ts'
 import type { MoneyInHand } from '../payments/money-in-hand.ts'
 import { goneText } from '../tickets/ticket-words.ts'
 import type { Basket } from '../till/basket.ts'
 import { onceSeen } from '../ui/after-drawing.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
-import { createDrawer, type DrawerDeps, lacksShift, moneyShift } from './drawer.ts'
-import { givenBack, isCash, ownChange, payDue, setHeld, sharesTooMuch } from './pay-amounts.ts'
+import { createDrawer, type DrawerDeps, lacksShift } from './drawer.ts'
+import { givenBack, ownChange, payDue, setHeld } from './pay-amounts.ts'
 import type { PayRows } from './pay-rows.ts'
 import {
-  activeRow,
   firstGap,
   isManualQris,
   isPaidAhead,
@@ -32,38 +25,17 @@ import {
   type PayRow,
   type PaySession,
   providerOf,
-  rowAttempt,
   rowMethod,
   sharesAtHand,
 } from './pay-session.ts'
 import type { PayView } from './pay-view.ts'
-import { asIfCovered, payFigures } from './rehearsal.ts'
-import { saleData } from './sale-data.ts'
-
-/** The PIN that was given for a table proves nothing for ever. */
-const APPROVAL_LASTS = 2 * 3_600_000
+import { payFigures } from './rehearsal.ts'
+import { createTriedSale, type TryingClient } from './tried-sale.ts'
 
 /** Makes the sale of an open payment sheet, or takes its payments as shares of a table. */
 
-export type CompletionClient = Pick<
-  Client,
-  | 'state'
-  | 'page'
-  | 'can'
-  | 'money'
-  | 'command'
-  | 'errorText'
-  | 'render'
-  | 'closeModal'
-  | 'toast'
-  | 'showError'
-  | 'networkDown'
-  | 'sync'
-  | 'currentShift'
-  | 'actor'
-  | 'envelope'
-  | 'now'
->
+export type CompletionClient = TryingClient &
+  Pick<Client, 'can' | 'render' | 'closeModal' | 'toast' | 'showError' | 'sync'>
 
 export interface PaidSale {
   paid: number
@@ -114,17 +86,11 @@ export interface CompletedSheet extends Pick<PayRows, 'drawRows' | 'setPayRow' |
 
 export function createCompletion(client: CompletionClient, deps: CompletionDeps, sheet: CompletedSheet) {
   const { page } = client
-  const { basket, view } = deps
+  const { view } = deps
   const autoDrawer = createDrawer(client, deps)
+  const { nextNumber, overText, dataOf, approvedFor, refusal, rehearse } = createTriedSale(client, deps.basket)
   /** Payments that are being confirmed: two quick taps on an amount confirm once. */
   const atWork = new WeakSet<PaySession>()
-  /** What a manager approved before anybody was asked for money: for a sale, or for the table whose guests pay their shares. */
-  const approved = new Map<string, { approval: Approval; at: number; sold: string }>()
-
-  const sold = () => {
-    const { lines, discount, expectedVersion } = basket.salePayload()
-    return JSON.stringify([lines, discount, expectedVersion])
-  }
 
   async function once(work: (open: PaySession) => Promise<void>): Promise<void> {
     const open = sheet.session()
@@ -135,11 +101,6 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     } finally {
       atWork.delete(open)
     }
-  }
-
-  function nextNumber(): string {
-    const envelope = client.envelope as Envelope
-    return nextReceiptNumber(envelope, receiptPrefix(envelope))
   }
 
   /** Asks for the money of a payment that isn't there yet: from its provider, or by the shop's own code. */
@@ -160,70 +121,6 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     const next = waiting.find((row) => !isManualQris(rowMethod(open, row))) ?? waiting[0]
     if (next) sheet.keepToDue(next)
     return next
-  }
-
-  /** The money that is there is more than the bill, as where a dish was taken off since: who gives it back, and how. */
-  function overText(open: PaySession): string {
-    const shares = sharesTooMuch(open)
-    const row = activeRow(open)
-    const exact = t(row && isCash(open, row) ? 'checkout.exact' : 'checkout.whole')
-    if (shares > 0) return t('checkout.overShares', { amount: client.money(shares), exact })
-    const { over } = payFigures(open)
-    const taken = open.rows.some(rowAttempt)
-    return over > 0 ? t(taken ? 'checkout.overTaken' : 'checkout.over', { amount: client.money(over) }) : ''
-  }
-
-  /** Its money is there for what stood on the table then: the shop books it as that of a till that was offline. */
-  function asLoaded(open: PaySession): object {
-    const { currentTicket, ticketLines, ticketVersion } = page
-    const isChanged = findById(client.state.tickets, currentTicket)?.version !== ticketVersion
-    if (!currentTicket || !ticketLines || !isChanged || !open.rows.some(isThere)) return {}
-    return { changedFrom: { lines: ticketLines.map(({ id, quantity }) => ({ id, quantity })) } }
-  }
-
-  /** What would be sent, and is tried before: one function makes both. */
-  const dataOf = (open: PaySession, tried = false) =>
-    saleData(open, {
-      // Photos of the money may follow it.
-      networkDown: () => tried || client.networkDown(),
-      payload: { ...basket.salePayload(), ...asLoaded(open), shiftId: moneyShift(client) },
-      number: nextNumber(),
-    })
-
-  /** Why the shop would refuse this sale once its guests have paid; empty where it would take it. */
-  function refusal(open: PaySession): string {
-    const over = overText(open)
-    // That others have paid stands over the button already.
-    if (over || open.isOver) return over
-    try {
-      const data = dataOf(asIfCovered(open), true)
-      const by = { actor: client.actor(), deviceId: client.envelope?.deviceId ?? '', at: open.pricedAt }
-      rehearseSale(basket.catalogState(), { id: open.saleId, type: 'sale.complete', data, ...by })
-      return ''
-    } catch (error) {
-      return client.errorText(error)
-    }
-  }
-
-  /** With what a manager has agreed to for this sale, else for its table when the first share was taken. */
-  function approvedFor({ saleId }: PaySession, options: CommandOptions): CommandOptions {
-    const given = (id: string | null): Pick<CommandOptions, 'approval'> => {
-      const known = approved.get(id ?? '')
-      // Half off a coffee is not half off the table, and five steaks that came since were nobody's to strike out: what a
-      // manager agreed to holds for the bill that they saw.
-      if (!known || known.sold !== sold()) return {}
-      return Date.parse(client.now()) - known.at < APPROVAL_LASTS ? { approval: known.approval } : {}
-    }
-    return { ...given(page.currentTicket), ...options, ...given(saleId) }
-  }
-
-  /** Before anybody is asked for money: a sale that is refused later, or that no manager agrees to, would leave it without one. */
-  async function rehearse(open: PaySession, options: CommandOptions = {}): Promise<void> {
-    const sent = { ...approvedFor(open, options), rehearse: true }
-    const { approval } = await client.command('sale.complete', dataOf(asIfCovered(open), true), sent)
-    if (!approval) return
-    const given = { approval, at: Date.parse(client.now()), sold: sold() }
-    for (const id of [open.saleId, page.currentTicket]) if (id) approved.set(id, given)
   }
 
   /** A colleague took a share of the ticket, or gave one back: the sheet goes on with what is left. True when it did. */
