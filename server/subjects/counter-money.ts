@@ -1,5 +1,12 @@
 import { rowById } from '../../shared/core/row-index.ts'
-import { assertId, assertMoney, findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import {
+  assertId,
+  assertMoney,
+  assertString,
+  findById,
+  isPlainObject,
+  type PlainObject,
+} from '../../shared/core/validate.ts'
 import { type Came, leftOf, paidWith } from '../../shared/payments/came.ts'
 import { type PaidOrder, paidOrder } from '../../shared/payments/paid-order.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
@@ -39,6 +46,7 @@ function counterMoney(row: PlainObject): CounterMoney {
     methodId: id('methodId'),
     amount: assertMoney(row.amount, 'money.amount', { min: 1 }),
     ...(row.tip != null && { tip: assertMoney(row.tip, 'money.tip') }),
+    ...(row.reference != null && { reference: assertString(row.reference, 'money.reference') }),
     hasCome: row.hasCome === true,
     ...Object.fromEntries(OPTIONAL.flatMap((key) => (row[key] == null ? [] : [[key, id(key)]]))),
   }

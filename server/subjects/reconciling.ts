@@ -69,12 +69,14 @@ export function createReconciling(shop: Shop) {
     return [...asked, ...counter.open()].map((money) => {
       const { id, methodId, amount, hasCome, storeId, ticketId = '', apart } = money
       const tip = 'tip' in money && money.tip
+      const reference = 'reference' in money ? money.reference : 'providerRef' in money && money.providerRef
       const by = takenBy(shop, money)
       return {
         id,
         methodId,
         amount,
         ...(tip && { tip }),
+        ...(reference && { reference }),
         hasCome,
         tables: ticketId ? tablesOf(ticketId, apart) : [],
         ...(storeId && { storeId }),

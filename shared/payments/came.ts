@@ -19,6 +19,7 @@ export interface Came {
 }
 
 type Named = Pick<PaymentInput, 'attemptId' | 'moneyId'>
+type Told = Named & Pick<PaymentInput, 'verified' | 'reference'>
 
 /** The money that a payment is made of, where that was there before: by a provider's word, or by a cashier's. */
 export const moneyOf = ({ attemptId, moneyId }: Named): string | undefined => attemptId ?? moneyId
@@ -28,19 +29,23 @@ export const moneyIn = ({ payments }: Pick<ReceiptRow, 'payments'>): readonly st
   ...new Set(payments.flatMap((row) => moneyOf(row) ?? [])),
 ]
 
-/** Receipts of shops that sold before payments named their money tell it by who had seen it. */
+/** No provider tells of it. Payments that were made before they named their money tell it by who had seen it. */
+export const isOnWord = ({ attemptId, moneyId, verified, reference }: Told): boolean =>
+  !attemptId && Boolean(moneyId || verified || reference)
+
 const isOlder = (row: PaymentRow, methodId: string): boolean =>
-  row.methodId === methodId && !moneyOf(row) && Boolean(row.verified || row.reference)
+  row.methodId === methodId && !row.moneyId && isOnWord(row)
 
 type Books = Pick<State, 'sales' | 'ticketPayments' | 'cashMovements'>
 
 /** The receipt or the share that it pays, and how much of that. */
 export function paidWith({ sales, ticketPayments }: Books, { id, methodId, saleId }: Came) {
   const share = rowById(ticketPayments, id)
-  if (share) return { id: share.id, amount: share.amount + (share.tip ?? 0) }
+  if (share) return { id: share.id, deviceId: share.deviceId, amount: share.amount + (share.tip ?? 0) }
   const sale = firstNaming(sales, moneyIn, id) ?? rowById(sales, saleId)
   const rows = sale?.payments.filter((row) => moneyOf(row) === id || isOlder(row, methodId)) ?? []
-  return sale && rows.length ? { id: sale.id, amount: sum(rows, (row) => row.amount + (row.tip ?? 0)) } : null
+  if (!sale || !rows.length) return null
+  return { id: sale.id, deviceId: sale.deviceId, amount: sum(rows, (row) => row.amount + (row.tip ?? 0)) }
 }
 
 /** What of it lies in no receipt and no share, and didn't go back out of a drawer either. */

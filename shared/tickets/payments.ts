@@ -11,6 +11,7 @@ import {
   optionalText,
   type PlainObject,
 } from '../core/validate.ts'
+import { isOnWord } from '../payments/came.ts'
 import { paymentProof, proofRequiredOf } from '../payments/proofs.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
 import { billOf, ticketPaid, ticketParts } from '../sale/held-parts.ts'
@@ -252,7 +253,7 @@ export type PartUndoing = Pick<PartReturn, 'paymentId' | 'reason' | 'shiftId' | 
 export function unseeTicketPayment(state: State, command: Command<PartUndoing>): TicketPartRefund {
   const data = allowKeys(command.data, ['paymentId', 'reason', 'shiftId', 'storeId'], 'data')
   const part = returnedPart(state, data.paymentId)
-  if (!part.moneyId) fail('REFUND_METHOD_NOT_REFUNDABLE', `part "${part.id}" stands on nobody's word alone`)
+  if (!isOnWord(part)) fail('REFUND_METHOD_NOT_REFUNDABLE', `part "${part.id}" stands on nobody's word alone`)
   return append(state, {
     id: newPaymentId(state, { ...command, data: {} }),
     kind: 'refund',

@@ -13,6 +13,8 @@ export interface CounterMoney {
   amount: number
   /** What came with it for the staff. */
   tip?: number
+  /** By which the bank finds it again. */
+  reference?: string
   hasCome: boolean
   storeId?: string
   shiftId?: string
@@ -33,7 +35,8 @@ export interface TillMoney {
 }
 
 /** What one till takes for an order, and has yet to book, as all others hear of it. */
-export interface TableMoney extends Pick<CounterMoney, 'id' | 'methodId' | 'amount' | 'tip' | 'hasCome' | 'storeId'> {
+export interface TableMoney
+  extends Pick<CounterMoney, 'id' | 'methodId' | 'amount' | 'tip' | 'reference' | 'hasCome' | 'storeId'> {
   /** The orders on which its guests' dishes stand by now. */
   tables: string[]
   by?: string

@@ -1,12 +1,13 @@
-import { runsShop } from '../../shared/access/roles.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowsWith } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { isOnWord } from '../../shared/payments/came.ts'
 import { ticketParts } from '../../shared/sale/held-parts.ts'
 import { typeNeedsRef } from '../../shared/sale/payment-rules.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { Client } from '../app/client.ts'
+import { givesBack } from '../app/gives-back.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
 import { ticketPaidLine } from '../tickets/ticket-words.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
@@ -55,16 +56,16 @@ function bookedElsewhere({ state, envelope, currentShift }: PartsClient): Markup
 }
 
 /** What guests of an open ticket have paid. */
-function ticketPartsHTML({ state, page, money, can, role }: PartsClient): Markup | false {
-  const canRefund = can('sale.refund') && runsShop(role())
+function ticketPartsHTML(client: PartsClient): Markup | false {
+  const { state, page, money } = client
   const row = (part: TicketPart) =>
     listRow({
       leading: payIcon(part.type),
       title: [methodName(state, part), part.payer].filter(Boolean).join(' · '),
       subtitle: [formatDate(part.at), part.tip && `${t('tip.label')} ${money(part.tip)}`].filter(Boolean).join(' · '),
       trailing: html`<b class="amount">${money(part.amount)}</b>${
-        part.moneyId && textButton(t('ticketPay.neverCame'), 'ticket-part-unseen', { id: part.id, small: true })
-      }${canRefund && textButton(t('ticketPay.refund'), 'ticket-part-refund', { id: part.id, small: true })}`,
+        isOnWord(part) && textButton(t('ticketPay.neverCame'), 'ticket-part-unseen', { id: part.id, small: true })
+      }${givesBack(client) && textButton(t('ticketPay.refund'), 'ticket-part-refund', { id: part.id, small: true })}`,
       attrs: { 'data-part': part.id },
     })
   const parts = ticketParts(state, page.currentTicket)

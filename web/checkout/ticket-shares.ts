@@ -1,5 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { isOnWord } from '../../shared/payments/came.ts'
 import { partCommands, type ShareRow } from '../../shared/sale/payment-rules.ts'
 import { partBack } from '../../shared/sale/shares-back.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
@@ -7,6 +8,7 @@ import { heldOf, namesOfLines } from '../../shared/tickets/ticket-shares.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
+import { switchRow } from '../ui/fields.ts'
 import { html } from '../ui/html.ts'
 import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
 import { notice } from '../ui/states.ts'
@@ -123,6 +125,12 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     askReason('void', options, ({ reason }) => then(reason))
   }
 
+  async function unsee({ id: paymentId, storeId }: TicketPart, reason: string): Promise<void> {
+    await client.command('ticket.unseePayment', { paymentId, reason, storeId, shiftId: moneyShift(client) })
+    client.closeModal()
+    client.render()
+  }
+
   function refundPart(id: string): void {
     const share = client.state.ticketPayments?.find((row): row is TicketPart => row.kind === 'payment' && row.id === id)
     if (!share) return
@@ -134,9 +142,12 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     const method = returns ? own : (cash ?? { id: share.methodId, name: share.name, type: share.type })
     const back = [partBack(share, method)]
     const title = t('ticketPay.refund')
-    const backRows = html`<div class="refund-back">${moneyBackRows(client, back, client.currentShift())}</div>`
+    // Ticked by mistake, it leaves no drawer.
+    const unseen = isOnWord(share) && switchRow({ label: t('ticketPay.neverCame'), name: 'unseen' })
+    const backRows = html`${unseen}<div class="refund-back">${moneyBackRows(client, back, client.currentShift())}</div>`
     const amount = client.money(handedOver(back))
-    askReason('void', { title, notice: backRows, submit: title, amount }, async ({ reason }) => {
+    askReason('void', { title, notice: backRows, submit: title, amount }, async ({ reason }, { unseen } = {}) => {
+      if (unseen) return unsee(share, reason)
       const { storeId } = share
       const data = {
         id: client.uid(),
@@ -157,16 +168,10 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
   function unseePart(id: string): void {
     const share = client.state.ticketPayments?.find((row): row is TicketPart => row.kind === 'payment' && row.id === id)
     if (!share) return
-    const { storeId, amount, name: method } = share
+    const { amount, name: method } = share
     const reason = t('ticketPay.neverCame')
     const text = t('ticketPay.neverCameBody', { amount: client.money(amount), method })
-    const unsee = async () => {
-      const data = { paymentId: id, reason, storeId, shiftId: moneyShift(client) }
-      await client.command('ticket.unseePayment', data)
-      client.closeModal()
-      client.render()
-    }
-    client.showModal(reason, html`<p>${text}</p>`, unsee, { kind: 'dialog', submit: reason })
+    client.showModal(reason, html`<p>${text}</p>`, () => unsee(share, reason), { kind: 'dialog', submit: reason })
   }
 
   return { takeShares, refundPart, unseePart, askWhyBack }

@@ -1,9 +1,9 @@
-import { runsShop } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isCorrectable } from '../../shared/sale/corrections.ts'
 import type { ReceiptRow, RefundRow } from '../../shared/sale/receipt-rows.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { Client } from '../app/client.ts'
+import { givesBack } from '../app/gives-back.ts'
 import { dayOf } from '../app/page-memory.ts'
 
 /** Whether a recorded sale may still be undone, or its payment corrected, on this till. */
@@ -13,8 +13,7 @@ export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'can' | 
   }
 
   function canVoid(sale: ReceiptRow): boolean {
-    const may = runsShop(client.role()) && client.can('sale.refund')
-    if (sale.type !== 'SALE' || sale.archived || !may) return false
+    if (sale.type !== 'SALE' || sale.archived || !givesBack(client)) return false
     if (refundedSoFar(client.state, sale.id).length) return false
     if (!sale.shiftId) return dayOf(sale.at) === dayOf(client.now())
     const shift = findById(client.state.shifts, sale.shiftId)

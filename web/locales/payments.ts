@@ -222,9 +222,14 @@ export const payments = {
     fr: 'L’addition a été réglée autrement, ou annulée. Rendez cet argent au client en espèces.',
   },
   'payStatus.todo.manager': {
-    en: 'No receipt counts this money. Ask a manager to send it back to the guest.',
+    en: 'No receipt counts this money. Ask a manager to give it back to the guest.',
     id: 'Uang ini belum masuk struk mana pun. Minta manajer mengembalikannya ke tamu.',
-    fr: 'Aucun ticket ne compte cet argent. Demandez à un responsable de le renvoyer au client.',
+    fr: 'Aucun ticket ne compte cet argent. Demandez à un responsable de le rendre au client.',
+  },
+  'payStatus.todo.managerSettles': {
+    en: 'This money matches no receipt. Ask a manager to settle it.',
+    id: 'Uang ini tidak cocok dengan struk mana pun. Minta manajer menyelesaikannya.',
+    fr: 'Cet argent ne correspond à aucun ticket. Demandez à un responsable de le régler.',
   },
   'payStatus.todo.SETTLED_OTHERWISE': {
     en: 'The bill was paid another way, or cancelled. Send this back to the guest.',
@@ -232,9 +237,9 @@ export const payments = {
     fr: 'L’addition a été réglée autrement, ou annulée. Renvoyez cet argent au client.',
   },
   'payStatus.todo.WITHOUT_SALE': {
-    en: 'No sale counts it yet. Charge that order again at the same till: this money is there.',
-    id: 'Belum masuk penjualan. Buka lagi pembayaran pesanan itu di kasir yang sama: uang ini sudah ada.',
-    fr: 'Aucune vente ne le compte encore. Encaissez de nouveau cette commande à la même caisse : l’argent est là.',
+    en: 'No sale counts it yet. Charge that order again: this money is there.',
+    id: 'Belum masuk penjualan. Buka lagi pembayaran pesanan itu: uang ini sudah ada.',
+    fr: 'Aucune vente ne le compte encore. Encaissez de nouveau cette commande : l’argent est là.',
   },
   'payStatus.todo.COMMAND_REFUSED_AFTER_PAYMENT': {
     en: 'Its sale was refused. Send that sale again, or send the money back.',

@@ -557,19 +557,34 @@ export const shell = {
   'syncStatus.ordered': { en: 'Ordered: {dishes}', id: 'Dipesan: {dishes}', fr: 'Commandé : {dishes}' },
   'syncStatus.takenOff': { en: 'Taken off: {dishes}', id: 'Dihapus: {dishes}', fr: 'Retiré : {dishes}' },
   'syncStatus.collectAt': {
-    en: 'Its dishes are still to be paid on {tables}. Collect them there, then choose “Taken again”: the guests pay nothing more.',
-    id: 'Pesanannya masih belum lunas di {tables}. Tagih di sana, lalu pilih “Diterima lagi”: tamu tidak membayar lagi.',
-    fr: 'Ses plats restent à payer sur {tables}. Encaissez-les là, puis choisissez « Encaissé à nouveau » : les clients ne paient rien de plus.',
+    en: 'Its dishes are still to be paid on {tables}.',
+    id: 'Pesanannya masih belum lunas di {tables}.',
+    fr: 'Ses plats restent à payer sur {tables}.',
+  },
+  'syncStatus.collectAt.money': {
+    en: 'Collect them there, then choose “Taken again”: the guests pay nothing more.',
+    id: 'Tagih di sana, lalu pilih “Diterima lagi”: tamu tidak membayar lagi.',
+    fr: 'Encaissez-les là, puis choisissez « Encaissé à nouveau » : les clients ne paient rien de plus.',
   },
   'syncStatus.paidElsewhere': {
-    en: 'These dishes are paid on receipt {number}. Give this money back to the guests.',
-    id: 'Pesanan ini sudah dibayar di struk {number}. Kembalikan uang ini kepada tamu.',
-    fr: 'Ces plats sont payés sur le reçu {number}. Rendez cet argent aux clients.',
+    en: 'These dishes are paid on receipt {number}.',
+    id: 'Pesanan ini sudah dibayar di struk {number}.',
+    fr: 'Ces plats sont payés sur le reçu {number}.',
+  },
+  'syncStatus.paidElsewhere.money': {
+    en: 'Give this money back to the guests.',
+    id: 'Kembalikan uang ini kepada tamu.',
+    fr: 'Rendez cet argent aux clients.',
   },
   'syncStatus.collectNowhere': {
-    en: 'Another till has paid this table or taken its dishes off. If the guests paid twice, give this money back.',
-    id: 'Kasir lain sudah menerima pembayaran meja ini atau menghapus pesanannya. Jika tamu membayar dua kali, kembalikan uang ini.',
-    fr: 'Une autre caisse a encaissé cette table ou retiré ses plats. Si les clients ont payé deux fois, rendez cet argent.',
+    en: 'Another till has paid this table or taken its dishes off.',
+    id: 'Kasir lain sudah menerima pembayaran meja ini atau menghapus pesanannya.',
+    fr: 'Une autre caisse a encaissé cette table ou retiré ses plats.',
+  },
+  'syncStatus.collectNowhere.money': {
+    en: 'If the guests paid twice, give this money back.',
+    id: 'Jika tamu membayar dua kali, kembalikan uang ini.',
+    fr: 'Si les clients ont payé deux fois, rendez cet argent.',
   },
   'syncStatus.nextOrder': {
     en: 'This table was paid meanwhile. Send it again: the dishes become a new order there.',
@@ -642,9 +657,14 @@ export const shell = {
     fr: 'Des clients ont payé {amount} en parts sur {tables}. Rendez-les d’abord là, puis renvoyez.',
   },
   'syncStatus.shareLeft': {
-    en: 'Another till has closed this table without this money. Give it back to the guest.',
-    id: 'Kasir lain sudah menutup meja ini tanpa uang ini. Kembalikan kepada tamu.',
-    fr: 'Une autre caisse a fermé cette table sans cet argent. Rendez-le au client.',
+    en: 'Another till has closed this table.',
+    id: 'Kasir lain sudah menutup meja ini.',
+    fr: 'Une autre caisse a fermé cette table.',
+  },
+  'syncStatus.shareLeft.money': {
+    en: 'This money wasn’t counted there: give it back to the guest.',
+    id: 'Uang ini tidak terhitung di sana: kembalikan kepada tamu.',
+    fr: 'Cet argent n’y a pas été compté : rendez-le au client.',
   },
   'syncStatus.paidAnyway': {
     en: '{dishes}: taken off here, and paid all the same on receipt {number}. If the guests didn’t have it, give back {amount}.',

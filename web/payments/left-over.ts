@@ -1,6 +1,6 @@
-import { runsShop } from '../../shared/access/roles.ts'
 import type { KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
+import { givesBack } from '../app/gives-back.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
 import { formatDate, type TextKey, t, tIf } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
@@ -90,12 +90,13 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     return listRow({ ...shown, go: go.label, tap: go.attrs, attrs: { 'aria-label': label } })
   }
 
-  const mayReturn = () => client.can('sale.refund') && runsShop(client.role())
+  const mayReturn = () => givesBack(client)
 
   function toDo(exception: PaymentException): string {
     if (exception.code === 'WITHOUT_SALE') return t('payStatus.todo.WITHOUT_SALE')
-    if (exception.atCounter) return t('payStatus.todo.atCounter')
-    if (isSentBack(exception) && !mayReturn()) return t('payStatus.todo.manager')
+    if (exception.atCounter && client.can('cash.move')) return t('payStatus.todo.atCounter')
+    const goesBack = exception.atCounter || isSentBack(exception)
+    if (!mayReturn()) return t(goesBack ? 'payStatus.todo.manager' : 'payStatus.todo.managerSettles')
     return tIf(`payStatus.todo.${exception.code}`) ?? codeText(exception.code)
   }
 

@@ -86,8 +86,11 @@ test('an order that is put aside takes along what was paid of it, once, whoever 
 test('the tip of an order that is put aside goes along with its money, to whom it was given', async () => {
   const { money, page, open, pays, does, state } = till()
   const tip: PayExtra = { name: 'tip', onTop: () => 5_000, sale: () => ({ tipStaff: [{ staffId: 'ana' }] }) }
-  money.seen(pays('qris'), { ...open, extras: [tip] })
+  const row = Object.assign(pays('qris'), { reference: '4711' })
+  money.seen(row, { ...open, extras: [tip] })
   does(SAVED)
+  // Another till may go on with it.
+  expect(money.atTables().money).toMatchObject([{ amount: 25_000, tip: 5_000, reference: '4711' }])
   page.basket = []
   await money.toTables()
   expect(state().ticketPayments).toMatchObject([{ amount: 25_000, tip: 5_000, tipStaff: [{ staffId: 'ana' }] }])
@@ -170,6 +173,18 @@ test('money of a refused sale waits for somebody to settle it, and then nobody a
   money.settled(['money-1'])
   expect(store.all()).toEqual([])
   await vi.waitFor(() => expect(envelope.rejected).toMatchObject([{ resolution: { how: 'repaid' } }]))
+})
+
+test('money that two tills use at once is in the share of whoever came first', () => {
+  const { money, open, pays, does, envelope } = till()
+  money.seen(pays('qris'), open)
+  const share = (deviceId: string) => {
+    const data = { id: 'money-1', ticketId: 't1', methodId: 'qris', amount: 25_000, moneyId: 'money-1' }
+    return command('ticket.pay', data, { deviceId })
+  }
+  Object.assign(envelope, { rejected: [{ id: 'c1', command: share('till-1') }] })
+  does(SAVED, share('till-2'))
+  expect(money.rowsOf(open)).toEqual([])
 })
 
 test('a share that the shop refused is paid with the whole bill, and nobody gives it back then', async () => {

@@ -64,7 +64,10 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   function left({ attempt: { id, methodId, amount }, sheet: { saleId, onTop = 0 } }: InHand): number {
     const came = { id, methodId, amount: amount + onTop, saleId }
     const paid = paidWith(client.state, came)
-    const isRefused = paid && refused().some(({ command }) => (command.data.id ?? command.id) === paid.id)
+    // Two tills may have used money of a third at once: the other one's share counts.
+    const isRefused =
+      paid &&
+      refused().some(({ command: { id, data, deviceId } }) => (data.id ?? id) === paid.id && deviceId === paid.deviceId)
     return leftOf(client.state, came) + (isRefused ? paid.amount : 0)
   }
 
@@ -171,7 +174,10 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
         // Of guests at the counter nobody else hears while they are served.
         if (!ticketId && sheet.saleId === client.page.saleId) return []
         const tip = sheet.onTop && { tip: sheet.onTop }
-        return { ...body, ...(ticketId && { ticketId }), ...tip, saleId: sheet.saleId, hasCome: true }
+        const row = sheet.rows.find(({ id }) => id === sheet.rowId)
+        const reference = row && proofOf(undefined, row).reference
+        const more = { ...(ticketId && { ticketId }), ...tip, ...(reference && { reference }) }
+        return { ...body, ...more, saleId: sheet.saleId, hasCome: true }
       }),
       gone: seenHere.filter(isOver).map(({ attempt }) => attempt.id),
       aside: entries.flatMap((entry) => {

@@ -1,4 +1,3 @@
-import { runsShop } from '../../shared/access/roles.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { KnownAttempt } from '../../shared/payments/rows.ts'
@@ -6,11 +5,12 @@ import { isPspMethod, QRIS_MAX } from '../../shared/plugins/psp/engine.ts'
 import { paymentProvider, pluginActive } from '../../shared/state/hooks.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { Client } from '../app/client.ts'
+import { givesBack } from '../app/gives-back.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { orderAtHand } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
-import { givenBack, rowDue, sharesTooMuch } from '../checkout/pay-amounts.ts'
+import { givenBack, onTopOf, rowDue, sharesTooMuch } from '../checkout/pay-amounts.ts'
 import {
   isPaidElsewhere,
   isThere,
@@ -175,18 +175,19 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   // ---------- money that came for a table which others have paid ----------
 
-  const givesBack = () => client.can('sale.refund') && runsShop(client.role())
+  /** Out of the drawer, by a cashier's hand too, once a manager agrees. */
+  const mayHandOut = (row: PayRow): boolean => !rowAttempt(row) && client.can('cash.move')
 
   const cashButton = ({ id }: PayRow, amount: string): Markup =>
     ghost(t('payBack.cash', { amount }), 'pay-back-cash', { id })
 
   function tooMuch(row: PayRow, session: PaySession): Markup {
-    const amount = client.money(row.amount)
+    const amount = client.money(tooMuchOf(row, session))
     const method = findById(session.methods, row.methodId)?.name ?? row.methodId
-    if (!rowAttempt(row) && givesBack()) {
+    if (mayHandOut(row)) {
       return html`${notice(t('payBack.inCash', { amount, method }), 'warn')}${cashButton(row, amount)}`
     }
-    if (!givesBack()) return notice(t('payBack.byManager', { amount, method }), 'warn')
+    if (!givesBack(client)) return notice(t('payBack.byManager', { amount, method }), 'warn')
     return html`${notice(t('payBack.sendIt', { amount, method }), 'warn')}${sendButton(row)}`
   }
 
@@ -196,8 +197,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   /** The bill became smaller than what a provider took for it: no sale takes a part of that. */
   function moreThanDue(row: PayRow, session: PaySession): Markup {
     const amount = client.money(rowAttempt(row) ? row.amount : tooMuchOf(row, session))
-    if (!givesBack()) return notice(t('payBack.managerSends', { amount }), 'warn')
-    return rowAttempt(row) ? sendButton(row) : cashButton(row, amount)
+    if (mayHandOut(row)) return cashButton(row, amount)
+    return givesBack(client) ? sendButton(row) : notice(t('payBack.managerSends', { amount }), 'warn')
   }
 
   /** The provider returns it to where it came from. Asked twice, it is the same refund. */
@@ -228,7 +229,9 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   /** What of it no bill needs. */
   const tooMuchOf = (row: PayRow, session: PaySession): number =>
-    isPaidElsewhere(client, session) ? row.amount : Math.min(row.amount, payFigures(session).over)
+    isPaidElsewhere(client, session)
+      ? row.amount + (row.cameTip ?? onTopOf(session, row))
+      : Math.min(row.amount, payFigures(session).over)
 
   /** Of the shop's own code or a bank's terminal: it leaves the drawer, and its guests pay with what is left. */
   function payBack(row: PayRow, session: PaySession): void {
@@ -252,8 +255,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       if (isThere(row) && isPaidElsewhere(client, session)) return tooMuch(row, session)
       const seen = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
       const isOver = isThere(row) && payFigures(session).over > 0
-      if (isOver) return html`<div class="pay-proof">${tag(seen, 'green')}${moreThanDue(row, session)}</div>`
-      return html`${rowAttempt(row) && tag(seen, 'green')}`
+      const isProven = rowAttempt(row) && tag(seen, 'green')
+      return isOver ? html`<div class="pay-proof">${isProven}${moreThanDue(row, session)}</div>` : html`${isProven}`
     },
     missing: (row) => (isGoingBack(row) ? t('payBack.unsure') : null),
     headline(session) {

@@ -138,9 +138,13 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     if (!isAlone() && (atTable() || !isTold())) soon()
   }
 
-  const tell = ({ methodId, amount, by }: TableMoney): string => {
+  /** As its guest's phone shows it. */
+  const whole = ({ amount, tip = 0 }: TableMoney): string => client.money(amount + tip)
+
+  const tell = (row: TableMoney): string => {
+    const { methodId, by } = row
     const method = findById(client.state.paymentMethods, methodId)?.name ?? methodId
-    return [`${client.money(amount)} · ${method}`, by].filter(Boolean).join(' · ')
+    return [`${whole(row)} · ${method}`, by].filter(Boolean).join(' · ')
   }
 
   /** What the cashier has read, and takes more all the same. */
@@ -153,9 +157,9 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     const come = findById(elsewhere(), id)
     const row = session && activeRow(session)
     if (!come || !row) return
-    const { methodId, amount, tip } = come
+    const { methodId, amount, tip, reference = '' } = come
     const isSeen = paymentProvider(findById(client.state.paymentMethods, methodId) ?? {}) === 'manual'
-    Object.assign(row, { methodId, amount, came: { id: come.id, amount, ...(isSeen && { seen: true }) } })
+    Object.assign(row, { methodId, amount, reference, came: { id: come.id, amount, ...(isSeen && { seen: true }) } })
     if (tip) row.cameTip = tip
     deps.inHand.keep(row, session)
     await deps.keepShare(row)
@@ -163,8 +167,8 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     deps.paint()
   }
 
-  const uses = ({ id, amount }: TableMoney): Markup =>
-    ghost(t('tableMoney.use', { amount: client.money(amount) }), 'pay-use-here', { id, small: true })
+  const uses = (row: TableMoney): Markup =>
+    ghost(t('tableMoney.use', { amount: whole(row) }), 'pay-use-here', { id: row.id, small: true })
 
   const extra: PayExtra & Screen = {
     name: 'tables',

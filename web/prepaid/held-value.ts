@@ -1,4 +1,3 @@
-import { runsShop } from '../../shared/access/roles.ts'
 import { accountDuesOf } from '../../shared/accounts/dues.ts'
 import { holderOf } from '../../shared/accounts/folios.ts'
 import { customerAccountId, findAccount } from '../../shared/accounts/model.ts'
@@ -14,6 +13,7 @@ import { engagementDeposits } from '../../shared/value/orders.ts'
 import { PREPAID_METHOD_ID } from '../../shared/value/payments.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
+import { givesBack } from '../app/gives-back.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -45,7 +45,6 @@ export interface HeldDeps {
 
 export function createHeldValue(client: HeldClient, { reopen, leave, backToReceipt }: HeldDeps) {
   const { money } = client
-  const givesBack = () => client.can('sale.refund') && runsShop(client.role())
   const heldBy = (customerId: string) =>
     deposits(client.state, { customerId })
       .filter(({ remaining }) => remaining > 0)
@@ -58,7 +57,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
       title: reference || t('value.deposit'),
       subtitle: t('value.depositOf', { date: formatDate(at), amount: money(amount) }),
       trailing: html`<span class="amount" data-deposit-left="${id}">${money(remaining)}</span>`,
-      ...(givesBack() && { action: 'deposit-refund', id }),
+      ...(givesBack(client) && { action: 'deposit-refund', id }),
     })
 
   function lotRow(lot: PrepaidLot): Markup {
@@ -117,7 +116,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
   function restNotice({ id, type, engagementId }: ReceiptRecord): Content {
     const left = type === 'REFUND' || !engagementId ? 0 : sum(restOf(engagementId), ({ remaining }) => remaining)
     if (!left) return ''
-    const actions = givesBack() && textButton(t('value.restReturn'), 'deposit-rest', { id, small: true })
+    const actions = givesBack(client) && textButton(t('value.restReturn'), 'deposit-rest', { id, small: true })
     const text = t(actions ? 'value.restLeft' : 'value.restAsk', { amount: money(left) })
     return notice(text, 'warn', { actions })
   }

@@ -1,10 +1,10 @@
-import { runsShop } from '../../shared/access/roles.ts'
 import { accountCustomerId } from '../../shared/accounts/model.ts'
 import { endOfDay } from '../../shared/core/business-day.ts'
 import { accountLabel } from '../../shared/prepaid/report.ts'
 import { accountCode } from '../../shared/value/cards.ts'
 import { prepaidLots } from '../../shared/value/lots.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
+import { givesBack } from '../app/gives-back.ts'
 import { t } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
@@ -25,11 +25,9 @@ function holderOf(account: string) {
 }
 
 export function createLotSheet(client: LotClient) {
-  const mayAdjust = () => client.can('sale.refund') && runsShop(client.role())
-
   function open(lotId: string): void {
     const lot = prepaidLots(client.state, { at: client.now() }).find((row) => row.lotId === lotId)
-    if (!lot || !mayAdjust()) throw new Error(t('auth.ownerOnly'))
+    if (!lot || !givesBack(client)) throw new Error(t('auth.ownerOnly'))
     const isCard = lot.units !== undefined
     const signed = { full: true, step: 1 }
     const label = accountLabel(client.state, lot.account).replace('card:', '')
@@ -73,5 +71,5 @@ export function createLotSheet(client: LotClient) {
       name: 'prepaid-adjust',
     })
   }
-  return { open, mayAdjust }
+  return { open }
 }

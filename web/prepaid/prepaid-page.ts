@@ -7,6 +7,7 @@ import { accountCode, cardTail } from '../../shared/value/cards.ts'
 import { lotKind, prepaidLots } from '../../shared/value/lots.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
 import type { ActionTable } from '../app/client.ts'
+import { givesBack } from '../app/gives-back.ts'
 import { dayOf } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -50,7 +51,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
   /** Who runs some of the shops only never sees the others' figures. */
   const shop = () =>
     storeId || (client.state.stores.every(({ id }) => deps.storeAllowed(id)) ? '' : (stores()[0]?.id ?? ''))
-  const adjusts = (lotId: string) => lotSheet.mayAdjust() && { action: 'prepaid-adjust', id: lotId }
+  const adjusts = (lotId: string) => givesBack(client) && { action: 'prepaid-adjust', id: lotId }
   const until = (expiresAt: string | null) => `${t('prepaid.expires')} ${dayName(expiresAt)}`
   const panel = (title: string, inside: Content, beside?: Content) =>
     html`<section class="panel"><div class="panel-head"><h2>${title}</h2>${beside}</div>${inside}</section>`

@@ -100,15 +100,24 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     return t('syncStatus.giveBackFirst', { amount: money(held), tables: namesOf(holding) })
   }
 
-  function atTable(state: State, { code, command, sale, part }: RejectedRow): string | null {
-    const { type, data } = command
-    if (part) return t('syncStatus.shareLeft')
-    if (sale) {
-      const elsewhere = paidElsewhere(state, command)
-      if (elsewhere) return t('syncStatus.paidElsewhere', { number: elsewhere.number ?? elsewhere.id })
-      const tables = tablesWith(state, data.ticketId, linesOf(data))
-      return tables ? t('syncStatus.collectAt', { tables }) : t('syncStatus.collectNowhere')
+  /** What became of its table, and what to do with its money where that is still to be settled here. */
+  function paidAt(state: State, row: RejectedRow): string {
+    const { command, part } = row
+    const told = (about: 'shareLeft' | 'paidElsewhere' | 'collectAt' | 'collectNowhere', facts = {}) => {
+      const isOpen = moneyTaken(row)?.resolved === false
+      return [t(`syncStatus.${about}`, facts), isOpen && t(`syncStatus.${about}.money`)].filter(Boolean).join(' ')
     }
+    if (part) return told('shareLeft')
+    const elsewhere = paidElsewhere(state, command)
+    if (elsewhere) return told('paidElsewhere', { number: elsewhere.number ?? elsewhere.id })
+    const tables = tablesWith(state, command.data.ticketId, linesOf(command.data))
+    return tables ? told('collectAt', { tables }) : told('collectNowhere')
+  }
+
+  function atTable(state: State, row: RejectedRow): string | null {
+    const { code, command, sale, part } = row
+    const { type, data } = command
+    if (part || sale) return paidAt(state, row)
     if (MOVES.includes(type)) return t('syncStatus.tableChanged')
     const { added, takenOff } = changesOf(command)
     if (ORDERS.includes(type) && code === 'TICKET_CLOSED' && added.length) return t('syncStatus.nextOrder')

@@ -129,14 +129,14 @@ export function createReasons(client: ReasonsClient) {
   function askReason(
     type: ReasonType,
     { title, notice, note, submit = t('reasons.confirm'), amount, over }: AskReasonOptions,
-    run: (reason: ChosenReason) => unknown,
+    run: (reason: ChosenReason, values?: FormValues) => unknown,
   ): void {
     const words =
       note && field('reasonNote', t('reasons.note'), '', 'text', { full: true, attrs: { maxlength: MAX_REASON_NOTE } })
     const confirm = async (form: HTMLFormElement) => {
       const values = formValues(form)
       const given = String(values.reasonNote || '').trim()
-      await run({ ...readReason(values, 'reasonId'), ...(given && { note: given }) })
+      await run({ ...readReason(values, 'reasonId'), ...(given && { note: given }) }, values)
     }
     client.showModal(title, html`${notice}${reasonChoices(type, 'reasonId')}${words}`, confirm, {
       kind: over ? 'dialog' : 'sheet',

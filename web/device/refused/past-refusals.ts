@@ -166,8 +166,12 @@ function isOrderOver(state: State, command: ClientCommand): boolean {
 }
 
 function isPast(envelope: Envelope, row: RejectedRow): boolean {
-  const { command, paidBy } = row
-  if (moneyTaken(row) || listedElsewhere(command).length) return false
+  const { command, paidBy, part, resolution } = row
+  if (moneyTaken(row)) return false
+  // Money with rows of its own: those say what became of it, and the office knows.
+  if (listedElsewhere(command).length) {
+    return resolution?.told === true && (part !== undefined || paidElsewhere(envelope.state, command) !== null)
+  }
   const now = nowWithout(envelope, command)
   // Its guests have paid: it is over once their sale is neither waiting nor refused.
   const isPaid = paidBy !== undefined && !now.waiting.some(({ id }) => id === paidBy)
