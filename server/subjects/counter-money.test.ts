@@ -52,7 +52,7 @@ async function openTable() {
 }
 
 test('what a till takes for a table is known to all others until it is booked', async () => {
-  const { row, tell, heard, left, paid, clock } = await openTable()
+  const { row, tell, heard, left, paid, clock, journal } = await openTable()
   await tell([{ ...row, hasCome: false }])
   expect(await heard()).toEqual([['tick-1234', false]])
   // Its cashier has gone home with the code on the screen.
@@ -62,6 +62,8 @@ test('what a till takes for a table is known to all others until it is booked', 
   expect(await heard()).toEqual([['tick-1234', true]])
   expect(await paid('s1', [{ methodId: 'qris', amount: 50_000, verified: true }])).toEqual([200])
   expect([await heard(), await left()]).toEqual([[], []])
+  // An entry is kept for years: money that found its receipt never had one.
+  expect(journal.rows.filter((kept) => kept.kind === 'row' && kept.list === 'payment-exceptions')).toEqual([])
 })
 
 test('whoever says that money came may take it, and is named by their own grant', async () => {

@@ -71,6 +71,18 @@ describe('completing a sale', () => {
     )
   })
 
+  it('counts what guests paid at a table that has joined theirs since', () => {
+    const lines = [coffee(2)]
+    const ticketPayments = [part('p1', 5_000), part('p2', 9_000, { ticketId: 't2' }), part('p3', 1, { ticketId: 't3' })]
+    const start = shop({ tickets: [{ id: 't1', lines, storeId: 'main', joined: ['t2'] }], ticketPayments })
+    const { payments } = lastSale(run(start, sell({ ticketId: 't1', lines, payments: cash(36_000) })))
+    expect(payments.map((row) => [row.ticketPaymentId, row.amount])).toEqual([
+      ['p1', 5_000],
+      ['p2', 9_000],
+      [undefined, 36_000],
+    ])
+  })
+
   const seen = (amount: number) => [{ methodId: 'qris', amount, verified: true }]
   it.each<[string, object, Array<[string, number]>, number[], number?]>([
     ['all of it came meanwhile', { payments: seen(25_000), expectedPaid: 10_000 }, [['qris', 25_000]], [-10_000]],

@@ -127,6 +127,28 @@ test('a payment page shows what is in hand, whatever it looked like when that ca
   expect(paid([])).toEqual([[2, 'money-2']])
 })
 
+test('what went back of it pays for nothing any more, out of a drawer or by its provider', () => {
+  const { money, store, open, pays, does } = till()
+  money.seen(pays('qris'), open)
+  const amounts = () => [open.rows, []].map((rows) => money.rowsOf({ ...open, rows }).map(({ amount }) => amount))
+  const back = { shiftId: 'day', type: 'out', amount: 10_000, reason: 'Smaller bill', moneyId: 'money-1' }
+  does(command('shift.open', { id: 'day', staffId: 'ana', startingCash: 50_000 }), command('cash.move', back))
+  expect(amounts()).toEqual([[15_000], [15_000]])
+  does(command('cash.move', { ...back, amount: 15_000 }))
+  expect(amounts()).toEqual([[], []])
+
+  const { id: rowId } = pays('terminal')
+  const body = { id: 'attempt-1', methodId: 'terminal', amount: 25_000 }
+  const attempt = { ...body, state: 'succeeded' as const, local: true as const }
+  store.put('attempt-1', { body, attempt, sheet: { ...open, rowId } })
+  const sendsBack = (state: 'processing' | 'succeeded') =>
+    store.put('back-1', { body: { ...body, id: 'back-1', refundOf: 'attempt-1' }, attempt: { ...attempt, state } })
+  sendsBack('processing')
+  expect(money.open()).toHaveLength(1)
+  sendsBack('succeeded')
+  expect(money.open()).toEqual([])
+})
+
 test('a card whose answer was lost is asked about in its own row, though another way was chosen there meanwhile', () => {
   const { money, store, open, pays } = till()
   const row = pays('terminal')
