@@ -19,6 +19,7 @@ export default defineConfig({
           setupFiles: 'dev/test-setup.ts',
           // A busy machine is slow, and no fault of a whole simulated day.
           testTimeout: 300_000,
+          hookTimeout: 300_000,
         },
       },
       {
