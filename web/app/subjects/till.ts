@@ -1,13 +1,7 @@
-import type { Shift } from '../../../shared/cash/rows.ts'
 import { sum } from '../../../shared/core/money.ts'
 import { toCollect } from '../../../shared/sale/value-rows.ts'
 import type { Approval } from '../../../shared/state/command.ts'
 import type { StaffGrants } from '../../access/staff-grants.ts'
-import { createCashMoves } from '../../cash/cash-moves.ts'
-import { createCashOutList } from '../../cash/cash-out-list.ts'
-import { createRefusedNotice } from '../../cash/refused-notice.ts'
-import { createShiftUI } from '../../cash/shifts.ts'
-import { createZSheet } from '../../cash/z-sheet.ts'
 import { createCheckoutUI } from '../../checkout/checkout-sheet.ts'
 import { createHeldDishes } from '../../checkout/held-dishes.ts'
 import { createOrderNeeds } from '../../checkout/order-needs.ts'
@@ -18,27 +12,17 @@ import { createSplitBill } from '../../checkout/split-bill.ts'
 import { createTicketShares } from '../../checkout/ticket-shares.ts'
 import { createVoidRules } from '../../checkout/void-rules.ts'
 import { createCustomerPicker } from '../../customers/customer-picker.ts'
-import { createFleet } from '../../device/fleet/fleet.ts'
-import { createHardware } from '../../device/hardware/hardware.ts'
-import { createPrintRows } from '../../device/hardware/print-rows.ts'
-import { createPrinters } from '../../device/hardware/printers.ts'
 import { createSettledNews } from '../../device/refused/tell-settled.ts'
 import { createAttemptStore } from '../../device/store/attempt-store.ts'
-import { createAppUpdate } from '../../device/updates/app-update.ts'
-import { buildInfo } from '../../device/updates/build-info.ts'
 import { createBills } from '../../documents/bills.ts'
-import { createDispatch, printBrowser } from '../../documents/dispatch.ts'
+import { createDispatch } from '../../documents/dispatch.ts'
 import { createIssued } from '../../documents/issued.ts'
 import { createReceiptsUI } from '../../documents/receipts.ts'
 import { createShareText } from '../../documents/share-text.ts'
 import { createChatSheet, createOpenExternal, createWhatsApp } from '../../documents/whatsapp.ts'
-import { t } from '../../i18n.ts'
 import { createKitchen } from '../../kitchen/kitchen.ts'
-import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
-import { createNotMade } from '../../kitchen/not-made.ts'
 import { createMoneyInHand, hasCome } from '../../payments/money-in-hand.ts'
 import { createProductionUI } from '../../plugins/production/production.ts'
-import { createUnsent } from '../../plugins/production/unsent.ts'
 import { createOlderReceipts } from '../../sales/older-receipts.ts'
 import { createSalesUI } from '../../sales/sales.ts'
 import { isCovered } from '../../shell/covered.ts'
@@ -65,7 +49,10 @@ import { createTrainingUI } from '../../training/training.ts'
 import { notice } from '../../ui/states.ts'
 import type { Core } from '../core.ts'
 import { restoreCart } from '../saved-basket.ts'
+import { createCashScreens } from './cash.ts'
+import { createEquipment } from './equipment.ts'
 import { newPerson } from './new-person.ts'
+import { createUnmade } from './unmade.ts'
 
 export interface TillHands {
   /** Does what a tap on a button with this data would. */
@@ -117,42 +104,11 @@ export function createTill(core: Core, hands: TillHands) {
     itemVisual: (item) => pos.itemVisual(item),
     priceLabel: (item) => pos.priceLabel(item),
   })
-  const hardware = createHardware(client, {
-    bridge,
-    page,
-    preferences: platform.preferences,
-    changed: () => showPrints(),
+  const { paper, ...equipment } = createEquipment(core, {
+    slipsHere: () => production.slipsHere(),
     scanned: (event) => void scan.sources.accept(event, { source: 'integrated' }),
   })
-  const printers = createPrinters(client, hardware, bridge.offers)
-  const prints = createPrintRows(hardware, () => (client.envelope ? production.slipsHere().length : 0))
-  let toCheck = 0
-  /** A print goes through several states while somebody sells: only what is to be seen of it draws the page again. */
-  function showPrints(): void {
-    const before = toCheck
-    toCheck = prints.attentionCount()
-    if (client.envelope && (toCheck !== before || client.page.view === 'printjobs')) client.render()
-  }
-  const fleet = createFleet(client, {
-    bridge,
-    userAgent: page.defaultView?.navigator.userAgent ?? '',
-    hardware,
-    printers,
-    prints,
-    now: () => Date.parse(client.now()),
-  })
-  const appUpdate = createAppUpdate(client, {
-    win: page.defaultView,
-    page,
-    storage: platform.preferences,
-    now: () => Date.parse(client.now()),
-    loadBuild: buildInfo,
-  })
-  const paper = {
-    bridge,
-    queue: hardware,
-    printBrowser: (markup: string) => printBrowser(page, markup, client.state.settings.paperWidth),
-  }
+  const { printers } = equipment
   const shareText = createShareText(client, bridge, globalThis.navigator, page)
   const older = createOlderReceipts(client)
   const dispatch = createDispatch(client, paper)
@@ -172,26 +128,13 @@ export function createTill(core: Core, hands: TillHands) {
     viewport: page.defaultView ?? undefined,
   })
   core.adds.add('basketLine', ranOutSince(client, basket.limitsBeside))
-  const cashOuts = createCashOutList(client, reasons)
-  const aboutShift = (shift: Shift) => core.adds.to('shift').map((draw) => draw(shift))
-  const openMoney = (shiftId: string) => core.adds.to('openMoney').flatMap((rows) => rows(shiftId))
-  const zSheet = createZSheet(client, {
-    openMoney,
-    more: aboutShift,
+  const { cashOuts, zSheet, shifts, cash } = createCashScreens(core, {
     ...reasons,
-    ...cashOuts,
     ...older,
     dispatch,
     shareText,
-  })
-  const shifts = createShiftUI(client, {
-    more: aboutShift,
-    ...cashOuts,
-    ...older,
-    showZReport: zSheet.showZReport,
     checkout: () => checkout.checkout(),
-    newMember: (saved) => newPerson(client, 'staff', {}, saved),
-    refusedNotice: createRefusedNotice(client, openMoney),
+    pickPhoto: photos.pickPhoto,
   })
   const availability = createAvailabilityUI(client, {
     document: page,
@@ -330,27 +273,12 @@ export function createTill(core: Core, hands: TillHands) {
     redraw: checkout.sheet.redraw,
     checkout: checkout.checkout,
   }
-  const unmade = createNotMade(client, {
-    locked: core.identity.locked,
-    covered: core.sheets.modalOpen,
+  const { unmade, unsent, kitchenNews } = createUnmade(core, production, {
     ...tickets,
     showReceipt: receipts.showReceipt,
     sendSheet: kitchen.sendKitchen,
-    sent(command) {
-      const isRouted = client.state.kitchenOrders.some(({ sendId }) => sendId === command.id)
-      if (isRouted) production.sent(command, 'plugin.production.send.done')
-      else client.toast(t('kitchenSend.done'))
-    },
     payment,
   })
-  core.adds.add('banner', unmade.banner)
-  core.adds.add('basketLine', unmade.onLine)
-  core.adds.add('payment', unmade.payment)
-  core.adds.add('session', unmade.session)
-  const unsent = createUnsent(client, { ...production, payment })
-  core.adds.add('banner', unsent.banner, 'production')
-  core.adds.add('payment', unsent.payment, 'production')
-  core.adds.add('paymentWatcher', unsent.watcher, 'production')
   const refunds = createRefundUI(client, {
     document: page,
     ...reasons,
@@ -359,11 +287,6 @@ export function createTill(core: Core, hands: TillHands) {
     autoDrawer: checkout.autoDrawer,
     showReceipt: (id) => receipts.showReceipt(id),
   })
-  const kitchenNews: KitchenNews = {
-    cancelled: ({ id }) => unmade.mark(id),
-    aboutCancelled: ({ id }) => unmade.about(id),
-    unsent: unsent.about,
-  }
   const sales = createSalesUI(client, {
     ...bills,
     ticketTotal,
@@ -372,12 +295,6 @@ export function createTill(core: Core, hands: TillHands) {
     history: older,
     showReceipt: (id) => receipts.showReceipt(id),
   })
-  const cash = createCashMoves(client, {
-    ...reasons,
-    pickPhoto: photos.pickPhoto,
-    openShift: () => shifts.openShift(),
-  })
-
   const training = createTrainingUI(client, {
     page,
     online: platform.online,
@@ -427,14 +344,10 @@ export function createTill(core: Core, hands: TillHands) {
     older,
     basket,
     chooseCustomer: customers.chooseCustomer,
-    hardware,
-    printers,
-    prints,
+    ...equipment,
     dispatch,
     chatSheet,
     openExternal,
-    fleet,
-    appUpdate,
     production,
     pos,
     payment: checkout.sheet,

@@ -1,0 +1,31 @@
+import type { Shift } from '../../../shared/cash/rows.ts'
+import { type CashMovesDeps, createCashMoves } from '../../cash/cash-moves.ts'
+import { createCashOutList } from '../../cash/cash-out-list.ts'
+import { createRefusedNotice } from '../../cash/refused-notice.ts'
+import { createShiftUI, type ShiftDeps } from '../../cash/shifts.ts'
+import { createZSheet, type ZSheetDeps } from '../../cash/z-sheet.ts'
+import type { Reasons } from '../../till/reasons.ts'
+import type { Core } from '../core.ts'
+import { newPerson } from './new-person.ts'
+
+type CashDeps = Reasons &
+  Pick<ZSheetDeps, 'ensureShift' | 'dispatch' | 'shareText'> &
+  Pick<ShiftDeps & CashMovesDeps, 'checkout' | 'pickPhoto'>
+
+/** The cash of a shift, from its opening to its count and its report. */
+export function createCashScreens({ client, adds }: Core, deps: CashDeps) {
+  const cashOuts = createCashOutList(client, deps)
+  const aboutShift = (shift: Shift) => adds.to('shift').map((draw) => draw(shift))
+  const openMoney = (shiftId: string) => adds.to('openMoney').flatMap((rows) => rows(shiftId))
+  const zSheet = createZSheet(client, { ...deps, ...cashOuts, openMoney, more: aboutShift })
+  const shifts = createShiftUI(client, {
+    ...deps,
+    ...cashOuts,
+    more: aboutShift,
+    showZReport: zSheet.showZReport,
+    newMember: (saved) => newPerson(client, 'staff', {}, saved),
+    refusedNotice: createRefusedNotice(client, openMoney),
+  })
+  const cash = createCashMoves(client, { ...deps, openShift: () => shifts.openShift() })
+  return { cashOuts, zSheet, shifts, cash }
+}
