@@ -13,6 +13,12 @@ const PROGRAM = /^(?:shared|web|server|dev)\/.*(?<!\.test)\.ts$/
 /** Other programs start them, and know what they offer by its name alone. */
 const TOOLS = /^(?:dev|scripts)\//
 
+/** What a factory gives, as the last thing that it does: names alone, or each on its line. */
+const FACTORY = /^export function create\w+[\s\S]*?^}/gm
+const GIVEN = /\n {2}return \{( .+ |\n[\s\S]*?\n {2})\}[^\n]*\n\}$/
+const INSIDE = /\[.*?\]|\(.*?\)|\{.*?\}/g
+const MEMBER = /(?:^ |, |\n {4}(?:get )?)([\w$]+)/g
+
 /** The files that name each file, with what they say. */
 function readersIn(texts) {
   const readers = new Map()
@@ -28,6 +34,26 @@ function readersIn(texts) {
 
 const mentions = (text, word) =>
   text.match(new RegExp(`(?<![\\w$])${word.replaceAll('$', '\\$')}(?![\\w$])`, 'g'))?.length ?? 0
+
+/** Members of what factories give that no other file mentions, and the factory itself reads nowhere. */
+function givenInVain(texts) {
+  const files = new Map()
+  for (const [file, text] of texts) {
+    for (const word of new Set(text.match(/[\w$]+/g))) files.set(word, files.has(word) ? null : file)
+  }
+  const program = texts.filter(([file]) => PROGRAM.test(file) && !FOR_TESTS.test(file))
+  return program.flatMap(([file, text]) =>
+    [...text.matchAll(FACTORY)].flatMap(([factory]) => {
+      const given = GIVEN.exec(factory)?.[1].replace(INSIDE, '') ?? ''
+      const members = [...given.matchAll(MEMBER)].map(([, name]) => name)
+      const isPublic = (name) => new RegExp(`@public\\s+\\*/\\s+(?:(?:async|function|const) )*${name}\\b`).test(text)
+      const isRead = (name) => files.get(name) !== file || text.includes(`.${name}`) || isPublic(name)
+      return members
+        .filter((name) => !isRead(name))
+        .map((name) => `${file}: nobody reads ${name} of what it gives: keep it inside.`)
+    }),
+  )
+}
 
 /**
  * Names files that nobody imports, and what files offer to nobody: forgotten where its kind is listed, or dead. What only tests
@@ -53,6 +79,7 @@ export function allListed() {
       ...unused.map(([, , name]) => `${file}: nobody uses ${name}. Name it where its kind is listed, or delete it.`),
     ]
   })
+  forgotten.push(...givenInVain(texts))
   if (forgotten.length) console.log(forgotten.join('\n'))
   return forgotten.length === 0
 }

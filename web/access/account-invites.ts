@@ -95,6 +95,7 @@ export function createAccountInvites(client: InviteClient) {
     client.render()
   }
 
+  /** @public */
   async function inviteSheet(): Promise<void> {
     if (!invitable()) return void client.toast(t('auth.ownerOnly'), { error: true })
     const goneOn = watchPresses(client.page)

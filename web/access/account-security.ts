@@ -154,6 +154,7 @@ export function createAccountSecurity(client: SecurityClient) {
     return fieldGroup(t('security.failed'), list, { help: t('security.failedHelp') })
   }
 
+  /** @public */
   async function securitySheet(): Promise<void> {
     if (!allowed()) return void client.toast(t('auth.ownerOnly'), { error: true })
     const goneOn = watchPresses(client.page)
@@ -264,6 +265,7 @@ export function createAccountSecurity(client: SecurityClient) {
     return atOnce(work, securitySheet)
   }
 
+  /** @public */
   async function memberSheet(staffId: string): Promise<void> {
     const goneOn = watchPresses(client.page)
     let found: [{ sessions: SessionRow[] }, Overview]

@@ -214,6 +214,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
     client.render()
   }
 
+  /** @public */
   function passwordEditor(): void {
     const own = accountSession(client.envelope) ? member() : undefined
     if (!own) return

@@ -25,6 +25,7 @@ export function createEnrollScreen(
   /** Where this device reaches the shop server. */
   serverUrl: () => string,
 ) {
+  /** @public */
   async function enrollCodeScreen(): Promise<void> {
     const goneOn = watchPresses(client.page)
     const made = await askCode(client.page.activeStore)

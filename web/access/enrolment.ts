@@ -135,7 +135,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     )
   }
 
-  /** The app answers later, by an event of the window. */
+  /** The app answers later, by an event of the window. @public */
   function enrollScan(): void {
     doInApp(bridge, 'scanBarcode', 'scan.unavailable')
     scanArmed = true
@@ -157,6 +157,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   /**
    * The code of the enrolment link that this page was opened with, empty when the link has no valid one. It is read
    * once and leaves the address, so that a reload never brings a used code back.
+   * @public
    */
   function enrollLinkCode(): string | undefined {
     const view = page.defaultView

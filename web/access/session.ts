@@ -201,7 +201,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     client.showModal(t(demo ? 'logout.demoTitle' : 'logout.title'), body, submit, options)
   }
 
-  /** From an account that the server signed out to another one. */
+  /** From an account that the server signed out to another one. @public */
   async function leaveAccount(): Promise<void> {
     await forget((latest) => {
       const count = pendingForServer(latest)

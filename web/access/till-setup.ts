@@ -77,6 +77,7 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
     )
   }
 
+  /** @public */
   function selectStore(): void {
     const bound = identity.boundStore()
     if (bound) throw failure('store.boundTo', {}, { name: storeName(bound) })
@@ -105,5 +106,5 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
     'select-store': selectStore,
     'lock-device': lockDevice,
   }
-  return { enrollDevice, selectStore, lockDevice, actions }
+  return { enrollDevice, selectStore, actions }
 }

@@ -43,6 +43,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
       id: folio.account.id,
     })
 
+  /** @public */
   function renderFolios(): Markup {
     const folios = openRows(client.state, client.page.activeStore, client.now())
     const today = folios.filter((folio) => folio.leaving)

@@ -54,6 +54,7 @@ export function createSignatureScreen(
   const { money } = client
   let signing: Signing | null = null
 
+  /** @public */
   async function signatureScreen(accountId: string, key: string): Promise<void> {
     if (!findAccount(client.state, accountId)) return
     const goneOn = watchPresses(client.page)

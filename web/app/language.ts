@@ -11,6 +11,7 @@ export interface LanguageDeps {
 }
 
 export function createLanguage(client: Pick<Client, 'envelope' | 'persist' | 'render'>, deps: LanguageDeps) {
+  /** @public */
   function effectiveLanguage(): Language {
     const { envelope } = client
     if (!envelope || deps.locked()) return deviceLanguage()

@@ -82,6 +82,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
     })
   }
 
+  /** @public */
   async function printZReport(shiftId: string): Promise<void> {
     await deps.ensureShift(shiftId)
     const { text, html: markup, css } = await zReport(shiftId)
@@ -89,6 +90,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
     await deps.dispatch({ kind: 'zreport', id: shiftId, label: t('hw.kind.zreport'), payload })
   }
 
+  /** @public */
   async function shareZReport(shiftId: string): Promise<void> {
     await deps.ensureShift(shiftId)
     const { share } = await zReport(shiftId)

@@ -98,6 +98,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       textButton(t('checkout.splitAction'), 'add-payment', { icon: 'plus', attrs: label }),
       html`<div id="pay-due" role="status"></div>`,
     )
+    /** @public */
     updatePaymentTotals()
     // What was paid ahead stands there already: the rest is typed.
     if (opened.rows.length > 1) view.beginAt(opened.activeId)
@@ -262,6 +263,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     } else setPayAmount(open, row, proposedFor(open, row), 'exact')
   }
 
+  /** @public */
   function setPayMethod(open: PaySession, row: PayRow, method: PayMethod): unknown {
     rows.writingAmounts(open, () => changeMethod(open, row, method))
     // Whoever says how a guest pays their share speaks of that share.
@@ -373,7 +375,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     autoDrawer: completion.autoDrawer,
     updatePaymentTotals,
     setPayMethod,
-    /** The instant that the sheet, its parts and the customer display price the basket at. */
+    /** The instant that the sheet, its parts and the customer display price the basket at. @public */
     getPaymentClock: () => session?.pricedAt ?? null,
     sheet,
     actions,

@@ -104,6 +104,7 @@ export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: 
     ]
   }
 
+  /** @public */
   function renderSplit(): void {
     if (!open) return
     const { session, lines, draft } = open
@@ -139,11 +140,13 @@ export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: 
     layer.root.querySelector<HTMLElement>('.segment.active')?.focus()
   }
 
+  /** @public */
   function closeSplit(): void {
     open?.layer.close()
     open = null
   }
 
+  /** @public */
   function applySplit(): void {
     if (!open) return
     const { session, lines, draft, changed } = open

@@ -8,6 +8,7 @@ import { dayOf } from '../app/page-memory.ts'
 
 /** Whether a recorded sale may still be undone, or its payment corrected, on this till. */
 export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'can' | 'now'>) {
+  /** @public */
   function voidRefund(sale: Pick<ReceiptRow, 'id'>): RefundRow | undefined {
     return refundedSoFar(client.state, sale.id).find((refund) => refund.void)
   }

@@ -156,6 +156,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     show(rows)
   }
 
+  /** @public */
   function quickCustomer(): unknown {
     const draft = customerDraft(searchField()?.value ?? '')
     return deps.editCustomer(draft, (id) => {

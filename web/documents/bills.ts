@@ -55,7 +55,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     return ticket
   }
 
-  /** The bill as it would be printed now. A ticket that can't be priced has none: guests never get a bill of 0 for it. */
+  /** The bill as it would be printed now. A ticket that can't be priced has none: guests never get a bill of 0 for it. @public */
   function billPreview(ticketId: string, at = client.now()): BillPreview {
     const { state, page } = client
     const ticket = ticketOf(ticketId)
@@ -252,5 +252,5 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     'unbill-ticket': ({ dataset }) => askUnbill(dataset.id ?? ''),
   }
 
-  return { billPreview, billText, billChip, billActions, unbillButton, billedGuard, requireBill, actions }
+  return { billPreview, billChip, billActions, unbillButton, billedGuard, requireBill, actions }
 }

@@ -78,6 +78,7 @@ export interface WhatsAppDeps {
 }
 
 export function createWhatsApp(client: ShareClient, deps: WhatsAppDeps) {
+  /** @public */
   function whatsappReceipt(saleId: string): void {
     const sale = receiptRecord(client.state, saleId, receiptWords(client.state.settings))
     if (!sale) throw new Error(t('receipt.notFound'))

@@ -140,6 +140,7 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     })
   }
 
+  /** @public */
   function updateTotals(form: ParentNode): void {
     const place = form.querySelector<HTMLElement>('.sheet-totals')
     if (!place) return

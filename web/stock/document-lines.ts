@@ -57,6 +57,7 @@ export function createDocumentLines(
 ) {
   let drawn = 0
 
+  /** @public */
   function documentLine(line: LineDraft, { costs, signed }: LineListOptions): Markup {
     const item = findById(client.state.items, line.itemId)
     const name = item?.name ?? line.name ?? t('staff.itemUnavailable')
@@ -150,6 +151,7 @@ export function createDocumentLines(
     if (part === 'quantity') input?.select()
   }
 
+  /** @public */
   function pickDocumentLine(itemId: string, variantId?: string): void {
     const list = openList()
     if (list) show(lineFor(list, itemId, variantId).line)

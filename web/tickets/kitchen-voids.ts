@@ -18,7 +18,7 @@ export const voidList = (lines: readonly Pick<VoidLine, 'quantity' | 'name' | 'v
 export function createKitchenVoids(client: Pick<Client, 'state' | 'page' | 'closeModal'>, askReason: AskReason) {
   const { page } = client
 
-  /** What somebody took off here: a dish that a colleague added since was never in this basket. */
+  /** What somebody took off here: a dish that a colleague added since was never in this basket. @public */
   function pendingVoids(): VoidLine[] {
     const ticket = findById(client.state.tickets, page.currentTicket)
     if (!ticket) return []

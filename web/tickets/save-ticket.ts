@@ -42,7 +42,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   const { page } = client
   const offer = createSeatOffer(client)
 
-  /** The revision that the basket was built on, also after a reload. */
+  /** The revision that the basket was built on, also after a reload. @public */
   const loadedRevision = (id: string): number =>
     (id === page.currentTicket ? page.ticketRevision : null) ?? findById(client.state.tickets, id)?.revision ?? 0
 
@@ -80,6 +80,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     })
   }
 
+  /** @public */
   async function keepAsNewTicket(data: TicketData): Promise<void> {
     const { expectedRevision: _revision, expectedVersion: _version, voidReason: _reason, ...kept } = data
     const id = client.uid()
@@ -92,6 +93,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
   let refused: TicketData | null = null
 
+  /** @public */
   function ticketConflict(data: TicketData): void {
     refused = data
     const stored = findById(client.state.tickets, data.id)

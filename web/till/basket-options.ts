@@ -47,6 +47,7 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
     )
   }
 
+  /** @public */
   function basketOptions(): void {
     const types = deps.orderTypes.optionsFields()
     const body = html`${types ?? dining()}${field('note', t('ticket.note'), page.basketNote, 'textarea', { full: true })}${deps.more()}`
@@ -94,7 +95,7 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
     client.showModal(t('points.title'), body, use, options)
   }
 
-  /** An order ahead that its customer comes to collect. */
+  /** An order ahead that its customer comes to collect. @public */
   function setPickup(lines: readonly BasketLine[], customerId: string): void {
     Object.assign(page, {
       basket: [...lines],

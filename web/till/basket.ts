@@ -208,6 +208,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
 
   // ---------- changing and removing ----------
 
+  /** @public */
   function undoToast(message: string, undo: () => unknown): void {
     toast(message, { action: { label: t('till.undo'), run: undo } })
   }

@@ -58,6 +58,7 @@ export type DiscountClient = Pick<Client, 'state' | 'page' | 'money' | 'showModa
 export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
   const unitOf = (kind: string): string => DISCOUNT_WORDS[typeOf(kind)].unit(deps.currencySymbol())
 
+  /** @public */
   function discountReasonHTML(
     valueName: string,
     kind: 'comp' | 'discount',
@@ -110,6 +111,7 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
       (element) => element.getAttribute(`data-${name}`) === key,
     )
 
+  /** @public */
   function syncDiscountFields(form: HTMLFormElement, typeName: string): void {
     const amount = marked(form, 'discount-amount', typeName) as HTMLInputElement | undefined
     const block = marked(form, 'discount-reason', typeName)

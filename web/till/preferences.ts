@@ -42,6 +42,7 @@ export function createTillPreferences({ preferences, viewport, native }: Prefere
   const phoneWidth = (): boolean => screen().width > 0 && screen().width <= PHONE_WIDTH
   /** Nothing but the order has room beside the tiles. */
   const cramped = (): boolean => phoneWidth() || (screen().height > 0 && screen().height <= LOW)
+  /** @public */
   const tabletApp = (): boolean => native() && Math.min(screen().width, screen().height) >= TABLET_SIDE
 
   function usualTileSize(): TileSize {

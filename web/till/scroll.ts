@@ -55,7 +55,7 @@ export function createScrollKeeper(page: Document, memory: TillPage) {
     touched = null
   }
 
-  /** Runs after the new page is in place: before its first paint, the lists are back where they were. */
+  /** Runs after the new page is in place: before its first paint, the lists are back where they were. @public */
   function revealLine(): void {
     if (memory.touchedLine !== null) markLine(memory.touchedLine)
     memory.touchedLine = null

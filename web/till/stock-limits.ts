@@ -68,6 +68,7 @@ export function createStockLimits(
     return { stock: item ? stockOf(item, storeId(), ofVariant) : 0, taken: roundQuantity(taken) }
   }
 
+  /** @public */
   function stockLeft(itemId: string, variantId?: string | null, except?: number | null): number {
     const slot = stockSlot(itemId, variantId, except)
     return slot ? roundQuantity(slot.stock - slot.taken) : Number.POSITIVE_INFINITY
@@ -101,6 +102,7 @@ export function createStockLimits(
       .offer(item)
       .some((limit) => limit.reason === 'stock' && isOut(limit))
 
+  /** @public */
   function soldOutText(item: Item | undefined, stock: number): string {
     const name = item?.name ?? ''
     return stock > 0

@@ -94,7 +94,7 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
     }
   }
 
-  /** The bill that was just printed, as long as nothing newer concerns the customer. */
+  /** The bill that was just printed, as long as nothing newer concerns the customer. @public */
   function billDisplay(paying: boolean): Partial<DisplaySnapshot> | null {
     const { state } = client
     const shown = deps.billShown()
@@ -134,7 +134,7 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
     return undefined
   }
 
-  /** The shop's code must travel with the snapshot: the display may read nothing of the shop. */
+  /** The shop's code must travel with the snapshot: the display may read nothing of the shop. @public */
   function displayQris(ref: string | null | undefined): string | undefined {
     if (isInline(ref)) return ref
     return isMediaRef(ref) ? onceMade(String(ref), () => deps.readPicture(client.mediaSrc(ref))) : undefined

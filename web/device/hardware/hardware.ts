@@ -209,6 +209,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     return ok !== false && Array.isArray(listed) ? listed.filter(isJob) : []
   }
 
+  /** @public */
   function onEvent(detail: unknown): void {
     if (!isPlainObject(detail)) return
     if (detail.event === 'scan') {

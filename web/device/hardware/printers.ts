@@ -57,7 +57,7 @@ export function createPrinters(
     return lastProfiles
   }
 
-  /** What nobody declared is unknown, never assumed. */
+  /** What nobody declared is unknown, never assumed. @public */
   function capabilityOf(key: string, destination = 'cashier'): unknown {
     if (!available()) return 'unsupported'
     const listed = profiles()

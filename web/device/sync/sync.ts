@@ -162,7 +162,7 @@ export function createSync(deps: SyncDeps) {
     refusalsChanged()
   }
 
-  /** Takes the till's own receipt prefix; its waiting sales get new numbers, with nothing asked of the operator. */
+  /** Takes the till's own receipt prefix; its waiting sales get new numbers, with nothing asked of the operator. @public */
   async function adoptPrefix(prefix: string, old: readonly string[] = [], tell = false): Promise<number> {
     let renumbered = 0
     await persist((latest) => {

@@ -128,6 +128,7 @@ export function createAutoSend(
     }
   }
 
+  /** @public */
   async function drain(): Promise<void> {
     if (draining) return
     draining = true
