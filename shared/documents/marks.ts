@@ -80,9 +80,8 @@ export function approverShown(
   state: Pick<State, 'stores'>,
   sale: Pick<ReceiptSource, 'approval' | 'storeId'>,
 ): boolean {
-  return (
-    Boolean(sale.approval?.staffId) && findById(state.stores, sale.storeId || MAIN_STORE)?.receiptApprover !== false
-  )
+  const store = findById(state.stores, sale.storeId || MAIN_STORE)
+  return Boolean(sale.approval?.staffId) && store?.receiptApprover !== false
 }
 
 export function approvalMark(

@@ -21,7 +21,7 @@ test.each([
 
 test('the preview follows the rules of a sale', () => {
   const state = run(shop(), command('entity.upsert', { id: 'main', serviceChargeRate: 10 }, { entity: 'stores' }))
-  const totalOf = (values: object) => previewTotal(state, draftRecord({ ...values }, dineIn)).total
+  const totalOf = (values: object) => previewTotal(state, draftRecord({ ...values }, dineIn), 'main').total
   expect(totalOf({})).toBe(110_000)
   expect(totalOf({ serviceCharge: false, feeAmount: '2000' })).toBe(102_000)
 })

@@ -9,7 +9,6 @@ import {
   orderTypeList,
 } from '../../shared/schemas/order-types.ts'
 import type { State } from '../../shared/state/model.ts'
-import { MAIN_STORE } from '../../shared/state/shops.ts'
 
 /** An order type as its form says it, and what an item costs with it. */
 
@@ -65,11 +64,7 @@ function previewItem(state: State): Item {
 }
 
 /** Priced by the rules of real sales, so that it never promises something else. */
-export function previewTotal(
-  state: State,
-  draft: OrderType,
-  storeId = MAIN_STORE,
-): { total: number; commission: number } {
+export function previewTotal(state: State, draft: OrderType, storeId: string): { total: number; commission: number } {
   const type: OrderType = { ...draft, active: true, storeIds: [] }
   const others = orderTypeList(state).filter(({ id }) => id !== type.id)
   const trial = { ...state, items: [...state.items, previewItem(state)], orderTypes: [...others, type] }
