@@ -125,6 +125,9 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     askReason('void', options, ({ reason }) => then(reason))
   }
 
+  const neverCame = ({ amount, name: method }: TicketPart): string =>
+    t('ticketPay.neverCameBody', { amount: client.money(amount), method })
+
   async function unsee({ id: paymentId, storeId }: TicketPart, reason: string): Promise<void> {
     await client.command('ticket.unseePayment', { paymentId, reason, storeId, shiftId: moneyShift(client) })
     client.closeModal()
@@ -143,7 +146,8 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     const back = [partBack(share, method)]
     const title = t('ticketPay.refund')
     // Ticked by mistake, it leaves no drawer.
-    const unseen = isOnWord(share) && switchRow({ label: t('ticketPay.neverCame'), name: 'unseen' })
+    const label = t('ticketPay.neverCame')
+    const unseen = isOnWord(share) && switchRow({ label, name: 'unseen', help: neverCame(share) })
     const backRows = html`${unseen}<div class="refund-back">${moneyBackRows(client, back, client.currentShift())}</div>`
     const amount = client.money(handedOver(back))
     askReason('void', { title, notice: backRows, submit: title, amount }, async ({ reason }, { unseen } = {}) => {
@@ -168,10 +172,11 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
   function unseePart(id: string): void {
     const share = client.state.ticketPayments?.find((row): row is TicketPart => row.kind === 'payment' && row.id === id)
     if (!share) return
-    const { amount, name: method } = share
     const reason = t('ticketPay.neverCame')
-    const text = t('ticketPay.neverCameBody', { amount: client.money(amount), method })
-    client.showModal(reason, html`<p>${text}</p>`, () => unsee(share, reason), { kind: 'dialog', submit: reason })
+    client.showModal(reason, html`<p>${neverCame(share)}</p>`, () => unsee(share, reason), {
+      kind: 'dialog',
+      submit: reason,
+    })
   }
 
   return { takeShares, refundPart, unseePart, askWhyBack }

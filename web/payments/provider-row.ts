@@ -178,6 +178,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   /** Out of the drawer, by a cashier's hand too, once a manager agrees. */
   const mayHandOut = (row: PayRow): boolean => !rowAttempt(row) && client.can('cash.move')
 
+  const maySendBack = (row: PayRow): boolean => rowAttempt(row) !== null && givesBack(client)
+
   const cashButton = ({ id }: PayRow, amount: string): Markup =>
     ghost(t('payBack.cash', { amount }), 'pay-back-cash', { id })
 
@@ -187,7 +189,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     if (mayHandOut(row)) {
       return html`${notice(t('payBack.inCash', { amount, method }), 'warn')}${cashButton(row, amount)}`
     }
-    if (!givesBack(client)) return notice(t('payBack.byManager', { amount, method }), 'warn')
+    if (!maySendBack(row)) return notice(t('payBack.byManager', { amount, method }), 'warn')
     return html`${notice(t('payBack.sendIt', { amount, method }), 'warn')}${sendButton(row)}`
   }
 
@@ -198,7 +200,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   function moreThanDue(row: PayRow, session: PaySession): Markup {
     const amount = client.money(rowAttempt(row) ? row.amount : tooMuchOf(row, session))
     if (mayHandOut(row)) return cashButton(row, amount)
-    return givesBack(client) ? sendButton(row) : notice(t('payBack.managerSends', { amount }), 'warn')
+    return maySendBack(row) ? sendButton(row) : notice(t('payBack.managerSends', { amount }), 'warn')
   }
 
   /** The provider returns it to where it came from. Asked twice, it is the same refund. */
