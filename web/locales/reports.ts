@@ -475,7 +475,7 @@ export const reports = {
   },
   'voids.saleNotice': {
     en: 'Receipt {number} · {total}. The whole sale is cancelled: stock back, account and points reversed, out of the sales. Possible while the shift is open.',
-    id: 'Struk {number} · {total}. Seluruh penjualan dibatalkan: stok kembali, akun dan poin dikoreksi, keluar dari penjualan. Bisa selama shift masih terbuka.',
+    id: 'Struk {number} · {total}. Seluruh penjualan dibatalkan: stok kembali, piutang dan poin disesuaikan, dan tidak lagi dihitung sebagai penjualan. Hanya bisa selama shift masih terbuka.',
     fr: 'Reçu {number} · {total}. Toute la vente est annulée : stock remis, compte et points rétablis, retirée des ventes. Possible tant que la session est ouverte.',
   },
   'voids.orderClosed': {

@@ -11,7 +11,7 @@ import { notice } from '../ui/states.ts'
 export const voidList = (lines: readonly Pick<VoidLine, 'quantity' | 'name' | 'variantName'>[]): string =>
   lines
     .map(({ quantity, name, variantName }) => {
-      return `${formatNumber(quantity)} × ${name}${variantName ? ` (${variantName})` : ''}`
+      return `${formatNumber(quantity)}\u00a0× ${name}${variantName ? ` (${variantName})` : ''}`
     })
     .join(', ')
 
