@@ -96,7 +96,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     const label = attributes({ 'aria-label': t('checkout.split') })
     view.frame(
       textButton(t('checkout.splitAction'), 'add-payment', { icon: 'plus', attrs: label }),
-      html`<div id="pay-due" role="status"></div>`,
+      html`<div id="pay-waits" role="status"></div><div id="pay-due" role="status"></div>`,
     )
     /** @public */
     updatePaymentTotals()

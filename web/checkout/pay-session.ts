@@ -171,6 +171,8 @@ export interface PayExtra {
   most?(row: PayRow, session: PaySession): number | undefined
   /** Why the sale can't be made yet. */
   missing?(row: PayRow, session: PaySession): string | null
+  /** The same where nothing else comes before it: its button is shut until then. */
+  waits?(session: PaySession): string | null | undefined
   /** Takes the money of some methods outside the till, and confirms the sheet again once it has come. */
   provider?: {
     takes(method: PayMethod): boolean

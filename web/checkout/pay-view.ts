@@ -20,10 +20,11 @@ export function createPayView(page: Document) {
     find(selector)?.insertAdjacentHTML(place, markup.text)
 
   return {
-    /** What the frame of the sheet holds beside its body: a button in its head, lines over its submit. */
+    /** What the frame of the sheet holds beside its body: a button in its head, lines over its submit, refusals among them. */
     frame(head: Markup, foot: Markup): void {
       insert('beforeend', '.modal-head', head)
       insert('afterbegin', '.modal-footer', foot)
+      find('.modal-footer')?.prepend(...page.querySelectorAll('#modal-error'))
     },
     paint(parts: Readonly<Record<string, Markup>>, { row: active, method, taken }: PaintedFor): void {
       for (const [selector, markup] of Object.entries(parts)) {
@@ -35,6 +36,11 @@ export function createPayView(page: Document) {
         refill(place, markup)
         painted.set(place, markup.text)
       }
+      const submit = find<HTMLButtonElement>('[type="submit"]')
+      const waits = find('#pay-waits')?.textContent ?? ''
+      // One that is shut because the sale is being made stays so.
+      if (submit && (waits || painted.get(submit))) submit.disabled = waits !== ''
+      if (submit) painted.set(submit, waits)
       for (const row of page.querySelectorAll<HTMLElement>('#payment-rows .payment-row')) {
         row.classList.toggle('active', row.dataset.row === String(active))
         const amount = row.querySelector<HTMLInputElement>('[name="amount"]')

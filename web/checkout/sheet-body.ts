@@ -66,6 +66,7 @@ function ticketPartsHTML(client: PartsClient): Markup | false {
       trailing: html`<b class="amount">${money(part.amount)}</b>${
         isOnWord(part) && textButton(t('ticketPay.neverCame'), 'ticket-part-unseen', { id: part.id, small: true })
       }${givesBack(client) && textButton(t('ticketPay.refund'), 'ticket-part-refund', { id: part.id, small: true })}`,
+      className: 'with-actions',
       attrs: { 'data-part': part.id },
     })
   const parts = ticketParts(state, page.currentTicket)

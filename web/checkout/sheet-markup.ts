@@ -7,6 +7,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { dataAttr, iconButton, summaryRow, textButton } from '../ui/kit.ts'
 import { currencySymbol, moneyKeyboard } from '../ui/money-field.ts'
+import { notice } from '../ui/states.ts'
 import { givenBack, onTopOf, ownChange, payDue, proposedFor, sharesTooMuch } from './pay-amounts.ts'
 import {
   activeRow,
@@ -133,6 +134,10 @@ export function paintedParts(session: PaySession, money: Money): Record<string, 
     '[type="submit"] > span:first-child': html`${does}`,
     '.submit-amount': html`${amount}`,
     '#pay-share': html`${share > 0 && money(share)}`,
+    '#pay-waits': html`${extras.map((extra) => {
+      const why = extra.waits?.(session)
+      return why && notice(why, 'warn')
+    })}`,
     '#pay-due': html`<div class="due-line${due.owed && ' is-owed'}"><span>${t(due.key)}</span><span class="amount">${money(due.amount)}</span></div>`,
   }
   for (const [index, row] of session.rows.entries()) {

@@ -15,7 +15,7 @@ import {
   rowMethod,
 } from '../checkout/pay-session.ts'
 import { field } from '../ui/fields.ts'
-import { classes, html } from '../ui/html.ts'
+import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { tag } from '../ui/states.ts'
 import { proofTagChips, proofThumbsHTML } from './proof-markup.ts'
@@ -55,6 +55,11 @@ export function createRowProof(
     return isRequired(session, row) || (proofEligible(method) && !isSure)
   }
 
+  function missing(row: PayRow, session: PaySession): string | null {
+    if (!(row.amount > 0) || proofOf(row).photos.length || !isRequired(session, row)) return null
+    return t('proof.requiredBlock', { method: rowMethod(session, row)?.name ?? row.methodId })
+  }
+
   return {
     name: 'proof',
     part(row, session) {
@@ -80,14 +85,14 @@ export function createRowProof(
           'text',
           { autocomplete: 'off', attrs: { maxlength: PROOF_LABEL_MAX, 'data-proof-label': id } },
         )}`
-      // A code shows first, and a terminal asks: only then is the photo all that is missing.
-      const isAsked = isManualQris(rowMethod(session, row)) || byProvider(session, row)
-      const isMissing = isNeeded && !photos.length && row.amount > 0 && (isThere(row) || !isAsked)
-      return html`<div class="${classes('pay-proof', isMissing && 'is-missing')}">${more}${isNeeded && !photos.length && tag(t('proof.required'), 'orange')}${thumbs}${words}</div>`
+      return html`<div class="pay-proof">${more}${isNeeded && !photos.length && tag(t('proof.required'), 'orange')}${thumbs}${words}</div>`
     },
-    missing(row, session) {
-      if (!(row.amount > 0) || proofOf(row).photos.length || !isRequired(session, row)) return null
-      return t('proof.requiredBlock', { method: rowMethod(session, row)?.name ?? row.methodId })
+    missing,
+    waits(session) {
+      // A code shows first, and a terminal asks: only then is the photo all that is missing.
+      const isAsked = (row: PayRow) => isManualQris(rowMethod(session, row)) || byProvider(session, row)
+      const row = session.rows.find((each) => missing(each, session) && (isThere(each) || !isAsked(each)))
+      return row && missing(row, session)
     },
     sends(row, session) {
       const { photos, label, tags } = proofOf(row)
