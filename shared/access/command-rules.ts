@@ -1,7 +1,7 @@
 import { accountCustomerId } from '../accounts/model.ts'
 import type { Shift } from '../cash/rows.ts'
 import { rowById } from '../core/row-index.ts'
-import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { findById, isGiven, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { Engagement } from '../orders/rows.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
@@ -19,7 +19,6 @@ import { staffInStore } from './write-stores.ts'
 
 /** The rules that the commands' rows name. */
 
-const given = (value: unknown) => value !== undefined && value !== null
 const keeper = (shift: Shift) => shift.staffId || shift.actor
 
 const inOwnName: AccessRule = ({ data, actorId }) => (data.staffId && data.staffId !== actorId ? 'operatorSelf' : null)
@@ -118,16 +117,16 @@ export const whileOwnShiftIsOpen: AccessRule = ({ data, state, actorId }) => {
 const ACCOUNT_TERMS = ['creditLimit', 'limitPolicy', 'termsDays', 'overdraftToReceivable', 'parentId', 'routes']
 
 export const withoutTerms: AccessRule = ({ data }) =>
-  ACCOUNT_TERMS.some((key) => given(data[key])) ? 'roleDenied' : null
+  ACCOUNT_TERMS.some((key) => isGiven(data[key])) ? 'roleDenied' : null
 
-export const withoutCarryOver: AccessRule = ({ data }) => (given(data.carryTo) ? 'roleDenied' : null)
+export const withoutCarryOver: AccessRule = ({ data }) => (isGiven(data.carryTo) ? 'roleDenied' : null)
 
 /** A cashier returns the deposits of an order out of their own drawer; keeping them is a manager's decision. */
 export const withDepositBack: AccessRule = (sending) => {
   const { id, outcome, override, payments, shiftId, ...data } = sending.data
   if (outcome === 'keep' || override === true) return 'roleDenied'
   const storeId = data.storeId ?? findById(rowsOf<Engagement>(sending.state, 'engagements'), id)?.storeId
-  return inOwnName(sending) ?? (given(payments) ? inOwnDrawer(sending, { storeId, shiftId }) : null)
+  return inOwnName(sending) ?? (isGiven(payments) ? inOwnDrawer(sending, { storeId, shiftId }) : null)
 }
 
 /** A sale of a closed shift is counted: it is refunded, never voided. */
@@ -182,7 +181,7 @@ export const typedPrice =
       .filter(isPlainObject)
       .some(
         (line) =>
-          given(line.price) &&
+          isGiven(line.price) &&
           !stored.some((before) => before.id !== undefined && before.id === line.id && before.price === line.price),
       )
     return typed ? 'price.override' : null

@@ -7,6 +7,7 @@ import {
   assertMoney,
   assertString,
   findById,
+  isGiven,
   type PlainObject,
 } from '../core/validate.ts'
 import { type Command, traceOf } from '../state/command.ts'
@@ -17,18 +18,16 @@ import { noteOf, openShiftOf, rowId } from './shift-rows.ts'
 
 const OUT_KEYS = ['reasonId', 'reason', 'supplierId', 'supplierName', 'photos', 'moneyId'] as const
 
-const given = (value: unknown) => value !== undefined && value !== null
-
 /** Where the money went: a category, a supplier and the receipt's photos, each where it applies. */
 function cashOut(state: State, data: PlainObject, movement: CashMovement): Partial<CashMovement> {
   const reason =
-    given(data.reasonId) || given(data.reason)
+    isGiven(data.reasonId) || isGiven(data.reason)
       ? parseReason(state, { reasonId: data.reasonId, reason: data.reason }, 'cash_out', 'data', { note: false })
       : null
-  if (given(data.supplierId) && !findById(state.suppliers, assertId(data.supplierId, 'data.supplierId'))) {
+  if (isGiven(data.supplierId) && !findById(state.suppliers, assertId(data.supplierId, 'data.supplierId'))) {
     fail('UNKNOWN_SUPPLIER', 'Unknown supplier')
   }
-  const supplierName = given(data.supplierName)
+  const supplierName = isGiven(data.supplierName)
     ? assertString(data.supplierName, 'data.supplierName', { max: 120 }).trim()
     : ''
   const photos = cashPhotos(data.photos)
@@ -38,10 +37,10 @@ function cashOut(state: State, data: PlainObject, movement: CashMovement): Parti
   }
   return {
     ...(reason && { reasonId: reason.reasonId, reason: reason.reason }),
-    ...(given(data.supplierId) && { supplierId: data.supplierId as string }),
+    ...(isGiven(data.supplierId) && { supplierId: data.supplierId as string }),
     ...(supplierName && { supplierName }),
     ...(photos.length && { photos }),
-    ...(given(data.moneyId) && { moneyId: assertId(data.moneyId, 'data.moneyId') }),
+    ...(isGiven(data.moneyId) && { moneyId: assertId(data.moneyId, 'data.moneyId') }),
   }
 }
 
@@ -75,7 +74,7 @@ export function cashMove(state: State, command: Command<CashMove>): CashMovement
     ...traceOf(command),
   }
   if (movement.type === 'out') Object.assign(movement, cashOut(state, data, movement))
-  else if (OUT_KEYS.some((key) => given(data[key]))) {
+  else if (OUT_KEYS.some((key) => isGiven(data[key]))) {
     fail('INVALID_CASH_MOVE', 'Only a cash out carries a category, a supplier or a photo')
   }
   state.cashMovements.push(movement)

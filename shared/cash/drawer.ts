@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
-import { allowKeys, assertEnum, assertId, assertString, findById, type PlainObject } from '../core/validate.ts'
+import { allowKeys, assertEnum, assertId, assertString, findById, isGiven, type PlainObject } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { openShiftOf } from '../sale/shift.ts'
 import { type Command, traceOf } from '../state/command.ts'
@@ -11,7 +11,6 @@ import { DRAWER_ORIGINS, type DrawerOpening, type DrawerOrigin } from './rows.ts
 import { rowId } from './shift-rows.ts'
 
 const KEYS = ['id', 'origin', 'refId', 'storeId', 'shiftId', 'reason', 'note'] as const
-const given = (value: unknown) => value !== undefined && value !== null
 
 interface Source {
   refId: string | null
@@ -20,9 +19,9 @@ interface Source {
 }
 
 function withoutSale(state: State, data: PlainObject, command: Command): Source {
-  if (given(data.refId)) fail('INVALID_DRAWER_OPENING', 'A no-sale opening has no operation')
+  if (isGiven(data.refId)) fail('INVALID_DRAWER_OPENING', 'A no-sale opening has no operation')
   const storeId = openStore(state, data.storeId ?? MAIN_STORE).id
-  if (!given(data.shiftId)) {
+  if (!isGiven(data.shiftId)) {
     return { refId: null, storeId, shiftId: openShiftOf(state, storeId, command.deviceId, command.actor)?.id ?? null }
   }
   const shift = findById(state.shifts, assertId(data.shiftId, 'data.shiftId'))
@@ -35,7 +34,7 @@ export const movesCash = (receipt: ReceiptRow): boolean =>
   receipt.payments.some(({ type }) => type === 'cash') || (receipt.type === 'SALE' && Boolean(receipt.sharesBack))
 
 function ofOperation(state: State, origin: DrawerOrigin, data: PlainObject): Source {
-  if (given(data.storeId) || given(data.shiftId)) {
+  if (isGiven(data.storeId) || isGiven(data.shiftId)) {
     fail('INVALID_DRAWER_OPENING', 'The shop and shift come from the operation')
   }
   const refId = assertId(data.refId, 'data.refId')
@@ -60,7 +59,7 @@ function ofOperation(state: State, origin: DrawerOrigin, data: PlainObject): Sou
 }
 
 function reasonOf(state: State, storeId: string, value: unknown): string {
-  const reason = given(value) ? assertString(value, 'data.reason', { max: 120 }).trim() : ''
+  const reason = isGiven(value) ? assertString(value, 'data.reason', { max: 120 }).trim() : ''
   if (!reason && findById(state.stores, storeId)?.noSaleReasonRequired) {
     fail('REASON_REQUIRED', 'data.reason: this shop asks a reason for a drawer opening without sale')
   }
@@ -93,7 +92,7 @@ export function drawerCommand(state: State, command: Command<DrawerOpened>): Dra
   const noSale = origin === 'no_sale'
   const source = noSale ? withoutSale(state, data, command) : ofOperation(state, origin, data)
   const reason = noSale ? reasonOf(state, source.storeId, data.reason) : ''
-  const note = given(data.note) ? assertString(data.note, 'data.note', { max: 300 }).trim() : ''
+  const note = isGiven(data.note) ? assertString(data.note, 'data.note', { max: 300 }).trim() : ''
   const opening: DrawerOpening = {
     id,
     origin,

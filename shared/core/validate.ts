@@ -39,6 +39,11 @@ export const objectsIn = (value: unknown): PlainObject[] => (Array.isArray(value
 /** The same for a figure. */
 export const finiteOr0 = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
+/** Rows serve until somebody switches them off. */
+export const isActive = ({ active }: { active?: unknown }): boolean => active !== false
+
+export const isGiven = (value: unknown): value is NonNullable<unknown> => value !== undefined && value !== null
+
 export function isForbiddenKey(key: string): boolean {
   return FORBIDDEN_KEYS.includes(key)
 }

@@ -1,5 +1,6 @@
 import { roleBase } from '../access/roles.ts'
 import { unlessRefused } from '../core/errors.ts'
+import { isActive } from '../core/validate.ts'
 import { calculateSale } from '../sale/basket.ts'
 import { completeSale } from '../sale/complete.ts'
 import type { ReceiptRow, SaleRow } from '../sale/receipt-rows.ts'
@@ -91,14 +92,14 @@ function shopOf(state: State, labels: HistoryLabels): Shop | null {
   const sellers = state.staff.filter(
     (member) => member.active !== false && SELLERS.includes(roleBase(state, member.role) ?? ''),
   )
-  const methods = state.paymentMethods.filter((method) => method.active !== false)
+  const methods = state.paymentMethods.filter(isActive)
   const cash = methods.find((method) => method.type === 'cash')
   const items = state.items.filter((item) => item.active !== false && !item.variants?.length && !item.variablePrice)
   const cashier = sellers.find((member) => roleBase(state, member.role) === 'cashier') ?? sellers[0]
   if (!items.length || !cashier || !cash) return null
   const ofType = (type: string) => methods.filter((method) => method.type === type).length
   return {
-    storeId: state.stores.find((store) => store.active !== false)?.id ?? MAIN_STORE,
+    storeId: state.stores.find(isActive)?.id ?? MAIN_STORE,
     items: items.map((item) => [item, POPULARITY[item.id] ?? 1]),
     sellers: sellers.map((member) => member.id),
     cashier: cashier.id,

@@ -4,7 +4,7 @@ import { fail } from '../core/errors.ts'
 import { byText } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { firstNaming, rowById } from '../core/row-index.ts'
-import { findById, roundQuantity } from '../core/validate.ts'
+import { findById, isActive, roundQuantity } from '../core/validate.ts'
 import { prepaidDigest } from '../prepaid/day.ts'
 import { storeIn } from '../sale/named-in.ts'
 import type { Store } from '../schemas/stores.ts'
@@ -316,9 +316,7 @@ export type Digest = ReturnType<typeof storeDigest>
 
 /** All shops together, each with its own digest. */
 function consolidated(state: State, day: string) {
-  const stores = state.stores
-    .filter((store) => store.active !== false)
-    .map((store) => storeDigest(state, store, { storeId: store.id, day }))
+  const stores = state.stores.filter(isActive).map((store) => storeDigest(state, store, { storeId: store.id, day }))
   const total = (key: Exclude<keyof Digest['sales'], 'average'>) => sum(stores, (digest) => digest.sales[key])
   const [net, receipts] = [total('net'), total('receipts')]
   return {

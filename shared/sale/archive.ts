@@ -15,6 +15,7 @@ import {
   assertString,
   findById,
   idText,
+  isGiven,
   isPlainObject,
   MAX_LINES,
   type PlainObject,
@@ -72,11 +73,10 @@ const LINE_KEYS = [
 const MAX_TAXES = 10
 const MAX_PAYMENTS = 20
 
-const given = (value: unknown) => value !== undefined && value !== null
-const moneyOr0 = (value: unknown, path: string) => (given(value) ? assertMoney(value, path) : 0)
-const idOrNull = (value: unknown, path: string) => (given(value) ? assertId(value, path) : null)
+const moneyOr0 = (value: unknown, path: string) => (isGiven(value) ? assertMoney(value, path) : 0)
+const idOrNull = (value: unknown, path: string) => (isGiven(value) ? assertId(value, path) : null)
 const textOr = <T>(fallback: T, value: unknown, path: string, max: number) =>
-  given(value) ? assertString(value, path, { max }) : fallback
+  isGiven(value) ? assertString(value, path, { max }) : fallback
 
 function archivedTax(state: State, value: unknown, path: string): TaxDetail {
   const data = allowKeys(value, ['taxId', 'name', 'rate', 'included', 'amount'], path)
@@ -96,7 +96,7 @@ function archivedTax(state: State, value: unknown, path: string): TaxDetail {
 
 /** The line of the refunded sale lends its item, so that both are counted under the same one. */
 function refundedLine(sale: SaleRow, lineId: unknown, path: string): SaleLine {
-  const line = given(lineId) ? sale.lines.find((row) => String(row.id) === idText(lineId)) : undefined
+  const line = isGiven(lineId) ? sale.lines.find((row) => String(row.id) === idText(lineId)) : undefined
   return line ?? fail('UNKNOWN_LINE', `${path}.lineId "${idText(lineId)}" is not on sale "${sale.id}"`)
 }
 
@@ -110,7 +110,7 @@ function archivedLine(state: State, refunded: SaleRow | null, value: unknown, in
   const subtotal = assertMoney(data.subtotal, `${path}.subtotal`)
   const discount = moneyOr0(data.discount, `${path}.discount`)
   if (discount > subtotal) fail('INVALID_ARCHIVE', `${path}.discount exceeds the line subtotal`)
-  const taxes = given(data.taxes) ? assertArray(data.taxes, `${path}.taxes`, { max: MAX_TAXES }) : []
+  const taxes = isGiven(data.taxes) ? assertArray(data.taxes, `${path}.taxes`, { max: MAX_TAXES }) : []
   const taxDetails = taxes.map((tax, place) => archivedTax(state, tax, `${path}.taxes[${place}]`))
   const taxable = subtotal - discount
   const taxInclusive = sum(taxDetails, (tax) => (tax.included ? tax.amount : 0))
@@ -185,7 +185,7 @@ function archivedSource(value: unknown) {
   return {
     system: assertString(data.system, 'data.source.system', { min: 1, max: 40 }),
     ref: assertString(data.ref, 'data.source.ref', { min: 1, max: 120 }),
-    ...(given(data.device) && { device: assertString(data.device, 'data.source.device', { max: 160 }) }),
+    ...(isGiven(data.device) && { device: assertString(data.device, 'data.source.device', { max: 160 }) }),
   }
 }
 
@@ -239,7 +239,7 @@ export interface ArchivedReceipt {
 export function archiveCommand(state: State, command: Command<ArchivedReceipt>): ReceiptRow {
   const data = allowKeys(command.data, RECEIPT_KEYS, 'data')
   const id = assertSaleIdFree(state, assertId(data.id, 'data.id'), 'data.id')
-  const type = given(data.type) ? assertEnum(data.type, ['SALE', 'REFUND'], 'data.type') : 'SALE'
+  const type = isGiven(data.type) ? assertEnum(data.type, ['SALE', 'REFUND'], 'data.type') : 'SALE'
   const { id: storeId, name: storeName } = rowNamed('store', state.stores, data.storeId, 'data.storeId')
   const original = type === 'REFUND' ? refundedSale(state, data.originalSaleId, storeId) : null
   const customer = known(state.customers, data.customerId, 'customerId', 'customer')
@@ -250,7 +250,7 @@ export function archiveCommand(state: State, command: Command<ArchivedReceipt>):
   const total = sum(lines, (line) => line.total)
   const payments = archivedPayments(state, data.payments, total)
   const surcharge = sum(payments, (payment) => payment.surcharge)
-  const source = given(data.source) ? archivedSource(data.source) : null
+  const source = isGiven(data.source) ? archivedSource(data.source) : null
   const row = {
     id,
     type,
@@ -277,7 +277,7 @@ export function archiveCommand(state: State, command: Command<ArchivedReceipt>):
     diningOption: textOr(null, data.diningOption, 'data.diningOption', 60),
     shiftId: null,
     staffId: staff?.id ?? null,
-    ...(given(data.staffName) && { staffName: assertString(data.staffName, 'data.staffName', { max: 120 }) }),
+    ...(isGiven(data.staffName) && { staffName: assertString(data.staffName, 'data.staffName', { max: 120 }) }),
     actor: command.actor,
     deviceId: command.deviceId,
     at,
@@ -292,7 +292,7 @@ export function archiveCommand(state: State, command: Command<ArchivedReceipt>):
 }
 
 const archivedReason = (data: PlainObject) =>
-  given(data.reason) ? assertString(data.reason, 'data.reason', { min: 1, max: 300 }) : 'archived refund'
+  isGiven(data.reason) ? assertString(data.reason, 'data.reason', { min: 1, max: 300 }) : 'archived refund'
 
 /**
  * The shop server's guard: the figures of a month that was declared to the tax office stay as declared. Tills know of

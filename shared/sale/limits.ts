@@ -5,7 +5,7 @@ import { orderedUnits } from '../catalogue/portions.ts'
 import { freezeOptionComponents, itemAvailability } from '../catalogue/recipes.ts'
 import { hasRunOut, optionIngredientOut, storeIngredientPolicy, tileAvailability } from '../catalogue/tiles.ts'
 import { rowById } from '../core/row-index.ts'
-import { roundQuantity } from '../core/validate.ts'
+import { isActive, roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { ModifierOption } from '../schemas/modifiers.ts'
 import type { State } from '../state/model.ts'
@@ -159,7 +159,7 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
     const asked = { itemId: item.id, quantity: 1 }
     // Only its dishes are goods.
     if (isMenu(item)) return line({ ...asked, choices: [] }).filter(({ reason }) => reason !== 'stock')
-    const sizes = (item.variants ?? []).filter(({ active }) => active !== false)
+    const sizes = (item.variants ?? []).filter(isActive)
     if (variantId || !sizes.length) return line({ ...asked, variantId })
     const each = sizes.map(({ id }) => line({ ...asked, variantId: id }))
     return each.find((limits) => !limits.some(isOut)) ?? each[0] ?? []

@@ -9,6 +9,7 @@ import {
   assertInteger,
   assertString,
   assertUnique,
+  isActive,
 } from '../core/validate.ts'
 import { bool, int, oneOf, optional, type Rows, rowsOf, type SeededRow, str } from './fields.ts'
 import { integerIn } from './validators.ts'
@@ -77,7 +78,7 @@ export function stationList(state: Rows): readonly Station[] {
 
 export function activeStationIds(state: Rows): string[] {
   return stationList(state)
-    .filter((station) => station.active !== false)
+    .filter(isActive)
     .map((station) => station.id)
 }
 

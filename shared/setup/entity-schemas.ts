@@ -2,6 +2,7 @@ import { finalizeRole, finalizeStaff } from '../access/people-rules.ts'
 import { finalizeItem } from '../catalogue/item-rules.ts'
 import { fail } from '../core/errors.ts'
 import type { PlainObject } from '../core/validate.ts'
+import { isActive } from '../core/validate.ts'
 import { assertStationRules } from '../plugins/production/stations.ts'
 import { CATEGORY_FIELDS, CUSTOMER_GROUP_FIELDS, DISCOUNT_FIELDS, TAX_FIELDS, type Tax } from '../schemas/catalogue.ts'
 import { type FieldTable, rowsOf } from '../schemas/fields.ts'
@@ -51,7 +52,7 @@ function finalizeReason(reason: Reason): Reason {
 
 function finalizeStation(station: Station, { id, path, context }: FinalizeOptions<Station>): Station {
   const others = stationList(context.state).filter((other) => other.id !== id)
-  if (station.active === false && !others.some((other) => other.active !== false)) {
+  if (station.active === false && !others.some(isActive)) {
     fail('LAST_STATION', `${path}: at least one active station must remain`)
   }
   assertStationRules(station, { id, path, stations: others })

@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { findById } from '../core/validate.ts'
+import { findById, isActive } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { restocked } from './replenish.ts'
@@ -38,7 +38,7 @@ function heldIn(item: Item, storeIds: readonly string[]): ElsewhereStores {
 
 /** Null for a shop of one store. */
 export function stockElsewhere(state: State, { exceptStoreId = null }: ElsewhereOptions = {}): ElsewhereMap | null {
-  const active = state.stores.filter((store) => store.active !== false)
+  const active = state.stores.filter(isActive)
   if (active.length < 2) return null
   const storeIds = active.map(({ id }) => id).filter((id) => id !== exceptStoreId)
   const items = state.items.filter((item) => item.active !== false && restocked(item))

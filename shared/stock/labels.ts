@@ -1,4 +1,4 @@
-import { findById } from '../core/validate.ts'
+import { findById, isActive } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { stockOf } from './ledger.ts'
 
@@ -46,7 +46,7 @@ export function catalogEntries(state: State, itemIds: readonly string[], storeId
   return itemIds.flatMap((itemId): LabelEntry[] => {
     const item = findById(state.items, itemId)
     if (!item) return []
-    const variants = (item.variants ?? []).filter(({ active }) => active !== false)
+    const variants = (item.variants ?? []).filter(isActive)
     const slots = item.variants?.length ? variants.map(({ id }) => id) : [null]
     const counted = item.trackStock !== false && !item.soldByWeight
     return slots.map((variantId) => {

@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { findById } from '../core/validate.ts'
+import { findById, isActive } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
@@ -46,7 +46,7 @@ export function restocked(item: Item): boolean {
 export function slotsOf(item: Item, storeId: string): Array<{ variantId: string | null }> {
   if (!restocked(item)) return []
   if (pooledAt(item, storeId)) return [{ variantId: null }]
-  return (item.variants ?? []).filter(({ active }) => active !== false).map(({ id }) => ({ variantId: id }))
+  return (item.variants ?? []).filter(isActive).map(({ id }) => ({ variantId: id }))
 }
 
 /** What names a slot in every list. */
@@ -59,16 +59,14 @@ export interface SlotName {
 
 /** Every slot of a store's active items, in the order of the catalogue. */
 export function storeSlots(state: State, storeId: string) {
-  return state.items
-    .filter((item) => item.active !== false)
-    .flatMap((item) =>
-      slotsOf(item, storeId).map(({ variantId }) => ({
-        item,
-        variantId,
-        stock: stockOf(item, storeId, variantId),
-        names: { itemId: item.id, variantId, name: item.name, variantName: variantLabel(item, variantId) },
-      })),
-    )
+  return state.items.filter(isActive).flatMap((item) =>
+    slotsOf(item, storeId).map(({ variantId }) => ({
+      item,
+      variantId,
+      stock: stockOf(item, storeId, variantId),
+      names: { itemId: item.id, variantId, name: item.name, variantName: variantLabel(item, variantId) },
+    })),
+  )
 }
 
 export type StoreSlot = ReturnType<typeof storeSlots>[number]

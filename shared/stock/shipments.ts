@@ -1,4 +1,5 @@
 import { fail } from '../core/errors.ts'
+import { isActive } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { recordedCost } from './average-cost.ts'
@@ -42,7 +43,7 @@ export function arrivingAs(
   storeId: string,
 ): string | null {
   if (variantId || pooledAt(item, storeId)) return variantId
-  return item.variants?.find(({ active }) => active !== false)?.id ?? null
+  return item.variants?.find(isActive)?.id ?? null
 }
 
 export function shipmentCommand(state: State, command: Command, draft: DocumentDraft<Shipment>): Shipment {

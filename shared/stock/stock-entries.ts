@@ -1,3 +1,4 @@
+import { isActive } from '../core/validate.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 
@@ -25,7 +26,7 @@ interface Found extends StockEntry {
 }
 
 const eligible = (item: Item): boolean => item.active !== false && !item.deleted && item.trackStock !== false
-const activeVariants = (item: Item) => (item.variants ?? []).filter((variant) => variant.active !== false)
+const activeVariants = (item: Item) => (item.variants ?? []).filter(isActive)
 const codesOf = ({ sku, barcode }: Pick<Item | Variant, 'sku' | 'barcode'>) =>
   [sku, barcode].flatMap((code) => code || [])
 

@@ -1,5 +1,5 @@
 import { ingredientUsers } from '../catalogue/modifiers.ts'
-import { findById, isPlainObject } from '../core/validate.ts'
+import { findById, isActive, isPlainObject } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
@@ -74,7 +74,7 @@ export function variantLabel(item: Item | undefined, variantId: string | null): 
 export function stockSlots(state: State, item: Item | null | undefined, storeId = MAIN_STORE): StockSlot[] {
   if (!item || item.trackStock === false || item.components?.length) return []
   const perVariant = itemHasVariants(item) && isPlainObject(item.stockByStore?.[storeId])
-  const active = (item.variants ?? []).filter((variant) => variant.active !== false)
+  const active = (item.variants ?? []).filter(isActive)
   const { threshold, source } = stockThreshold(state, item)
   const isKept = isKeptIn(state, item, storeId)
   return (perVariant ? active.map((variant) => variant.id) : [null]).map((variantId) => {

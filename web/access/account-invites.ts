@@ -1,4 +1,5 @@
 import { roleList } from '../../shared/access/roles.ts'
+import { isActive } from '../../shared/core/validate.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { watchPresses } from '../app/watch-presses.ts'
 import { failure } from '../device/failure.ts'
@@ -45,7 +46,7 @@ export function createAccountInvites(client: InviteClient) {
       .filter((role) => role.active !== false && role.base === 'manager')
       .map(({ id, name }) => ({ id, name: name || t('roles.base.manager') }))
 
-  const activeStores = () => client.state.stores.filter((store) => store.active !== false)
+  const activeStores = () => client.state.stores.filter(isActive)
 
   function newInvitation(): Markup {
     const own = { required: true, full: true }

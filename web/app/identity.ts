@@ -9,7 +9,7 @@ import { OWNER_KEY } from '../../shared/access/owner-key.ts'
 import type { PermissionId } from '../../shared/access/permissions.ts'
 import { roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
 import { storeAllowed as accountSees, accountSession } from '../access/account-session.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -113,7 +113,7 @@ export function createIdentity({ page, envelope, host, preferences, shows, every
   /** The shops that this session may work in. A closed one is left out, unless there is no other. */
   function openStores(): Store[] {
     const stores = (envelope()?.state.stores ?? []).filter((store) => storeAllowed(store.id))
-    const open = stores.filter(({ active }) => active !== false)
+    const open = stores.filter(isActive)
     return open.length ? open : stores
   }
 

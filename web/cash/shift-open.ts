@@ -1,6 +1,6 @@
 import { roleCan, runsShop, staffRole } from '../../shared/access/roles.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../app/client.ts'
 import { sheetDone } from '../app/sheet-done.ts'
@@ -56,7 +56,7 @@ const cashField = (name: string): Markup =>
 
 export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   const personal = () => client.state.settings.personalShifts === true
-  const activeStaff = () => client.state.staff.filter((member) => member.active !== false)
+  const activeStaff = () => client.state.staff.filter(isActive)
 
   /** A colleague's shift that still holds this till: a cashier sells in their own shift only. */
   function tillBusyShift(): Shift | undefined {

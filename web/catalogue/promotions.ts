@@ -11,7 +11,7 @@ import {
 } from '../../shared/catalogue/promotion-form.ts'
 import { promotionLabel } from '../../shared/catalogue/promotions.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { PROMOTION_TYPES, type Promotion, type PromotionType } from '../../shared/schemas/promotions.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
@@ -130,7 +130,7 @@ export function createPromotionsUI(client: PromotionsClient) {
     ]
   }
 
-  const openStores = () => client.state.stores.filter((store) => store.active !== false)
+  const openStores = () => client.state.stores.filter(isActive)
 
   function edit(id?: string): void {
     const stored = findById(client.state.promotions, id)

@@ -1,6 +1,6 @@
 import { ingredientsFor, recipeCost } from '../../shared/catalogue/recipe-draft.ts'
 import { sameJson } from '../../shared/core/json.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Component } from '../../shared/schemas/recipes.ts'
 import type { Client } from '../app/client.ts'
@@ -37,7 +37,7 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
 
   function variantChoices(ingredientId: string, chosen = ''): Choice[] {
     const variants = findById(client.state.items, ingredientId)?.variants ?? []
-    const active = variants.filter((variant) => variant.active !== false)
+    const active = variants.filter(isActive)
     const lost = chosen && !findById(active, chosen)
     const name = gone(findById(variants, chosen)?.name, t('recipe.deletedVariant'))
     const choices = [...(lost ? [{ id: chosen, name }] : []), ...active]

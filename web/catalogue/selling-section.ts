@@ -1,5 +1,5 @@
 import type { ChoiceCells, SellingCells, StepCells } from '../../shared/catalogue/selling-rules.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { MenuChoice, MenuStep } from '../../shared/schemas/menus.ts'
 import type { Client } from '../app/client.ts'
@@ -87,7 +87,7 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
       .flatMap(({ id, name, variants = [] }) =>
         variants.length
           ? variants
-              .filter((variant) => variant.active !== false)
+              .filter(isActive)
               .map((variant) => ({ id: `${id}|${variant.id}`, name: `${name} · ${variant.name}` }))
           : { id: `${id}|`, name },
       )

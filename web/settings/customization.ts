@@ -1,3 +1,4 @@
+import { isActive } from '../../shared/core/validate.ts'
 import { loadedPlugins } from '../../shared/plugins/loader.ts'
 import { pluginStoreOverrides } from '../../shared/plugins/switches.ts'
 import { isOrderTax } from '../../shared/sale/charges.ts'
@@ -68,7 +69,6 @@ export function createCustomizationUI(client: Pick<Client, 'state' | 'render'>, 
   /** Empty: all of them. */
   let chosenStore = ''
 
-  const isActive = ({ active }: { active?: boolean }) => active !== false
   const stores = (): readonly Store[] =>
     activeStores(client.state).filter(({ id }) => !chosenStore || id === chosenStore)
 

@@ -1,3 +1,4 @@
+import { isActive } from '../../shared/core/validate.ts'
 import { stateReasons } from '../../shared/state/reasons.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
@@ -17,8 +18,6 @@ export interface ListDeps {
   /** Where stores take their goods from, and how long suppliers take. */
   replenishSettings(): Content
 }
-
-const isActive = ({ active }: { active?: boolean }) => active !== false
 
 export function createListPages(client: Pick<Client, 'state'>, deps: ListDeps) {
   const stores: SettingsPage = {

@@ -1,6 +1,6 @@
 import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
 import { isSeededOrderType } from '../../shared/catalogue/order-types.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import {
   ORDER_TYPE_KINDS,
   ORDER_TYPE_REQUIRES,
@@ -24,8 +24,6 @@ export type OrderTypeClient = Pick<
   Client,
   'state' | 'page' | 'command' | 'roleId' | 'errorText' | 'money' | 'uid' | OpensSheets
 >
-
-const isActive = ({ active }: { active?: boolean }) => active !== false
 
 export function createOrderTypeForm(client: OrderTypeClient) {
   /** What the open form is about: a stored type, or a new one. */

@@ -1,6 +1,6 @@
 import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
 import { PLATFORM_PRESETS } from '../../shared/catalogue/order-types.ts'
-import { findById, type PlainObject } from '../../shared/core/validate.ts'
+import { findById, isActive, type PlainObject } from '../../shared/core/validate.ts'
 import { type OrderType, orderTypeList } from '../../shared/schemas/order-types.ts'
 import type { ActionTable } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
@@ -89,7 +89,7 @@ export function createOrderTypeSettings(client: OrderTypeClient) {
   }
 
   function subtitle(): string {
-    const active = orderTypeList(client.state).filter((type) => type.active !== false)
+    const active = orderTypeList(client.state).filter(isActive)
     return t('orderTypes.sub', { count: formatNumber(active.length) })
   }
 

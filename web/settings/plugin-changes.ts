@@ -1,4 +1,5 @@
 import type { PlainObject } from '../../shared/core/validate.ts'
+import { isActive } from '../../shared/core/validate.ts'
 import type { LoadedPlugin, SettingSpec } from '../../shared/plugins/bundle.ts'
 import { loadedPlugins } from '../../shared/plugins/loader.ts'
 import { pluginConfig, pluginStoreOverrides } from '../../shared/plugins/switches.ts'
@@ -20,8 +21,7 @@ export const fieldOf = {
 type PluginCommand = 'plugins.enable' | 'plugins.disable' | 'plugins.configure'
 export type PluginChange = readonly [type: PluginCommand, data: { id: string; storeId?: string; config?: PlainObject }]
 
-export const activeStores = ({ stores }: Pick<State, 'stores'>): Store[] =>
-  stores.filter(({ active }) => active !== false)
+export const activeStores = ({ stores }: Pick<State, 'stores'>): Store[] => stores.filter(isActive)
 
 function read({ kind }: SettingSpec, value: string | boolean): unknown {
   if (kind === 'bool') return value === true

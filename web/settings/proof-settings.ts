@@ -1,4 +1,4 @@
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import { PROOF_TAG_LENGTH_MAX, proofRequiredOf, storeProofTags } from '../../shared/payments/proofs.ts'
 import { STORE_PROOF_TAGS_MAX } from '../../shared/schemas/stores.ts'
 import type { Client } from '../app/client.ts'
@@ -21,7 +21,7 @@ export function createProofSettings(client: ProofClient) {
   const tags = () => storeProofTags(client.state, client.page.activeStore)
 
   function photoGroup(): Markup {
-    const methods = client.state.paymentMethods.filter(({ active }) => active !== false)
+    const methods = client.state.paymentMethods.filter(isActive)
     const rows = methods.map((method) =>
       switchRow({
         label: method.name || method.id,

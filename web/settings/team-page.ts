@@ -1,4 +1,5 @@
 import { staffStoreRoles } from '../../shared/access/roles.ts'
+import { isActive } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
@@ -20,8 +21,6 @@ export interface TeamDeps {
 }
 
 export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps: TeamDeps): SettingsPage {
-  const isActive = ({ active }: Staff) => active !== false
-
   /** A role of their own in one shop says nothing about the others. */
   function rolesOf(member: Staff): string {
     const main = roleName(client.state, member.role)

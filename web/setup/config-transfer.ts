@@ -1,4 +1,4 @@
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import { type ConfigDocument, parseConfigFile, validateConfig } from '../../shared/setup/config-document.ts'
 import { exportConfig } from '../../shared/setup/config-export.ts'
 import { type ConfigDiff, configDiff, configPlan, type DiffEntry, diffByArea } from '../../shared/setup/config-plan.ts'
@@ -51,7 +51,7 @@ export function createConfigTransfer(client: TransferClient, { page }: { page: D
     const file = await pickFile(page, 'application/json,.json')
     if (!file) return
     const doc = await withKnownPhotos(parseConfigFile(await file.text()))
-    const stores = client.state.stores.filter((store) => store.active !== false)
+    const stores = client.state.stores.filter(isActive)
     const target = doc.storeId === undefined ? undefined : (findById(stores, doc.storeId) ?? stores[0])
     show(doc, target?.id ?? null)
   }

@@ -1,4 +1,4 @@
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import { loadProfiles, type ProfileId } from '../../shared/setup/profile.ts'
 import { profilePlan } from '../../shared/setup/profile-plan.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
@@ -23,7 +23,7 @@ export function createProfileSheet(client: ProfileClient) {
   const first: { storeId: string; profile: ProfileId } = { storeId: '', profile: 'cafe' }
   let chosen = first
 
-  const stores = () => client.state.stores.filter((store) => store.active !== false)
+  const stores = () => client.state.stores.filter(isActive)
 
   function plan() {
     const profile = findById(profiles, chosen.profile)

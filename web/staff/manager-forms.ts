@@ -1,4 +1,4 @@
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import { STAFF_FLAGS } from '../../shared/staff/config.ts'
 import { managesPapers } from '../../shared/staff/waiting.ts'
 import { awaitsGoods } from '../../shared/stock/purchase-orders.ts'
@@ -39,7 +39,7 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
 
   function newSession(): void {
     const { categories, staff } = client.state
-    const team = staff.filter(({ active }) => active !== false)
+    const team = staff.filter(isActive)
     const choice = (
       name: string,
       label: TextKey,

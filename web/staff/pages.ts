@@ -1,5 +1,5 @@
 import { localDay } from '../../shared/core/time.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import { clockStatus, openBreakOf, openEntryOf } from '../../shared/plugins/team/time-entries.ts'
 import type { StaffConfig } from '../../shared/staff/config.ts'
 import { isCountExcluded } from '../../shared/staff/counts.ts'
@@ -330,7 +330,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   }
 
   function transfers(): Markup {
-    const several = client.state.stores.filter(({ active }) => active !== false).length > 1
+    const several = client.state.stores.filter(isActive).length > 1
     const direct = several && writesStock() && ghost(t('nav.directTransfer'), 'stock-transfer', { icon: 'transfer' })
     if (!isOn('transfersEnabled')) return page('staff-transfers', direct, [space(), off('staff.transfersOff')])
     const cards = storeTransfers(client.state, storeId()).reverse().map(transferCard)

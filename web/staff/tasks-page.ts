@@ -2,7 +2,7 @@ import { runsShop } from '../../shared/access/roles.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import '../ui/styles/staff.css'
 import { localDay } from '../../shared/core/time.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import { assigneeOf } from '../../shared/staff/declaring.ts'
 import type { Task } from '../../shared/staff/rows.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
@@ -92,7 +92,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
 
   function editTask(id?: string): void {
     const task = findById(client.state.tasks, id)
-    const team = client.state.staff.filter(({ active }) => active !== false)
+    const team = client.state.staff.filter(isActive)
     const assignee = task ? assigneeOf(task) : client.actor()
     const options = [{ id: '', name: t('staff.wholeTeam') }, ...team]
     const body = html`${[

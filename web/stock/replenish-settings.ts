@@ -1,4 +1,4 @@
-import { findById, type PlainObject } from '../../shared/core/validate.ts'
+import { findById, isActive, type PlainObject } from '../../shared/core/validate.ts'
 import type { Supplier } from '../../shared/schemas/people.ts'
 import { REPLENISH_METHODS, STORE_KINDS, type Store } from '../../shared/schemas/stores.ts'
 import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
@@ -20,7 +20,7 @@ const MAX_LEAD_TIME = 120
 const joined = (parts: readonly (string | false | undefined)[]) => parts.filter(Boolean).join(' · ')
 
 export function createReplenishSettings(client: Pick<Client, 'state' | 'command' | 'roleId' | OpensSheets>) {
-  const activeStores = () => client.state.stores.filter(({ active }) => active !== false)
+  const activeStores = () => client.state.stores.filter(isActive)
 
   function replenishSettings(): Content {
     const { stores, suppliers } = client.state

@@ -1,5 +1,5 @@
 import '../ui/styles/restock.css'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
@@ -81,7 +81,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
     rules,
   }
 
-  const activeStores = () => client.state.stores.filter(({ active }) => active !== false)
+  const activeStores = () => client.state.stores.filter(isActive)
 
   /** A shop alone has nobody to take goods from. */
   const shownTabs = () => REPLENISH_TABS.filter((id) => id !== 'restok' || activeStores().length > 1)

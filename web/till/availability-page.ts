@@ -1,3 +1,4 @@
+import { isActive } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { fieldGroup } from '../ui/fields.ts'
@@ -16,7 +17,7 @@ export function createAvailabilityPage(client: PageClient, { statusText }: Pick<
   let chosen = ''
 
   function renderPage(): Markup {
-    const stores = client.state.stores.filter((store) => store.active !== false)
+    const stores = client.state.stores.filter(isActive)
     const storeId = stores.some((store) => store.id === chosen) ? chosen : client.page.activeStore
     const may = client.can('sale.complete')
     const words = client.page.search.trim().toLowerCase()

@@ -1,4 +1,4 @@
-import { isPlainObject } from '../../shared/core/validate.ts'
+import { isActive, isPlainObject } from '../../shared/core/validate.ts'
 import type { DiscountSpec } from '../../shared/sale/rows.ts'
 import type { Discount } from '../../shared/schemas/catalogue.ts'
 import { DISCOUNT_KINDS, DISCOUNT_TYPES, type DiscountType } from '../../shared/schemas/discount-kinds.ts'
@@ -145,7 +145,7 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
   function presets(): Discount[] {
     const { basket, basketCatalog } = client.page
     const rows = (basket.length && basketCatalog?.discounts) || client.state.discounts || []
-    return rows.filter((row) => row.active !== false)
+    return rows.filter(isActive)
   }
 
   function setDiscount(discount: DiscountRecord): void {

@@ -1,5 +1,6 @@
 import { itemText } from '../../shared/catalogue/item-text.ts'
 import { tileLabels } from '../../shared/catalogue/tile-labels.ts'
+import { isActive } from '../../shared/core/validate.ts'
 import type { Category } from '../../shared/schemas/catalogue.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -62,7 +63,7 @@ export function createTileCatalogue() {
 
   /** How many items are on sale at all. */
   function countActive(items: readonly Item[]): number {
-    if (counted.items !== items) counted = { items, count: items.filter((item) => item.active !== false).length }
+    if (counted.items !== items) counted = { items, count: items.filter(isActive).length }
     return counted.count
   }
 

@@ -1,6 +1,6 @@
 import { runningPromotions } from '../../shared/catalogue/promotions.ts'
 import { rowById } from '../../shared/core/row-index.ts'
-import { roundQuantity } from '../../shared/core/validate.ts'
+import { isActive, roundQuantity } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Promotion } from '../../shared/schemas/promotions.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -91,7 +91,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
 
   function priceLabel(item: Item): string {
     if (item.variablePrice) return t('pos.freePrice')
-    const prices = (item.variants ?? []).filter((row) => row.active !== false).map((row) => row.price ?? item.price)
+    const prices = (item.variants ?? []).filter(isActive).map((row) => row.price ?? item.price)
     const lowest = prices.length ? Math.min(...prices) : item.price
     return prices.some((price) => price !== lowest) ? t('pos.fromPrice', { price: money(lowest) }) : money(lowest)
   }

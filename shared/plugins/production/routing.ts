@@ -1,4 +1,4 @@
-import { findById, roundQuantity } from '../../core/validate.ts'
+import { findById, isActive, roundQuantity } from '../../core/validate.ts'
 import type { BasketLine } from '../../sale/rows.ts'
 import type { Item } from '../../schemas/items.ts'
 import { type Station, stationList } from '../../schemas/stations.ts'
@@ -15,7 +15,7 @@ import { productionSetting } from './settings.ts'
 
 export const activeStations = (state: State): Station[] =>
   stationList(state)
-    .filter((station) => station.active !== false)
+    .filter(isActive)
     .sort((one, other) => (one.sortOrder ?? 0) - (other.sortOrder ?? 0))
 
 export const stationKind = ({ kind }: Pick<Station, 'kind'>): 'prep' | 'expo' => (kind === 'expo' ? 'expo' : 'prep')

@@ -13,6 +13,7 @@ import {
   assertPlainObject,
   assertString,
   findById,
+  isGiven,
   type PlainObject,
 } from '../../core/validate.ts'
 import type { Command } from '../../state/command.ts'
@@ -162,8 +163,6 @@ function newEntry(state: State, { at, deviceId }: Command, data: Correction, id:
   }
 }
 
-const given = (value: unknown): value is NonNullable<unknown> => value !== undefined && value !== null
-
 function entriesOf(value: unknown, path: string): Array<[id: string, value: unknown]> {
   const record: PlainObject = assertPlainObject(value, path)
   return Object.entries(record).map(([id, one]) => [assertId(id, path), one])
@@ -175,18 +174,18 @@ export function configureClock(state: State, command: Command<ClockSetup>): void
   const data = allowKeys(command.data, ['selfie', 'plannedStart', 'lateGraceMinutes'], 'data')
   managerName(state, command)
   const config = clockConfig(state)
-  for (const [id, mode] of given(data.selfie) ? entriesOf(data.selfie, 'data.selfie') : []) {
+  for (const [id, mode] of isGiven(data.selfie) ? entriesOf(data.selfie, 'data.selfie') : []) {
     if (!findById(state.stores, id)) fail('UNKNOWN_STORE', 'Unknown store')
     config.selfie[id] = assertEnum(mode, SELFIE_MODES, `data.selfie.${id}`)
   }
-  for (const [id, value] of given(data.plannedStart) ? entriesOf(data.plannedStart, 'data.plannedStart') : []) {
+  for (const [id, value] of isGiven(data.plannedStart) ? entriesOf(data.plannedStart, 'data.plannedStart') : []) {
     if (!findById(state.staff, id)) fail('UNKNOWN_STAFF', 'Unknown employee')
     const time = assertString(value, `data.plannedStart.${id}`, { max: 5 })
     if (time && !PLANNED.test(time)) fail('INVALID_PLANNED_START', 'Planned start must be HH:MM')
     if (time) config.plannedStart[id] = time
     else delete config.plannedStart[id]
   }
-  if (given(data.lateGraceMinutes)) {
+  if (isGiven(data.lateGraceMinutes)) {
     config.lateGraceMinutes = assertInteger(data.lateGraceMinutes, 'data.lateGraceMinutes', { min: 0, max: MAX_GRACE })
   }
   state.timeclockConfig = config

@@ -1,5 +1,5 @@
 import { endOfDay } from '../../../shared/core/business-day.ts'
-import { findById } from '../../../shared/core/validate.ts'
+import { findById, isActive } from '../../../shared/core/validate.ts'
 import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { field, fieldGroup, switchRow } from '../../ui/fields.ts'
@@ -109,17 +109,15 @@ export function createAccesses(client: AccessClient, { document, known, reload }
 
   function newAccess(): void {
     const { storeId } = known()
-    const shops = client.state.stores
-      .filter((store) => store.active !== false)
-      .map((store) =>
-        switchRow({
-          name: 'storeIds',
-          id: `field-access-${store.id}`,
-          label: store.name || store.id,
-          checked: store.id === storeId,
-          attrs: { value: store.id },
-        }),
-      )
+    const shops = client.state.stores.filter(isActive).map((store) =>
+      switchRow({
+        name: 'storeIds',
+        id: `field-access-${store.id}`,
+        label: store.name || store.id,
+        checked: store.id === storeId,
+        attrs: { value: store.id },
+      }),
+    )
     const save = async (form: HTMLFormElement) => {
       const [label, day] = [formText(form, 'label'), formText(form, 'expiresAt')]
       const storeIds = checkedValues(form, 'storeIds')

@@ -1,4 +1,4 @@
-import { findById } from '../../../shared/core/validate.ts'
+import { findById, isActive } from '../../../shared/core/validate.ts'
 import type { Table, Zone } from '../../../shared/schemas/floor.ts'
 import { ticketSeries } from '../../../shared/tickets/ticket-names.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
@@ -137,7 +137,7 @@ export function createTableEditor(client: EditorClient) {
       if (!series) throw new FieldRefused('to', t('store.ticketRange'))
       const taken = new Set(
         tables()
-          .filter((table) => table.active !== false)
+          .filter(isActive)
           .map((table) => table.name.trim().toLowerCase()),
       )
       const names = series.filter((name) => !taken.has(name.toLowerCase()))

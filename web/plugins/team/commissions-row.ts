@@ -1,4 +1,5 @@
 import { runsShop } from '../../../shared/access/roles.ts'
+import { isActive } from '../../../shared/core/validate.ts'
 import { currentRules } from '../../../shared/plugins/team/commission-rules.ts'
 import type { Client } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
@@ -15,7 +16,7 @@ export const seesCommissions = ({ role, envelope }: Pick<Client, 'role' | 'envel
 
 export function commissionsRow(client: RowClient): Content {
   if (!seesCommissions(client)) return ''
-  const count = currentRules(client.state).filter(({ active }) => active !== false).length
+  const count = currentRules(client.state).filter(isActive).length
   return listRow({
     title: t('plugin.team.commission.title'),
     subtitle: t('plugin.team.commission.sub', { count }),

@@ -1,6 +1,6 @@
 import '../../ui/styles/pool.css'
 import { isDay } from '../../../shared/core/business-day.ts'
-import { findById } from '../../../shared/core/validate.ts'
+import { findById, isActive } from '../../../shared/core/validate.ts'
 import { currentRules, type RuleVersion } from '../../../shared/plugins/team/commission-rules.ts'
 import { MAX_STATEMENT_DAYS, statementCsv } from '../../../shared/plugins/team/commission-statements.ts'
 import { type CommissionPreview, computeCommissions } from '../../../shared/plugins/team/commissions.ts'
@@ -70,7 +70,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
         ...(owner && { action: 'commission-rule', id: rule.ruleId }),
       }),
     )
-    const count = all.filter(({ active }) => active !== false).length
+    const count = all.filter(isActive).length
     // Without a rule nobody earns anything: it is the first thing to write.
     const open = !all.length && html`open`
     return html`<details class="fold rules" ${open}><summary>${t('plugin.team.commission.rules')} · ${t('plugin.team.commission.sub', { count })}${uiIcon('expand')}</summary><p class="muted">${t('plugin.team.commission.rulesHelp')}</p>${rows.length > 0 && listGroup(rows)}${owner && ghost(t('plugin.team.commission.newRule'), 'commission-rule', { icon: 'plus' })}</details>`

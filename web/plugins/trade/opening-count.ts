@@ -1,4 +1,4 @@
-import { findById, roundQuantity } from '../../../shared/core/validate.ts'
+import { findById, isActive, roundQuantity } from '../../../shared/core/validate.ts'
 import { countedItems } from '../../../shared/plugins/trade/figures.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import { OPENING, openingStock } from '../../../shared/stock/counts.ts'
@@ -35,7 +35,7 @@ const slotsOf = (items: readonly Item[], storeId: string): Slot[] =>
     pooledAt(item, storeId)
       ? [{ name: item.name, item }]
       : (item.variants ?? [])
-          .filter(({ active }) => active !== false)
+          .filter(isActive)
           .map(({ id, name }) => ({ name: `${item.name} · ${name}`, item, variantId: id })),
   )
 

@@ -1,4 +1,5 @@
 import { runsShop } from '../../../shared/access/roles.ts'
+import { isActive } from '../../../shared/core/validate.ts'
 import { isRegistered } from '../../../shared/plugins/l10n_id/rules.ts'
 import type { TradeBreakdown, TradeBuyer, TradeProduct } from '../../../shared/plugins/trade/figures.ts'
 import type { Client, HiddenKind } from '../../app/client.ts'
@@ -114,7 +115,7 @@ export function createTradeUI(client: WaysClient) {
     // Whoever is registered for VAT files a return, whatever they sell.
     if (page === 'fiscal' && isRegistered(client.state, client.page.activeStore)) return true
     if (page !== 'staff-transfers') return !OWNER_HIDDEN.includes(page)
-    return client.state.stores.filter(({ active }) => active !== false).length > 1
+    return client.state.stores.filter(isActive).length > 1
   }
 
   return {
