@@ -9,8 +9,8 @@ import { dice } from '../testing/random-day.ts'
 import { command, item, NOON, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { isCorrectable } from './corrections.ts'
 import type { SaleRow } from './receipt-rows.ts'
-import { effectiveSale } from './records.ts'
-import { AS_PAID, moved, wayBack } from './way-back.ts'
+import { effectiveSale, moved } from './records.ts'
+import { AS_PAID, wayBack } from './way-back.ts'
 
 const METHODS: PaymentMethod[] = [
   { id: 'cash', name: 'Cash', type: 'cash', active: true },

@@ -23,8 +23,6 @@ import type { PaymentRow, RefundPaymentInput } from './rows.ts'
  * fees, coins and tips that `refundMoney` works out for all of them.
  */
 
-export { moved } from './records.ts'
-
 export const AS_PAID = 'as-paid'
 /** The shop keeps the money, and the customer may spend it later. */
 export const STORE_CREDIT = 'value:credit'
