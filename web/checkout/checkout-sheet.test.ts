@@ -689,8 +689,7 @@ test('a guest who had paid for a dish that nobody wants any more gets its money 
   )
   page.currentTicket = 't1'
   tap('checkout')
-  await expect(confirm()).rejects.toThrow('Guests have paid 15000 more than the bill. Tap “Exact amount”')
-  tap('pay-exact')
+  await confirm()
   expect(see('#pay-due')).toBe('Change due0')
   await confirm()
   expect(sale()).toMatchObject({ total: 25_000, sharesBack: 15_000 })

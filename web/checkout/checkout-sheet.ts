@@ -70,7 +70,9 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   function showSheet(opened: PaySession): void {
     const { input, change, focus } = rows.fields
     const body = checkoutBody(client, opened, { fastPay: preferences.fastCheckout(), more: deps.more() })
-    client.showModal(t('checkout.title'), body, completion.complete, {
+    /** What goes back first is asked for by the button that says so. */
+    const submit = () => (!opened.isOver && sharesTooMuch(opened) > 0 ? active(payExact) : completion.complete())
+    client.showModal(t('checkout.title'), body, submit, {
       wide: true,
       cta: true,
       submit: t('checkout.submit'),

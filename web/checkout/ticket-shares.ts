@@ -119,9 +119,9 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
 
   /** Whoever may not hand it out alone reads that before they look for a reason. */
   function askWhyBack(amount: number, then: (reason: string) => unknown): void {
-    const title = t('ticketPay.refund')
+    const title = t('payBack.cash', { amount: client.money(amount) })
     const words = client.role() === 'cashier' && notice(t('approval.title'), 'warn')
-    const options = { title, notice: words, submit: title, amount: client.money(amount), over: true } as const
+    const options = { title, notice: words, submit: title, over: true } as const
     askReason('void', options, ({ reason }) => then(reason))
   }
 

@@ -8,8 +8,8 @@ import { nextReceiptNumber } from '../device/sync/numbering.ts'
 import { t } from '../i18n.ts'
 import type { Basket } from '../till/basket.ts'
 import { moneyShift } from './drawer.ts'
-import { isCash, sharesTooMuch } from './pay-amounts.ts'
-import { activeRow, isThere, type PaySession, rowAttempt } from './pay-session.ts'
+import { sharesTooMuch } from './pay-amounts.ts'
+import { isThere, type PaySession, rowAttempt } from './pay-session.ts'
 import { asIfCovered, payFigures } from './rehearsal.ts'
 import { saleData } from './sale-data.ts'
 
@@ -40,9 +40,7 @@ export function createTriedSale(client: TryingClient, basket: Pick<Basket, 'sale
   /** The money that is there is more than the bill, as where a dish was taken off since: who gives it back, and how. */
   function overText(open: PaySession): string {
     const shares = sharesTooMuch(open)
-    const row = activeRow(open)
-    const exact = t(row && isCash(open, row) ? 'checkout.exact' : 'checkout.whole')
-    if (shares > 0) return t('checkout.overShares', { amount: client.money(shares), exact })
+    if (shares > 0) return t('checkout.overShares', { amount: client.money(shares) })
     const { over } = payFigures(open)
     const taken = open.rows.some(rowAttempt)
     return over > 0 ? t(taken ? 'checkout.overTaken' : 'checkout.over', { amount: client.money(over) }) : ''

@@ -91,9 +91,9 @@ export const checkout = {
     fr: '{amount} de trop. Rendez-les d’abord au client : la marche à suivre est à côté du paiement.',
   },
   'checkout.overShares': {
-    en: 'Guests have paid {amount} more than the bill. Tap “{exact}” to give {amount} back in cash.',
-    id: 'Tamu sudah membayar {amount} lebih dari tagihan. Ketuk “{exact}” untuk mengembalikan {amount} tunai.',
-    fr: 'Les clients ont payé {amount} de plus que l’addition. Touchez « {exact} » pour rendre {amount} en espèces.',
+    en: 'Guests have paid {amount} more than the bill. Give {amount} back in cash first.',
+    id: 'Tamu sudah membayar {amount} lebih dari tagihan. Kembalikan dulu {amount} tunai.',
+    fr: 'Les clients ont payé {amount} de plus que l’addition. Rendez d’abord {amount} en espèces.',
   },
   'checkout.overTaken': {
     en: '{amount} more than the bill. Send the payment below back to the guest, then take what is due.',
