@@ -225,6 +225,18 @@ it('a void by a manager is told of who held the shift', () => {
   expect(textOf(unnamed)).toContain('(authorised by Owner (access key))')
 })
 
+it('names whoever said that a share of a table never came', () => {
+  const by = { actor: 'ana', at: `${DAY}T04:00:00.000Z` }
+  const share = { id: 'p1', ticketId: 't1', methodId: 'qris', amount: 20_000, verified: true, moneyId: 'p1' }
+  const state = run(
+    shop(),
+    command('ticket.save', { id: 't1', name: 'Table 1', lines: [{ itemId: 'coffee', quantity: 1 }] }, by),
+    command('ticket.pay', share, by),
+    command('ticket.unseePayment', { paymentId: 'p1', reason: 'It never came' }, by),
+  )
+  expect(textOf(state)).toMatch(/20.000 — Ana · It never came/)
+})
+
 it('cash that left the drawer needs a note and a photo', () => {
   const move = (id: string, note: string) => ({
     id,
