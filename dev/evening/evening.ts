@@ -101,6 +101,8 @@ export async function play(seed: number, steps = stepsOf(seed)): Promise<Evening
       for (const { code, resolution, message } of rejected)
         if (!resolution && !code?.startsWith('PAYMENT_ATTEMPT')) fault(`refused for good: ${code}`, message)
     }
+    const { exceptions } = await house.ask('GET /api/payments/exceptions')
+    for (const row of exceptions as object[]) fault('still listed', JSON.stringify(row))
     house.compare()
   }
 
