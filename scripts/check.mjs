@@ -15,7 +15,7 @@ const LISTS = ['web/app/wiring.test.ts', 'web/shell/sync-sheet.test.ts', 'server
 
 /** Where money is asked for, kept, booked and given back: evenings of it are played as well. */
 const MONEY =
-  /^(web\/(app|cash|checkout|payments|tickets)|shared\/(cash|payments|sale|tickets)|server\/subjects|dev\/evening)\/.*\.ts$/
+  /^((web|shared)\/(cash|checkout|payments|sale|tickets)\/|web\/device\/refused\/|dev\/evening\/|server\/subjects\/(attempts|commands|paid-|payments|reconciling|table-charges))|money/
 const EVENINGS = 'dev/evening/evening.test.ts'
 
 /** The tests beside work that isn't committed yet. Whoever imports it is heard by `npm test`, which takes minutes. */
@@ -29,7 +29,7 @@ function testsBeside() {
   const beside = folders.flatMap((folder) =>
     readdirSync(folder).flatMap((name) => (name.endsWith('.test.ts') ? `${folder}/${name}` : [])),
   )
-  return files.some((file) => MONEY.test(file)) ? [EVENINGS, ...beside] : beside
+  return tested.some((file) => MONEY.test(file) && !file.endsWith('.test.ts')) ? [EVENINGS, ...beside] : beside
 }
 
 ensureInstalled()

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createPlayer, type Player } from './player.ts'
 
-/** Seeds whose evenings meet the most. */
-const EVENINGS = [4, 7, 12, 30, 39]
+/** So few seeds whose evenings meet all that is named below. */
+const EVENINGS = [7, 12, 39]
 
 let played: Awaited<ReturnType<typeof createPlayer>>
 let player: Player

@@ -1,12 +1,13 @@
 import type { KeptAttempt } from '../../server/subjects/attempts.ts'
 import { opened } from '../../server/testing.ts'
 import { shiftExpected } from '../../shared/cash/expected.ts'
+import { sum } from '../../shared/core/money.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import { moneyOf } from '../../shared/payments/came.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import { dice } from '../../shared/testing/random-day.ts'
 import { item } from '../../shared/testing/shop.ts'
-import type { CounterMoney } from '../../shared/wire/table-money.ts'
+import type { TillMoney } from '../../shared/wire/table-money.ts'
 import { createClock } from './clock.ts'
 import { createGuests } from './guests.ts'
 import { createNetwork } from './network.ts'
@@ -92,29 +93,28 @@ export async function openHouse(seed: number) {
     return guests.whoPaid(amount, id).sort((one, other) => above(other) - above(one))[0] ?? '?'
   }
 
-  /** What came of each sum is what receipts and shares name, and what went back: when the guests have gone, nothing is open. */
+  /** Of each sum, what came is what receipts and shares name and what went back: nothing is open when the guests have gone. */
   function compareSums(): void {
     const { state, lists } = server.shop()
-    const left = new Map<string, number>()
-    const takeOff = (id: string | undefined, amount: number) =>
-      id && left.has(id) && left.set(id, (left.get(id) ?? 0) - amount)
-    for (const row of server.journal.rows) {
-      if (row.kind !== 'row' || row.list !== 'counter-money' || !row.row) continue
-      for (const { id, amount, tip = 0, hasCome } of (row.row as { money: CounterMoney[] }).money)
-        if (hasCome) left.set(id, amount + tip)
+    const asked = [...(lists.get('payment-attempts')?.values() ?? [])] as KeptAttempt[]
+    const done = asked.filter((row) => row.state === 'succeeded')
+    const told = server.journal.rows.flatMap((row) =>
+      row.kind === 'row' && row.list === 'counter-money' ? ((row.row as TillMoney | null)?.money ?? []) : [],
+    )
+    const came = [...told.filter(({ hasCome }) => hasCome), ...done.filter(({ kind }) => kind === 'payment')]
+    const named: Array<{ id: string | undefined; amount: number; tip?: number }> = [
+      ...state.cashMovements.map(({ moneyId, amount }) => ({ id: moneyId, amount })),
+      ...done.map(({ refundOf, amount }) => ({ id: refundOf, amount })),
+      ...(state.ticketPayments ?? []).flatMap((row) => (row.kind === 'refund' ? { ...row, id: row.refundOf } : [])),
+      ...state.sales.flatMap((sale) =>
+        sale.type === 'SALE' ? sale.payments.map((row) => ({ ...row, id: row.ticketPaymentId ?? moneyOf(row) })) : [],
+      ),
+    ]
+    const whole = ({ amount, tip = 0 }: { amount: number; tip?: number }) => amount + tip
+    for (const [id, row] of new Map(came.map((each) => [each.id, each]))) {
+      const its = named.filter((one) => one.id === id)
+      if (whole(row) !== sum(its, whole)) fault('a sum', `${whole(row)} came as ${id}, and ${sum(its, whole)} is named`)
     }
-    const attempts = [...(lists.get('payment-attempts')?.values() ?? [])] as KeptAttempt[]
-    const done = attempts.filter(({ state }) => state === 'succeeded')
-    for (const { id, kind, amount } of done) if (kind === 'payment') left.set(id, amount)
-    for (const { refundOf, amount } of done) takeOff(refundOf, amount)
-    for (const { moneyId, amount } of state.cashMovements) takeOff(moneyId, amount)
-    for (const sale of state.sales) {
-      if (sale.type !== 'SALE') continue
-      for (const row of sale.payments) takeOff(row.ticketPaymentId ?? moneyOf(row), row.amount + (row.tip ?? 0))
-    }
-    for (const row of state.ticketPayments ?? [])
-      if (row.kind === 'refund') takeOff(row.refundOf, row.amount + (row.tip ?? 0))
-    for (const [id, amount] of left) if (amount) fault('sums', `${amount} of ${id} stand nowhere, or twice`)
   }
 
   function compare(): void {
