@@ -20,8 +20,8 @@ test.each(EVENINGS)(
   'guests pay what their receipts say, and drawers hold what their shifts expect (%i)',
   async (seed) => {
     const evening = await player.play(seed)
-    expect(evening.faults).toEqual([])
     for (const what of evening.met) met.add(what)
+    expect(evening.faults).toEqual([])
   },
 )
 
