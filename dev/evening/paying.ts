@@ -116,7 +116,7 @@ export function createPaying(house: House, cashier: Cashier) {
       const [own, before] = [active()?.amount ?? 0, asked()]
       await type(`${ACTIVE} [data-edc]`, `slip ${draw.below(1e6)}`)
       // With its tip, where the till lived to count it.
-      guests.pay(table, 'card', cashier.page().isAlive ? before - asked() : own)
+      guests.pay(table, 'card', cashier.page().isAlive ? Math.max(own, before - asked()) : own)
     }
     return share !== ''
   }
