@@ -215,13 +215,16 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   async function toTables(): Promise<void> {
     if (isBooking) return
     isBooking = true
-    for (const entry of store().all().length ? open() : []) {
-      const isAtHand = isSameOrder(entry.sheet.basket, client.page.basket)
-      const table = hasCome(entry) && !isAtHand && !isRefused(entry) && tableOf(entry)
-      // More than the table owes by now stays with its order, and the next payment says what goes back.
-      if (table) await shareOf(table, entry).catch(() => undefined)
+    try {
+      for (const entry of open()) {
+        const isAtHand = isSameOrder(entry.sheet.basket, client.page.basket)
+        const table = hasCome(entry) && !isAtHand && !isRefused(entry) && tableOf(entry)
+        // More than the table owes by now stays with its order, and the next payment says what goes back.
+        if (table) await shareOf(table, entry).catch(() => undefined)
+      }
+    } finally {
+      isBooking = false
     }
-    isBooking = false
   }
 
   /** What the shop refused is settled once all of its money is: it pays for something else, or went back. */
