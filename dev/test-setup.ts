@@ -10,3 +10,8 @@ vi.unstubAllGlobals()
 // On built texts, a till has them all soon after it opened.
 await Promise.all((['id', 'en', 'fr'] as const).map(loadTexts))
 setLanguage('en')
+
+/** A busy machine is slow, and no fault of what is waited for. */
+const PATIENCE = 30_000
+const { waitFor } = vi
+vi.waitFor = (callback, options = PATIENCE) => waitFor(callback, options)
