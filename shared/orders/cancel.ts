@@ -6,7 +6,6 @@ import { rowById } from '../core/row-index.ts'
 import { allowKeys, assertBoolean, assertEnum, assertId, assertMoney, optionalText } from '../core/validate.ts'
 import type { RefundPaymentInput } from '../sale/rows.ts'
 import { OUTCOMES, type Outcome } from '../schemas/features.ts'
-import type { Store } from '../schemas/stores.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { closeEngagement } from '../value/engagements.ts'
@@ -14,7 +13,7 @@ import { addPiece, pieceStore } from '../value/new-piece.ts'
 import { engagementDeposits, openEngagement } from '../value/orders.ts'
 import { PREPAID_METHOD_ID } from '../value/payments.ts'
 import type { DepositRefund } from '../value/rows.ts'
-import { keptDepositSale } from './kept-deposit.ts'
+import { type DepositShares, type Kept, keptDepositSale } from './kept-deposit.ts'
 import { allowedOutcomes, type Proposal, policyOutcome } from './policy.ts'
 import { byCommand } from './record.ts'
 import type { Cancellation, Engagement } from './rows.ts'
@@ -40,16 +39,10 @@ const MAX_ID = 64
 
 type CancelData = Partial<Record<(typeof CANCEL_KEYS)[number], unknown>>
 
-/** What a cancellation takes from one deposit. */
-export interface DepositShare {
-  depositId: string
-  amount: number
-}
-
 /** Takes an amount from the deposits, the oldest first. */
-function takeFrom(left: Map<string, number>, amount: number): DepositShare[] {
+function takeFrom(left: Map<string, number>, amount: number): DepositShares {
   let open = amount
-  const shares: DepositShare[] = []
+  const shares: DepositShares = []
   for (const [depositId, remaining] of left) {
     const share = Math.min(open, remaining)
     if (share <= 0) continue
@@ -94,18 +87,15 @@ function refundId(state: State, data: CancelData, command: Command, isKept: bool
   return id
 }
 
-interface Return {
-  engagement: Engagement
-  store: Store
-  shares: DepositShare[]
-  rest: number
+interface Return extends Kept {
   outcome: Outcome
-  reason: string
+  /** Another part of the deposits stays with the shop. */
   isKept: boolean
 }
 
 function giveBack(state: State, command: Command, data: CancelData, given: Return): string {
-  const { engagement, store, shares, rest, outcome, reason, isKept } = given
+  const { engagement, store, shares, outcome, reason, isKept } = given
+  const rest = sum(shares, ({ amount }) => amount)
   const payments = exitRows(state, rest, outcome, data.payments)
   const credit = sum(payments, ({ methodId, amount }) => (methodId === PREPAID_METHOD_ID ? amount : 0))
   const shift =
@@ -169,16 +159,7 @@ export function endEngagement(
   const shares = takeFrom(deposits, rest)
   const sale = kept > 0 && keptDepositSale(state, command, data, { engagement, store, shares: keptShares, ...why })
   const returned =
-    rest > 0 &&
-    giveBack(state, command, data, {
-      engagement,
-      store,
-      shares,
-      rest,
-      outcome,
-      reason: why.reason,
-      isKept: kept > 0,
-    })
+    rest > 0 && giveBack(state, command, data, { engagement, store, shares, outcome, isKept: kept > 0, ...why })
   const cancellation: Cancellation = {
     outcome,
     phase: proposal.phase,

@@ -8,6 +8,7 @@ import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { isReceiptId } from '../value/new-piece.ts'
 import { DEPOSIT_METHOD_ID } from '../value/payments.ts'
+import type { DepositRefund } from '../value/rows.ts'
 import type { Engagement } from './rows.ts'
 
 /** What stands on the receipt of a deposit that the shop keeps. No such item is in the catalogue. */
@@ -16,10 +17,13 @@ export const KEPT_SYSTEM = 'deposit_kept'
 
 export const isKeptDeposit = ({ itemId }: { itemId: string }) => itemId === KEPT_ITEM_ID
 
-interface Kept {
+/** What a cancellation takes from each deposit. */
+export type DepositShares = NonNullable<DepositRefund['deposits']>
+
+export interface Kept {
   engagement: Engagement
   store: Store
-  shares: ReadonlyArray<{ depositId: string; amount: number }>
+  shares: DepositShares
   reason: string
 }
 

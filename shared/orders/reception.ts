@@ -2,6 +2,7 @@ import { rowById } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { byCommand } from './record.ts'
 import { reservationsOf } from './reservations.ts'
 import type { Engagement, EngagementEvent, EngagementLine } from './rows.ts'
 import { type Goods, hasAllReceived, sameGoods } from './special-lines.ts'
@@ -71,13 +72,10 @@ function withGoods(state: State, engagement: Engagement, shares: Shares, ref: st
     const share = shares.find(({ lineId }) => lineId === line.id)
     return share ? { ...line, received: roundQuantity((line.received ?? 0) + share.quantity) } : line
   })
-  const { at, actor, deviceId } = command
+  const by = byCommand(command)
   const isReady = engagement.status === 'to_make' && lines.every(hasAllReceived)
-  const log: EngagementEvent[] = [
-    ...engagement.log,
-    { status: 'received', at, actor, deviceId, documentId: ref, lines: shares },
-  ]
-  if (isReady) log.push({ status: 'ready', at, actor, deviceId, auto: 'reception' })
+  const log: EngagementEvent[] = [...engagement.log, { status: 'received', ...by, documentId: ref, lines: shares }]
+  if (isReady) log.push({ status: 'ready', ...by, auto: 'reception' })
   const { reservations: _, ...kept } = engagement
   const next = { ...kept, lines, log, ...(isReady && { status: 'ready' as const }) }
   const reservations = reservationsOf(state, next)

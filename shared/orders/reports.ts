@@ -1,4 +1,4 @@
-import { byText } from '../core/groups.ts'
+import { byText, groupBy } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
@@ -13,8 +13,8 @@ import { KEPT_SYSTEM } from './kept-deposit.ts'
 
 export const OLD_DEPOSIT_DAYS = 30
 
-function heldRow(state: State, [first, ...others]: [HeldDeposit, ...HeldDeposit[]], at: string) {
-  const all = [first, ...others]
+function heldRow(state: State, all: [HeldDeposit, ...HeldDeposit[]], at: string) {
+  const [first] = all
   const since = all.map((row) => row.at).sort()[0] ?? first.at
   const engagement = first.engagementId ? findEngagement(state, first.engagementId) : null
   const { kind = null, status = null, dueAt = null } = engagement ?? {}
@@ -42,14 +42,8 @@ export function depositsHeldReport(
   state: State,
   { at = new Date().toISOString(), storeId = null }: { at?: string; storeId?: string | null } = {},
 ) {
-  const groups = new Map<string, [HeldDeposit, ...HeldDeposit[]]>()
-  for (const deposit of deposits(state)) {
-    if (deposit.remaining <= 0 || (storeId && deposit.storeId !== storeId)) continue
-    const key = deposit.engagementId ? `order ${deposit.engagementId}` : deposit.id
-    const group = groups.get(key)
-    if (group) group.push(deposit)
-    else groups.set(key, [deposit])
-  }
+  const held = deposits(state).filter((row) => row.remaining > 0 && (!storeId || row.storeId === storeId))
+  const groups = groupBy(held, ({ id, engagementId }) => (engagementId ? `order ${engagementId}` : id))
   const rows = [...groups.values()]
     .map((group) => heldRow(state, group, at))
     .sort((one, other) => byText(one.since, other.since))

@@ -17,7 +17,7 @@ import { byCommand, engagementLine, engagementRow } from './record.ts'
 import { reservationsOf } from './reservations.ts'
 import type { Engagement, EngagementKind, EngagementLine } from './rows.ts'
 import { assertOrdersOn, orderSettings, policyDeposit, policyList } from './settings.ts'
-import { type ToOrderInput, withToOrder } from './special-lines.ts'
+import { sameGoods, type ToOrderInput, withToOrder } from './special-lines.ts'
 
 /** Saves what the shop promises: prices and terms are frozen with the first save, and later ones only price what is new. */
 
@@ -82,8 +82,7 @@ function dueTime(state: State, kind: EngagementKind, dueAt: unknown, stored: Eng
 }
 
 const isAsStored = (line: SentLine, stored: EngagementLine): boolean =>
-  stored.itemId === line.itemId &&
-  (stored.variantId ?? null) === (line.variantId ?? null) &&
+  sameGoods(stored, line) &&
   stored.quantity === line.quantity &&
   sameJson(stored.modifierIds ?? [], line.modifierIds ?? []) &&
   line.discount == null
@@ -137,30 +136,6 @@ export function carriedLines(
   return carried
 }
 
-/** What an order keeps of a priced line: its price, and not its taxes, its cost or what it takes out of the stock. */
-function frozenOf(line: SaleLine, id: number): EngagementLine {
-  const { itemId, variantId, name, variantName, modifierIds, modifiers, quantity, basePrice, unitPrice, note } = line
-  const { discountDetail, promotion, promotions, priceList, total } = line
-  return engagementLine({
-    id,
-    itemId,
-    variantId,
-    name,
-    variantName,
-    modifierIds,
-    modifiers,
-    quantity,
-    basePrice,
-    unitPrice,
-    discountDetail,
-    promotion,
-    promotions,
-    priceList,
-    note,
-    total,
-  })
-}
-
 type Place = Pick<Engagement, 'kind' | 'storeId' | 'customerId'>
 
 interface Before {
@@ -193,9 +168,10 @@ function pricedLines(state: State, place: Place, data: unknown, { stored, keepsP
   const written = sent.map((line, index) => {
     const priced = basket.lines[index] as SaleLine
     const kept = carried[index]
-    const row = kept
-      ? engagementLine({ ...kept, note: line.note || kept.note, total: priced.total })
-      : frozenOf(priced, ++last)
+    // A new one keeps its price, and not its taxes, its cost or what it takes out of the stock.
+    const row = engagementLine(
+      kept ? { ...kept, note: line.note || kept.note, total: priced.total } : { ...priced, id: ++last },
+    )
     return withToOrder(state, place, row, line, `data.lines[${index}]`)
   })
   return { lines: written, total: basket.total }

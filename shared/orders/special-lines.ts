@@ -32,43 +32,28 @@ export interface LinkedDocument {
   live: boolean
 }
 
-const PURCHASE_ORDERED = ['submitted', 'ordered', 'sent', 'approved']
-const ORDER_ORDERED = ['ordered', 'partial']
-const TRANSFER_ORDERED = ['requested', 'approved', 'shipped']
+type Paper = Omit<LinkedDocument, 'type' | 'ordered' | 'live'>
 
-export function linkedDocument(state: State, id: string): LinkedDocument | null {
+/** A paper by the states in which it is ordered, and those in which somebody still writes it. */
+function linked(type: LinkedDocument['type'], paper: Paper, orderedIn: string[], writtenIn: string[] = []) {
+  const { id, storeId, status, lines } = paper
+  const ordered = orderedIn.includes(status)
+  return { id, type, storeId, status, lines, ordered, live: ordered || writtenIn.includes(status) }
+}
+
+function linkedDocument(state: State, id: string): LinkedDocument | null {
   const document = rowById(state.documents, id)
   if (document?.type === 'purchase') {
-    const { storeId, status, lines, stockApplied } = document
-    const ordered = !stockApplied && PURCHASE_ORDERED.includes(status)
-    return {
-      id,
-      type: 'purchase',
-      storeId,
-      status,
-      lines,
-      ordered,
-      live: ordered || (!stockApplied && status === 'draft'),
-    }
+    if (document.stockApplied) return linked('purchase', document, [])
+    return linked('purchase', document, ['submitted', 'ordered', 'sent', 'approved'], ['draft'])
   }
   if (document?.type === 'purchase_order') {
-    const { storeId, status, lines } = document
-    const ordered = ORDER_ORDERED.includes(status)
-    return {
-      id,
-      type: 'purchase_order',
-      storeId,
-      status,
-      lines,
-      ordered,
-      live: ordered || ['quote', 'draft'].includes(status),
-    }
+    return linked('purchase_order', document, ['ordered', 'partial'], ['quote', 'draft'])
   }
   const transfer = document ? undefined : findById(state.staffTransfers, id)
   if (!transfer) return null
-  const { storeId, status, requestedLines } = transfer
-  const ordered = TRANSFER_ORDERED.includes(status)
-  return { id, type: 'transfer_request', storeId, status, lines: requestedLines, ordered, live: ordered }
+  const paper = { ...transfer, lines: transfer.requestedLines }
+  return linked('transfer_request', paper, ['requested', 'approved', 'shipped'])
 }
 
 /** The papers that may still bring goods into a shop, the newest first. */
