@@ -88,10 +88,7 @@ export function savedOver<Data extends { lines?: unknown; changedFrom?: unknown 
   const before = allowKeys(changedFrom, [...MEMBERS, 'lines'], 'data.changedFrom')
   const data: PlainObject = sent
   const untouched = MEMBERS.filter((name) => isSame(before[name], data[name]))
-  const lines = linesOver(
-    sentLines(before.lines, 'data.changedFrom.lines'),
-    sentLines(sent.lines, 'data.lines'),
-    stored.lines,
-  )
+  const told = sentLines<SentLine>(before.lines, 'data.changedFrom.lines')
+  const lines = linesOver(told, sentLines(sent.lines, 'data.lines'), stored.lines)
   return { ...sent, ...Object.fromEntries(untouched.map((name) => [name, stored[name]])), lines }
 }

@@ -145,12 +145,8 @@ interface Before {
 }
 
 function pricedLines(state: State, place: Place, data: unknown, { stored, keepsPrices }: Before, at: string) {
-  const sent = assertEach(
-    data,
-    'data.lines',
-    { min: 1, max: MAX_ORDER_LINES },
-    (line, at) => allowKeys(line, LINE_KEYS, at) as unknown as SentLine,
-  )
+  const readLine = (line: unknown, path: string) => allowKeys(line, LINE_KEYS, path) as unknown as SentLine
+  const sent = assertEach(data, 'data.lines', { min: 1, max: MAX_ORDER_LINES }, readLine)
   const carried = carriedLines(state, sent, stored)
   const promised = sent.map((line, index) => {
     const before = keepsPrices && stored?.lines.find(({ id }) => id === line.id)

@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { replaceRow } from '../core/row-index.ts'
-import { allowKeys, assertEach, assertString, linesWithout } from '../core/validate.ts'
+import { allowKeys, assertEach, assertString, linesWithout, MAX_LINES } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { closeSlip } from './hand-over.ts'
@@ -15,7 +15,6 @@ export interface DishesCancelled {
   keys: string[]
 }
 
-const MAX_LINES = 500
 const MAX_KEY = 1000
 
 /** A station makes some of an order, and says which dishes it doesn't: they stand on a slip of their own, which is cancelled. */

@@ -17,13 +17,14 @@ import { deleteTicket } from './ticket-delete.ts'
 import { addTicketLines } from './ticket-lines.ts'
 import { saveTicket } from './ticket-save.ts'
 
+/** Whoever serves guests does it in their own name, and may practise it. */
+const serving = { cashier: 'self', waiter: 'self', practised: true } as const
+
 /** Whoever sends to a station also says what becomes of its slips. */
 const ofSlip = {
   needs: 'kitchen.send',
-  cashier: 'self',
-  waiter: 'self',
+  ...serving,
   shops: anyShop,
-  practised: true,
   relayed: { carried: true, ofSlip: true },
 } as const
 
@@ -34,11 +35,9 @@ export const TICKET_COMMANDS = {
     run: saveTicket,
     needs: 'ticket.save',
     alsoNeeds: typedPrice('id'),
-    cashier: 'self',
-    waiter: 'self',
+    ...serving,
     shops: ofDataAnd('tickets'),
     approval: voidApproval,
-    practised: true,
     endsBasket: true,
     relayed: { carried: true, creates: true },
   },
@@ -56,40 +55,32 @@ export const TICKET_COMMANDS = {
   'ticket.split': {
     run: splitTicket,
     needs: 'ticket.split',
-    cashier: 'self',
-    waiter: 'self',
+    ...serving,
     shops: ofRow('tickets'),
-    practised: true,
     relayed: { carried: true, atomic: true },
   },
   'ticket.merge': {
     run: mergeTickets,
     needs: 'ticket.merge',
-    cashier: 'self',
-    waiter: 'self',
+    ...serving,
     shops: ({ ids }, state) => (Array.isArray(ids) ? ids.flatMap((id) => ofMerged({ id }, state)) : []),
-    practised: true,
     relayed: { carried: true, atomic: true },
   },
   'ticket.lines.add': {
     run: addTicketLines,
     needs: 'ticket.save',
     alsoNeeds: typedPrice('id'),
-    cashier: 'self',
-    waiter: 'self',
+    ...serving,
     shops: ofDataAnd('tickets'),
-    practised: true,
     endsBasket: true,
     relayed: { carried: true, creates: true },
   },
   'ticket.claim': {
     run: claimTicket,
     needs: 'ticket.save',
-    cashier: 'self',
-    waiter: 'self',
+    ...serving,
     shops: ofDataAnd('tickets'),
     unasked: true,
-    practised: true,
     relayed: { carried: true },
   },
   'ticket.pay': {
@@ -116,10 +107,8 @@ export const TICKET_COMMANDS = {
   'kitchen.send': {
     run: sendToKitchen,
     needs: 'kitchen.send',
-    cashier: 'self',
-    waiter: 'self',
+    ...serving,
     shops: ofRow('tickets', 'ticketId'),
-    practised: true,
     relayed: { carried: true },
   },
   'kitchen.status': { run: changeKitchenStatus, ...ofSlip },
@@ -128,9 +117,7 @@ export const TICKET_COMMANDS = {
   'kitchen.clear': {
     run: clearSlips,
     needs: 'kitchen.send',
-    cashier: 'self',
-    waiter: 'self',
+    ...serving,
     shops: ofData,
-    practised: true,
   },
 } satisfies CommandTable

@@ -1,5 +1,6 @@
 import { endOfBusinessDay } from '../catalogue/business-day.ts'
 import { fail } from '../core/errors.ts'
+import { DAY_MS } from '../core/time.ts'
 import { allowKeys, assertId, findById } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -9,7 +10,6 @@ import { changeSlips } from './ticket-slips.ts'
 
 /** Slips that nobody ticked off: the next day begins without them. */
 
-const DAY_MS = 86_400_000
 const WAITING_MS = 4 * 3_600_000
 
 /** Since when orders are of this day: who ordered just before it began is still waiting. */

@@ -49,18 +49,23 @@ export function setTicketAllergy(ticket: Ticket, allergy: Allergy | null): void 
 }
 
 /** What was written down at each of these tables, once, and as much of it as there is room for. */
-export function joinNotes(notes: ReadonlyArray<string | undefined>, max: number): string {
+export function joinNotes(notes: ReadonlyArray<string | undefined>, max = Number.POSITIVE_INFINITY): string {
   const note = [...new Set(notes.map((text) => text?.trim()).filter(Boolean))].join(' · ')
   return note.length <= max ? note : `${note.slice(0, max - 1)}…`
 }
 
+/** Several parties at one table or on one slip: whatever any of them can't eat. */
+export function together(allergies: ReadonlyArray<Allergy | null>): Allergy | null {
+  const told = allergies.filter((allergy) => allergy !== null)
+  if (told.length < 2) return told[0] ?? null
+  const allergens = ALLERGENS.filter((tag) => told.some((allergy) => allergy.allergens.includes(tag)))
+  return { allergens, note: joinNotes(told.map(({ note }) => note)) }
+}
+
 /** Guests who join a table bring their allergies along. */
 export function joinAllergies(target: Ticket, tickets: readonly Ticket[]): void {
-  const all = tickets.map(ticketAllergy).filter((allergy) => allergy !== null)
-  if (all.length === 0) return
-  const allergens = ALLERGENS.filter((tag) => all.some((allergy) => allergy.allergens.includes(tag)))
-  const notes = all.map((allergy) => allergy.note)
-  setTicketAllergy(target, { allergens, note: joinNotes(notes, MAX_ALLERGY_NOTE) })
+  const all = together(tickets.map(ticketAllergy))
+  if (all) setTicketAllergy(target, { ...all, note: joinNotes([all.note], MAX_ALLERGY_NOTE) })
 }
 
 export interface SentPart {

@@ -82,10 +82,8 @@ export function mergeTickets(state: State, command: Command<TicketMerge>): void 
   whole.joined = tickets.flatMap(({ id, joined = [] }) => (id === targetId ? joined : [id, ...joined]))
   joinFees(state, whole, tickets)
   joinGuests(state, whole, tickets)
-  const note = joinNotes(
-    [target, ...tickets].map((ticket) => ticket.note),
-    MAX_NOTE,
-  )
+  const notes = [target, ...tickets].map((ticket) => ticket.note)
+  const note = joinNotes(notes, MAX_NOTE)
   if (note) whole.note = note
   joinAllergies(whole, tickets)
   joinAtStations(state, targetId, tickets)

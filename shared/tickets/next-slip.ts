@@ -14,10 +14,8 @@ export function slipsAround(state: State, slip: KitchenOrder): KitchenOrder[] {
   const tickets = new Set([slip.ticketId])
   // A set hands out what is added while it is read.
   for (const id of tickets) for (const to of slipsOf(state, id).flatMap(wentTo)) tickets.add(to)
-  return inOrder(
-    state.kitchenOrders,
-    [...tickets].flatMap((id) => slipsOf(state, id)),
-  )
+  const slips = [...tickets].flatMap((id) => slipsOf(state, id))
+  return inOrder(state.kitchenOrders, slips)
 }
 
 const KEPT = ['stationName', 'saleId', 'source', 'copies', 'printMode', 'allergy'] as const

@@ -58,12 +58,10 @@ function givenBack(state: State, saleId: string, itemId: string): number {
 }
 
 /** Those of a shop. */
-export const notMade = (state: State, storeId: string, at: string): NotMade[] =>
-  notMadeAmong(
-    state,
-    state.kitchenOrders.filter((slip) => slip.storeId === storeId),
-    at,
-  )
+export function notMade(state: State, storeId: string, at: string): NotMade[] {
+  const here = state.kitchenOrders.filter((slip) => slip.storeId === storeId)
+  return notMadeAmong(state, here, at)
+}
 
 /** Of slips in the order in which they were written, with all that were cancelled since. */
 export function notMadeAmong(state: State, slips: readonly KitchenOrder[], at: string): NotMade[] {

@@ -6,7 +6,7 @@ import type { ClientCommand, Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 import { changesOf, ORDERS } from './table-work.ts'
-import { ancestors, firstId, mayBeOf } from './ticket-record.ts'
+import { ancestors, firstId, leaveTrace, mayBeOf } from './ticket-record.ts'
 
 /**
  * Dishes that a table paid or sent back before the shop heard of their order: that was refused for its signature, say, while
@@ -54,19 +54,8 @@ export function neverHeard({ audit }: Pick<State, 'audit'>, copy: unknown): (nam
 }
 
 /** Remembers what is gone already of an order that may still come. */
-export function noteGone(state: State, { id, type, actor, deviceId, at }: Command, dishes: readonly Dish[]): void {
-  for (const { id: refId = '', quantity } of dishes) {
-    state.audit.push({
-      id: `${id}:gone:${refId}`,
-      type,
-      entity: null,
-      actor,
-      deviceId,
-      at,
-      refId,
-      data: { gone: quantity },
-    })
-  }
+export function noteGone(state: State, command: Command, dishes: readonly Dish[]): void {
+  for (const { id = '', quantity } of dishes) leaveTrace(state, command, `gone:${id}`, id, { gone: quantity })
 }
 
 /** What its order may call a dish: a part that was divided off is named after its bills, and the order knows only the whole. */

@@ -1,6 +1,7 @@
 import { sum } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
-import type { RefundRow, SaleRow } from '../sale/receipt-rows.ts'
+import type { SaleRow } from '../sale/receipt-rows.ts'
+import { refundedQuantity, refundedSoFar, refundsOfLine } from '../sale/refund-status.ts'
 import type { BasketLine, SaleLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { AuditRow, State } from '../state/model.ts'
@@ -25,11 +26,8 @@ const isLike = (one: Omit<Dish, 'quantity'>, other: Omit<Dish, 'quantity'>) =>
   (one.note ?? '') === (other.note ?? '')
 
 /** What guests have paid of a line, less what was given back of it since. */
-function paidOf({ sales }: State, sale: SaleRow, line: SaleLine): number {
-  const refunds = sales.filter((row): row is RefundRow => row.type === 'REFUND' && row.originalSaleId === sale.id)
-  const back = refunds.flatMap(({ lines }) => lines).filter(({ lineId }) => lineId === line.id)
-  return line.quantity - sum(back, ({ quantity }) => quantity)
-}
+const paidOf = (state: State, sale: SaleRow, line: SaleLine): number =>
+  line.quantity - refundedQuantity(refundsOfLine(refundedSoFar(state, sale.id), line.id))
 
 /** How much of these dishes is still paid on a receipt, where `wanted` of each are rightly there. */
 function paidOn(state: State, sale: SaleRow, off: readonly Dish[], wanted: readonly Dish[] = []): PaidAnyway | null {

@@ -1,8 +1,8 @@
 import { type Allergy, allergyHits, ticketAllergy } from '../catalogue/allergens.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
-import { ALLERGENS } from '../schemas/allergens.ts'
 import type { State } from '../state/model.ts'
+import { together } from './kitchen-data.ts'
 import { servedAt } from './places.ts'
 import type { KitchenOrder, LeftDish, SlipLine, Ticket } from './rows.ts'
 import { latestSlip } from './slips.ts'
@@ -92,17 +92,6 @@ export function waitingParties(state: State, slip: KitchenOrder): Array<Party & 
       return id && share > 0 ? { line: { ...line, quantity: share }, guests: id, hasPaid: !of?.ticket } : []
     })
   })
-}
-
-/** Two parties on one slip: whatever either of them can't eat. */
-function together(allergies: ReadonlyArray<Allergy | null>): Allergy | null {
-  const told = allergies.filter((allergy) => allergy !== null)
-  if (told.length < 2) return told[0] ?? null
-  const notes = new Set(told.flatMap(({ note }) => note || []))
-  return {
-    allergens: ALLERGENS.filter((tag) => told.some(({ allergens }) => allergens.includes(tag))),
-    note: [...notes].join(' · '),
-  }
 }
 
 export function slipNow(state: State, slip: KitchenOrder): KitchenOrder {

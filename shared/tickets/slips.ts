@@ -133,14 +133,18 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
 /** The lines of a ticket as a preparation station holds them: set menus by component, equal lines as one. */
 export function freezeTicketLines(state: State, lines: unknown, { min = 1 }: { min?: number } = {}): SlipLine[] {
   const ordered = assertArray(lines, 'ticket.lines', { min }) as BasketLine[]
-  const held = new Map<string, SlipLine>()
-  for (const line of expandMenuLines(state, ordered)) {
-    const frozen = freezeLine(state, line)
-    const same = held.get(frozen.key)
-    if (same) same.quantity = roundQuantity(same.quantity + frozen.quantity)
-    else held.set(frozen.key, frozen)
+  const frozen = expandMenuLines(state, ordered).map((line) => freezeLine(state, line))
+  return eachOnce(frozen).sort((one, other) => collation.compare(one.key, other.key))
+}
+
+/** Lines with the same key are one for the cook. */
+export function eachOnce<Line extends Pick<SlipLine, 'key' | 'quantity'>>(lines: readonly Line[]): Line[] {
+  const held = new Map<string, Line>()
+  for (const line of lines) {
+    const same = held.get(line.key)
+    held.set(line.key, { ...(same ?? line), quantity: roundQuantity((same?.quantity ?? 0) + line.quantity) })
   }
-  return [...held.values()].sort((one, other) => collation.compare(one.key, other.key))
+  return [...held.values()]
 }
 
 /** The dish that a line of a slip belongs to: options prepared elsewhere have its key and one of their own behind it. */
@@ -168,21 +172,12 @@ type SlipDish = Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'unitId' | 'quan
 
 /** The dishes of these lines as the slips tell them apart. */
 export function slipDishes(state: State, lines: readonly BasketLine[]): SlipDish[] {
-  const dishes = new Map<string, SlipDish>()
-  for (const line of expandMenuLines(state, lines)) {
-    const { itemId, unitId, quantity } = line
-    const variantId = line.variantId ?? null
+  const dishes = expandMenuLines(state, lines).map((line) => {
+    const { itemId, variantId = null, unitId, quantity } = line
     const key = lineKey(line, variantId, [...(line.modifierIds ?? [])].sort(byText), line.note ?? '')
-    const before = dishes.get(key)?.quantity ?? 0
-    dishes.set(key, {
-      key,
-      itemId,
-      variantId,
-      ...(unitId && { unitId }),
-      quantity: roundQuantity(before + quantity),
-    })
-  }
-  return [...dishes.values()]
+    return { key, itemId, variantId, ...(unitId && { unitId }), quantity }
+  })
+  return eachOnce(dishes)
 }
 
 /** What takes a station from what it held to what it holds now: cancelled quantities are negative. */

@@ -30,6 +30,7 @@ import { assertCoversParts, assertExpectedRevision, assertNotBilled, wasSaved } 
 import {
   ancestors,
   firstId,
+  leaveTrace,
   lineAuthor,
   lineAuthors,
   pricedTicket,
@@ -204,13 +205,9 @@ export function splitTicket(state: State, command: Command<TicketSplit>): void {
   left.lines = kept
   stampTicket(left, command)
   state.tickets.push(ticket)
-  noteBirth(state, newId, command)
+  // The command's own trace names the ticket that was split: the new one is known by this, once it is paid and gone.
+  leaveTrace(state, command, `${command.type}:${newId}`, newId)
   if (!isAll) return
   state.tickets = state.tickets.filter((row) => row !== left)
   passFeeOn(state, left)
-}
-
-/** The command's own trace names the ticket that was split: the new one is known by this, once it is paid and gone. */
-function noteBirth(state: State, refId: string, { id, type, actor, deviceId, at }: Command): void {
-  state.audit.push({ id: `${id}:${type}:${refId}`, type, entity: null, actor, deviceId, at, refId })
 }

@@ -4,7 +4,7 @@ import { findById, linesWithout, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder, SlipLine } from './rows.ts'
-import { dishKey, dishOfKey, latestSlip, optionsOfKey, slipDishes } from './slips.ts'
+import { dishKey, dishOfKey, eachOnce, latestSlip, optionsOfKey, slipDishes } from './slips.ts'
 import { slipsBefore, slipsOf } from './ticket-slips.ts'
 
 /** What each station holds of a ticket, also after its dishes went on to another one. */
@@ -39,14 +39,10 @@ export interface StationPicture {
 export function stationPicture(state: State, ticketId: string, stationId: string): StationPicture {
   const slip = latestSlip(state, ticketId, stationId)
   const arrived = arrivals(state, ticketId, stationId)
-  const byKey = new Map<string, SlipLine>()
-  for (const line of [...(slip ? slipPicture(slip) : []), ...arrived.map((row) => row.line)]) {
-    const same = byKey.get(line.key)
-    byKey.set(line.key, same ? { ...same, quantity: roundQuantity(same.quantity + line.quantity) } : line)
-  }
+  const lines = eachOnce([...(slip ? slipPicture(slip) : []), ...arrived.map(({ line }) => line)])
   // What was split off and came back never left, for its station.
   const from = arrived.find((row) => row.slip.ticketId !== ticketId)?.slip.ticketId ?? null
-  return { lines: [...byKey.values()], from }
+  return { lines, from }
 }
 
 /** Whether any station has to do with a ticket. */

@@ -73,10 +73,8 @@ export const firstNamed = ({ changedFrom }: Data, lines: readonly BasketLine[]):
 /** What guests paid of the copy that their till had. What was added as they paid never stood on the table. */
 export function paidOf(data: Data): BasketLine[] {
   const known = linesOf((data.changedFrom ?? data) as Data)
-  return firstNamed(
-    data,
-    linesOf(data).filter((line) => lineWith(known, line.id)),
-  )
+  const paid = linesOf(data).filter((line) => lineWith(known, line.id))
+  return firstNamed(data, paid)
 }
 
 /** The dishes of a split, by their first names; none where its till doesn't tell them. */
@@ -84,11 +82,8 @@ export const movedBy = (data: Data): BasketLine[] => {
   const ids = Array.isArray(data.lineIds)
     ? data.lineIds
     : linesOf(data).map((row) => (row as { lineId?: string }).lineId)
-  const copy = linesOf((data.changedFrom ?? {}) as Data)
-  return firstNamed(
-    data,
-    copy.filter(({ id }) => ids.includes(id)),
-  )
+  const moved = linesOf((data.changedFrom ?? {}) as Data).filter(({ id }) => ids.includes(id))
+  return firstNamed(data, moved)
 }
 
 /** What a save ordered, and what it changed of the copy that it was built on, each by its first name. */

@@ -20,6 +20,7 @@ import {
   dishOf,
   firstId,
   keptFirstIds,
+  leaveTrace,
   lineAuthor,
   lineAuthors,
   mayBeOf,
@@ -204,21 +205,11 @@ function goOn(state: State, ticket: Ticket, lines: BasketLine[], command: Comman
 }
 
 /** Its guests may want that money back: whoever opens the receipt reads it. */
-function noteTakenOff(
-  state: State,
-  sale: SaleRow,
-  { id, type, actor, deviceId, at }: Command,
-  off: BasketLine[],
-): void {
-  if (!off.length) return
-  const takenOff = off.map(({ itemId, variantId = null, note = '', quantity }) => ({
-    itemId,
-    variantId,
-    note,
-    quantity,
-  }))
-  const row = { id: `${id}:off`, type, entity: null, actor, deviceId, at, refId: sale.id, data: { takenOff } }
-  state.audit.push(row)
+function noteTakenOff(state: State, sale: SaleRow, command: Command, off: BasketLine[]): void {
+  const takenOff = off.map(({ itemId, variantId = null, note = '', quantity }) => {
+    return { itemId, variantId, note, quantity }
+  })
+  if (off.length) leaveTrace(state, command, 'off', sale.id, { takenOff })
 }
 
 /** The tables whose dishes a sale may hold. A till that took one off without its network finds the receipt by them. */
@@ -271,15 +262,12 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
     }
     // Its table never came to be: the order that was to open it may still come.
     const never = neverHeard(state, changedFrom)
-    const known = (changedFrom?.lines ?? []).map(({ id = '', quantity }) => {
-      const ordered = never(firstId(changedFrom ?? {}, id))
-      return { ...ordered, quantity: Math.min(quantity, ordered.quantity) }
+    const gone = (changedFrom?.lines ?? []).flatMap((line) => {
+      const ordered = never(firstId(changedFrom ?? {}, line.id ?? ''))
+      const quantity = Math.min(line.quantity, ordered.quantity)
+      return quantity > 0 ? { ...ordered, quantity } : []
     })
-    noteGone(
-      state,
-      command,
-      known.filter(({ quantity }) => quantity > 0),
-    )
+    noteGone(state, command, gone)
     return
   }
   // Whoever knows that some guests pay apart doesn't pay for them: only a till that could not know tells what it knew.
@@ -297,12 +285,10 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   // One of its dishes was switched off, and its order came without that: the guests have paid it all the same.
   const copy = copyOfLines(command.data as unknown as SalePayload)
   const isHere = (id: string) => ticket.lines.some((line, index) => ticketLineKey(line, index) === id)
-  const missing = lines.filter(({ id }) => id && copy?.has(id) && !isHere(id))
-  noteGone(
-    state,
-    command,
-    missing.map(({ id, quantity }) => ({ id: firstId(changedFrom ?? {}, idText(id)), quantity })),
+  const missing = lines.flatMap(({ id, quantity }) =>
+    id && copy?.has(id) && !isHere(id) ? { id: firstId(changedFrom ?? {}, id), quantity } : [],
   )
+  noteGone(state, command, missing)
   ticketLineVoid(state, command, ticket, lines, voidReason)
   // What was voided is still to be cancelled there.
   forgetPaid(state, ticket, sale.id, { gone: lines, kept: [] })

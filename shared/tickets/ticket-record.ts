@@ -4,7 +4,7 @@ import { sum } from '../core/money.ts'
 import { hasOwn, idText, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { BasketLine } from '../sale/rows.ts'
-import type { Command } from '../state/command.ts'
+import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { Ticket } from './rows.ts'
 
@@ -141,6 +141,12 @@ export function takenOffWith(ticket: Ticket | undefined, lines: readonly BasketL
 /** Whether a line may be one of these, or a part of it, by first names: the part of `c` on the bill `b5` is `b5:c`. */
 export const mayBeOf = (lineId: string, ids: readonly string[]): boolean =>
   ids.some((id) => id === lineId || lineId.endsWith(`:${id}`) || id.endsWith(`:${lineId}`))
+
+/** A trace beside that of the command itself, found by what it is about. */
+export function leaveTrace(state: State, command: Command, name: string, refId: string, data?: PlainObject): void {
+  const { id, type } = command
+  state.audit.push({ id: `${id}:${name}`, type, entity: null, ...traceOf(command), refId, ...(data && { data }) })
+}
 
 /** Puts a ticket back at its place among the open ones, or adds it at their end. */
 export function storeTicket(state: State, ticket: Ticket): void {

@@ -137,10 +137,8 @@ export function kitchenVoids(state: State, ticket: Ticket, next: readonly Basket
   // The same dish may have been sent as part of a set menu, and added since for itself.
   const menuOf = ({ note }: SlipLine) => menus.find((menu) => menu && note?.startsWith(menuMark(menu))) ?? null
   return menus.flatMap((menu) => {
-    const sent = heldQuantities(
-      held.filter(({ line }) => menuOf(line) === menu),
-      dishKey,
-    )
+    const own = held.filter(({ line }) => menuOf(line) === menu)
+    const sent = heldQuantities(own, dishKey)
     if (menu) return lostOfMenu(state, menu, sent, ticket, next)
     // The lines that go come first, whatever else has such a dish.
     return voidLines(state, [...goingLines(ticket.lines, next), ...ticket.lines], lostDishes(sent, ticket.lines, next))

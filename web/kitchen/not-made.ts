@@ -103,14 +103,8 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
   /** On an order, wherever it is shown. */
   function about(guests: string | null): Markup | false {
     const found = of(guests)
-    return (
-      found.length > 0 &&
-      notice(
-        found.map((row) => html`<span>${textOf(row)}</span>`),
-        'error',
-        { actions: settle(guests ?? '') },
-      )
-    )
+    const words = found.map((row) => html`<span>${textOf(row)}</span>`)
+    return words.length > 0 && notice(words, 'error', { actions: settle(guests ?? '') })
   }
 
   /** On its table. */

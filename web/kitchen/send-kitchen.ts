@@ -48,10 +48,8 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
     let station = 'kitchen'
     const ranOut = ranOutAtSending(client, ticketStore(ticket), (shop) => {
       const { lines = [] } = findById(shop.tickets, ticketId) ?? {}
-      return slipDelta(
-        stationPicture(shop, ticketId, station).lines,
-        freezeTicketLines(asOrdered(shop), lines, { min: 0 }),
-      )
+      const ordered = freezeTicketLines(asOrdered(shop), lines, { min: 0 })
+      return slipDelta(stationPicture(shop, ticketId, station).lines, ordered)
     })
 
     async function send(form: HTMLFormElement): Promise<void> {

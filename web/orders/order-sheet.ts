@@ -126,12 +126,9 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
       notes: [html`<span data-order-held="${held}">${paid}</span>`],
     })
     const side = html`${figure}${tiles(order, left, held)}${otherSteps(order, left)}`
-    client.showModal(
-      `${order.customerName} · ${numbered(order)}`,
-      deal({ side, next: nextSteps(order, left), main: lines(order), className: 'main-first' }),
-      null,
-      { wide: true, footer: false, name: 'order-sheet' },
-    )
+    const title = `${order.customerName} · ${numbered(order)}`
+    const body = deal({ side, next: nextSteps(order, left), main: lines(order), className: 'main-first' })
+    client.showModal(title, body, null, { wide: true, footer: false, name: 'order-sheet' })
   }
 
   function reopen(id: string): void {

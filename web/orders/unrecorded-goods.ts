@@ -61,11 +61,8 @@ export function createUnrecordedGoods(client: GoodsClient, { catalog, askApprova
         subtitle: t('orders.unrecorded.row', { stock: formatNumber(stock), needed: formatNumber(needed) }),
       }),
     )
-    client.showModal(
-      t('orders.unrecorded.title'),
-      html`<p>${t('orders.unrecorded.ask')}</p>${listGroup(rows)}`,
-      record,
-      { kind: 'dialog', submit: t('orders.unrecorded.record'), name: 'order-goods' },
-    )
+    const body = html`<p>${t('orders.unrecorded.ask')}</p>${listGroup(rows)}`
+    const options = { kind: 'dialog', submit: t('orders.unrecorded.record'), name: 'order-goods' } as const
+    client.showModal(t('orders.unrecorded.title'), body, record, options)
   }
 }

@@ -62,10 +62,8 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
   const keep = (pages: readonly SalesPage[], wholeShifts: readonly string[] = []) =>
     client.persist((envelope) => {
       // What a receipt charged to an account is read with its corrections.
-      const corrected = mergeCorrections(
-        envelope.state,
-        pages.flatMap((page) => page.corrections),
-      )
+      const corrections = pages.flatMap((page) => page.corrections)
+      const corrected = mergeCorrections(envelope.state, corrections)
       const rows = pages.flatMap((page) => [...page.sales, ...page.related])
       const around = pages.reduce((state, page) => mergeRows(state, page.rows), corrected)
       return { ...envelope, state: withWholeShifts(mergeSales(around, rows), wholeShifts) }

@@ -58,11 +58,8 @@ export function createTileOrder(client: OrderClient, document: Document) {
   /** Stores the order in which the tiles stand. */
   function commitOrder(ids: readonly string[], before: TileRects): Promise<void> {
     if (onFavorites()) {
-      const rows = favorites()
-      return setFavorites(
-        ids.flatMap((id) => rows.filter((row) => row.itemId === id)),
-        before,
-      )
+      const rows = ids.flatMap((id) => favorites().filter((row) => row.itemId === id))
+      return setFavorites(rows, before)
     }
     const categoryId = page.category === ALL_ITEMS ? {} : { categoryId: page.category }
     return reorder({ target: 'items', ids: [...ids], ...categoryId }, before)

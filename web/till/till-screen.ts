@@ -102,11 +102,8 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     const drawn = ordered.slice(0, page.listLimit)
     const ids = drawn.map((item) => item.id)
     const facts = (item: Item) => availability.tile(item, ids)
-    const names = classes(
-      'items-grid',
-      `is-${preferences.tileSize()}`,
-      !drawn.some((item) => item.imageUrl) && 'no-photos',
-    )
+    const hasPhotos = drawn.some((item) => item.imageUrl)
+    const names = classes('items-grid', `is-${preferences.tileSize()}`, !hasPhotos && 'no-photos')
     const action = availability.editing ? 'tile-edit-tap' : 'add-item'
     const extra = availability.editing && availability.newTile()
     const shown = tiles.drawTiles(drawn, facts, action)
