@@ -15,7 +15,7 @@ import { owed } from '../ui/deal.ts'
 import { field, pickChip } from '../ui/fields.ts'
 import { formChoice, formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
-import { numbered } from './order-words.ts'
+import { numbered, shownWith } from './order-words.ts'
 
 /** Cancels an order: what happens to its deposit was agreed when it was taken. */
 
@@ -25,7 +25,7 @@ export type CancelClient = HearingClient &
 /** No money goes back by a code that only takes some. */
 const ONE_WAY: readonly string[] = ['account', 'qris']
 
-export function createCancelSheet(client: CancelClient, document: Document) {
+export function createCancelSheet(client: CancelClient) {
   const { money } = client
 
   function outcomesOf(proposal: ReturnType<typeof policyOutcome>): readonly Outcome[] {
@@ -95,13 +95,7 @@ export function createCancelSheet(client: CancelClient, document: Document) {
       // What is kept of it is said above.
       ...(held > 0 && first !== 'keep' && { amount: money(held) }),
       name: 'order-cancel',
-      change: [
-        {
-          on: '[name="outcome"]',
-          run: ({ value }) =>
-            document.querySelector('#modal-form [data-refund-way]')?.toggleAttribute('hidden', value !== 'refund'),
-        },
-      ],
+      change: [shownWith('outcome', 'refund', '[data-refund-way]')],
     })
   }
 }

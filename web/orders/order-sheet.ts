@@ -1,7 +1,7 @@
 import type { Engagement, EngagementLine, OpenStatus } from '../../shared/orders/rows.ts'
 import { specialLineStatus } from '../../shared/orders/special-lines.ts'
 import { engagementHeld, engagementPaid, findEngagement, isClosed } from '../../shared/value/orders.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
 import { deal, owed } from '../ui/deal.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -22,10 +22,7 @@ const WHEN: Intl.DateTimeFormatOptions = {
   minute: '2-digit',
 }
 
-export type OrderSheetClient = Pick<
-  Client,
-  'state' | 'command' | 'money' | 'now' | 'can' | 'canView' | 'showModal' | 'closeModal' | 'render'
->
+export type OrderSheetClient = Pick<Client, 'state' | 'command' | 'money' | 'now' | 'can' | 'canView' | OpensSheets>
 
 export interface OrderSheetDeps {
   messages: OrderMessages

@@ -3,6 +3,7 @@ import { orderNumber } from '../../shared/documents/order-block.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { engagementHeld } from '../../shared/value/orders.ts'
+import type { SheetListener } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
 import { t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
@@ -37,6 +38,12 @@ export function statusOf(order: Pick<Engagement, 'status' | 'dueAt'>, now: strin
 
 export const leftToPay = (state: State, { id, total }: Pick<Engagement, 'id' | 'total'>): number =>
   Math.max(0, total - engagementHeld(state, id))
+
+/** A part of a sheet that only one of its choices asks for. */
+export const shownWith = (name: string, chosen: string, part: string): SheetListener => ({
+  on: `[name="${name}"]`,
+  run: ({ value, form }) => form?.querySelector(part)?.toggleAttribute('hidden', value !== chosen),
+})
 
 /** As people call it across the counter. */
 export const numbered = ({ id }: Pick<Engagement, 'id'>): string => `#${orderNumber(id)}`

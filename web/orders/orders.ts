@@ -36,7 +36,7 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
     changeGoods,
     changeOrder: (order) => changing.changeOrder(order),
     takeDeposit: createDepositSheet(client, showReceipt),
-    cancel: createCancelSheet(client, deps.document),
+    cancel: createCancelSheet(client),
     showPaper: (order: Engagement, variant) => paper.showPaper(order, variant),
   })
   const paper = createOrderPaper(client, { ...deps, messages, orderOf: sheet.orderOf })

@@ -17,7 +17,7 @@ import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { createOrderTerms } from './order-terms.ts'
 import { readWhen, whenChanges, whenFields } from './order-when.ts'
-import { numbered } from './order-words.ts'
+import { numbered, shownWith } from './order-words.ts'
 import { orderedInFields, readOrderedIn } from './ordered-in.ts'
 import { orderOfTicket } from './ticket-order.ts'
 
@@ -130,17 +130,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
       submit: t('orders.createSubmit'),
       name: 'order-create',
       input: terms.input,
-      change: [
-        deposit.change,
-        {
-          on: '[name="kind"]',
-          run: ({ value }) =>
-            deps.document
-              .querySelector('#modal-form [data-ordered-in]')
-              ?.toggleAttribute('hidden', value !== 'special_order'),
-        },
-        ...whenChanges,
-      ],
+      change: [deposit.change, shownWith('kind', 'special_order', '[data-ordered-in]'), ...whenChanges],
     })
     terms.showDeposit()
   }

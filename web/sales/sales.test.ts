@@ -59,7 +59,7 @@ function pages(more: Partial<State>, { actor = 'owner' } = {}) {
       history: {
         partial: () => false,
         canFetch: () => false,
-        loadOlder: async () => ({ count: 0 }),
+        loadOlder: async () => ({ count: 0, done: true }),
         ensureSale: async () => undefined,
       },
       showReceipt() {},

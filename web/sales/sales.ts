@@ -12,30 +12,22 @@ import { live } from '../ui/live.ts'
 import { remembered } from '../ui/remembered.ts'
 import { pageSearch, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
-import { KEPT_DAYS } from './older-receipts.ts'
+import { KEPT_DAYS, type OlderReceipts } from './older-receipts.ts'
 import { createSaleTable } from './sale-table.ts'
 import { createTicketsPage, type TicketsClient, type TicketsDeps } from './tickets-page.ts'
 
 /** The receipts of the shop, to search and to open; and its open tickets. */
 
-export type SalesClient = TicketsClient & Pick<Client, 'now' | 'toast'>
-
-/** Receipts older than what this device keeps, read from the server. */
-export interface SalesHistory {
-  partial(): boolean
-  canFetch(): boolean
-  loadOlder(query: { storeId: string; q: string }): Promise<{ count: number }>
-  ensureSale(saleId: string): Promise<unknown>
-}
+export type SalesClient = TicketsClient & Pick<Client, 'render' | 'toast'>
 
 export interface SalesDeps extends TicketsDeps {
   showReceipt(saleId: string): unknown
-  history: SalesHistory
+  history: Pick<OlderReceipts, 'partial' | 'canFetch' | 'loadOlder' | 'ensureSale'>
 }
 
 export function createSalesUI(client: SalesClient, deps: SalesDeps) {
   const { saleTable, refundInfo } = createSaleTable(client)
-  const { renderTickets, groupTickets, placesPanel, startPlace } = createTicketsPage(client, deps)
+  const { renderTickets, groupTickets, placesPanel } = createTicketsPage(client, deps)
   const found = remembered<ReceiptRow[]>()
 
   /** "Show more" and a return to the page find the list as it was. */
@@ -93,7 +85,6 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
       if (!goneOn()) await deps.showReceipt(dataset.id ?? '')
     },
     'load-older-sales': loadOlder,
-    'start-place': startPlace,
   }
 
   return {

@@ -21,10 +21,7 @@ import { pageHeading } from '../ui/tables.ts'
 
 /** The orders that wait for their guests, and the shop's tables with them. */
 
-export type TicketsClient = Pick<
-  Client,
-  'state' | 'page' | 'render' | 'toast' | 'money' | 'actor' | 'role' | 'roleId' | 'can' | 'now'
->
+export type TicketsClient = Pick<Client, 'state' | 'page' | 'money' | 'actor' | 'role' | 'roleId' | 'can' | 'now'>
 
 export interface TicketsDeps extends KitchenNews {
   /** The buttons for the bill of one ticket: print it, send it, release it. */
@@ -72,21 +69,6 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     const free = places.filter((name) => !taken.has(ticketKey(name))).length
     const tiles = places.map((name) => place(name, taken.get(ticketKey(name)) ?? []))
     return html`<section class="panel"><header class="shift-head"><h2>${t('tickets.places')}</h2><span class="muted">${t('tickets.placesFree', { free, total: places.length })}</span></header><div class="places">${tiles}</div></section>`
-  }
-
-  function startPlace({ dataset }: HTMLElement): void {
-    const { page } = client
-    if (page.basket.length || page.currentTicket) throw new Error(t('ticket.busy'))
-    const name = dataset.id ?? ''
-    Object.assign(page, {
-      pendingTicketName: name,
-      diningOption: '',
-      orderTypePick: '',
-      ordering: null,
-      view: 'pos',
-    })
-    client.render()
-    client.toast(t('tickets.placeStarted', { name }))
   }
 
   // ---------- cards ----------
@@ -173,5 +155,5 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     return live('main', { class: 'main' }, pageHeading('', '', tools), placesPanel(), list)
   }
 
-  return { renderTickets, groupTickets, placesPanel, startPlace }
+  return { renderTickets, groupTickets, placesPanel }
 }

@@ -2,7 +2,7 @@ import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Ext } from '../../shared/schemas/ext.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import type { Client, PageMemory } from '../app/client.ts'
+import type { ActionTable, Client, PageMemory } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { ticketById } from './ticket-words.ts'
 
@@ -72,21 +72,24 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
     deps.freezeCatalog()
   }
 
-  /** A free table of the floor: the order is its own once it is saved. */
-  function startTable({ id, name }: { id: string; name: string }, covers = 0): void {
+  /** A free place by its name: the order is its own once it is saved. */
+  function startPlace(name: string, seated: Partial<PageMemory> = {}): void {
     assertFree()
-    const basketExt = { restaurant: { tableId: id, covers } } as unknown as Ext
-    Object.assign(page, {
-      pendingTicketName: name,
-      basketExt,
-      diningOption: 'dine_in',
-      orderTypePick: '',
-      ordering: null,
-      view: 'pos',
-    })
+    const order = { pendingTicketName: name, diningOption: '', orderTypePick: '', ordering: null, view: 'pos' }
+    Object.assign(page, { ...order, ...seated })
     client.render()
     client.toast(t('tickets.placeStarted', { name }))
   }
 
-  return { assertFree, loadTicket, followTicket, startTable }
+  /** The same at a table of the floor. */
+  function startTable({ id, name }: { id: string; name: string }, covers = 0): void {
+    const basketExt = { restaurant: { tableId: id, covers } } as unknown as Ext
+    startPlace(name, { basketExt, diningOption: 'dine_in' })
+  }
+
+  const actions: ActionTable = {
+    'load-ticket': ({ dataset }) => loadTicket(dataset.id ?? ''),
+    'start-place': ({ dataset }) => startPlace(dataset.id ?? ''),
+  }
+  return { assertFree, loadTicket, followTicket, startTable, actions }
 }

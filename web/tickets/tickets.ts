@@ -1,4 +1,3 @@
-import type { ActionTable } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { createKitchenVoids } from './kitchen-voids.ts'
@@ -25,7 +24,7 @@ export function createTickets(client: SaveClient, deps: TicketOpsDeps) {
   const splitting = createSplitTicket(client, { ...deps, ...loading })
   const merging = createMergeTickets(client, { ...deps, ...loading })
 
-  const actions: ActionTable = { 'load-ticket': ({ dataset }) => loading.loadTicket(dataset.id ?? '') }
+  const { actions } = loading
   const parts = [leaving, saving, splitting, merging] as const
   return { ...voids, ...loading, ...saving, ...splitting, ...merging, actions, parts } satisfies Screen &
     Record<string, unknown>

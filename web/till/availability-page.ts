@@ -2,8 +2,8 @@ import { isActive } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { fieldGroup } from '../ui/fields.ts'
-import { classes, html, type Markup } from '../ui/html.ts'
-import { listGroup, listRow } from '../ui/kit.ts'
+import { html, type Markup } from '../ui/html.ts'
+import { chips, listGroup, listRow } from '../ui/kit.ts'
 import { pageSearch } from '../ui/states.ts'
 import type { Availability } from './availability.ts'
 import { tileStock } from './tiles.ts'
@@ -40,11 +40,10 @@ export function createAvailabilityPage(client: PageClient, { statusText }: Pick<
     listed.sort((one, other) => one.rank - other.rank)
     const rows = (limited: boolean) => listed.filter((each) => each.limited === limited).map(({ row }) => row)
     const [today, others] = [rows(true), rows(false)]
-    const chip = ({ id, name }: { id: string; name: string }) =>
-      html`<button type="button" class="${classes('chip', id === storeId && 'active')}" aria-pressed="${String(id === storeId)}" data-action="avail-page-store" data-id="${id}">${name || id}</button>`
+    const options = stores.map(({ id, name }) => ({ id, label: name || id }))
     return html`<main class="main office">
       ${pageSearch(t('common.search'))}
-      ${stores.length > 1 && html`<div class="chips" role="group" aria-label="${t('accounts.store')}">${stores.map(chip)}</div>`}
+      ${stores.length > 1 && chips({ label: t('accounts.store'), action: 'avail-page-store', value: storeId, options })}
       ${fieldGroup(t('avail.pageToday'), today.length ? listGroup(today) : html`<p class="muted">${t(words ? 'list.noResults' : 'avail.pageEmpty')}</p>`, { help: t('avail.pageHelp') })}
       ${others.length > 0 && fieldGroup(t('avail.pageOthers'), listGroup(others), { className: 'short-rows' })}</main>`
   }

@@ -3,7 +3,7 @@ import { offsetOf } from '../../shared/catalogue/promotions.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
 import { formatNumber, type TextKey } from '../i18n.ts'
 import { showInForm } from '../shell/form-check.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
@@ -16,10 +16,7 @@ import { clockText } from './limit-words.ts'
 const MINUTE_MS = 60_000
 const CLOCK = /^([01]\d|2[0-3]):([0-5]\d)$/
 
-export type SheetClient = Pick<
-  Client,
-  'state' | 'page' | 't' | 'now' | 'can' | 'command' | 'errorText' | 'showModal' | 'closeModal' | 'toast' | 'render'
->
+export type SheetClient = Pick<Client, 'state' | 'page' | 't' | 'now' | 'can' | 'command' | 'errorText' | OpensSheets>
 
 export function createAvailabilitySheet(client: SheetClient, page: Document) {
   const { t } = client

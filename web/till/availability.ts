@@ -12,7 +12,7 @@ import { iconButton, listRow, primary } from '../ui/kit.ts'
 import { createAvailabilitySheet, type SheetClient } from './availability-sheet.ts'
 import { clockText } from './limit-words.ts'
 import { FAVORITES } from './tile-catalogue.ts'
-import type { TileFacts } from './tile-grid.ts'
+import { itemNote, type TileFacts } from './tile-grid.ts'
 import { installTileHold } from './tile-hold.ts'
 import { createTileOrder } from './tile-order.ts'
 
@@ -100,15 +100,15 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
 
   // ---------- the tiles ----------
 
-  const note = (text: string, kind: string) => html`<span class="${classes('item-note', kind)}">${text}</span>`
-
   const pauseText = (until: string) => t('avail.ribbon', { time: clockText(client.state, until) })
 
   function noteOf({ until, left, low, out, reason, goodsOut }: TileView, { menu }: Item): Markup | undefined {
-    if (until) return note(pauseText(until), 'out')
-    if (reason === 'hours') return note(t('till.notNowShort'), 'out')
-    if (goodsOut) return note(t(menu ? 'till.outOfStock' : 'avail.ingredientOut'), reason ? 'out' : 'low')
-    return left !== null && !out ? note(t('avail.left', { count: formatNumber(left) }), low ? 'low' : '') : undefined
+    if (until) return itemNote(pauseText(until), 'out')
+    if (reason === 'hours') return itemNote(t('till.notNowShort'), 'out')
+    if (goodsOut) return itemNote(t(menu ? 'till.outOfStock' : 'avail.ingredientOut'), reason ? 'out' : 'low')
+    return left !== null && !out
+      ? itemNote(t('avail.left', { count: formatNumber(left) }), low ? 'low' : '')
+      : undefined
   }
 
   function ribbonOf({ until, out }: TileView): Markup | undefined {

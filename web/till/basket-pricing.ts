@@ -15,12 +15,11 @@ import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import { sellTo as attachTo, type PickupLine, pickedUp } from '../app/page-memory.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
+import { minuteOf, remembered } from '../ui/remembered.ts'
 import { changedOrder } from './ordering.ts'
 import type { TillPriceContext } from './tiles.ts'
 
 /** What the basket costs, on the catalogue that was frozen when its first line was rung up. */
-
-const MINUTE = 60_000
 
 export interface OrderTypeChoice {
   orderTypeId?: string
@@ -130,6 +129,14 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   const diningOption = () => page.diningOption || 'takeaway'
 
+  /** What decides on prices beside the goods. */
+  const terms = () => ({
+    customerId: page.customerId || null,
+    storeId: page.activeStore,
+    diningOption: diningOption(),
+    ...orderType(),
+  })
+
   /** Lines as they are sold. Where punch cards pay all of them, a discount and points have nothing left to pay. */
   function asSold(lines: readonly BasketLine[]) {
     const sold = pickup(soldLines(lines))
@@ -171,7 +178,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   // ---------- the price ----------
 
-  let saleMemo: { state: State; catalog: CatalogSnapshot | null; key: string; sale: SalePreview } | null = null
+  const known = remembered<SalePreview>()
 
   /** The priced basket, or another list of lines with what `extra` says of it. It never throws. */
   function safeSale(lines: readonly BasketLine[] = page.basket, extra: object = {}): TillSale {
@@ -180,26 +187,22 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     const { redeemedPoints: _, ...sold } = asSold(lines)
     const payload: SalePayload = {
       ...(own ? sold : { ...pickup(lines), discount: page.basketDiscount }),
-      customerId: page.customerId || null,
-      storeId: page.activeStore,
-      diningOption: diningOption(),
-      ...orderType(),
+      ...terms(),
       // What was ordered on it keeps its price once its item is switched off.
       ...(own && page.currentTicket && { ticketId: page.currentTicket }),
       ...extra,
     }
     const at = client.now()
     const { state } = client
-    const catalog = page.basketCatalog
-    // Promotions start and end on the minute.
-    const key = own ? JSON.stringify([payload, payload.pricedAt ? 0 : Math.floor(Date.parse(at) / MINUTE)]) : ''
-    if (own && saleMemo?.state === state && saleMemo.catalog === catalog && saleMemo.key === key) return saleMemo.sale
-    const changed = own ? changedOrder(client, payload.lines) : null
-    try {
+    function price(): SalePreview {
+      const changed = changedOrder(client, payload.lines)
       const priced = changed ? { ...payload, lines: changed.lines } : payload
-      const sale = calculateSale(own ? catalogState() : state, priced, { at, frozen: changed?.frozen ?? null })
-      if (own) saleMemo = { state, catalog, key, sale }
-      return sale
+      return calculateSale(catalogState(), priced, { at, frozen: changed?.frozen ?? null })
+    }
+    try {
+      if (!own) return calculateSale(state, payload, { at })
+      // Promotions start and end on the minute.
+      return known([state, page.basketCatalog, JSON.stringify(payload), payload.pricedAt ? '' : minuteOf(at)], price)
     } catch (error) {
       // A discount may be for more than is rung up yet, or still is: the goods keep their price, and the payment says why.
       return { ...(payload.discount ? safeSale(lines, { ...extra, discount: 0 }) : zeroSale()), error }
@@ -225,15 +228,8 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   function lineListPrice(item: Item, variantId: string | null = null): number {
     const line = { itemId: item.id, quantity: 1, ...(variantId && { variantId }) }
-    const payload = {
-      lines: [line],
-      customerId: page.customerId || null,
-      storeId: page.activeStore,
-      diningOption: diningOption(),
-      ...orderType(),
-    }
     try {
-      const [priced] = calculateSale(catalogState(), payload, { at: client.now() }).lines
+      const [priced] = calculateSale(catalogState(), { lines: [line], ...terms() }, { at: client.now() }).lines
       if (priced) return priced.basePrice
     } catch {
       // An item that can't be sold now still shows its price.

@@ -1,4 +1,4 @@
-import { itemModifierGroups } from '../../shared/catalogue/modifiers.ts'
+import { findItemOption, itemModifierGroups } from '../../shared/catalogue/modifiers.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { lineHeld } from '../../shared/plugins/production/line-data.ts'
@@ -52,14 +52,8 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   const limits = createStockLimits(client, { basketItem, catalogState })
   const picker = createVariantPicker(client, limits.variantRows)
 
-  function optionName(item: Item | undefined, optionId: string): string {
-    if (!item) return ''
-    for (const { options } of optionGroups(item)) {
-      const option = findById(options, optionId)
-      if (option) return option.name
-    }
-    return ''
-  }
+  const optionName = (item: Item | undefined, optionId: string): string =>
+    (item && findItemOption(catalogState(), item, optionId)?.option.name) ?? ''
 
   // ---------- adding ----------
 
@@ -190,7 +184,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     freezeCatalog()
     const item = basketItem(itemId)
     if (!item) return
-    const variant = limits.variantOf(item, variantId)
+    const variant = findById(item.variants, variantId) ?? null
     const undecided = !!item.variants?.length && !variant
     const needsEditor = optionGroups(item).length > 0 || !!item.soldByWeight || !!item.variablePrice
     if (undecided && !needsEditor && !item.menu) picker.pickVariant(item)
@@ -323,10 +317,9 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     'clear-basket': confirmClear,
   }
 
-  const { variantOf: _, ...stock } = limits
   return {
     ...pricing,
-    ...stock,
+    ...limits,
     refuseStock: (item: Item, variantId?: string | null) =>
       limits.refuseStock(item, variantId, orderInstead(client.render)),
     ...picker,

@@ -6,7 +6,7 @@ import { isFirm, isOut, type SellingLimit } from '../../shared/sale/limits.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { itemHasVariants } from '../../shared/stock/ledger.ts'
-import type { Client, SheetOptions } from '../app/client.ts'
+import type { Client, OpensSheets, SheetOptions } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field, numberInput } from '../ui/fields.ts'
@@ -30,35 +30,13 @@ import { negotiableFloor } from './tiles.ts'
 const MAX_NOTE = 300
 
 export interface LineEditorDeps
-  extends Pick<
-      Basket,
-      | 'freezeCatalog'
-      | 'putLine'
-      | 'basketItem'
-      | 'catalogState'
-      | 'optionGroups'
-      | 'lineListPrice'
-      | 'salePayload'
-      | 'variantRows'
-      | 'variantFace'
-      | 'stockSlot'
-      | 'stockRoom'
-      | 'refuseStock'
-      | 'limitsBeside'
-      | 'limitOn'
-      | 'limitText'
-      | 'waitsForManager'
-      | 'canPrice'
-    >,
+  extends Basket,
     Pick<ReturnType<typeof createDiscounts>, 'discountFields' | 'discountValue'> {
   itemVisual(item: Item): Content
   priceLabel(item: Item): Content
 }
 
-export type LineEditorClient = Pick<
-  Client,
-  'state' | 'page' | 'money' | 'now' | 'uid' | 'showModal' | 'closeModal' | 'render'
->
+export type LineEditorClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'uid' | OpensSheets>
 
 const sheetForm = () => globalThis.document?.querySelector<HTMLFormElement>('#modal-form') ?? null
 

@@ -9,6 +9,7 @@ import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { type Content, html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
+import { minuteOf, remembered } from '../ui/remembered.ts'
 import type { Basket } from './basket.ts'
 
 /** Offers to sell what stands in the basket as a set menu, where that is cheaper for the guest. */
@@ -24,7 +25,7 @@ const NONE: readonly MenuCandidate[] = []
 
 export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCart }: MenuSuggestDeps) {
   const { page, t } = client
-  let memo: { key: string; priced: State; offers: readonly MenuCandidate[] } | null = null
+  const known = remembered<readonly MenuCandidate[]>()
 
   function isOn(priced: State): boolean {
     const { state } = client
@@ -41,17 +42,15 @@ export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCar
     if (!isOn(priced)) return NONE
     const at = client.now()
     // Promotions start and end on the minute.
-    const key = JSON.stringify([basket.salePayload(), Math.floor(Date.parse(at) / 60_000)])
-    if (memo?.key === key && memo.priced === priced) return memo.offers
-    const offers = menuCandidates(priced, page.basket, {
-      storeId: page.activeStore,
-      at,
-      newId: client.uid(),
-      // What the guest pays: a punch card may pay for a dish by itself, and for no set.
-      total: (lines) => toCollect(calculateSale(priced, basket.salePayload(lines), { at })),
-    })
-    memo = { key, priced, offers }
-    return offers
+    return known([priced, JSON.stringify(basket.salePayload()), minuteOf(at)], () =>
+      menuCandidates(priced, page.basket, {
+        storeId: page.activeStore,
+        at,
+        newId: client.uid(),
+        // What the guest pays: a punch card may pay for a dish by itself, and for no set.
+        total: (lines) => toCollect(calculateSale(priced, basket.salePayload(lines), { at })),
+      }),
+    )
   }
 
   function chip(): Content {
@@ -66,7 +65,6 @@ export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCar
     if (!offer) return
     page.basket = clone(offer.lines)
     page.touchedLine = null
-    memo = null
     client.render()
     scheduleCart()
     client.toast(t('menu.converted', { name: offer.name }))

@@ -2,7 +2,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { ReasonSpec } from '../../shared/sale/rows.ts'
 import { isSeededReason, REASON_TYPES, type Reason, type ReasonType } from '../../shared/schemas/reasons.ts'
 import { MAX_REASON_NOTE, MAX_REASON_TEXT, reasonsOf, stateReasons } from '../../shared/state/reasons.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
@@ -77,19 +77,9 @@ const change: readonly FieldListener[] = [
   },
 ]
 
-export type ReasonsClient = Pick<
+type ReasonsClient = Pick<
   Client,
-  | 'state'
-  | 'page'
-  | 'command'
-  | 'roleId'
-  | 'showModal'
-  | 'closeModal'
-  | 'render'
-  | 'navigate'
-  | 'toast'
-  | 'canView'
-  | 'uid'
+  'state' | 'page' | 'command' | 'roleId' | 'navigate' | 'canView' | 'uid' | OpensSheets
 >
 
 export function createReasons(client: ReasonsClient) {

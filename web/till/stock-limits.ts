@@ -1,5 +1,5 @@
 import { rowById } from '../../shared/core/row-index.ts'
-import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { roundQuantity } from '../../shared/core/validate.ts'
 import { isFirm, isOut, type SellingLimit, type SellingLimits, sellingLimits } from '../../shared/sale/limits.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
@@ -135,7 +135,6 @@ export function createStockLimits(
     soldOut,
     soldOutText,
     refuseStock,
-    variantOf: (item: Item, id: string | null | undefined) => findById(item.variants, id) ?? null,
   }
 }
 

@@ -4,6 +4,7 @@ import { isActive } from '../../shared/core/validate.ts'
 import type { Category } from '../../shared/schemas/catalogue.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
+import { remembered } from '../ui/remembered.ts'
 
 /** The items behind the tiles. All that is done over the whole catalogue is done once, never at a tap. */
 
@@ -32,7 +33,7 @@ export interface Asked {
 
 export function createTileCatalogue() {
   let tileLabelCache: { items: readonly Item[]; labels: Map<string, string> } = { items: [], labels: new Map() }
-  let last: (Asked & { items: readonly Item[]; found: readonly Item[] }) | null = null
+  const [known, counted] = [remembered<readonly Item[]>(), remembered<number>()]
 
   function labels(items: readonly Item[]): Map<string, string> {
     if (tileLabelCache.items === items) return tileLabelCache.labels
@@ -42,30 +43,22 @@ export function createTileCatalogue() {
   }
 
   /** The items that match, in the order of the till. */
-  function matching({ items }: State, asked: Asked): readonly Item[] {
-    const { category, search, frozen } = asked
-    const same = last?.items === items && last.category === category && last.search === search
-    if (last && same && last.frozen === frozen) return last.found
-    const words = search.toLowerCase()
-    const found = items.filter(
-      (item, at) =>
-        (frozen === null || at < frozen) &&
-        item.active !== false &&
-        !item.deleted &&
-        (everyItem(category) || item.categoryId === category) &&
-        (!words || itemText(item).includes(words)),
-    )
-    last = { ...asked, items, found: inOrder(found) }
-    return last.found
-  }
-
-  let counted: { items: readonly Item[]; count: number } = { items: [], count: 0 }
+  const matching = ({ items }: State, { category, search, frozen }: Asked): readonly Item[] =>
+    known([items, category, search, frozen], () => {
+      const words = search.toLowerCase()
+      const found = items.filter(
+        (item, at) =>
+          (frozen === null || at < frozen) &&
+          item.active !== false &&
+          !item.deleted &&
+          (everyItem(category) || item.categoryId === category) &&
+          (!words || itemText(item).includes(words)),
+      )
+      return inOrder(found)
+    })
 
   /** How many items are on sale at all. */
-  function countActive(items: readonly Item[]): number {
-    if (counted.items !== items) counted = { items, count: items.filter(isActive).length }
-    return counted.count
-  }
+  const countActive = (items: readonly Item[]): number => counted([items], () => items.filter(isActive).length)
 
   return { labels, matching, countActive }
 }

@@ -1,6 +1,7 @@
-import { runningPromotions } from '../../shared/catalogue/promotions.ts'
+import { promotionLabel, promotionTargets, runningPromotions } from '../../shared/catalogue/promotions.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { isActive, roundQuantity } from '../../shared/core/validate.ts'
+import type { SaleLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Promotion } from '../../shared/schemas/promotions.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -10,9 +11,9 @@ import { formatNumber, getLanguage } from '../i18n.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { initialsTile, type TileStyle, tileTint } from '../ui/item-tile.ts'
 import { live } from '../ui/live.ts'
+import { minuteOf, remembered } from '../ui/remembered.ts'
 import type { Basket } from './basket.ts'
 import type { TillPreferences } from './preferences.ts'
-import { createPromotionBadges } from './promotion-badges.ts'
 import { categoryOf, createTileCatalogue } from './tile-catalogue.ts'
 import { type TileListPrice, tilePricer, tileStock, unavailableReason } from './tiles.ts'
 
@@ -37,38 +38,32 @@ export interface TileDeps {
 
 /** All that the tiles of one screen share. While it stays the same object, a drawn tile is drawn. */
 interface Surroundings {
-  key: string
   state: State
-  live: State
   price: (item: Item | undefined) => TileListPrice | null
   promotions: readonly Promotion[]
   tiles: Map<string, { item: Item; count: number; facts: TileFacts; action: string; markup: Markup }>
 }
 
-const MINUTE_PLACES = 16
 const NO_FACTS: TileFacts = {}
 
-const note = (text: string, kind: 'low' | 'out' | '' = '') =>
+export const itemNote = (text: string, kind: 'low' | 'out' | '' = '') =>
   html`<span class="${classes('item-note', kind)}">${text}</span>`
 
 export function createTileGrid(client: TileClient, { basket, preferences }: TileDeps) {
   const { t, page, money } = client
   const catalogue = createTileCatalogue()
-  const badges = createPromotionBadges(money)
-  let around: Surroundings | null = null
+  const known = remembered<Surroundings>()
 
   /** Prices and hours are judged once a minute; everything else hangs on the state and what was chosen. */
   function surroundings(): Surroundings {
-    const live = client.state
     const state = basket.tileState()
     const context = basket.tillPriceContext()
-    const at = context.at.slice(0, MINUTE_PLACES)
-    const ordering = page.ordering !== null
-    const key = JSON.stringify([{ ...context, at }, getLanguage(), preferences.tileColorMode(), ordering])
-    if (around?.state === state && around.live === live && around.key === key) return around
-    const promotions = runningPromotions(state, { at: context.at, storeId: page.activeStore })
-    around = { key, state, live, price: tilePricer(state, context), promotions, tiles: new Map() }
-    return around
+    const { at } = context
+    const asked = { ...context, at: minuteOf(at), ordering: page.ordering !== null }
+    return known([client.state, state, getLanguage(), preferences.tileColorMode(), JSON.stringify(asked)], () => {
+      const promotions = runningPromotions(state, { at, storeId: page.activeStore })
+      return { state, price: tilePricer(state, context), promotions, tiles: new Map() }
+    })
   }
 
   function tileStyle(item: Item): TileStyle {
@@ -104,23 +99,40 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
 
   const tilePriceHtml = (item: Item): Content => priceIn(surroundings(), item)
 
+  /** What runs on an item, in a few words; `running` are all promotions of now. */
+  function tileBadge(item: Item, running: readonly Promotion[]): Markup | false {
+    const own = running.filter((promotion) => promotionTargets(promotion, item))
+    const [first] = own
+    if (!first) return false
+    const names = own.map((promotion) => promotion.name).join(' + ')
+    const others = own.length > 1 && ` +${own.length - 1}`
+    return html`<span class="promo-badge" data-promotion="${first.id}" title="${names}">${promotionLabel(first, money)} ${first.name}${others}</span>`
+  }
+
+  /** What a line received. */
+  function lineBadge({ promotions }: Pick<SaleLine, 'promotions'>): Markup | false {
+    if (!promotions?.length) return false
+    const labels = promotions.map((promotion) => `${promotion.name} ${promotionLabel(promotion, money)}`)
+    return html`<span class="promo-badge">${labels.join(' + ')}</span>`
+  }
+
   function tileNote(item: Item): Content {
     const storeId = page.activeStore
     const reason = unavailableReason(client.state, item, storeId, client.now())
-    if (reason) return note(t(reason === 'hours' ? 'till.notNowShort' : 'till.notHereShort'), 'out')
+    if (reason) return itemNote(t(reason === 'hours' ? 'till.notNowShort' : 'till.notHereShort'), 'out')
     if (item.trackStock === false && item.components?.length) {
       const { quantity, low, out } = tileStock(client.state, item, storeId)
-      return quantity !== null && low && note(t('till.portionsLeft', { count: quantity }), out ? 'out' : 'low')
+      return quantity !== null && low && itemNote(t('till.portionsLeft', { count: quantity }), out ? 'out' : 'low')
     }
     if (item.trackStock !== false) {
       const row = rowById(client.state.items, item.id)
       const count = row ? stockOf(row, storeId) : 0
       if (count > 0)
-        return note(t('pos.inStock', { count }), tileStock(client.state, row ?? item, storeId).low ? 'low' : '')
-      return note(basket.negativeStock() ? t('pos.stockOut', { count }) : t('till.outOfStock'), 'out')
+        return itemNote(t('pos.inStock', { count }), tileStock(client.state, row ?? item, storeId).low ? 'low' : '')
+      return itemNote(basket.negativeStock() ? t('pos.stockOut', { count }) : t('till.outOfStock'), 'out')
     }
-    if (item.soldByWeight) return note(t('pos.byWeight'))
-    return item.variablePrice && note(t('pos.perUnit'))
+    if (item.soldByWeight) return itemNote(t('pos.byWeight'))
+    return item.variablePrice && itemNote(t('pos.perUnit'))
   }
 
   function drawTile(shared: Surroundings, item: Item, count: number, facts: TileFacts, action: string): Markup {
@@ -138,7 +150,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
       itemVisual(item),
       facts.overlay,
       count > 0 && html`<span class="item-count">${formatNumber(count)}</span>`,
-      html`<span class="item-text"><span class="item-name">${item.name}</span>${badges.tileBadge(item, shared.promotions)}<span class="item-price amount">${priceIn(shared, item)}</span>${
+      html`<span class="item-text"><span class="item-name">${item.name}</span>${tileBadge(item, shared.promotions)}<span class="item-price amount">${priceIn(shared, item)}</span>${
         facts.note || tileNote(item)
       }</span>`,
       facts.more,
@@ -183,7 +195,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     priceLabel,
     tilePriceHtml,
     tileNote,
-    lineBadge: badges.lineBadge,
+    lineBadge,
   }
 }
 

@@ -2,21 +2,17 @@ import type { CatalogOrder } from '../../shared/catalogue/layout.ts'
 import { storeFavorites } from '../../shared/catalogue/tiles.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable } from '../app/client.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
+import type { SheetClient } from './availability-sheet.ts'
 import { ALL_ITEMS, FAVORITES, inOrder } from './tile-catalogue.ts'
 import { installDrag } from './tile-drag.ts'
 import { flipTiles, type TileRects, tileIds, tileRects } from './tile-slides.ts'
 
 /** The order of the tiles, and each store's favourites. */
 
-type OrderClient = Pick<
-  Client,
-  'state' | 'page' | 't' | 'can' | 'command' | 'render' | 'errorText' | 'toast' | 'closeModal'
->
-
-export function createTileOrder(client: OrderClient, document: Document) {
+export function createTileOrder(client: SheetClient, document: Document) {
   const { t, page } = client
   let editing = false
 
