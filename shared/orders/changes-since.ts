@@ -6,7 +6,7 @@ import type { Engagement, EngagementLine } from './rows.ts'
 /** What a till changed on its copy of an order, laid over the order as it is now: both changes hold, and no line is lost. */
 
 const MEMBERS = ['dueAt', 'mode', 'address', 'note', 'pickupBy'] as const satisfies ReadonlyArray<keyof Engagement>
-const LINE_MEMBERS = [
+export const LINE_MEMBERS = [
   'id',
   'itemId',
   'variantId',

@@ -12,7 +12,7 @@ import { assertDiscountReason } from '../state/reasons.ts'
 import { orderTicket } from '../tickets/ticket-delete.ts'
 import { pieceCustomer, pieceStore } from '../value/new-piece.ts'
 import { engagementDeposits, engagementHeld, findEngagement, isClosed } from '../value/orders.ts'
-import { savedOver, type ToldOrder } from './changes-since.ts'
+import { LINE_MEMBERS, savedOver, type ToldOrder } from './changes-since.ts'
 import { byCommand, engagementLine, engagementRow } from './record.ts'
 import { reservationsOf } from './reservations.ts'
 import type { Engagement, EngagementKind, EngagementLine } from './rows.ts'
@@ -39,17 +39,6 @@ const SAVE_KEYS = [
   'changedFrom',
   'ticketId',
   'ticketCopy',
-] as const
-const LINE_KEYS = [
-  'id',
-  'itemId',
-  'variantId',
-  'modifierIds',
-  'quantity',
-  'discount',
-  'note',
-  'toOrder',
-  'documentId',
 ] as const
 const DEPOSIT_KEYS = ['id', 'amount', 'payments', 'shiftId', 'reference'] as const
 const MAX_ORDER_LINES = 100
@@ -145,7 +134,8 @@ interface Before {
 }
 
 function pricedLines(state: State, place: Place, data: unknown, { stored, keepsPrices }: Before, at: string) {
-  const readLine = (line: unknown, path: string) => allowKeys(line, LINE_KEYS, path) as unknown as SentLine
+  const readLine = (line: unknown, path: string) =>
+    allowKeys(line, [...LINE_MEMBERS, 'discount'], path) as unknown as SentLine
   const sent = assertEach(data, 'data.lines', { min: 1, max: MAX_ORDER_LINES }, readLine)
   const carried = carriedLines(state, sent, stored)
   const promised = sent.map((line, index) => {

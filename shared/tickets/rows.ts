@@ -1,5 +1,5 @@
 import type { Allergy } from '../catalogue/allergens.ts'
-import type { BasketLine, DiscountSpec, TipShare } from '../sale/rows.ts'
+import type { BasketLine, DiscountSpec, PaymentRow, TipShare } from '../sale/rows.ts'
 import type { Allergen } from '../schemas/allergens.ts'
 import type { Ext } from '../schemas/ext.ts'
 import type { DrawerTrace, FrozenApproval, Trace } from '../state/command.ts'
@@ -54,33 +54,20 @@ export interface Ticket {
   feeWith?: string
 }
 
-interface PartBase extends DrawerTrace {
+type Money = 'methodId' | 'name' | 'type' | 'amount' | 'surchargeRate' | 'surcharge' | 'rounding' | 'tip'
+type Proof = 'tendered' | 'reference' | 'verified' | 'attemptId' | 'moneyId' | 'provider' | 'proofRequired'
+
+/** What came or went back. A tip with it is one of the sale that closes the ticket. */
+interface PartBase extends DrawerTrace, Pick<PaymentRow, Money> {
   id: string
   ticketId: string
   storeId: string
-  methodId: string
-  name: string
-  type: string
-  amount: number
-  surchargeRate?: number
-  surcharge?: number
-  rounding?: number
-  /** Came with it, or went back: it is a tip of the sale that closes the ticket. */
-  tip?: number
 }
 
 /** A share of a ticket paid while it stays open: real money from the moment it is taken. */
-export interface TicketPart extends PartBase {
+export interface TicketPart extends PartBase, Pick<PaymentRow, Proof> {
   kind: 'payment'
-  tendered?: number
   change?: number
-  reference?: string
-  verified?: true
-  attemptId?: string
-  moneyId?: string
-  provider?: string
-  /** The shop wants a photo of such money: its receipt says that it lacks one. */
-  proofRequired?: true
   payer?: string
   lineShares?: Array<{ lineId: string; quantity: number }>
   tipStaff?: TipShare[]

@@ -108,7 +108,7 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
   }
 
   /** On its table. */
-  const mark = (guests: string): string | undefined => (of(guests).length ? t('notMade.mark') : undefined)
+  const mark = (guests: string): string | undefined => (of(guests).length ? t('common.cancelled') : undefined)
 
   /** On the line at the till. */
   function onLine(index: number): Markup | false {
@@ -116,7 +116,7 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
     if (!line || !page.currentTicket || !rows().length) return false
     const keys = slipDishes(client.state, [line]).map(({ key }) => key)
     const isIt = of(page.currentTicket).some(({ lines }) => lines.some(({ key }) => keys.includes(key)))
-    return isIt && html`<b class="line-mark is-error">${t('notMade.mark')}</b>`
+    return isIt && html`<b class="line-mark is-error">${t('common.cancelled')}</b>`
   }
 
   /** Sent from here; or paid here, where its money can go back. */

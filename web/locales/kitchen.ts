@@ -66,7 +66,6 @@ export const kitchen = {
     id: '{station} membatalkan {dishes}',
     fr: '{station} a annulé {dishes}',
   },
-  'notMade.mark': { en: 'Cancelled', id: 'Dibatalkan', fr: 'Annulé' },
   'notMade.settle': { en: 'What now?', id: 'Tindak lanjut', fr: 'Que faire ?' },
   'notMade.takeOff': { en: 'Take it off the order', id: 'Hapus dari pesanan', fr: 'Retirer de la commande' },
   'notMade.takenOff': {

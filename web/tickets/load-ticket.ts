@@ -1,12 +1,13 @@
 import { clone } from '../../shared/core/json.ts'
-import { findById } from '../../shared/core/validate.ts'
+import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Ext } from '../../shared/schemas/ext.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { ActionTable, Client, PageMemory } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { ticketById } from './ticket-words.ts'
 
-/** Takes an open ticket, or a free table, to the till. */
+/** Takes an open ticket, or a free table, to the till; and lets go of it: what is rung up next is somebody else's. */
 
 export interface LoadDeps {
   freezeCatalog(): void
@@ -26,7 +27,19 @@ const linesOf = (ticket: Ticket) => ({
 export const isAsOpened = ({ basket, ticketLines }: Pick<PageMemory, 'basket' | 'ticketLines'>): boolean =>
   JSON.stringify(basket) === JSON.stringify(ticketLines)
 
-export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render' | 'toast'>, deps: LoadDeps) {
+/** What was rung up since the ticket was opened here, as an order of its own. */
+export function linesSince({ basket, ticketLines }: PageMemory, uid: () => string): BasketLine[] {
+  return basket.flatMap((line) => {
+    const known = ticketLines?.find(({ id }) => id === line.id)
+    if (!known) return line
+    const quantity = roundQuantity(line.quantity - known.quantity)
+    // What the kitchen knows of the line, and its discount, are the ticket's.
+    const { ext: _sent, discount: _given, ...dish } = line
+    return quantity > 0 ? { ...dish, id: uid(), quantity } : []
+  })
+}
+
+export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'uid' | 'render' | 'toast'>, deps: LoadDeps) {
   const { page } = client
 
   function assertFree(): void {
@@ -87,7 +100,34 @@ export function createLoadTicket(client: Pick<Client, 'state' | 'page' | 'render
     startPlace(name, { basketExt, diningOption: 'dine_in' })
   }
 
+  /** The table was only started: nobody else knows of it yet. */
+  function leavePlace(): void {
+    const { restaurant: _seat, ...ext } = page.basketExt ?? {}
+    Object.assign(page, {
+      pendingTicketName: '',
+      basketExt: Object.keys(ext).length ? (ext as Ext) : null,
+      ...(!page.orderTypePick && { diningOption: '' }),
+    })
+  }
+
+  function leaveTicket(): void {
+    const { currentTicket, pendingTicketName } = page
+    if (!currentTicket) {
+      leavePlace()
+      client.render()
+      return
+    }
+    const { name = pendingTicketName } = findById(client.state.tickets, currentTicket) ?? {}
+    const since = linesSince(page, client.uid)
+    deps.resetBasket()
+    page.basket = since
+    if (since.length) deps.freezeCatalog()
+    client.render()
+    client.toast(t('ticket.left', { name: name || t('common.openTicket') }))
+  }
+
   const actions: ActionTable = {
+    'leave-ticket': leaveTicket,
     'load-ticket': ({ dataset }) => loadTicket(dataset.id ?? ''),
     'start-place': ({ dataset }) => startPlace(dataset.id ?? ''),
   }

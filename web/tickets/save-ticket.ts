@@ -17,7 +17,7 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { incrementalTicket, type TicketData } from './added-lines.ts'
-import { linesSince } from './leave-ticket.ts'
+import { linesSince } from './load-ticket.ts'
 import { createSeatOffer } from './seat-offer.ts'
 import { goneText } from './ticket-words.ts'
 

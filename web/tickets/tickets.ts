@@ -1,7 +1,6 @@
 import type { Screen } from '../app/screen.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { createKitchenVoids } from './kitchen-voids.ts'
-import { createLeaveTicket } from './leave-ticket.ts'
 import { createLoadTicket, type LoadDeps } from './load-ticket.ts'
 import { createMergeTickets, type MergeDeps } from './merge-tickets.ts'
 import { createSaveTicket, type SaveClient, type SaveDeps } from './save-ticket.ts'
@@ -19,13 +18,12 @@ export interface TicketOpsDeps
 export function createTickets(client: SaveClient, deps: TicketOpsDeps) {
   const voids = createKitchenVoids(client, deps.askReason)
   const loading = createLoadTicket(client, deps)
-  const leaving = createLeaveTicket(client, deps)
   const saving = createSaveTicket(client, { ...deps, ...voids, ...loading })
   const splitting = createSplitTicket(client, { ...deps, ...loading })
   const merging = createMergeTickets(client, { ...deps, ...loading })
 
   const { actions } = loading
-  const parts = [leaving, saving, splitting, merging] as const
+  const parts = [saving, splitting, merging] as const
   return { ...voids, ...loading, ...saving, ...splitting, ...merging, actions, parts } satisfies Screen &
     Record<string, unknown>
 }

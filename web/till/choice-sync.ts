@@ -41,11 +41,7 @@ function settle(set: HTMLElement, box: HTMLInputElement, refuses: boolean): void
   }
 }
 
-interface Marks {
-  count: number
-  missing: boolean
-  over: boolean
-}
+type Marks = Pick<ReturnType<typeof groupCounts>[number], 'count' | 'missing' | 'over'>
 
 function mark(set: HTMLElement | undefined, { count, missing, over }: Marks): void {
   if (!set) return

@@ -1,12 +1,7 @@
 import type { Item } from '../../shared/schemas/items.ts'
 
-export interface CodeMatch {
-  item: Item
-  variantId: string | null
-}
-
 /** The item that a barcode or SKU names. A variant's own code wins over any item's. */
-export function findByCode(text: string, items: readonly Item[]): CodeMatch | null {
+export function findByCode(text: string, items: readonly Item[]): { item: Item; variantId: string | null } | null {
   const code = text.trim()
   if (!code) return null
   const named = (row: { barcode?: string; sku?: string }) => row.barcode === code || row.sku === code
