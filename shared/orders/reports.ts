@@ -56,20 +56,12 @@ export function depositsHeldReport(
   }
 }
 
-interface MethodSum {
-  methodId: string
-  name: string
-  type: string
-  amount: number
-}
-
-function byMethod(pieces: ReadonlyArray<{ payments: ReadonlyArray<Partial<PaymentRow>> }>): MethodSum[] {
-  const methods = new Map<string, MethodSum>()
-  for (const { methodId = '', name, type, amount = 0 } of pieces.flatMap(({ payments }) => payments)) {
-    const method = methods.get(methodId) ?? { methodId, name: name || methodId, type: type || 'other', amount: 0 }
-    methods.set(methodId, { ...method, amount: method.amount + amount })
-  }
-  return [...methods.values()]
+function byMethod(pieces: ReadonlyArray<{ payments: ReadonlyArray<Partial<PaymentRow>> }>) {
+  const payments = pieces.flatMap((piece) => piece.payments)
+  return [...groupBy(payments, ({ methodId = '' }) => methodId)].map(([methodId, rows]) => {
+    const [{ name, type }] = rows
+    return { methodId, name: name || methodId, type: type || 'other', amount: sum(rows, ({ amount }) => amount) }
+  })
 }
 
 const countOf = (rows: ReadonlyArray<{ amount: number }>) => ({

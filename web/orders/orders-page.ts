@@ -1,3 +1,4 @@
+import { groupBy } from '../../shared/core/groups.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { customerMatcher } from '../../shared/customers/search.ts'
 import { depositsHeldReport, type HeldRow } from '../../shared/orders/reports.ts'
@@ -123,12 +124,11 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
   // ---------- beside it ----------
 
   function calendar(rows: readonly DueOrder[], late: number, now: string): Markup {
-    const counts = new Map<string, number>()
-    for (const { day } of rows) counts.set(day, (counts.get(day) ?? 0) + 1)
+    const byDay = groupBy(rows, ({ day }) => day)
     const days = Array.from({ length: CALENDAR_DAYS }, (_, at) => {
       const day = dayAhead(now, at)
       const noon = `${day}T12:00:00+08:00`
-      const count = counts.get(day) ?? 0
+      const count = byDay.get(day)?.length ?? 0
       const isPicked = filter === 'day' && day === pickedDay
       return html`<button type="button" class="${classes('calendar-day', !count && 'nil')}" aria-pressed="${String(isPicked)}" ${dataAttr('order-day', day)}><small>${formatDate(noon, { weekday: 'short' })}</small><b>${formatDate(noon, { day: 'numeric' })}</b><span class="option-count">${count || ''}</span></button>`
     })

@@ -1,4 +1,5 @@
 import { chargedNames } from '../../shared/accounts/about-line.ts'
+import { groupBy } from '../../shared/core/groups.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { receiptName } from '../../shared/documents/source.ts'
 import { saleCustomerOf } from '../../shared/payments/sale-customer.ts'
@@ -33,6 +34,8 @@ const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 /** Over the first receipt stand the search, what one can do, and the names of the columns. */
 const DAY = { height: 44, above: 180 }
 const NONE: Refunds = { total: 0, lines: [], voided: false }
+
+const dayOf = (sale: ReceiptRow): number => dayNumber(saleTime(sale))
 
 function dayTitle(day: number, today: number): string {
   const noon = noonOf(day)
@@ -143,7 +146,7 @@ export function createSaleTable(client: SaleTableClient) {
     summed([all], () => {
       const totals = new Map<number, number>()
       for (const sale of all) {
-        const day = dayNumber(saleTime(sale))
+        const day = dayOf(sale)
         totals.set(day, (totals.get(day) ?? 0) + signedTotal(sale))
       }
       return totals
@@ -159,23 +162,16 @@ export function createSaleTable(client: SaleTableClient) {
   function saleTable(shown: readonly ReceiptRow[], all?: readonly ReceiptRow[]): Markup {
     if (!all) return rows(shown, false)
     if (!shown.length) return nothing()
-    const groups: Array<{ day: number; sales: ReceiptRow[] }> = []
-    for (const sale of shown) {
-      const day = dayNumber(saleTime(sale))
-      const last = groups.at(-1)
-      if (last?.day === day) last.sales.push(sale)
-      else groups.push({ day, sales: [sale] })
-    }
     const totals = dayTotals(all)
     const today = dayNumber(client.now())
-    const drawDay = ({ day, sales }: (typeof groups)[number]) =>
+    const drawDay = ([day, sales]: [number, ReceiptRow[]]) =>
       live(
         'section',
         { class: 'sale-day' },
         html`<h2 class="day-heading"><span>${dayTitle(day, today)}</span><span class="amount">${client.money(totals.get(day) ?? 0)}</span></h2>`,
         rows(sales, true),
       )
-    return longList('div', { class: 'sale-days' }, groups, drawDay, DAY)
+    return longList('div', { class: 'sale-days' }, [...groupBy(shown, dayOf)], drawDay, DAY)
   }
 
   return { saleTable, refundInfo }

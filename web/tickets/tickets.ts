@@ -1,5 +1,4 @@
 import type { Screen } from '../app/screen.ts'
-import type { AskReason } from '../till/reasons.ts'
 import { createKitchenVoids } from './kitchen-voids.ts'
 import { createLoadTicket, type LoadDeps } from './load-ticket.ts'
 import { createMergeTickets, type MergeDeps } from './merge-tickets.ts'
@@ -8,12 +7,7 @@ import { createSplitTicket } from './split-ticket.ts'
 
 /** Open tickets at the till: put aside, taken back, split, merged and deleted. */
 
-export interface TicketOpsDeps
-  extends LoadDeps,
-    Omit<MergeDeps, 'followTicket'>,
-    Omit<SaveDeps, 'loadTicket' | 'needVoidReason'> {
-  askReason: AskReason
-}
+export type TicketOpsDeps = LoadDeps & Omit<MergeDeps, 'followTicket'> & Omit<SaveDeps, 'loadTicket' | 'needVoidReason'>
 
 export function createTickets(client: SaveClient, deps: TicketOpsDeps) {
   const voids = createKitchenVoids(client, deps.askReason)

@@ -4,6 +4,7 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { formatNumber, type TextKey } from '../i18n.ts'
 import { showInForm } from '../shell/form-check.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
@@ -95,9 +96,7 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
       refuse(client.errorText(error))
       return
     }
-    client.closeModal()
-    client.render()
-    client.toast(done)
+    sheetDone(client, done)
   }
 
   const pause = (until: string) =>

@@ -49,7 +49,6 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
   const { document } = deps
   const sheet = createAvailabilitySheet(client, document)
   const order = createTileOrder(client, document)
-  let held = false
   let pause = false
   /** What a tile shows is kept: only a tile that says something else is drawn again. */
   let kept = new Map<string, { key: string; facts: TileFacts | null }>()
@@ -176,12 +175,9 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
 
   // ---------- around the tiles ----------
 
-  function installHold(): void {
-    if (held) return
-    held = true
-    // Whoever sells nothing sees what the shop has of it.
+  /** Whoever sells nothing sees what the shop has of it. */
+  const installHold = (): void =>
     installTileHold(document, (itemId) => (client.can('sale.complete') ? sheet.openSheet : deps.showStock)(itemId))
-  }
 
   const editButton = () =>
     client.can('catalog.write') &&

@@ -246,12 +246,10 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     const plain = rows.every(({ kind }) => kind === 'tax')
     return rows
       .filter(({ kind, taxId, amount }) => kind !== 'tax' || taxId || amount !== 0 || (!receipt && plain))
-      .map((row) => ({
-        kind: row.kind,
-        label: taxRowLabel(row, words),
-        amount: row.amount,
-        ...(row.included && { included: true }),
-      }))
+      .map((row) => {
+        const { kind, amount, included } = row
+        return { kind, label: taxRowLabel(row, words), amount, ...(included && { included: true }) }
+      })
   }
 
   return {

@@ -106,14 +106,12 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
       <div class="discount-reason" ${reason}>${discountReasonHTML(valueName, comp ? 'comp' : 'discount', discount)}</div></div>`
   }
 
-  const marked = (form: HTMLFormElement, name: string, key: string): HTMLElement | undefined =>
-    [...form.querySelectorAll<HTMLElement>(`[data-${name}]`)].find(
-      (element) => element.getAttribute(`data-${name}`) === key,
-    )
+  const marked = (form: HTMLFormElement, name: string, key: string) =>
+    form.querySelector<HTMLElement>(`[data-${name}="${key}"]`)
 
   /** @public */
   function syncDiscountFields(form: HTMLFormElement, typeName: string): void {
-    const amount = marked(form, 'discount-amount', typeName) as HTMLInputElement | undefined
+    const amount = marked(form, 'discount-amount', typeName) as HTMLInputElement | null
     const block = marked(form, 'discount-reason', typeName)
     const type = (form.elements.namedItem(typeName) as HTMLSelectElement | null)?.value
     if (!amount || !block) return

@@ -4,6 +4,7 @@ import { isSeededReason, REASON_TYPES, type Reason, type ReasonType } from '../.
 import { MAX_REASON_NOTE, MAX_REASON_TEXT, reasonsOf, stateReasons } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
@@ -44,11 +45,6 @@ export function reasonName(row: Pick<Reason, 'type' | 'name' | 'key'>, translate
   return row.name || (isSeededReason(seeded) ? translate(`reasons.seed.${seeded}`) : '')
 }
 
-const otherBox = (form: HTMLFormElement | null, list: string | undefined): HTMLElement | undefined =>
-  [...(form?.querySelectorAll<HTMLElement>('[data-reason-other]') ?? [])].find(
-    (box) => box.dataset.reasonOther === list,
-  )
-
 /** What the page's listeners do for every reason list, whoever drew it. */
 const input: readonly FieldListener[] = [
   {
@@ -57,10 +53,9 @@ const input: readonly FieldListener[] = [
     run(field) {
       if (!field.value.trim()) return
       const name = field.closest<HTMLElement>('[data-reason-other]')?.dataset.reasonOther
-      const boxes = field.form?.querySelectorAll<HTMLInputElement>(`[data-reason-list] input[value="${OTHER}"]`) ?? []
-      for (const box of boxes) {
-        if (box.closest<HTMLElement>('[data-reason-list]')?.dataset.reasonList === name) box.checked = true
-      }
+      const list = field.form?.querySelector(`[data-reason-list="${name}"]`)
+      const box = list?.querySelector<HTMLInputElement>(`input[value="${OTHER}"]`)
+      if (box) box.checked = true
     },
   },
 ]
@@ -69,7 +64,8 @@ const change: readonly FieldListener[] = [
     in: 'anywhere',
     on: '[data-reason-list] input',
     run(choice) {
-      const box = otherBox(choice.form, choice.closest<HTMLElement>('[data-reason-list]')?.dataset.reasonList)
+      const name = choice.closest<HTMLElement>('[data-reason-list]')?.dataset.reasonList
+      const box = choice.form?.querySelector<HTMLElement>(`[data-reason-other="${name}"]`)
       if (!box) return
       box.hidden = choice.value !== OTHER
       if (!box.hidden) box.querySelector('input')?.focus()
@@ -178,9 +174,7 @@ export function createReasons(client: ReasonsClient) {
       const own = row?.key && !row.name && text === reasonName(row) ? '' : text
       const id = row?.id ?? `${type}-${client.uid()}`
       await saveEntity(client, 'reasons', row, { id, type, name: own, active: active === true })
-      client.closeModal()
-      client.render()
-      client.toast(t('reasons.saved'))
+      sheetDone(client, t('reasons.saved'))
     }
     client.showModal(`${t(row ? 'common.edit' : 'common.add')} · ${t(`reasons.type.${type}`)}`, body, save, {
       kind: 'sheet',

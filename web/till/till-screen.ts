@@ -143,13 +143,13 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   /** What needs the page in place: this runs right after the markup was put there. */
   function afterRender(): void {
-    availability.installHold()
     document?.querySelector('.layout')?.classList.toggle('till-focus', preferences.tillFocus())
     showSearch()
     categories.markCategoryOverflow()
     prepareWhenIdle()
     if (!document || listens) return
     listens = true
+    availability.installHold()
     installTileTouch(document)
     installLineSwipe(document, { grab: grabLine })
   }
@@ -219,12 +219,8 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   return {
     pages: { pos: renderPos },
+    ...tiles,
     tillTools: tools.tillTools,
-    tileStyle: tiles.tileStyle,
-    tileNote: tiles.tileNote,
-    itemVisual: tiles.itemVisual,
-    priceLabel: tiles.priceLabel,
-    tilePriceHtml: tiles.tilePriceHtml,
     markCategoryOverflow: categories.markCategoryOverflow,
     actions,
     parts: [tools, categories],
