@@ -219,8 +219,12 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   return {
     pages: { pos: renderPos },
-    ...tiles,
     tillTools: tools.tillTools,
+    tileStyle: tiles.tileStyle,
+    tileNote: tiles.tileNote,
+    itemVisual: tiles.itemVisual,
+    priceLabel: tiles.priceLabel,
+    tilePriceHtml: tiles.tilePriceHtml,
     markCategoryOverflow: categories.markCategoryOverflow,
     actions,
     parts: [tools, categories],
