@@ -68,6 +68,16 @@ test.each([
   else expect(dishes(late())).toEqual(result)
 })
 
+test('a bill that two tills empty together leaves the fee of its order to the next', () => {
+  const orderTypes = [{ id: 'box', name: 'Box', kind: 'takeaway', fee: { name: 'Box', amount: 5_000 } }]
+  const order = { id: 't', orderTypeId: 'box', lines: [line('a', 'coffee', 3), line('b', 'tea')] }
+  const seen = run(shop({ orderTypes } as object), command('ticket.save', order), split(1))
+  expect(seen.tickets.map(({ feeWith }) => feeWith)).toEqual([undefined, 't'])
+  const here = changed({ lines: [line('a', 'coffee', 2)] }, seen)
+  const there = changed({ lines: [line('b', 'tea')] }, seen)
+  expect(run(seen, here, there).tickets.map(({ id, feeWith }) => [id, feeWith])).toEqual([['n', undefined]])
+})
+
 test('a till that joined two tables itself takes off its own dish, though another was on them when the others joined them', () => {
   const seen = run(start, ...merge)
   const off = changed({ lines: ticket(seen).lines.filter(({ itemId }) => itemId !== 'coffee') }, seen)

@@ -19,6 +19,12 @@ export function passFeeOn(state: State, { id }: Pick<Ticket, 'id'>): void {
   for (const other of others) editRow(state.tickets, other).feeWith = heir.id
 }
 
+/** A bill that nobody pays is open no more. */
+export function closeUnpaid(state: State, ticket: Ticket): void {
+  state.tickets = state.tickets.filter((row) => row !== ticket)
+  passFeeOn(state, ticket)
+}
+
 /** Bills joined again carry the fee if one of them did; those that counted on one that is gone count on the whole. */
 export function joinFees(state: State, whole: Ticket, joined: readonly Ticket[]): void {
   const carried = joined.some(({ feeWith }) => !feeWith)

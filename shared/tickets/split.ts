@@ -22,7 +22,7 @@ import type { State } from '../state/model.ts'
 import { dividedSince } from './changes-since.ts'
 import { takeFromStations } from './hand-over.ts'
 import { shareSent } from './kitchen-data.ts'
-import { feeOfSplit, passFeeOn } from './order-fee.ts'
+import { closeUnpaid, feeOfSplit } from './order-fee.ts'
 import type { Ticket } from './rows.ts'
 import { countNoGuests } from './seats.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
@@ -207,7 +207,5 @@ export function splitTicket(state: State, command: Command<TicketSplit>): void {
   state.tickets.push(ticket)
   // The command's own trace names the ticket that was split: the new one is known by this, once it is paid and gone.
   leaveTrace(state, command, `${command.type}:${newId}`, newId)
-  if (!isAll) return
-  state.tickets = state.tickets.filter((row) => row !== left)
-  passFeeOn(state, left)
+  if (isAll) closeUnpaid(state, left)
 }

@@ -5,7 +5,7 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { linesSince } from './changes-since.ts'
-import { passFeeOn } from './order-fee.ts'
+import { closeUnpaid } from './order-fee.ts'
 import { noteTakenBack } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
 import { wasSent } from './station-picture.ts'
@@ -16,18 +16,12 @@ import { ticketDeleteVoid } from './voids.ts'
 
 /** Closes a ticket whose dishes went elsewhere, but for those that stay. */
 function closeTicket(state: State, ticket: Ticket, stays: BasketLine[], command: Command): void {
-  if (stays.length) {
-    storeTicket(state, {
-      ...ticket,
-      lines: stays,
-      ...keptFirstIds(ticket, stays),
-      ...takenOffWith(ticket, stays),
-      ...ticketStamp(ticket, command),
-    })
+  if (!stays.length) {
+    closeUnpaid(state, ticket)
     return
   }
-  state.tickets = state.tickets.filter((row) => row !== ticket)
-  passFeeOn(state, ticket)
+  const marks = { ...keptFirstIds(ticket, stays), ...takenOffWith(ticket, stays), ...ticketStamp(ticket, command) }
+  storeTicket(state, { ...ticket, lines: stays, ...marks })
 }
 
 export interface TicketDeletion {

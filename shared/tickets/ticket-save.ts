@@ -8,7 +8,7 @@ import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { savedOver } from './changes-since.ts'
 import { withKitchenData } from './kitchen-data.ts'
-import { passFeeOn } from './order-fee.ts'
+import { closeUnpaid, passFeeOn } from './order-fee.ts'
 import { openedAs } from './order-type.ts'
 import { noteTakenBack } from './orders-under-way.ts'
 import type { Ticket } from './rows.ts'
@@ -105,7 +105,7 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
   if (changes && !(data.lines as BasketLine[]).length) {
     assertNoParts(state, ticket)
     ticketLineVoid(state, command, ticket, [], voidReason)
-    state.tickets = state.tickets.filter((row) => row !== ticket)
+    closeUnpaid(state, ticket)
     return
   }
 

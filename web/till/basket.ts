@@ -8,6 +8,7 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
 import type { ActionTable, Client, NoticeOptions } from '../app/client.ts'
 import { isPickup, type PickupLine } from '../app/page-memory.ts'
+import { currencySymbol } from '../ui/money-field.ts'
 import { createBasketPricing, type PricingClient, type PricingDeps } from './basket-pricing.ts'
 import { findByCode } from './codes.ts'
 import { assertKept, takesOrders, wishOf } from './ordering.ts'
@@ -287,12 +288,6 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   }
 
   const canPrice = (): boolean => client.can('price.override')
-
-  /** What stands beside the digits of an amount. */
-  function currencySymbol(): string {
-    const sign = client.money(0).replace(/[\d\s.,-]/g, '')
-    return sign || client.state.settings.currency || 'IDR'
-  }
 
   const idOf = (element: HTMLElement) => element.dataset.id ?? ''
   const indexOf = (element: HTMLElement) => Number(idOf(element))
