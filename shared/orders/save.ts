@@ -1,4 +1,4 @@
-import { fail } from '../core/errors.ts'
+import { fail, unlessRefused } from '../core/errors.ts'
 import { clone, sameJson } from '../core/json.ts'
 import { mulMoney, sum } from '../core/money.ts'
 import { addDays } from '../core/time.ts'
@@ -165,11 +165,8 @@ function pricedLines(state: State, place: Place, data: unknown, { stored, keepsP
 
 /** What an order would come to, as the shop would write it down; nothing where that can't be told. */
 export function orderTotal(state: State, place: Place & { id?: string }, lines: readonly object[], at: string) {
-  try {
-    return pricedLines(state, place, lines, { stored: findEngagement(state, place.id), keepsPrices: true }, at).total
-  } catch {
-    return null
-  }
+  const before = { stored: findEngagement(state, place.id), keepsPrices: true }
+  return unlessRefused(() => pricedLines(state, place, lines, before, at).total)
 }
 
 function frozenPolicy(state: State, policyId: unknown): Engagement['policy'] {

@@ -1,7 +1,7 @@
 import { isAsOrdered } from '../catalogue/as-ordered.ts'
 import { expandMenuLines, isMenuNote } from '../catalogue/menus.ts'
 import { assertModifierRules, resolveModifiers } from '../catalogue/modifiers.ts'
-import { fail } from '../core/errors.ts'
+import { fail, unlessRefused } from '../core/errors.ts'
 import { byText } from '../core/groups.ts'
 import { clone } from '../core/json.ts'
 import { sum } from '../core/money.ts'
@@ -87,16 +87,8 @@ export function assertPrepared(state: State, changes: readonly SlipLine[]): void
 }
 
 /** The new dishes that nobody can order any more. */
-export function soldOut(state: State, changes: readonly SlipLine[]): SlipLine[] {
-  return newDishes(changes).filter((line) => {
-    try {
-      assertPrepared(state, [line])
-      return false
-    } catch {
-      return true
-    }
-  })
-}
+export const soldOut = (state: State, changes: readonly SlipLine[]): SlipLine[] =>
+  newDishes(changes).filter((line) => unlessRefused(() => assertPrepared(state, [line])) === null)
 
 /** The choices of each new dish have to be made; those made before were chosen by the menu of then. */
 export function assertChosen(state: State, lines: readonly BasketLine[], changes: readonly SlipLine[]): void {

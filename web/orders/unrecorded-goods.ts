@@ -1,3 +1,4 @@
+import { unlessRefused } from '../../shared/core/errors.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { computeBasket } from '../../shared/sale/basket.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
@@ -22,13 +23,10 @@ export interface GoodsDeps {
 
 export function createUnrecordedGoods(client: GoodsClient, { catalog, askApproval }: GoodsDeps) {
   function missing({ id, storeId, customerId }: Engagement, lines: readonly BasketLine[]): MissingStock[] {
-    try {
-      const sale = { engagementId: id, storeId, customerId, lines: [...lines] }
-      return missingStock(client.state, computeBasket(catalog(), sale, { at: client.now() }))
-    } catch {
-      // What can't be priced says why at the till.
-      return []
-    }
+    const sale = { engagementId: id, storeId, customerId, lines: [...lines] }
+    const basket = unlessRefused(() => computeBasket(catalog(), sale, { at: client.now() }))
+    // What can't be priced says why at the till.
+    return basket ? missingStock(client.state, basket) : []
   }
 
   /** Asks for what the stock lacks, and goes on once it is recorded. */

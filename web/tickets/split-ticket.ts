@@ -1,4 +1,5 @@
 import { asOrdered } from '../../shared/catalogue/as-ordered.ts'
+import { unlessRefused } from '../../shared/core/errors.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { lineAmount } from '../../shared/sale/charges.ts'
 import type { SaleLine } from '../../shared/sale/rows.ts'
@@ -34,13 +35,8 @@ export function createSplitTicket(
   const moved = new Map<string, number>()
 
   /** What each line is and costs; a dish that was taken off the menu since is known by its name alone. */
-  function priced({ lines, ...more }: Ticket): ReadonlyArray<SaleLine | undefined> {
-    try {
-      return priceTicket(asOrdered(client.state), { lines, ...more }, client.page.activeStore, client.now()).lines
-    } catch {
-      return lines.map(() => undefined)
-    }
-  }
+  const priced = (of: Ticket): readonly SaleLine[] =>
+    unlessRefused(() => priceTicket(asOrdered(client.state), of, client.page.activeStore, client.now()).lines) ?? []
 
   function rows(): Markup {
     const sold = ticket ? priced(ticket) : []

@@ -1,5 +1,6 @@
 import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
 import { offeredOrderTypes, orderTypeDining, typeOfDining } from '../../shared/catalogue/order-types.ts'
+import { unlessRefused } from '../../shared/core/errors.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { ticketPaid } from '../../shared/sale/held-parts.ts'
@@ -111,22 +112,14 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     }
   }
 
-  /** Nothing where the basket can't be sold as it stands, which another type may mend. */
-  function totalBefore(): number | null {
-    try {
-      return totalNow()
-    } catch {
-      return null
-    }
-  }
-
   function setType(id: string | undefined): void {
     const type = findById(types(), id)
     if (!type) return
     client.closeModal()
     if (type.id === shown()?.id) return
     if (ticketPaid(client.state, page.currentTicket) > 0) throw new Error(t('error.ORDER_TYPE_PAID'))
-    const before = page.basket.length ? totalBefore() : null
+    // Where the basket can't be sold as it stands, another type may mend that.
+    const before = page.basket.length ? unlessRefused(totalNow) : null
     const after = page.basket.length ? totalWith(type) : null
     if (before === null || before === after) {
       apply(type)
