@@ -1,4 +1,5 @@
 import { sameJson } from '../core/json.ts'
+import { finiteOr0 } from '../core/validate.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import type { AvailabilityRow, State } from '../state/model.ts'
 
@@ -43,8 +44,6 @@ export interface Unit {
   quantity: number
 }
 
-const quantityOf = (quantity: unknown) => (Number.isFinite(quantity) ? (quantity as number) : 0)
-
 type SoldLine = Pick<SaleLine, 'itemId' | 'variantId' | 'quantity' | 'baseQuantity' | 'menu'>
 
 /** What sale lines took, in base units: each item, and each item picked in a set menu. */
@@ -52,11 +51,9 @@ export function receiptUnits(lines: readonly SoldLine[]): Unit[] {
   return lines
     .flatMap((line) => [{ ...line, quantity: line.baseQuantity ?? line.quantity }, ...(line.menu?.parts ?? [])])
     .filter((unit) => unit.itemId)
-    .map(({ itemId, variantId, quantity }) => ({
-      itemId,
-      variantId: variantId ?? null,
-      quantity: quantityOf(quantity),
-    }))
+    .map(({ itemId, variantId, quantity }) => {
+      return { itemId, variantId: variantId ?? null, quantity: finiteOr0(quantity) }
+    })
 }
 
 /** How much of these units a row counts: an item's own row counts every variant. */

@@ -20,7 +20,7 @@ export interface BarcodeTarget {
   variantId?: string | null
 }
 
-interface Coded {
+export interface Coded {
   barcode?: string
   sku?: string
 }
@@ -29,7 +29,7 @@ export function isInternalBarcode(code: unknown): boolean {
   return isEan13(code) && code.startsWith('2')
 }
 
-/** All that an item can be found by, from its smallest part up. */
+/** All that an item can be found by, from its smallest part up; a part without a unit is sold in the base one. */
 function codedParts(item: Item): Array<{ coded: Coded; variantId: string | null; unitId: string | null }> {
   const variants = item.variants ?? []
   const only = variants.length === 1 ? (variants[0]?.id ?? null) : null
@@ -54,18 +54,11 @@ export function catalogueCodes(state: State): Set<string> {
   return codes
 }
 
-export interface ResolvedCode {
-  itemId: string
-  variantId: string | null
-  /** Null for the base unit. */
-  unitId: string | null
-}
-
 /**
  * What a scanned code names.
  * @public
  */
-export function resolveCode(state: State, code: string | null | undefined): ResolvedCode | null {
+export function resolveCode(state: State, code: string | null | undefined) {
   if (!code) return null
   for (const item of state.items) {
     const part = codedParts(item).find(({ coded }) => coded.barcode === code || coded.sku === code)

@@ -1,11 +1,7 @@
 import { findById } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
-
-interface Ingredient {
-  itemId: string
-  variantId?: string | null
-}
+import type { Goods } from '../stock/slots.ts'
 
 const isOff = (row: { active?: boolean } | undefined) => row?.active === false
 
@@ -13,7 +9,7 @@ const isOff = (row: { active?: boolean } | undefined) => row?.active === false
 export function stoppedBy({ items, modifierGroups }: Pick<State, 'items' | 'modifierGroups'>, next: Item): string[] {
   const stored = findById(items, next.id)
   if (!stored || isOff(stored)) return []
-  const stops = ({ itemId, variantId }: Ingredient) => {
+  const stops = ({ itemId, variantId }: Goods) => {
     if (itemId !== next.id) return false
     const size = (item: Item) => findById(item.variants, variantId)
     return isOff(next) || (isOff(size(next)) && !isOff(size(stored)))

@@ -3,23 +3,7 @@ import type { Item } from '../schemas/items.ts'
 
 /** The catalogue as one file, a row an item: what is exported, edited in a spreadsheet, imports again. */
 
-export const ITEM_COLUMNS = [
-  'id',
-  'name',
-  'sku',
-  'barcode',
-  'price',
-  'cost',
-  'categoryId',
-  'variablePrice',
-  'trackStock',
-  'active',
-  'variants',
-  'stockByStore',
-] as const
-export type ItemColumn = (typeof ITEM_COLUMNS)[number]
-
-const CELLS: Readonly<Record<ItemColumn, (item: Item) => string | number>> = {
+const CELLS = {
   id: (item) => item.id,
   name: (item) => item.name,
   sku: (item) => item.sku ?? '',
@@ -32,7 +16,10 @@ const CELLS: Readonly<Record<ItemColumn, (item: Item) => string | number>> = {
   active: (item) => String(item.active !== false),
   variants: (item) => (item.variants?.length ? JSON.stringify(item.variants) : ''),
   stockByStore: (item) => JSON.stringify(item.stockByStore ?? {}),
-}
+} satisfies Record<string, (item: Item) => string | number>
+
+export type ItemColumn = keyof typeof CELLS
+export const ITEM_COLUMNS = Object.keys(CELLS) as readonly ItemColumn[]
 
 export const itemCell = (item: Item, column: ItemColumn): string | number => CELLS[column](item)
 

@@ -11,6 +11,7 @@ import type { StockDocument } from '../stock/document-rows.ts'
 import { isFinal } from '../stock/documents.ts'
 import { defaultPurchaseUnit, unitInUse } from '../stock/units.ts'
 import { isOnTicket, isPromised } from './as-ordered.ts'
+import type { Coded } from './barcodes.ts'
 
 /** What a stored item holds; rows older than stock by store carry one number, which lies at the main store. */
 function storedStock({ stockByStore, stock }: Item): StockMap {
@@ -96,11 +97,6 @@ function keepStockAndRules(item: Item, existing: Item, { data, path }: FinalizeO
   }
   if (existing.reorder) item.reorder = clone(existing.reorder)
   item.stockByStore = stockWithoutRemovedVariants(stock, item, path)
-}
-
-interface Coded {
-  barcode?: string
-  sku?: string
 }
 
 const hasCode = (rows: readonly Coded[] | undefined, code: string) =>

@@ -5,21 +5,11 @@ import type { Item } from '../schemas/items.ts'
 import type { SetMenu } from '../schemas/menus.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
+import { sameGoods } from '../stock/slots.ts'
 import { isMenu } from './menus.ts'
 import { itemAvailability } from './recipes.ts'
 
 export const PLAIN_KEYS: readonly string[] = ['id', 'itemId', 'variantId', 'modifierIds', 'quantity']
-
-/** A set menu that the basket could be turned into, with the basket that this would give. */
-export interface MenuCandidate {
-  itemId: string
-  name: string
-  saving: number
-  before: number
-  after: number
-  choices: MenuPick[]
-  lines: BasketLine[]
-}
 
 export interface SuggestionOptions {
   storeId?: string
@@ -44,9 +34,7 @@ function optionPrice(state: State, item: Item | undefined, id: string): number {
 
 function menuSupplements(state: State, menu: Item & { menu: SetMenu }, picks: readonly MenuPick[]): number {
   return sum(picks, (pick) => {
-    const choice = findById(menu.menu.steps, pick.stepId)?.choices.find(
-      (other) => other.itemId === pick.itemId && (other.variantId ?? null) === (pick.variantId ?? null),
-    )
+    const choice = findById(menu.menu.steps, pick.stepId)?.choices.find((other) => sameGoods(other, pick))
     const item = findById(state.items, pick.itemId)
     const options = sum(pick.modifierIds ?? [], (id) => optionPrice(state, item, id))
     return ((choice?.supplement ?? 0) + options) * (pick.quantity || 1)
@@ -76,9 +64,7 @@ function fillMenu(
     let wanted = step.min || 1
     for (const [index, line] of lines.entries()) {
       const units = Math.min(left[index] ?? 0, wanted)
-      const offered = step.choices.some(
-        (choice) => choice.itemId === line.itemId && (choice.variantId ?? null) === (line.variantId ?? null),
-      )
+      const offered = step.choices.some((choice) => sameGoods(choice, line))
       if (units <= 0 || !offered) continue
       left[index] = (left[index] ?? 0) - units
       taken[index] = (taken[index] ?? 0) + units
@@ -112,7 +98,7 @@ export function menuCandidates(
   state: State,
   lines: readonly BasketLine[],
   options: SuggestionOptions = {},
-): MenuCandidate[] {
+) {
   const { storeId = MAIN_STORE, at, newId = 'menu', total = (basket) => catalogueTotal(state, basket) } = options
   /** A basket that cannot be priced gives no suggestion, and no error: the till only asks in passing. */
   const priceOf = (basket: readonly BasketLine[]) => {
@@ -135,7 +121,7 @@ export function menuCandidates(
     return onSale(item) && !isMenu(item)
   }
 
-  const candidates = state.items.flatMap((item): MenuCandidate[] => {
+  const candidates = state.items.flatMap((item) => {
     const filled = isMenu(item) && onSale(item) ? fillMenu(item, lines, sellable) : null
     if (!filled) return []
     const { choices, taken } = filled
@@ -146,3 +132,6 @@ export function menuCandidates(
   })
   return candidates.sort((one, other) => other.saving - one.saving || one.name.localeCompare(other.name))
 }
+
+/** A set menu that the basket could be turned into, with the basket that this would give. */
+export type MenuCandidate = ReturnType<typeof menuCandidates>[number]

@@ -18,6 +18,7 @@ import { MAX_CHOICES, type SetMenu } from '../schemas/menus.ts'
 import type { Component } from '../schemas/recipes.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
+import { sameGoods } from '../stock/slots.ts'
 import { isAsOrdered } from './as-ordered.ts'
 import { brokenRule, resolveModifiers } from './modifiers.ts'
 import { componentUnitCost, freezeComponents, itemAvailability, mergeComponents } from './recipes.ts'
@@ -61,15 +62,6 @@ interface ResolveOptions {
   storeId?: string
 }
 
-interface ResolvedPick {
-  count: number
-  extra: number
-  optionCost: number
-  part: MenuPart
-  goods: Component[]
-  ingredients: Component[]
-}
-
 /** The step of a pick, the item it names, and what that choice adds to the price; the choice must still be on sale. */
 function pickedChoice(
   state: State,
@@ -82,15 +74,14 @@ function pickedChoice(
   const ordered = isAsOrdered(state)
   const step = findById(menu.menu.steps, pick.stepId)
   if (!step && !ordered) return fail('UNKNOWN_MENU_STEP', `${path}.stepId is not a step of "${menu.name}"`)
-  const variantId = pick.variantId ?? null
-  const choice = step?.choices.find((other) => other.itemId === pick.itemId && (other.variantId ?? null) === variantId)
+  const choice = step?.choices.find((other) => sameGoods(other, pick))
   if (!choice && !ordered) {
     return fail('MENU_CHOICE_NOT_ALLOWED', `${path}: this choice is not offered in "${step?.name}"`)
   }
 
   const item = rowById(state.items, pick.itemId)
-  const variant = findById(item?.variants, variantId) ?? null
-  const gone = !item || item.active === false || (variantId && (!variant || variant.active === false))
+  const variant = findById(item?.variants, pick.variantId) ?? null
+  const gone = !item || item.active === false || (pick.variantId && (!variant || variant.active === false))
   if (gone) return fail('MENU_CHOICE_UNAVAILABLE', `${path}: "${item?.name ?? pick.itemId}" is unavailable`)
   if (isMenu(item)) fail('MENU_NESTED', `${path}: a set menu cannot hold a set menu`)
   if (!itemAvailability(item, { storeId }).available) {
@@ -111,7 +102,7 @@ function resolvePick(
   pick: MenuPick,
   path: string,
   terms: ResolveOptions,
-): ResolvedPick {
+) {
   const { quantity } = terms
   allowKeys(pick, ['stepId', 'itemId', 'variantId', 'modifierIds', 'quantity'], path)
   const { stepName, supplement, item, variant } = pickedChoice(state, menu, pick, path, terms)

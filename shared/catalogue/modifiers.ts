@@ -92,14 +92,7 @@ export function resolveModifiers(
   })
 }
 
-export interface GroupCount {
-  group: OfferedGroup
-  count: number
-  missing: boolean
-  over: boolean
-}
-
-export function groupCounts(groups: readonly OfferedGroup[], ids: readonly string[]): GroupCount[] {
+export function groupCounts(groups: readonly OfferedGroup[], ids: readonly string[]) {
   const open = new Set(ids)
   const counts = new Map(
     searchOrder(groups).map((group) => [group, group.options.filter((option) => open.delete(option.id)).length]),
@@ -111,12 +104,12 @@ export function groupCounts(groups: readonly OfferedGroup[], ids: readonly strin
   })
 }
 
-export function modifierProblems(state: State, item: Item, ids: readonly string[]): GroupCount[] {
+export function modifierProblems(state: State, item: Item, ids: readonly string[]) {
   return groupCounts(itemModifierGroups(state, item), ids).filter(({ missing, over }) => missing || over)
 }
 
 /** The first rule that an order breaks. An option taken away since may be the one that its group asks for. */
-export function brokenRule(state: State, item: Item, ids: readonly string[]): GroupCount | undefined {
+export function brokenRule(state: State, item: Item, ids: readonly string[]) {
   const groups = itemModifierGroups(state, item)
   const gone = ids.some((id) => !findItemOption(state, item, id, groups))
   return modifierProblems(state, item, ids).find(({ over }) => over || !gone)

@@ -1,5 +1,5 @@
 import { findById } from '../core/validate.ts'
-import type { Promotion, PromotionType } from '../schemas/promotions.ts'
+import type { PROMOTION_FIELDS, Promotion } from '../schemas/promotions.ts'
 import type { State } from '../state/model.ts'
 import { offsetOf, promotionActive } from './promotions.ts'
 
@@ -41,21 +41,7 @@ export function tagsInUse(state: State): string[] {
 }
 
 /** What the form holds, its switches as lists of what is ticked. */
-export interface PromotionEntry {
-  name: string
-  type: PromotionType
-  value: number
-  categoryIds: string[]
-  itemIds: string[]
-  tags: string[]
-  days: number[]
-  startTime: string
-  endTime: string
-  startDate: string
-  endDate: string
-  storeIds: string[]
-  active: boolean
-}
+export type PromotionEntry = Required<Pick<Promotion, keyof typeof PROMOTION_FIELDS>>
 
 export type PromotionProblem = 'promo.daysRequired' | 'promo.valueInvalid' | 'error.PROMOTION_TARGET_REQUIRED'
 

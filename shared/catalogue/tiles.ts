@@ -7,6 +7,7 @@ import type { SaleWindow } from '../schemas/recipes.ts'
 import type { Favorite, IngredientPolicy, OutOfHours } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { stockOf } from '../stock/ledger.ts'
+import type { Goods } from '../stock/slots.ts'
 import { rulingRows, type Unit } from './availability-rows.ts'
 import { latestPause, tightestCount } from './portions.ts'
 import { offsetOf, promotionActive } from './promotions.ts'
@@ -47,12 +48,7 @@ export function inWindow(
   return { ok: !windows.length || windows.some((window) => promotionActive(window, options)), windows }
 }
 
-interface Ingredient {
-  itemId: string
-  variantId?: string | null
-}
-
-function isOut(state: State, storeId: string, { itemId, variantId }: Ingredient): boolean {
+function isOut(state: State, storeId: string, { itemId, variantId }: Goods): boolean {
   const item = rowById(state.items, itemId)
   return !!item && item.trackStock !== false && !(stockOf(item, storeId, variantId) > 0)
 }

@@ -2,10 +2,11 @@ import { rowById } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { type Goods, sameGoods } from '../stock/slots.ts'
 import { byCommand } from './record.ts'
 import { reservationsOf } from './reservations.ts'
 import type { Engagement, EngagementEvent, EngagementLine } from './rows.ts'
-import { type Goods, hasAllReceived, sameGoods } from './special-lines.ts'
+import { hasAllReceived } from './special-lines.ts'
 
 /** Goods that arrive are set aside for who waits for them, the oldest order first. */
 

@@ -2,6 +2,7 @@ import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { assertQuantity, findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
+import { type Goods, sameGoods } from '../stock/slots.ts'
 import type { Engagement, EngagementLine } from './rows.ts'
 
 /** Lines of a special order that are ordered in, from a supplier or from another shop. */
@@ -9,14 +10,6 @@ import type { Engagement, EngagementLine } from './rows.ts'
 export const SPECIAL_DOCUMENT_TYPES = ['purchase', 'purchase_order', 'transfer_request'] as const
 export const SPECIAL_LINE_STATUSES = ['not_ordered', 'ordered', 'received', 'ready'] as const
 type SpecialLineStatus = (typeof SPECIAL_LINE_STATUSES)[number]
-
-export interface Goods {
-  itemId: string
-  variantId?: string | null | undefined
-}
-
-export const sameGoods = (one: Goods, other: Goods): boolean =>
-  one.itemId === other.itemId && (one.variantId ?? null) === (other.variantId ?? null)
 
 /** The paper that brings goods in, as it stands: read where it lives, and never copied. */
 export interface LinkedDocument {

@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { hasOwn, MAX_MONEY } from '../core/validate.ts'
+import { MAX_MONEY, valueById } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import type { CostSource, MovementValuation, StockMovement } from './rows.ts'
@@ -38,12 +38,8 @@ export function costSlot(variantId: string | null | undefined): string {
   return variantId || POOLED
 }
 
-function own<T>(map: Record<string, T> | undefined, key: string): T | undefined {
-  return map && hasOwn(map, key) ? map[key] : undefined
-}
-
 export function recordedCost(state: State, itemId: string, storeId: string, variantId: string | null): number | null {
-  return own(own(own(state.stockCosts, itemId), storeId), costSlot(variantId)) ?? null
+  return valueById(valueById(valueById(state.stockCosts, itemId), storeId), costSlot(variantId)) ?? null
 }
 
 /** The map exists from the first cost on, so that a shop that never had one stores nothing. */
@@ -55,9 +51,9 @@ export function recordCost(
   unitCost: number,
 ): void {
   state.stockCosts ??= {}
-  const stores = own(state.stockCosts, itemId) ?? {}
+  const stores = valueById(state.stockCosts, itemId) ?? {}
   state.stockCosts[itemId] = stores
-  stores[storeId] = { ...own(stores, storeId), [costSlot(variantId)]: unitCost }
+  stores[storeId] = { ...valueById(stores, storeId), [costSlot(variantId)]: unitCost }
 }
 
 export function referenceCost(item: Item, variantId: string | null): number {

@@ -7,31 +7,14 @@ import { documentCommand } from './documents.ts'
 import { reorderRulesCommand } from './reorder-rules.ts'
 import { documentShops, transferShops } from './stock-shops.ts'
 
-const WRITES_DOCUMENT = {
-  run: documentCommand,
-  needs: 'stock.write',
-  stock: 'reviewed',
-  shops: anyShop,
-  refuses: inOwnShops(documentShops),
-} as const
+const writes = { needs: 'stock.write', stock: 'reviewed', shops: anyShop } as const
+const writesDocument = { run: documentCommand, ...writes, refuses: inOwnShops(documentShops) }
 
 export const STOCK_COMMANDS = {
-  'stock.adjust': {
-    run: adjustStock,
-    needs: 'stock.write',
-    stock: 'reviewed',
-    shops: anyShop,
-    refuses: inOwnShops(ofData),
-  },
-  'stock.transfer': {
-    run: transferStock,
-    needs: 'stock.write',
-    stock: 'reviewed',
-    shops: anyShop,
-    refuses: inOwnShops(transferShops),
-  },
+  'stock.adjust': { run: adjustStock, ...writes, refuses: inOwnShops(ofData) },
+  'stock.transfer': { run: transferStock, ...writes, refuses: inOwnShops(transferShops) },
   'stock.rules.set': { run: reorderRulesCommand, needs: 'stock.write', shops: ofData, refuses: inOwnShops(ofData) },
-  'document.save': WRITES_DOCUMENT,
-  'document.update': WRITES_DOCUMENT,
+  'document.save': writesDocument,
+  'document.update': writesDocument,
   'stock.cost.correct': { run: costCorrectCommand, needs: 'stock.write', shops: anyShop, refuses: inOwnShops(ofData) },
 } satisfies CommandTable

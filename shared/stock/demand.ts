@@ -14,7 +14,7 @@ import { stockValue } from './average-cost.ts'
 import { incomingAt } from './incoming.ts'
 import { pooledAt, stockOf } from './ledger.ts'
 import { compedOn } from './past-stock.ts'
-import { type ReorderRule, reorderRule } from './reorder-rules.ts'
+import { reorderRule } from './reorder-rules.ts'
 import {
   EXIT_TYPES,
   instantOf,
@@ -22,7 +22,6 @@ import {
   knownStore,
   REPLENISH_DEFAULTS,
   SALE_TYPES,
-  type SlotName,
   storeSlots,
   wholeDays,
 } from './replenish.ts'
@@ -48,11 +47,7 @@ interface Moved {
   row: StockMovement
 }
 
-interface Slot {
-  itemId: string
-  storeId: string
-  variantId: string | null
-}
+type Slot = Pick<StockMovement, 'itemId' | 'storeId' | 'variantId'>
 
 /** Those of a size go back to when its item kept one stock for all: it could be sold out of that. */
 const isOf = (row: StockMovement, { storeId, variantId }: Slot): boolean =>
@@ -180,8 +175,6 @@ export function demandWindow(state: State, store: Store, at: number, days: numbe
   }
 }
 
-export type Demand = ReturnType<ReturnType<typeof demandWindow>>
-
 export interface DemandOptions {
   storeId: string
   days?: number
@@ -191,15 +184,10 @@ export interface DemandOptions {
 export function demandOf(
   state: State,
   { storeId, itemId, variantId = null, days, at }: DemandOptions & { itemId: string; variantId?: string | null },
-): Demand {
+) {
   const store = knownStore(state, storeId)
   const item = findById(state.items, itemId) ?? fail('UNKNOWN_ITEM', `unknown item "${itemId}"`)
   return demandWindow(state, store, instantOf(at), days)(item, pooledAt(item, storeId) ? null : variantId)
-}
-
-export interface DemandRow extends Demand, SlotName {
-  incoming: number
-  rule: ReorderRule | null
 }
 
 /** The demand of every slot of a store, with what is on its way and the rule that the shop set. */
@@ -208,13 +196,11 @@ export function demandReport(state: State, { storeId, days = REPLENISH_DEFAULTS.
   const instant = instantOf(at)
   const demand = demandWindow(state, store, instant, days)
   const incoming = incomingAt(state, storeId)
-  const rows = storeSlots(state, storeId).map(
-    ({ item, variantId, names }): DemandRow => ({
-      ...demand(item, variantId),
-      ...names,
-      incoming: incoming(item.id, variantId),
-      rule: reorderRule(item, storeId, variantId),
-    }),
-  )
+  const rows = storeSlots(state, storeId).map(({ item, variantId, names }) => ({
+    ...demand(item, variantId),
+    ...names,
+    incoming: incoming(item.id, variantId),
+    rule: reorderRule(item, storeId, variantId),
+  }))
   return { storeId, days, at: new Date(instant).toISOString(), warehouse: isWarehouse(store), rows }
 }

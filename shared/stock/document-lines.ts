@@ -12,36 +12,22 @@ import {
 } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
-import type { DocumentType } from './document-rows.ts'
+import type { DocumentLine, DocumentType } from './document-rows.ts'
 
 /** The lines of a stock document, judged alike for every type. */
 
-const SIMPLE_KEYS = ['itemId', 'quantity', 'counted', 'variantId', 'cost', 'note'] as const
+const LINE_KEYS = ['itemId', 'quantity', 'variantId', 'cost', 'note'] as const
+const SIMPLE_KEYS = [...LINE_KEYS, 'counted'] as const
 const COUNT_KEYS = [...SIMPLE_KEYS, 'countedAt'] as const
-const PURCHASE_LINE_KEYS = [
-  'itemId',
-  'quantity',
-  'variantId',
-  'cost',
-  'note',
-  'unitFactor',
-  'unitName',
-  'damaged',
-  'serials',
-] as const
+const PURCHASE_LINE_KEYS = [...LINE_KEYS, 'unitFactor', 'unitName', 'damaged', 'serials'] as const
 const MAX_NOTE = 1000
 const MAX_PURCHASE_NOTE = 300
 const WITHOUT_LINES: readonly DocumentType[] = ['task_done', 'supplier_invoice', 'supplier_payment']
 const FROM_ZERO: readonly DocumentType[] = ['inventory_count', 'purchase_receipt']
 
 /** A line as a document of any kind may give it. */
-export interface DocumentLineInput {
-  itemId: string
-  variantId?: string | null
+export interface DocumentLineInput extends Omit<DocumentLine, 'quantity'> {
   quantity?: number
-  counted?: number
-  cost?: number | null
-  note?: string | null
   /** When its shelf was counted. */
   countedAt?: string
   /** How many stock units the purchase unit holds, and what it is called. */

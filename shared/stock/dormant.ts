@@ -5,26 +5,16 @@ import { roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { costOf, stockValue } from './average-cost.ts'
 import { isReceipt, isSale, latest, pastSlots } from './past-stock.ts'
-import { instantOf, knownStore, REPLENISH_DEFAULTS, type SlotName, storeSlots, wholeDays } from './replenish.ts'
+import { instantOf, knownStore, REPLENISH_DEFAULTS, storeSlots, wholeDays } from './replenish.ts'
 import type { StockMovement } from './rows.ts'
 import { slotPrice } from './slots.ts'
 
 /** Stock that ties up money without selling, and the store where it would sell best. */
 
-export interface DormantRow extends SlotName {
-  quantity: number
-  unitCost: number
-  value: number
-  priceValue: number
-  lastSale: string | null
-  lastReceipt: string | null
-  bestStore: { storeId: string; sold: number } | null
-}
-
 const MAX_DAYS = 730
 
 /** The store that sold most of an item; of two that sold as much, the first by id. */
-function bestOf(sales: readonly StockMovement[]): DormantRow['bestStore'] {
+function bestOf(sales: readonly StockMovement[]) {
   const stores = new Map<string, number>()
   for (const { storeId, quantity } of sales) {
     stores.set(storeId, roundQuantity((stores.get(storeId) ?? 0) - quantity))
@@ -41,7 +31,7 @@ export function dormant(
   wholeDays(days, 'days', 1, MAX_DAYS)
   const at = instantOf(when)
   const limit = at - days * DAY_MS
-  const rows = storeSlots(state, store.id).flatMap(({ item, variantId, stock, names }): DormantRow[] => {
+  const rows = storeSlots(state, store.id).flatMap(({ item, variantId, stock, names }) => {
     if (stock <= 0) return []
     const isOwn = (row: StockMovement) => row.storeId === store.id && (row.variantId ?? null) === variantId
     const recent = rowsWithSince(state.stockMovements, 'itemId', item.id, ['at', dayBefore(limit)])
@@ -76,3 +66,4 @@ export function dormant(
 }
 
 export type DormantStock = ReturnType<typeof dormant>
+export type DormantRow = DormantStock['rows'][number]

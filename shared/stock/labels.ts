@@ -10,16 +10,11 @@ export interface LabelEntry {
   quantity: number
 }
 
-export interface LabelWords {
-  money(amount: number): string
-  storeName?: string
-}
-
 /** Null for what the catalogue no longer knows. */
 export function labelData(
   state: State,
   { itemId, variantId }: Pick<LabelEntry, 'itemId' | 'variantId'>,
-  { money, storeName = '' }: LabelWords,
+  { money, storeName = '' }: { money(amount: number): string; storeName?: string },
 ) {
   const item = findById(state.items, itemId)
   const variant = findById(item?.variants, variantId)
@@ -56,14 +51,8 @@ export function catalogEntries(state: State, itemIds: readonly string[], storeId
   })
 }
 
-interface ReceivedLine {
-  itemId?: string
-  variantId?: string | null
-  quantity?: unknown
-}
-
 /** One label for each piece that came in. */
-export function receivedEntries(lines: readonly ReceivedLine[]): LabelEntry[] {
+export function receivedEntries(lines: ReadonlyArray<Partial<LabelEntry>>): LabelEntry[] {
   const entries = new Map<string, LabelEntry>()
   for (const { itemId, variantId = null, quantity } of lines) {
     const pieces = Math.max(0, Math.round(Number(quantity) || 0))

@@ -49,16 +49,6 @@ export interface InsufficientRow extends SlotName {
   usableDays: number
 }
 
-export interface OrderSuggestions {
-  storeId: string
-  horizon: number
-  days: number
-  at: string
-  suppliers: SupplierSuggestion[]
-  /** Too little was sold to say how much to order. */
-  insufficient: InsufficientRow[]
-}
-
 export interface SuggestionOptions {
   storeId: string
   /** One supplier's items, or with null those without a supplier. */
@@ -101,13 +91,14 @@ function wholePacks(item: Item, need: number): number {
   return pack > 1 ? roundQuantity(Math.ceil(need / pack - 1e-9) * pack) : wholeUp(item, need)
 }
 
-export function orderSuggestions(state: State, options: SuggestionOptions): OrderSuggestions {
+export function orderSuggestions(state: State, options: SuggestionOptions) {
   const store = knownStore(state, options.storeId)
   const horizon = wholeDays(options.horizon ?? REPLENISH_DEFAULTS.horizon, 'horizon', 0, MAX_HORIZON)
   const days = options.days ?? REPLENISH_DEFAULTS.days
   const at = instantOf(options.at)
   const demandOf = demandWindow(state, store, at, days)
   const incomingOf = incomingAt(state, store.id)
+  /** Too little of them was sold to say how much to order. */
   const insufficient: InsufficientRow[] = []
 
   /** How much a slot should hold; null for one that is left alone. */
@@ -172,3 +163,5 @@ export function orderSuggestions(state: State, options: SuggestionOptions): Orde
   )
   return { storeId: store.id, horizon, days, at: new Date(at).toISOString(), suppliers, insufficient }
 }
+
+export type OrderSuggestions = ReturnType<typeof orderSuggestions>

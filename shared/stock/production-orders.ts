@@ -88,25 +88,14 @@ export function productionOrderCommand(
   const made = sum(outputs, (output) => output.quantity)
   const unitCost = roundUnitCost(consumedValue / made)
   const reason = movementReason(draft, 'production')
-  const changes: StockChange[] = [
-    ...inputs.map(({ itemId, variantId, quantity }) => ({
-      itemId,
-      variantId,
-      storeId,
-      reason,
-      delta: -quantity,
-      type: 'production_consumed',
-    })),
-    ...outputs.map(({ itemId, variantId, quantity }) => ({
-      itemId,
-      variantId,
-      storeId,
-      reason,
-      delta: quantity,
-      type: 'production_output',
-      unitCost,
-      valued: unitCost > 0,
-    })),
+  const change = ({ itemId, variantId }: ProductionOutput, delta: number, type: string): StockChange => {
+    return { itemId, variantId, storeId, reason, delta, type }
+  }
+  const changes = [
+    ...inputs.map((input) => change(input, -input.quantity, 'production_consumed')),
+    ...outputs.map((output) => {
+      return { ...change(output, output.quantity, 'production_output'), unitCost, valued: unitCost > 0 }
+    }),
   ]
   applyStockChanges(state, changes, command, { refId: id, refType: 'document' })
   const lines = draft.lines.map(({ item, variantId, quantity, data, path }, index): ProductionOutput => {

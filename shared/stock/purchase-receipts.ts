@@ -53,11 +53,6 @@ function orderOf(state: State, { merged, status, storeId }: DocumentDraft<Purcha
   return order
 }
 
-interface Charges {
-  total: number
-  allocation: PurchaseReceipt['allocation']
-}
-
 function chargesOf(value: unknown): Charge[] {
   return assertEach(value ?? [], 'data.charges', { max: MAX_CHARGES }, (entry, path) => {
     const { label, amount } = allowKeys(entry, ['label', 'amount'], path)
@@ -106,7 +101,7 @@ function receiptLine(line: CheckedLine, order: PurchaseOrder | null, cancelled: 
 }
 
 /** Spreads freight and duties over the lines, so that each unit is valued at all that it cost to get here. */
-function landed(state: State, { storeId, lines }: Pick<PurchaseReceipt, 'storeId' | 'lines'>, charges: Charges) {
+function landed(state: State, { storeId, lines, allocation }: PurchaseReceipt, chargesTotal: number) {
   /** Goods without a price are worth what the shop counts them at; the supplier is owed nothing for them. */
   const worth = (line: ReceiptLine) => {
     if (line.cost) return line.cost * line.quantity
@@ -115,7 +110,7 @@ function landed(state: State, { storeId, lines }: Pick<PurchaseReceipt, 'storeId
     return costOf(state, item, storeId, variantId).unitCost * line.baseQuantity
   }
   const weights = lines.map((line) => ({ value: worth(line), quantity: line.baseQuantity }))
-  const shares = allocateLandedCosts(weights, charges.total, charges.allocation)
+  const shares = allocateLandedCosts(weights, chargesTotal, allocation)
   return lines.map((line, index) => {
     const landedCost = shares[index] ?? 0
     const full = (weights[index]?.value ?? 0) + landedCost
@@ -177,7 +172,7 @@ export function purchaseReceipt(
   if (status !== 'received') return receipt
 
   const chargesTotal = sum(charges, (charge) => charge.amount)
-  const valued = landed(state, receipt, { total: chargesTotal, allocation })
+  const valued = landed(state, receipt, chargesTotal)
   const changes = valued
     .filter((line) => line.baseQuantity > 0)
     .map(({ itemId, variantId = null, baseQuantity: delta, unitCost }): StockChange => {

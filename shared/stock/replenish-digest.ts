@@ -15,22 +15,10 @@ import { slotPrice } from './slots.ts'
 
 /** What a day without stock cost a shop, and which suppliers keep it waiting. */
 
-export interface LatePurchase {
-  id: string
-  supplierId: string | null
-  supplierName: string
-  orderedAt: string
-  dueAt: string
-  daysLate: number
-}
-
-export function latePurchases(
-  state: State,
-  { storeId, at: when }: { storeId: string; at: string | number },
-): LatePurchase[] {
+export function latePurchases(state: State, { storeId, at: when }: { storeId: string; at: string | number }) {
   const at = instantOf(when)
   return state.documents
-    .flatMap((order): LatePurchase[] => {
+    .flatMap((order) => {
       if (order.type !== 'purchase_order' || !awaitsGoods(order) || !order.orderedAt) return []
       if ((order.storeId ?? MAIN_STORE) !== storeId) return []
       const supplierId = order.supplierId ?? null
@@ -48,13 +36,6 @@ export function latePurchases(
       ]
     })
     .sort((one, other) => (one.dueAt < other.dueAt ? -1 : Number(one.dueAt > other.dueAt)))
-}
-
-export interface StockoutRow {
-  itemId: string
-  variantId: string | null
-  name: string
-  missed: number
 }
 
 /** Whether a shop uses restocking at all: without, its owner hears nothing of it. */
@@ -85,12 +66,11 @@ export function replenishDigest(state: State, { storeId, day }: { storeId: strin
     const { insufficient, velocity } = demandOf(item, variantId)
     const missed = insufficient ? 0 : roundQuantity(velocity)
     const name = names.variantName ? `${item.name} · ${names.variantName}` : item.name
-    return [
-      { row: { itemId: item.id, variantId, name, missed }, value: stockValue(missed, slotPrice(item, variantId)) },
-    ]
+    const row = { itemId: item.id, variantId, name, missed }
+    return [{ row, value: stockValue(missed, slotPrice(item, variantId)) }]
   })
   const items = missing
-    .map(({ row }): StockoutRow => row)
+    .map(({ row }) => row)
     .sort((one, other) => other.missed - one.missed || one.name.localeCompare(other.name))
   const late = latePurchases(state, { storeId, at: end })
   return {

@@ -11,6 +11,7 @@ import type { State } from '../state/model.ts'
 import type { SerialEvent, SerialLink, SerialLinkLine, SerialUnit, StockDocument } from './document-rows.ts'
 import { ARRIVAL_TYPES } from './replenish.ts'
 import { findSerial, serialTexts, serialTracked } from './serials.ts'
+import { sameGoods } from './slots.ts'
 
 /** Says which numbered units a receipt took out, or which a refund brought back; the receipt itself never changes. */
 
@@ -29,9 +30,6 @@ interface LinkedLine extends SerialLinkLine {
   /** The lines of the receipt that hold these units. */
   held: ReadonlyArray<SaleLine | RefundLine>
 }
-
-const sameGoods = (one: SerialLinkLine, other: { itemId: string; variantId?: string | null }) =>
-  one.itemId === other.itemId && one.variantId === (other.variantId ?? null)
 
 /** Units of this item that the receipt was linked to before, told from the links: a unit may have moved on since. */
 function linkedBefore(state: State, saleId: string, line: SerialLinkLine): number {
@@ -144,8 +142,9 @@ export function serialLinkCommand(
       (other) => other.serials.length,
     )
     const linked = linkedBefore(state, receipt.id, line) + inThisLink
-    if (linked > units)
+    if (linked > units) {
       fail('SERIAL_EXCEEDS_LINE', `${line.path}: ${linked} serial numbers for ${units} units on the receipt`)
+    }
     for (const serial of line.serials) {
       if (soldOn) returnUnit(state, serial, line, link, soldOn)
       else sellUnit(state, serial, line, link, tracked.has(line.itemId))

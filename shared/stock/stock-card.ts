@@ -112,40 +112,27 @@ export function stockCard(
 
 export type StockCard = ReturnType<typeof stockCard>
 
-export const STOCK_CARD_CSV_HEADER = [
-  'Date',
-  'Type',
-  'Item',
-  'Variant',
-  'Store',
-  'Reference',
-  'Actor',
-  'In',
-  'Out',
-  'Balance',
-  'Unit cost',
-  'Value',
-  'Average cost after',
-  'Estimated',
-  'Reason',
+type CsvCell = (row: StockMovement, state: State) => string | number
+
+const CSV_COLUMNS: ReadonlyArray<readonly [title: string, cell: CsvCell]> = [
+  ['Date', (row) => row.at],
+  ['Type', (row) => row.type],
+  ['Item', (row) => row.itemName || row.itemId],
+  ['Variant', (row, { items }) => variantLabel(findById(items, row.itemId), row.variantId) || (row.variantId ?? '')],
+  ['Store', (row) => row.storeId],
+  ['Reference', (row) => row.refId],
+  ['Actor', (row) => row.actor],
+  ['In', (row) => (row.quantity > 0 ? row.quantity : '')],
+  ['Out', (row) => (row.quantity < 0 ? -row.quantity : '')],
+  ['Balance', (row) => row.after],
+  ['Unit cost', (row) => row.unitCost ?? ''],
+  ['Value', (row) => row.value ?? ''],
+  ['Average cost after', (row) => row.costAfter ?? ''],
+  ['Estimated', (row) => (row.costSource && row.costSource !== 'average' ? 'yes' : '')],
+  ['Reason', (row) => row.reason],
 ]
 
-export function stockCardCsvRows(state: State, card: StockCard): Array<Array<string | number>> {
-  return card.rows.map((row) => [
-    row.at,
-    row.type,
-    row.itemName || row.itemId,
-    variantLabel(findById(state.items, row.itemId), row.variantId) || (row.variantId ?? ''),
-    row.storeId,
-    row.refId,
-    row.actor,
-    row.quantity > 0 ? row.quantity : '',
-    row.quantity < 0 ? -row.quantity : '',
-    row.after,
-    row.unitCost ?? '',
-    row.value ?? '',
-    row.costAfter ?? '',
-    row.costSource && row.costSource !== 'average' ? 'yes' : '',
-    row.reason,
-  ])
-}
+export const STOCK_CARD_CSV_HEADER = CSV_COLUMNS.map(([title]) => title)
+
+export const stockCardCsvRows = (state: State, card: StockCard): Array<Array<string | number>> =>
+  card.rows.map((row) => CSV_COLUMNS.map(([, cell]) => cell(row, state)))

@@ -12,18 +12,6 @@ import { variantLabel } from './thresholds.ts'
 
 /** What the stock is worth at cost: now, and as it stood at a past date. */
 
-interface ValuationTotals {
-  value: number
-  slots: number
-  withoutCost: number
-  estimated: number
-}
-
-export interface StockValuation {
-  rows: ValuedSlot[]
-  totals: ValuationTotals
-}
-
 interface UnitValue {
   unitCost: number
   source: CostSource
@@ -47,7 +35,7 @@ export type ValuedSlot = ReturnType<typeof valuedSlot>
 const countOf = (rows: readonly ValuedSlot[], test: (source: CostSource) => boolean) =>
   rows.filter((row) => test(row.source)).length
 
-export function stockValuation(state: State, storeId: string | null = null): StockValuation {
+export function stockValuation(state: State, storeId: string | null = null) {
   const rows = heldSlots(state, { storeId })
     .filter((slot) => slot.quantity !== 0)
     .map((slot) => valuedSlot(slot, slot.quantity, costOf(state, slot.item, slot.storeId, slot.variantId)))
