@@ -1,7 +1,7 @@
 import { toCSV } from '../../shared/core/csv.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { DormantRow } from '../../shared/stock/dormant.ts'
+import type { DormantRow, DormantStock } from '../../shared/stock/dormant.ts'
 import type { Client } from '../app/client.ts'
 import type { FieldListener } from '../app/screen.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
@@ -12,7 +12,7 @@ import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
-import { lineLabel, loadingLines } from './replenish-lines.ts'
+import { lineLabel, whenMade } from './replenish-lines.ts'
 import type { ReplenishReportsReader } from './replenish-reports.ts'
 import type { ReplenishView } from './replenish-view.ts'
 
@@ -37,10 +37,7 @@ export function createDormantTab(
     return `${findById(client.state.stores, best.storeId)?.name ?? best.storeId} (${formatNumber(best.sold)})`
   }
 
-  function list(): Piece {
-    const { value, error, here } = made()
-    if (error) return notice(error, 'error')
-    if (!value) return loadingLines()
+  function list(value: DormantStock): Piece {
     if (!value.rows.length) return empty(t('rp.noDormant'), '', { icon: 'check' })
     const total = t('rp.dormantTotal', { count: value.rows.length, value: client.money(value.total) })
     const file = ghost(t('rp.csv'), 'rp-dormant-csv', { icon: 'download', small: true })
@@ -63,7 +60,7 @@ export function createDormantTab(
     })
     const { stockFrom } = client.state.history ?? {}
     // What the other stores sold before that, this device doesn't know.
-    const partly = here && stockFrom && Date.parse(stockFrom) > Date.parse(value.at) - value.days * DAY_MS
+    const partly = made().here && stockFrom && Date.parse(stockFrom) > Date.parse(value.at) - value.days * DAY_MS
     const known = partly && notice(t('rp.bestStoreSince', { date: formatDate(stockFrom) }))
     return [html`<div class="restock-total"><b>${total}</b>${file}</div>${known}`, table]
   }
@@ -71,7 +68,7 @@ export function createDormantTab(
   function content(): Piece {
     const options = PERIODS.map((days) => ({ id: days, name: t('rp.daysOption', { days }) }))
     const period = field('rpDays', t('rp.dormantDays'), view.dormantDays, 'select', { options })
-    return [html`<div class="form-grid restock-choices">${period}</div>`, list()]
+    return [html`<div class="form-grid restock-choices">${period}</div>`, whenMade(made(), list)]
   }
 
   function exportRows(): void {

@@ -4,9 +4,10 @@ import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { numberInput } from '../ui/fields.ts'
 import { attributes, type Content, classes, dotted, html, type Markup } from '../ui/html.ts'
-import { live } from '../ui/live.ts'
+import { live, type Piece } from '../ui/live.ts'
 import { countStep, isFraction } from '../ui/number-field.ts'
-import { skeleton } from '../ui/states.ts'
+import { notice, skeleton } from '../ui/states.ts'
+import type { Made } from './replenish-reports.ts'
 
 /** Lines of the restocking page: what runs low, why, and how much of it somebody wants. */
 
@@ -39,7 +40,7 @@ export interface QuantityBox {
   /** Read aloud: what the quantity is of. */
   of: string
   value: string | number
-  max?: number
+  max?: number | undefined
   /** The smallest part of it that is counted. */
   step: number
 }
@@ -64,6 +65,39 @@ export const restockLine = ({ title, help, out, boxes }: RestockLine): Markup =>
     help && html`<span class="list-subtitle">${dotted(help)}</span>`
   }</span><span class="restock-boxes">${boxes}</span></div>`
 
+interface Proposed extends SlotName {
+  quantity: number
+  stock: number
+}
+
+/** Lines that a part of the page proposes: somebody may want another quantity of each. */
+export function createProposedLines(
+  client: Pick<Client, 'state'>,
+  view: Readonly<{ typed: Typed; drawn: Typed }>,
+  part: string,
+) {
+  const boxId = (row: Proposed) => `${part}:${slotKey(row)}`
+
+  function line(row: Proposed, help: string, max?: number): Markup {
+    const [id, of] = [boxId(row), lineLabel(row)]
+    const value = view.drawn.get(id) ?? row.quantity
+    const boxes = quantityBox({ id, label: t('common.quantity'), of, value, max, step: stepOf(client, row.itemId) })
+    return restockLine({ title: of, help, out: row.stock <= 0, boxes })
+  }
+
+  /** Those of which somebody wants some, with how much. */
+  function wanted<Row extends Proposed>(rows: readonly Row[]): Row[] {
+    const found = rows.flatMap((row) => {
+      const quantity = typedNumber(view.typed.get(boxId(row)) ?? String(row.quantity))
+      return quantity !== null && quantity > 0 ? [{ ...row, quantity }] : []
+    })
+    if (!found.length) throw new Error(t('rp.err.nothingToSend'))
+    return found
+  }
+
+  return { line, wanted }
+}
+
 /** A line that runs out names it before the figures. */
 export interface LinesCard {
   title: string
@@ -82,5 +116,9 @@ export const linesCard = ({ title, help, lines, foot }: LinesCard): Markup =>
     foot,
   )
 
-export const loadingLines = (): Markup =>
-  html`<section class="panel" ${attributes({ 'aria-busy': 'true', 'aria-label': t('rp.loading') })}>${skeleton('rows')}</section>`
+/** What a report says, once it is there. */
+export function whenMade<Report>({ value, error }: Made<Report>, draw: (report: Report) => Piece): Piece {
+  if (error) return notice(error, 'error')
+  if (value) return draw(value)
+  return html`<section class="panel" ${attributes({ 'aria-busy': 'true', 'aria-label': t('rp.loading') })}>${skeleton('rows')}</section>`
+}

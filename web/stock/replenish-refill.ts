@@ -11,16 +11,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { type Buttons, listRow, primary } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
-import {
-  lineLabel,
-  linesCard,
-  loadingLines,
-  quantityBox,
-  restockLine,
-  slotKey,
-  stepOf,
-  typedNumber,
-} from './replenish-lines.ts'
+import { createProposedLines, lineLabel, linesCard, whenMade } from './replenish-lines.ts'
 import type { Made, ReplenishReportsReader } from './replenish-reports.ts'
 import type { ReplenishView } from './replenish-view.ts'
 
@@ -49,7 +40,7 @@ export function createRefillTab(
   const onlyOther = () => (others().length === 1 ? others()[0]?.id : undefined)
   const sourceNow = () => view.sourceId || own()?.replenishFrom || onlyOther() || ''
   const methodNow = () => view.method || own()?.replenishMethod || REPLENISH_DEFAULTS.method
-  const boxId = (line: RefillLine) => `r:${slotKey(line)}`
+  const proposedLines = createProposedLines(client, view, 'r')
 
   const proposal = (): Made<RefillProposal> =>
     reports.report('replenish', { storeId: view.storeId, sourceId: sourceNow(), method: methodNow() })
@@ -79,22 +70,7 @@ export function createRefillTab(
     const [stock, incoming, source, need] = [row.stock, row.incoming, row.sourceStock, row.need].map((value) =>
       formatNumber(value),
     )
-    const id = boxId(row)
-    const value = view.drawn.get(id) ?? row.quantity
-    const label = lineLabel(row)
-    return restockLine({
-      title: label,
-      help: t('rp.lineHelp', { stock, incoming, source, need }),
-      out: row.stock <= 0,
-      boxes: quantityBox({
-        id,
-        label: t('common.quantity'),
-        of: label,
-        value,
-        max: row.sourceStock,
-        step: stepOf(client, row.itemId),
-      }),
-    })
+    return proposedLines.line(row, t('rp.lineHelp', { stock, incoming, source, need }), row.sourceStock)
   }
 
   function leftToOrder({ toOrder }: RefillProposal): Piece {
@@ -108,10 +84,7 @@ export function createRefillTab(
     })}</div>`
   }
 
-  function proposed(): Piece {
-    const { value, error } = proposal()
-    if (error) return notice(error, 'error')
-    if (!value) return loadingLines()
+  function proposed(value: RefillProposal): Piece {
     const lines = linesOf(value)
     const skipped = value.lines.length - lines.length
     const basis = value.method === 'max' ? 'rp.basis.max' : 'rp.basis.sales'
@@ -128,29 +101,27 @@ export function createRefillTab(
     ]
   }
 
-  const content = (): Piece => [choices(), sourceNow() ? proposed() : notice(t('rp.noSource'), 'warn')]
+  const content = (): Piece => [
+    choices(),
+    sourceNow() ? whenMade(proposal(), proposed) : notice(t('rp.noSource'), 'warn'),
+  ]
 
   const heading = (): Buttons => sourceNow() && linesOf(proposal().value).length > 0 && primary(t('rp.send'), 'rp-send')
 
   async function send(): Promise<void> {
     const { value } = proposal()
-    const wanted = linesOf(value).flatMap((row) => {
-      const quantity = typedNumber(view.typed.get(boxId(row)) ?? String(row.quantity))
-      return quantity !== null && quantity > 0 ? [{ row, quantity }] : []
-    })
-    if (!wanted.length) throw new Error(t('rp.err.nothingToSend'))
-    const beyond = wanted.find(({ row, quantity }) => quantity > row.sourceStock + TOLERANCE)
+    const wanted = proposedLines.wanted(linesOf(value))
+    const beyond = wanted.find(({ quantity, sourceStock }) => quantity > sourceStock + TOLERANCE)
     if (beyond) {
-      const { row } = beyond
-      throw new Error(t('rp.err.aboveSource', { name: lineLabel(row), max: formatNumber(row.sourceStock) }))
+      throw new Error(t('rp.err.aboveSource', { name: lineLabel(beyond), max: formatNumber(beyond.sourceStock) }))
     }
     await client.command('staff.transfer.request', {
       id: client.uid(),
       storeId: view.storeId,
       sourceStoreId: sourceNow(),
-      lines: wanted.map(({ row, quantity }) => ({
-        itemId: row.itemId,
-        ...(row.variantId !== null && { variantId: row.variantId }),
+      lines: wanted.map(({ itemId, variantId, quantity }) => ({
+        itemId,
+        ...(variantId !== null && { variantId }),
         quantity,
       })),
       origin: 'replenish',

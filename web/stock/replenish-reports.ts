@@ -1,8 +1,8 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
-import { type DormantStock, dormant } from '../../shared/stock/dormant.ts'
-import { type OrderSuggestions, orderSuggestions } from '../../shared/stock/order-suggestions.ts'
-import { type RefillProposal, replenishProposal } from '../../shared/stock/refill.ts'
+import { dormant } from '../../shared/stock/dormant.ts'
+import { orderSuggestions } from '../../shared/stock/order-suggestions.ts'
+import { replenishProposal } from '../../shared/stock/refill.ts'
 import type { Client } from '../app/client.ts'
 import { serverReports } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
@@ -14,12 +14,9 @@ export type ReplenishReportsClient = Pick<
   'state' | 'envelope' | 'page' | 'request' | 'render' | 'networkDown' | 'actor' | 'role' | 'can' | 'now' | 'errorText'
 >
 
-export interface ReplenishReports {
-  replenish: RefillProposal
-  'to-order': OrderSuggestions
-  dormant: DormantStock
-}
-type Kind = keyof ReplenishReports
+const MAKERS = { replenish: replenishProposal, 'to-order': orderSuggestions, dormant }
+type Kind = keyof typeof MAKERS
+type ReportOf<K extends Kind> = ReturnType<(typeof MAKERS)[K]>
 
 export interface ReportParams {
   storeId: string
@@ -40,9 +37,6 @@ interface Kept extends Made<unknown> {
   state: State
   madeAt: number
 }
-
-type Makers = { [K in Kind]: (state: State, params: ReportParams & { at: string }) => ReplenishReports[K] }
-const MAKERS: Makers = { replenish: replenishProposal, 'to-order': orderSuggestions, dormant }
 
 /** Each sale changes the shop's state; nobody wants their list to change that often under their eyes. */
 const KEPT_MS = 60_000
@@ -72,16 +66,16 @@ export function createReplenishReports(client: ReplenishReportsClient) {
   }
 
   /** At once what is known; what is missing or old is made anew, and the page drawn again. */
-  function report<K extends Kind>(kind: K, params: ReportParams): Made<ReplenishReports[K]> {
+  function report<K extends Kind>(kind: K, params: ReportParams): Made<ReportOf<K>> {
     const key = JSON.stringify([kind, params])
     const known = reports.get(key)
     const now = Date.parse(client.now())
     const holds = known && (known.error || known.state === client.state || now - known.madeAt < KEPT_MS)
-    if (holds) return known as Made<ReplenishReports[K]>
+    if (holds) return known as Made<ReportOf<K>>
     const kept: Kept = { state: client.state, madeAt: now, value: known?.value }
     reports.set(key, kept)
     void make(kind, params, kept)
-    return kept as Made<ReplenishReports[K]>
+    return kept as Made<ReportOf<K>>
   }
 
   /** After a change that the proposals depend on. */

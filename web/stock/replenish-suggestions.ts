@@ -1,6 +1,11 @@
 import { sum } from '../../shared/core/money.ts'
 import { stockValue } from '../../shared/stock/average-cost.ts'
-import type { InsufficientRow, SuggestedLine, SupplierSuggestion } from '../../shared/stock/order-suggestions.ts'
+import type {
+  InsufficientRow,
+  OrderSuggestions,
+  SuggestedLine,
+  SupplierSuggestion,
+} from '../../shared/stock/order-suggestions.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -9,16 +14,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { type Buttons, chips, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
-import {
-  lineLabel,
-  linesCard,
-  loadingLines,
-  quantityBox,
-  restockLine,
-  slotKey,
-  stepOf,
-  typedNumber,
-} from './replenish-lines.ts'
+import { createProposedLines, lineLabel, linesCard, whenMade } from './replenish-lines.ts'
 import type { ReplenishReportsReader } from './replenish-reports.ts'
 import type { ReplenishView } from './replenish-view.ts'
 import { nextOrderNumber } from './stock-words.ts'
@@ -39,7 +35,7 @@ export function createSuggestionsTab(
   { reports, ordered }: SuggestionsDeps,
 ) {
   const made = () => reports.report('to-order', { storeId: view.storeId })
-  const boxId = (line: SuggestedLine) => `o:${slotKey(line)}`
+  const proposedLines = createProposedLines(client, view, 'o')
 
   /** The supplier in sight: the one chosen, while there is something to order from them. */
   function shown(): SupplierSuggestion | undefined {
@@ -51,23 +47,11 @@ export function createSuggestionsTab(
     supplierName || supplierId || t('rp.noSupplier')
 
   function line(row: SuggestedLine): Markup {
-    const id = boxId(row)
-    const label = lineLabel(row)
     const [stock, incoming, target, pack] = [row.stock, row.incoming, row.target, row.pack].map((value) =>
       formatNumber(value),
     )
-    return restockLine({
-      title: label,
-      help: t('rp.orderLineHelp', { stock, incoming, target, pack, cost: client.money(row.unitCost) }),
-      out: row.stock <= 0,
-      boxes: quantityBox({
-        id,
-        label: t('common.quantity'),
-        of: label,
-        value: view.drawn.get(id) ?? row.quantity,
-        step: stepOf(client, row.itemId),
-      }),
-    })
+    const cost = client.money(row.unitCost)
+    return proposedLines.line(row, t('rp.orderLineHelp', { stock, incoming, target, pack, cost }))
   }
 
   function group(suggestion: SupplierSuggestion): Piece {
@@ -98,10 +82,7 @@ export function createSuggestionsTab(
     return linesCard({ title: t('rp.insufficient'), help: t('rp.insufficientHelp'), lines })
   }
 
-  function content(): Piece {
-    const { value, error } = made()
-    if (error) return notice(error, 'error')
-    if (!value) return loadingLines()
+  function proposed(value: OrderSuggestions): Piece {
     const suggestion = shown()
     if (!suggestion) return [empty(t('rp.nothingToOrder'), '', { icon: 'check' }), tooNew(value.insufficient)]
     const suppliers = chips({
@@ -116,17 +97,15 @@ export function createSuggestionsTab(
     return [suppliers, group(suggestion), tooNew(value.insufficient)]
   }
 
+  const content = (): Piece => whenMade(made(), proposed)
+
   const heading = (): Buttons => shown()?.supplierId && primary(t('rp.makePo'), 'rp-make-po')
 
   function makePo(): void {
     const suggestion = shown()
     const supplierId = suggestion?.supplierId
     if (!suggestion || !supplierId) return
-    const lines = suggestion.lines.flatMap((row) => {
-      const quantity = typedNumber(view.typed.get(boxId(row)) ?? String(row.quantity))
-      return quantity !== null && quantity > 0 ? [{ ...row, quantity }] : []
-    })
-    if (!lines.length) throw new Error(t('rp.err.nothingToSend'))
+    const lines = proposedLines.wanted(suggestion.lines)
     const { storeId } = view
     const total = sum(lines, ({ quantity, unitCost }) => stockValue(quantity, unitCost))
 
