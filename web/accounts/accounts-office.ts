@@ -20,9 +20,9 @@ import { deal } from '../ui/deal.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { chips, ghost, listGroup, listRow, primary, segmented, summaryRow } from '../ui/kit.ts'
-import { live, longList } from '../ui/live.ts'
+import { live } from '../ui/live.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
-import { pageHeading } from '../ui/tables.ts'
+import { longTable, pageHeading } from '../ui/tables.ts'
 import { createAccountEditors } from './account-editors.ts'
 import { balanceFigure, dayName, kindName, lineDetail, lineTitle, tile } from './account-words.ts'
 import { chargingNotice } from './charging.ts'
@@ -105,11 +105,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const head = html`<thead><tr><th>${t('accounts.name')}</th><th><span class="visually-hidden">${t('common.status')}</span></th><th class="amount">${t('accounts.balance')}</th></tr></thead>`
     const rows = shown()
     const list = rows.length
-      ? live(
-          'div',
-          { class: 'table-wrap as-cards owing' },
-          live('table', {}, head, longList('tbody', {}, rows.slice(0, client.page.listLimit), rowOf)),
-        )
+      ? longTable(head, rows.slice(0, client.page.listLimit), rowOf, { look: 'owing' })
       : html`<section class="panel">${empty(t(some ? 'accounts.empty' : 'accounts.none'), some ? '' : t('accounts.noneHelp'), { icon: 'accounts' })}</section>`
     const own = { class: 'main office headed receivables accounts-page' }
     const more = showMore(rows.length, client.page.listLimit) || null

@@ -9,9 +9,9 @@ import { figures } from '../ui/column-table.ts'
 import { owed } from '../ui/deal.ts'
 import { classes, dotted, html, type Markup } from '../ui/html.ts'
 import { chips, ghost, textButton } from '../ui/kit.ts'
-import { live, longList } from '../ui/live.ts'
+import { live } from '../ui/live.ts'
 import { empty, notice, showMore, skeleton } from '../ui/states.ts'
-import { buttonsHead, pageHeading } from '../ui/tables.ts'
+import { buttonsHead, longTable, pageHeading } from '../ui/tables.ts'
 import { kindName } from './account-words.ts'
 import type { ServedAccounts } from './served-accounts.ts'
 
@@ -151,11 +151,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
     if (!shown.length)
       return html`<section class="panel">${empty(t('accounts.noReceivables'), t('accounts.noneOwes'), { icon: 'receivables' })}</section>`
     const head = html`<thead><tr><th>${t('accounts.name')}</th>${AGE_BUCKETS.map((age) => html`<th class="amount" data-age>${ageName(age)}</th>`)}<th class="amount">${t('accounts.balance')}</th>${buttonsHead()}</tr></thead>`
-    return live(
-      'div',
-      { class: 'table-wrap as-cards owing' },
-      live('table', {}, head, longList('tbody', {}, shown, rowOf)),
-    )
+    return longTable(head, shown, rowOf, { look: 'owing' })
   }
 
   function renderReceivables(): Markup {

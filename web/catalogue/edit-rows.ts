@@ -1,6 +1,6 @@
 import type { ActionTable } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import { numberInput } from '../ui/fields.ts'
+import { type Choice, numberInput, selectOptions } from '../ui/fields.ts'
 import { type Attributes, attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { iconButton, textButton } from '../ui/kit.ts'
 import { tellChanged } from '../ui/list-changed.ts'
@@ -41,11 +41,9 @@ export function numberCell({ money = false, step, min, max, ...cell }: NumberCel
   )
 }
 
-export function selectCell(cell: Cell, options: ReadonlyArray<{ id: string; name: string }>): Markup {
-  const rows = options.map(
-    ({ id, name }) => html`<option ${attributes({ value: id, selected: id === cell.value })}>${name}</option>`,
-  )
+export function selectCell({ value, ...cell }: Cell & { value?: string }, options: readonly Choice[]): Markup {
   const own = { 'aria-label': cell.label, 'data-col': cell.col }
+  const rows = selectOptions(options, value)
   return labelled(cell, html`<select ${attributes(own)} ${attributes(cell.attrs)}>${rows}</select>`)
 }
 

@@ -17,6 +17,7 @@ import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { tellFacets } from '../ui/facet.ts'
+import { selectOptions } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html } from '../ui/html.ts'
 import { syncPart } from '../ui/switch-part.ts'
@@ -196,10 +197,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     select.dataset.filled = 'true'
     const there = new Set([...options].map((option) => option.value))
     const others = source().filter(({ id }) => !there.has(id))
-    select.insertAdjacentHTML(
-      'beforeend',
-      html`${others.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`.text,
-    )
+    select.insertAdjacentHTML('beforeend', selectOptions(others).text)
   }
 
   const on = (selector: string, run: SheetListener['run']): SheetListener => ({ on: selector, run })

@@ -8,10 +8,10 @@ import { formatNumber, getLanguage, t } from '../i18n.ts'
 import type { LabelTicks } from '../stock/label-selection.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
-import { type LiveMarkup, live, longList } from '../ui/live.ts'
+import { type LiveMarkup, live } from '../ui/live.ts'
 import { remembered } from '../ui/remembered.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
-import { buttonsHead } from '../ui/tables.ts'
+import { buttonsHead, longTable } from '../ui/tables.ts'
 import { editButton } from './entity-table.ts'
 
 /** Everything the shop sells, a line an item, found as fast as somebody types. */
@@ -102,17 +102,7 @@ export function createItemList(
     const all = found()
     const shown = all.slice(0, client.page.listLimit)
     const head = html`<thead><tr><th data-cell="select">${labels.headerCheckbox()}</th><th>${t('common.item')}</th><th data-optional>${t('common.category')}</th><th class="amount">${t('catalog.price')}</th><th class="amount">${t('catalog.stock')}</th><th>${t('common.status')}</th>${buttonsHead()}</tr></thead>`
-    const more = showMore(all.length, shown.length)
-    return live(
-      'section',
-      { class: 'catalogue-list' },
-      live(
-        'div',
-        { class: 'table-wrap as-cards items' },
-        shown.length > 0 && live('table', {}, head, longList('tbody', {}, shown, rowOf)),
-        !shown.length && nothing(),
-      ),
-      more,
-    )
+    const list = longTable(head, shown, rowOf, { look: 'items', none: nothing })
+    return live('section', { class: 'catalogue-list' }, list, showMore(all.length, shown.length))
   }
 }

@@ -4,7 +4,7 @@ import type { Client } from '../app/client.ts'
 import { hashPin } from '../device/pin-crypto.ts'
 import { languageOptions, t } from '../i18n.ts'
 import { roleChoices } from '../shell/role-name.ts'
-import { fieldGroup, switchRow } from '../ui/fields.ts'
+import { fieldGroup, tickRows } from '../ui/fields.ts'
 import { checkedValues } from '../ui/forms.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import type { EntityForm, EntityForms } from './entity-forms.ts'
@@ -57,16 +57,7 @@ export function createPeopleForms(client: Pick<Client, 'state' | 'roleId'>, { ac
   function shopsField({ storeIds = [] }: Partial<Staff>): Content {
     const { stores } = client.state
     if (stores.length < 2) return ''
-    const rows = stores.map(({ id, name: shop }) =>
-      switchRow({
-        name: 'storeIds',
-        id: `field-store-${id}`,
-        label: shop || id,
-        checked: storeIds.includes(id),
-        attrs: { value: id },
-      }),
-    )
-    return fieldGroup(t('staff.storesTitle'), rows, { help: t('staff.storesHelp') })
+    return fieldGroup(t('staff.storesTitle'), tickRows('storeIds', stores, storeIds), { help: t('staff.storesHelp') })
   }
 
   /** Whoever is added in a hurry gets the least that lets them sell: a shop may have put a role of its own in its place. */

@@ -6,6 +6,7 @@ import type { Component } from '../../shared/schemas/recipes.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { facet } from '../ui/facet.ts'
+import { selectOptions } from '../ui/fields.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { switchPart } from '../ui/switch-part.ts'
@@ -115,8 +116,7 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
     const row = select.closest('[data-row]')
     const variants = row?.querySelector('[data-col="kind"]')
     if (!row || !variants) return
-    const choices = variantChoices(cellText(row, 'name'))
-    fill(variants, html`${choices.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`)
+    fill(variants, selectOptions(variantChoices(cellText(row, 'name'))))
   }
 
   return {

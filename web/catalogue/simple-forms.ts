@@ -7,7 +7,7 @@ import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { discountChoices } from '../till/discount-words.ts'
-import { field, fieldGroup, switchRow } from '../ui/fields.ts'
+import { field, fieldGroup, tickRows } from '../ui/fields.ts'
 import { checkedValues, formText, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import type { EntityForm, EntityForms } from './entity-forms.ts'
@@ -20,17 +20,10 @@ export function createSimpleForms(client: Pick<Client, 'state'>) {
   // ---------- categories ----------
 
   function categoryGroupsField({ modifierGroupIds = [] }: Partial<Category>): Markup {
-    const groups = client.state.modifierGroups ?? []
-    const rows = groups.map(({ id, name, options }) =>
-      switchRow({
-        name: 'modifierGroupIds',
-        id: `field-group-${id}`,
-        label: name,
-        help: t('common.items', { count: options.length }),
-        checked: modifierGroupIds.includes(id),
-        attrs: { value: id },
-      }),
-    )
+    const groups = (client.state.modifierGroups ?? []).map(({ id, name, options }) => {
+      return { id, name, help: t('common.items', { count: options.length }) }
+    })
+    const rows = tickRows('modifierGroupIds', groups, modifierGroupIds)
     const none = html`<p class="muted">${t('category.noGroups')}</p>`
     return fieldGroup(t('category.groups'), rows.length ? rows : none, { help: t('category.groupsHelp') })
   }

@@ -9,7 +9,7 @@ import { sheetDone } from '../app/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'
-import { type Choice, field, fieldGroup, switchRow } from '../ui/fields.ts'
+import { type Choice, field, fieldGroup, switchRow, tickRows } from '../ui/fields.ts'
 import { checkedValues, formValues } from '../ui/forms.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
@@ -174,15 +174,8 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
     if (!tax) throw new Error(t('error.UNKNOWN_REFERENCE', { detail: id ?? '' }))
     const { stores } = client.state
     const several = stores.length > 1
-    const shops = stores.map((store) =>
-      switchRow({
-        name: 'storeIds',
-        id: `field-store-${store.id}`,
-        label: store.name || store.id,
-        checked: inStore(tax, store.id),
-        attrs: { value: store.id },
-      }),
-    )
+    const own = stores.map(({ id: storeId }) => storeId).filter((storeId) => inStore(tax, storeId))
+    const shops = tickRows('storeIds', stores, own)
     const save = async (form: HTMLFormElement) => {
       const { taxClass, receiptLabel } = formValues(form)
       const picked = checkedValues(form, 'storeIds')

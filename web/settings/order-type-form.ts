@@ -12,7 +12,7 @@ import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'
-import { field, fieldGroup, switchRow } from '../ui/fields.ts'
+import { field, fieldGroup, switchRow, tickRows } from '../ui/fields.ts'
 import { checkedValues, formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
@@ -122,15 +122,9 @@ export function createOrderTypeForm(client: OrderTypeClient) {
   }
 
   function methodsGroup({ paymentMethodIds = [] }: OrderType): Markup {
-    const rows = methods().map(({ id, name }) =>
-      switchRow({
-        name: 'paymentMethodIds',
-        id: `field-method-${id}`,
-        label: name,
-        checked: !paymentMethodIds.length || paymentMethodIds.includes(id),
-        attrs: { value: id },
-      }),
-    )
+    const all = methods()
+    const taken = paymentMethodIds.length ? paymentMethodIds : all.map(({ id }) => id)
+    const rows = tickRows('paymentMethodIds', all, taken)
     return fieldGroup(t('orderTypes.group.methods'), rows, { help: t('orderTypes.methodsHelp') })
   }
 

@@ -6,7 +6,7 @@ import type { Screen } from '../app/screen.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
-import { type Choice, field } from '../ui/fields.ts'
+import { type Choice, field, selectOptions } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html } from '../ui/html.ts'
 import { countStep } from '../ui/number-field.ts'
@@ -88,10 +88,7 @@ export function createStockAdjust(client: AdjustClient) {
     const quantity = form?.querySelector<HTMLInputElement>('[name="quantity"]')
     if (!list || !quantity) return
     quantity.step = String(stepOf(value))
-    const drawn = variantsOf(value).map(
-      (one) => typeof one === 'object' && html`<option value="${one.id}">${one.name}</option>`,
-    )
-    fill(list, html`${drawn}`)
+    fill(list, selectOptions(variantsOf(value)))
   }
 
   return {

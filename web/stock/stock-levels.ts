@@ -10,10 +10,10 @@ import type { Client } from '../app/client.ts'
 import { formatDate, formatNumber, getLanguage, t } from '../i18n.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { primary, textButton } from '../ui/kit.ts'
-import { type LiveMarkup, live, longList } from '../ui/live.ts'
+import { type LiveMarkup, live } from '../ui/live.ts'
 import { remembered } from '../ui/remembered.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
-import { buttonsHead } from '../ui/tables.ts'
+import { buttonsHead, longTable } from '../ui/tables.ts'
 import { latestMovements, reasonOf } from './movement-table.ts'
 import { receivesGoods, seesCosts } from './stock-access.ts'
 import { movementKind, signedQuantity, stockStatusLine } from './stock-words.ts'
@@ -128,17 +128,8 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
       seesCosts(client) &&
       html`<th class="amount" data-optional>${t('stockcard.average')}</th><th class="amount">${t('inventory.value')}</th>`
     const head = html`<thead><tr><th>${t('common.item')}</th><th class="amount">${t('inventory.current')}</th><th class="amount">${t('inventory.threshold')}</th>${costs}<th>${t('common.status')}</th>${buttonsHead()}</tr></thead>`
-    return live(
-      'section',
-      { class: 'levels' },
-      live(
-        'div',
-        { class: 'table-wrap as-cards' },
-        shown.length > 0 && live('table', {}, head, longList('tbody', {}, shown, rowsNow())),
-        !shown.length && nothing(),
-      ),
-      showMore(all.length, shown.length),
-    )
+    const list = longTable(head, shown, rowsNow(), { none: nothing })
+    return live('section', { class: 'levels' }, list, showMore(all.length, shown.length))
   }
 
   function latest(): Markup {

@@ -61,13 +61,14 @@ const helpLine = (help: string | undefined, id?: string) =>
 const switchLine = (label: string, help: Content, control: Markup) =>
   html`<label class="check switch-row"><span class="switch-text"><span class="switch-label">${label}</span>${help}</span><input type="checkbox" role="switch" ${control}></label>`
 
-function selectBox(value: string, choices: readonly Choice[], control: Markup): Markup {
-  const options = choices.map((choice) => {
+export const selectOptions = (choices: readonly Choice[], value = ''): Markup =>
+  html`${choices.map((choice) => {
     const { id, name } = typeof choice === 'object' ? choice : { id: choice, name: choice }
     return html`<option ${attributes({ value: id, selected: String(id) === value })}>${name}</option>`
-  })
-  return html`<select ${control}>${options}</select>${uiIcon('expand', 'tf-trailing')}`
-}
+  })}`
+
+const selectBox = (value: string, choices: readonly Choice[], control: Markup): Markup =>
+  html`<select ${control}>${selectOptions(choices, value)}</select>${uiIcon('expand', 'tf-trailing')}`
 
 export interface NumberBox {
   value: FieldValue
@@ -170,6 +171,23 @@ export function tickChips({ label, name, options, ticked }: TickChips): Markup {
   return html`<div class="chips tick-chips" role="group" aria-label="${label}">${options.map(chip)}</div>`
 }
 
+/** The same as switches, one under the other. */
+export const tickRows = (
+  name: string,
+  options: ReadonlyArray<{ id: string; name: string; help?: string }>,
+  ticked: readonly string[],
+): Markup[] =>
+  options.map(({ id, name: text, help }) =>
+    switchRow({
+      name,
+      id: `field-${name}-${id}`,
+      label: text || id,
+      help,
+      checked: ticked.includes(id),
+      attrs: { value: id },
+    }),
+  )
+
 /** One choice of several, which stand side by side. */
 export const pickChip = (name: string, value: string, label: string, checked: boolean): Markup =>
   html`<label class="chip"><input type="radio" ${attributes({ name, value, checked })}>${label}</label>`
@@ -188,11 +206,8 @@ export function fieldGroup(title: string, inside: Content, { help, className, at
 }
 
 /** The languages of a device or a shop: what was chosen is the shell's to hear, or the form's. */
-export function languageSelect(attrs: Attributes): Markup {
-  const option = ({ id, name }: { id: string; name: string }) =>
-    html`<option ${attributes({ value: id, selected: id === getLanguage() })}>${name}</option>`
-  return html`<select ${attributes(attrs)}>${languageOptions().map(option)}</select>`
-}
+export const languageSelect = (attrs: Attributes): Markup =>
+  html`<select ${attributes(attrs)}>${selectOptions(languageOptions(), getLanguage())}</select>`
 
 export const languageLabel = (attrs: Attributes): Markup =>
   html`<label class="language-picker">${uiIcon('globe')}${languageSelect(attrs)}</label>`

@@ -2,7 +2,7 @@ import { endOfDay } from '../../../shared/core/business-day.ts'
 import { findById, isActive } from '../../../shared/core/validate.ts'
 import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
-import { field, fieldGroup, switchRow } from '../../ui/fields.ts'
+import { field, fieldGroup, tickRows } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
@@ -109,15 +109,7 @@ export function createAccesses(client: AccessClient, { document, known, reload }
 
   function newAccess(): void {
     const { storeId } = known()
-    const shops = client.state.stores.filter(isActive).map((store) =>
-      switchRow({
-        name: 'storeIds',
-        id: `field-access-${store.id}`,
-        label: store.name || store.id,
-        checked: store.id === storeId,
-        attrs: { value: store.id },
-      }),
-    )
+    const shops = tickRows('storeIds', client.state.stores.filter(isActive), [storeId])
     const save = async (form: HTMLFormElement) => {
       const [label, day] = [formText(form, 'label'), formText(form, 'expiresAt')]
       const storeIds = checkedValues(form, 'storeIds')
