@@ -45,17 +45,11 @@ export const stock = {
   'movement.transfer_shipped': { en: 'Transfer shipped', id: 'Transfer dikirim', fr: 'Transfert expédié' },
   'movement.transfer_received': { en: 'Transfer received', id: 'Transfer diterima', fr: 'Transfert reçu' },
   'movement.transfer_cancelled': { en: 'Transfer cancelled', id: 'Transfer dibatalkan', fr: 'Transfert annulé' },
-  'movement.staff_inventory_count': { en: 'Stock count', id: 'Stok opname', fr: 'Inventaire' },
   'movement.staff_count_zero': {
     en: 'Not found in the count',
     id: 'Tidak ditemukan saat opname',
     fr: 'Introuvable au comptage',
   },
-  'movement.staff_reception': { en: 'Receiving', id: 'Penerimaan barang', fr: 'Réception' },
-  'movement.staff_stock_op': { en: 'Stock operation', id: 'Operasi stok', fr: 'Opération de stock' },
-  'movement.staff_transfer_shipped': { en: 'Transfer shipped', id: 'Transfer dikirim', fr: 'Transfert expédié' },
-  'movement.staff_transfer_received': { en: 'Transfer received', id: 'Transfer diterima', fr: 'Transfert reçu' },
-  'movement.staff_transfer_cancelled': { en: 'Transfer cancelled', id: 'Transfer dibatalkan', fr: 'Transfert annulé' },
 
   // Stock card: tabs, filters and figures
   'stock.tooLittle': {

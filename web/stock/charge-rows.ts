@@ -2,7 +2,7 @@ import type { LandedBasis } from '../../shared/stock/landed-costs.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
-import { fill, html, type Markup } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 
 /** Freight, duty and whatever else goods cost on their way: written once, and spread over the lines. */
@@ -50,13 +50,8 @@ export function readCharges(form: HTMLFormElement) {
 
 function addCharge(button: HTMLElement): void {
   const rows = button.closest('form')?.querySelector('.charge-rows')
-  if (!rows) return
-  const place = rows.ownerDocument.createElement('div')
-  fill(place, chargeRow(rows.childElementCount + 1))
-  const [row] = place.children
-  if (!row) return
-  rows.append(row)
-  row.querySelector('input')?.focus()
+  rows?.insertAdjacentHTML('beforeend', chargeRow(rows.childElementCount + 1).text)
+  rows?.lastElementChild?.querySelector('input')?.focus()
 }
 
 /** What their buttons do, wherever they stand. */

@@ -5,7 +5,7 @@ import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { attributes, fill, html, type Markup } from '../ui/html.ts'
+import { attributes, html, type Markup } from '../ui/html.ts'
 import { iconButton } from '../ui/kit.ts'
 import { LINE_SEARCH, lineSearch, showFound } from '../ui/line-search.ts'
 import { tellChanged } from '../ui/list-changed.ts'
@@ -133,11 +133,9 @@ export function createDocumentLines(
     const item = findById(client.state.items, itemId)
     const cost = findById(item?.variants, variantId)?.cost ?? item?.cost ?? 0
     const quantity = isScanned || list.dataset.atOnce === undefined ? 1 : undefined
-    const place = document.createElement('div')
-    fill(place, documentLine({ itemId, variantId, quantity, cost }, listOptions(list)))
-    const line = place.querySelector<HTMLElement>(LINE) as HTMLElement
+    list.insertAdjacentHTML('beforeend', documentLine({ itemId, variantId, quantity, cost }, listOptions(list)).text)
+    const line = list.lastElementChild as HTMLElement
     line.dataset.typedAt = client.now()
-    list.append(line)
     tellChanged(list)
     return { line, added: true }
   }

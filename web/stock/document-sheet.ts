@@ -3,6 +3,7 @@ import { sizesToCount } from '../../shared/stock/counts.ts'
 import type { SimpleType, StockDocument } from '../../shared/stock/document-rows.ts'
 import { type DocumentSaving, documentKeys, isFinal } from '../../shared/stock/documents.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t, tIf } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formChoice, formText, formValues } from '../ui/forms.ts'
@@ -133,12 +134,10 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       }
       if (document) await client.command('document.update', { ...data, id: document.id })
       else await client.command('document.save', { ...data, id: client.uid() })
-      client.closeModal()
-      client.render()
       const counted = type === 'inventory_count' && status === 'applied'
       const missing = counted ? sizesToCount(client.state, { storeId, lines: data.lines }) : []
       const saved = t(status === 'draft' ? 'doc.draftSaved' : 'doc.saved')
-      client.toast(missing.length ? t('doc.countOthers', { names: missing.join(', ') }) : saved)
+      sheetDone(client, missing.length ? t('doc.countOthers', { names: missing.join(', ') }) : saved)
     }
 
     /** Another type asks for other things; what was typed stays. */

@@ -15,23 +15,13 @@ interface PresetSize {
   /** Of the narrowest bar. */
   module: number
 }
-interface ThermalPreset extends PresetSize {
-  kind: 'thermal'
-  dots: number
-}
-interface SheetPreset extends PresetSize {
-  kind: 'sheet'
-  columns: number
-  rows: number
-}
-export type LabelPreset = ThermalPreset | SheetPreset
 
 /** Sizes in millimetres. On a roll a bar is 3 or 4 whole dots wide: a scanner reads no half dots. */
 export const LABEL_PRESETS = {
   thermal58: { kind: 'thermal', dots: 384, width: 48, height: 30, gap: 2, module: 0.375 },
   thermal80: { kind: 'thermal', dots: 576, width: 72, height: 40, gap: 2, module: 0.5 },
   a4: { kind: 'sheet', width: 70, height: 37.1, gap: 0, module: 0.33, columns: 3, rows: 8 },
-} as const satisfies Record<string, LabelPreset>
+} as const
 export type LabelPresetId = keyof typeof LABEL_PRESETS
 
 export const isLabelPreset = (id: unknown): id is LabelPresetId =>
@@ -145,7 +135,7 @@ export function thermalJobs(
   presetId: string,
   { labelStock = true, ...options }: LabelOptions & { labelStock?: boolean } = {},
 ) {
-  const preset: LabelPreset | null = isLabelPreset(presetId) ? LABEL_PRESETS[presetId] : null
+  const preset = isLabelPreset(presetId) ? LABEL_PRESETS[presetId] : null
   if (preset?.kind !== 'thermal') throw new Error(t('labels.unknownPreset'))
   const pitch = Math.round((preset.height + preset.gap) * DOTS_PER_MM)
   const most = Math.max(1, Math.min(MAX_JOB_LABELS, Math.floor(MAX_JOB_HEIGHT / pitch)))
@@ -165,7 +155,7 @@ export function thermalJobs(
 /** For the browser's print: a page a label, or sheets full of them. */
 export function printSheetHTML(labels: readonly Label[], presetId: string, options: LabelOptions = {}): Markup {
   if (!isLabelPreset(presetId)) throw new Error(t('labels.unknownPreset'))
-  const preset: LabelPreset = LABEL_PRESETS[presetId]
+  const preset = LABEL_PRESETS[presetId]
   const drawn = (label: Label) => labelHTML(label, { ...preset, gap: 0 }, options)
   if (preset.kind === 'thermal')
     return html`${labels.map((label) => html`<section class="lbl-page">${drawn(label)}</section>`)}`

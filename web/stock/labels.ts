@@ -20,6 +20,7 @@ import { isLabelPreset, LABEL_CSS, LABEL_PRESETS, type LabelPresetId, labelName,
 import { createLabelPrinting, type LabelPrintingDeps, type LabelRun } from './label-printing.ts'
 import { createLabelSelection } from './label-selection.ts'
 import { quantityBox, restockLine, typedNumber } from './replenish-lines.ts'
+import { lineName } from './stock-words.ts'
 
 /** Barcode and price labels, for ticked items or for goods that came in, and codes for what has none. */
 
@@ -184,11 +185,6 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
 
   // ---------- codes for what has none ----------
 
-  const partName = ({ itemId, variantId }: { itemId: string; variantId: string | null }) => {
-    const item = findById(client.state.items, itemId)
-    return labelName({ name: item?.name ?? itemId, variantName: findById(item?.variants, variantId)?.name ?? '' })
-  }
-
   function generate(itemIds: readonly string[], { reopen = false }: { reopen?: boolean } = {}): void {
     const { state } = client
     const plan = planBarcodes(state, missingBarcodeTargets(state, { itemIds: itemIds.length ? itemIds : null }))
@@ -199,7 +195,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     const count = plan.length
     const rows = plan
       .slice(0, PLAN_ROWS)
-      .map((row) => listRow({ title: partName(row), trailing: html`<code>${row.barcode}</code>` }))
+      .map((row) => listRow({ title: lineName(state, row), trailing: html`<code>${row.barcode}</code>` }))
     const more = count > PLAN_ROWS && html`<p class="muted">${t('labels.more', { count: count - PLAN_ROWS })}</p>`
     const body = html`<p>${t('labels.generateIntro', { count, prefix: INTERNAL_PREFIX })}</p>${listGroup(rows)}${more}`
 

@@ -2,6 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { stockValue } from '../../shared/stock/average-cost.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -38,10 +39,8 @@ export function createPurchaseOrderForm(
       ...(reference && { reference }),
       ...(note && { note }),
     })
-    client.closeModal()
-    client.render()
-    const total = sum(wanted, ({ quantity, cost = 0 }) => stockValue(quantity, cost))
-    client.toast(`${t('rp.poCreated')} · ${t('rp.poSummary', { count: wanted.length, total: client.money(total) })}`)
+    const total = client.money(sum(wanted, ({ quantity, cost = 0 }) => stockValue(quantity, cost)))
+    sheetDone(client, `${t('rp.poCreated')} · ${t('rp.poSummary', { count: wanted.length, total })}`)
   }
 
   function open(): void {

@@ -62,10 +62,8 @@ export function createPurchaseOrderSheets(
     const submit = async (form: HTMLFormElement): Promise<void> => {
       const values = formValues(form)
       const lines = awaited.flatMap(({ line }, at) => {
-        const [quantity, damaged] = ['received', 'damaged'].map(
-          (name) => typedNumber(String(values[`${name}-${at}`])) ?? 0,
-        )
-        if (quantity === undefined || damaged === undefined) return []
+        const typed = (name: string) => typedNumber(String(values[`${name}-${at}`])) ?? 0
+        const [quantity, damaged] = [typed('received'), typed('damaged')]
         if (quantity < 0 || damaged < 0) throw new Error(t('rp.err.negative'))
         const { itemId, variantId, unitFactor, unitName } = line
         const unit = { ...(unitFactor && { unitFactor }), ...(unitName && { unitName }) }

@@ -5,6 +5,7 @@ import { keepsStock } from '../../shared/stock/slots.ts'
 import { STOCK_CARD_CSV_HEADER, type StockCard, stockCard, stockCardCsvRows } from '../../shared/stock/stock-card.ts'
 import { type PastValuation, type PastValuationRow, valuationAt } from '../../shared/stock/valuation.ts'
 import type { Client } from '../app/client.ts'
+import { withParams } from '../device/transport.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { type Column, columnTable, type Figure, figures } from '../ui/column-table.ts'
 import { field } from '../ui/fields.ts'
@@ -57,8 +58,6 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     storeId: client.page.activeStore,
     timeZone: client.state.settings.timeZone ?? '',
   })
-  const pathOf = (query: object) =>
-    `/api/reports?${new URLSearchParams(Object.entries(query).map(([name, value]) => [name, String(value)]))}`
 
   // ---------- the figures ----------
 
@@ -71,7 +70,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
       report.error = t('stockcard.online')
     } else {
       void client
-        .request('GET', pathOf({ ...asked(), kind: view }))
+        .request('GET', withParams('/api/reports', { ...asked(), kind: view }))
         .then((value) => {
           report.value = value as StockCard | PastValuation
         })
@@ -237,7 +236,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
       save('stock-movements.csv', toCSV([STOCK_CARD_CSV_HEADER, ...stockCardCsvRows(client.state, card)]))
       return
     }
-    const content = await fetchText(pathOf({ ...query, kind: view, format: 'csv' })).catch(() => {
+    const content = await fetchText(withParams('/api/reports', { ...query, kind: view, format: 'csv' })).catch(() => {
       throw new Error(t('stockcard.exportFailed'))
     })
     save('stock-movements.csv', content)

@@ -13,8 +13,9 @@ const TONES = { ok: 'ok', low: 'warning', out: 'danger' } as const
 export const stockStatusLine = (status: StockStatus | null = 'ok'): Markup =>
   statusLine(t(`stockcard.status.${status ?? 'ok'}`), TONES[status ?? 'ok'])
 
-/** A kind of movement without words of its own shows its code. */
-export const movementKind = (type: string): string => tIf(`movement.${type}`) ?? type
+/** What staff wrote down reads like the same of the office. A kind without any words shows its code. */
+export const movementKind = (type: string): string =>
+  tIf(`movement.${type}`) ?? tIf(`movement.${type.replace('staff_', '')}`) ?? type
 
 const KINDS = [
   ...['sale', 'sale_component', 'refund', 'refund_component', 'adjustment', 'inventory_count', 'stock_op'],
