@@ -94,11 +94,7 @@ function basketWith(menuLine: BasketLine, lines: readonly BasketLine[], taken: r
 }
 
 /** The set menus that would make this basket cheaper, best first. */
-export function menuCandidates(
-  state: State,
-  lines: readonly BasketLine[],
-  options: SuggestionOptions = {},
-) {
+export function menuCandidates(state: State, lines: readonly BasketLine[], options: SuggestionOptions = {}) {
   const { storeId = MAIN_STORE, at, newId = 'menu', total = (basket) => catalogueTotal(state, basket) } = options
   /** A basket that cannot be priced gives no suggestion, and no error: the till only asks in passing. */
   const priceOf = (basket: readonly BasketLine[]) => {

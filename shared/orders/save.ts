@@ -9,6 +9,7 @@ import type { BasketLine, PaymentInput, SaleLine } from '../sale/rows.ts'
 import { type Command, passedOn } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { assertDiscountReason } from '../state/reasons.ts'
+import { sameGoods } from '../stock/slots.ts'
 import { orderTicket } from '../tickets/ticket-delete.ts'
 import { pieceCustomer, pieceStore } from '../value/new-piece.ts'
 import { engagementDeposits, engagementHeld, findEngagement, isClosed } from '../value/orders.ts'
@@ -17,7 +18,7 @@ import { byCommand, engagementLine, engagementRow } from './record.ts'
 import { reservationsOf } from './reservations.ts'
 import type { Engagement, EngagementKind, EngagementLine } from './rows.ts'
 import { assertOrdersOn, orderSettings, policyDeposit, policyList } from './settings.ts'
-import { sameGoods, type ToOrderInput, withToOrder } from './special-lines.ts'
+import { type ToOrderInput, withToOrder } from './special-lines.ts'
 
 /** Saves what the shop promises: prices and terms are frozen with the first save, and later ones only price what is new. */
 
