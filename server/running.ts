@@ -5,10 +5,12 @@ import { fileMail, mailsOf } from './mail.ts'
 import { openedShop } from './opened-shop.ts'
 import type { ShopServer } from './server.ts'
 import type { Outside, Shop } from './shop.ts'
+import { recordExpired } from './subjects/prepaid.ts'
 import { exportYesterday } from './subjects/tax/tax-daily.ts'
 
 const SECOND = 1_000
 const MINUTE = 60_000
+const HOUR = 60 * MINUTE
 const QUIET_MS = 600_000
 
 /** Tells of damage before somebody meets it. */
@@ -40,16 +42,17 @@ export function openServer(file: string, http: EventEmitter | null, outside: Out
     await checkStore(server.shop)
   }
   readAhead().catch(server.shop.report)
+  // Asked for each time: after a failure the server reads its file again, and has another shop.
+  const expire = quietly(() => recordExpired(server.shop))
+  const exportTax = quietly(() => exportYesterday(server.shop, `${file}.tax`))
   const timers = [
     again(putInOrder, QUIET_MS),
     again(quietly(server.work), MINUTE),
     again(quietly(server.emptyLog), MINUTE),
     again(quietly(server.answerAsked), SECOND),
     again(() => void checkStore(server.shop).catch(server.shop.report), DAY_MS),
-    again(
-      quietly(() => exportYesterday(server.shop, `${file}.tax`)),
-      manifest.server.worker.everyMs,
-    ),
+    again(expire, HOUR),
+    again(exportTax, manifest.server.worker.everyMs),
   ]
   const end = () => {
     putInOrder()
@@ -62,7 +65,7 @@ export function openServer(file: string, http: EventEmitter | null, outside: Out
     timers.forEach(clearInterval)
     server.close()
   })
-  if (!server.hasOwnerKey() || process.env.NEW_OWNER_KEY) {
+  if (!server.shop.secrets.has('owner') || process.env.NEW_OWNER_KEY) {
     console.log(`\n  Access key of the owner, shown this once: ${server.newOwnerKey()}`)
     console.log('  It signs a device in. `npm start -- --new-key` makes another one.\n')
   }

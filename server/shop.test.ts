@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { coffee, opened } from './testing.ts'
 
 test('what the shop refuses, or tried before something else, is nowhere in it', () => {
@@ -12,4 +12,12 @@ test('what the shop refuses, or tried before something else, is nowhere in it', 
   expect(journal.rows).toHaveLength(length + 1)
   expect(shop().state.sales).toHaveLength(1)
   expect(['refused', 'first', 'second'].map(shop().accepted.has)).toEqual([false, false, true])
+})
+
+test('a shop that gave way to another, read again after a full disk, goes on with nothing by itself', () => {
+  const timers = vi.spyOn(globalThis, 'setInterval')
+  opened()
+  const { length } = timers.mock.calls
+  timers.mockRestore()
+  expect(length).toBe(0)
 })

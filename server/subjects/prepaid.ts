@@ -16,8 +16,6 @@ import type { Shop } from '../shop.ts'
 import { workedNow } from '../worked-days.ts'
 import type { Reports } from './reports.ts'
 
-const HOUR = 3_600_000
-
 /** Once a day, what nobody can spend any more leaves the books. */
 export function recordExpired(shop: Shop): void {
   const now = workedNow(shop)
@@ -27,7 +25,7 @@ export function recordExpired(shop: Shop): void {
   try {
     shop.keep({ kind: 'command', command })
   } catch (error) {
-    if (!(error instanceof EngineError && error.code === 'PREPAID_NOTHING_TO_EXPIRE')) shop.report(error)
+    if (!(error instanceof EngineError && error.code === 'PREPAID_NOTHING_TO_EXPIRE')) throw error
   }
 }
 
@@ -63,8 +61,6 @@ export function createPrepaidView(shop: Pick<Shop, 'state'>) {
 }
 
 export function prepaidRoutes(shop: Shop): Routes {
-  setInterval(() => recordExpired(shop), HOUR).unref()
-
   /** A till that doesn't hold a card asks for it by its fingerprint. */
   function lookUp({ query }: Call) {
     const card = cardLookup(shop.state, query.get('code') ?? '', new Date(shop.now()).toISOString())
