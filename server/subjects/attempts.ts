@@ -1,3 +1,4 @@
+import { present } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
 import { firstNaming, rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -34,6 +35,9 @@ export type KeptAttempt = PaymentAttempt &
     /** When its till asked for it last, give or take `HEARD_MS`. */
     heardAt?: number
   }
+
+/** As a till asks for it, with what proves who did. */
+type Signed = ReturnType<typeof assertStartBody> & { staffId?: string; grant?: string }
 
 const MINUTE_MS = 60_000
 /** How long a customer may still pay a code that is over. */
@@ -106,9 +110,7 @@ export function createAttempts(shop: Shop) {
     const next: KeptAttempt = {
       ...attempt,
       state,
-      ...(code && { code }),
-      ...(providerRef && { providerRef }),
-      ...(isTerminal(state) && { endedAt: shop.now() }),
+      ...present({ code, providerRef, endedAt: isTerminal(state) && shop.now() }),
     }
     attempts.put(next.id, next)
     const reason = exception ?? (state === 'succeeded' && leftAlone(next))
@@ -167,11 +169,10 @@ export function createAttempts(shop: Shop) {
   }
 
   /** What the provider gave back of a payment already. */
-  const returned = (id: string): number =>
-    sum(
-      attempts.all().filter((row) => row.refundOf === id && row.state === 'succeeded'),
-      ({ amount }) => amount,
-    )
+  const returned = (id: string): number => {
+    const back = attempts.all().filter((row) => row.refundOf === id && row.state === 'succeeded')
+    return sum(back, ({ amount }) => amount)
+  }
 
   const paidAs = (id: string): KeptAttempt => {
     const paid = attempts.get(id)
@@ -199,14 +200,7 @@ export function createAttempts(shop: Shop) {
 
   /** The same id is the same attempt, and never a second debit. */
   function start(asked: unknown, validMinutes = 0): KeptAttempt {
-    const {
-      staffId: _staff,
-      grant: _grant,
-      ...body
-    } = assertStartBody(asked) as ReturnType<typeof assertStartBody> & {
-      staffId?: string
-      grant?: string
-    }
+    const { staffId: _staff, grant: _grant, ...body } = assertStartBody(asked) as Signed
     const known = attempts.get(body.id)
     if (known) {
       const isSame = known.amount === body.amount && known.methodId === body.methodId

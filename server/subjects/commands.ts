@@ -9,10 +9,10 @@ import { answer, type Call, EVERY_DEVICE, Refused, type Routes, refuse, textOf }
 import { isFileFault } from '../file/file-fault.ts'
 import type { Shop } from '../shop.ts'
 import { endOutdatedLinks } from './accounts/invitations.ts'
-import { createCounterMoney } from './counter-money.ts'
 import { claimPrefix, prefixOf } from './devices.ts'
 import { assertAllowed } from './judge.ts'
 import type { Makers } from './makers.ts'
+import { createPaidAtCounter } from './paid-at-counter.ts'
 import { createPaidByProvider } from './paid-by-provider.ts'
 import { createReconciling } from './reconciling.ts'
 import type { Refusals } from './refusals.ts'
@@ -55,23 +55,28 @@ function refusalOf(shop: Shop, command: ClientCommand, error: unknown): Refusal 
 
 type IsFact = ReturnType<typeof roomFacts>
 
-type Verdict = { keep: (written: ClientCommand) => void } | { refusal: Refusal }
-
-/** What keeps the command, or why it is refused. */
-function judged(shop: Shop, command: ClientCommand, principal: Principal, isFact: IsFact): Verdict {
+/** Applies one command for good, or tells why it is refused. A failure to write it down is neither: the device asks again. */
+function taken(shop: Shop, command: ClientCommand, principal: Principal, isFact: IsFact): Refusal | null {
+  let keep: ReturnType<Shop['tried']>
   try {
     if (shop.accepted.has(command.id)) refuse(409, 'COMMAND_CONFLICT', 'Another device already sent this operation')
     assertAllowed(shop, command, principal, isFact(command))
     assertPrefix(shop, command)
     assertCatalogue(shop, command)
     createPaidByProvider(shop).assertConfirmed(command)
-    createCounterMoney(shop).assertLeft(command)
+    createPaidAtCounter(shop).assertLeft(command)
     assertRefundAdmissible(shop.state, command)
     assertArchiveMonthOpen(shop, command)
-    return { keep: shop.tried(command) }
+    keep = shop.tried(command)
   } catch (error) {
-    return { refusal: refusalOf(shop, command, error) }
+    return refusalOf(shop, command, error)
   }
+  // First: were the server to stop in between, another till could take the numbers of this sale.
+  const prefix = salePrefix(command)
+  if (prefix) claimPrefix(shop, prefix, command.deviceId)
+  keep(withoutGrants(command))
+  createReconciling(shop).accepted(command)
+  return null
 }
 
 /** Its answer was lost, and the device sent it again. */
@@ -83,11 +88,7 @@ function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }
   if (isKnown(shop, row.command)) return null
   try {
     const { command, principal } = carriedBy(shop, row)
-    const verdict = judged(shop, command, principal, isFact)
-    if ('refusal' in verdict) return verdict.refusal
-    verdict.keep(withoutGrants(command))
-    createReconciling(shop).accepted(command)
-    return null
+    return taken(shop, command, principal, isFact)
   } catch (error) {
     return refusalOf(shop, row.command, error)
   }
@@ -109,23 +110,17 @@ const isCommand = (value: unknown): value is ClientCommand =>
 export function commandRoutes(shop: Shop, refusals: Refusals, makers: Makers): Routes {
   const chain = taxChain(shop)
 
-  /** Applies one command for good, unless it is refused. A failure to write it down is neither: the device asks again. */
   function accept(command: ClientCommand, call: Call, isFact: IsFact): Refusal | null {
     if (isKnown(shop, command)) return null
-    const verdict = judged(shop, command, call.principal, isFact)
-    if ('refusal' in verdict) {
-      refusals.note(command, call.principal, verdict.refusal)
-      createPaidByProvider(shop).refused(command)
-      createCounterMoney(shop).refused(command)
-      return verdict.refusal
+    const refusal = taken(shop, command, call.principal, isFact)
+    if (!refusal) {
+      makers.note(call, command)
+      return null
     }
-    // First: were the server to stop in between, another till could take the numbers of this sale.
-    const prefix = salePrefix(command)
-    if (prefix) claimPrefix(shop, prefix, command.deviceId)
-    verdict.keep(withoutGrants(command))
-    createReconciling(shop).accepted(command)
-    makers.note(call, command)
-    return null
+    refusals.note(command, call.principal, refusal)
+    createPaidByProvider(shop).refused(command)
+    createPaidAtCounter(shop).refused(command)
+    return refusal
   }
 
   function push(call: Call) {

@@ -10,13 +10,12 @@ import {
 import { type Came, leftOf, paidWith } from '../../shared/payments/came.ts'
 import { type PaidOrder, paidOrder } from '../../shared/payments/paid-order.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
-import type { ClientCommand } from '../../shared/state/command.ts'
 import type { CounterMoney, PutAside, TillMoney } from '../../shared/wire/table-money.ts'
 import { refuse } from '../call.ts'
 import { keptList } from '../lists.ts'
 import type { Shop } from '../shop.ts'
 import { createLeftMoney } from './left-money.ts'
-import { isClosed, tableOf } from './table-charges.ts'
+import { isClosed } from './table-charges.ts'
 
 /**
  * Money that guests pay at the counter, by the shop's own code or a terminal of the bank: no provider tells of it. Each till
@@ -69,12 +68,6 @@ export const assertTillMoney = ({ money, aside = [], gone }: PlainObject): TillM
 })
 
 const toldBy = keptList<{ money: Told[] }>('counter-money')
-
-/** Payments of a receipt or a share that name such money, or the cash that went out for it. */
-function namedIn({ type, data }: ClientCommand): Array<PlainObject & { moneyId: string }> {
-  const rows: unknown[] = type === 'sale.complete' && Array.isArray(data.payments) ? data.payments : [data]
-  return rows.filter((row): row is PlainObject & { moneyId: string } => isPlainObject(row) && Boolean(row.moneyId))
-}
 
 /** What an entry of the list is about. */
 const cameOf = ({ attemptId = '', attempt, detail }: PaymentException): Came => ({
@@ -137,58 +130,11 @@ export function createCounterMoney(shop: Shop) {
       (row) => (row.hasCome || shop.now() - row.at < LONGEST_MS) && !isClosed(shop.state, row) && isOpen(row),
     )
 
+  /** What is known of a sum, by its id. */
   function cameAs(id: string): Came | undefined {
     const [entry] = left.about(id)
     const told = findById(all(), id)
     return told ? whole(told) : entry && cameOf(entry)
-  }
-
-  /** No money pays for two things, nor goes back twice. */
-  function assertLeft(command: ClientCommand): void {
-    for (const { moneyId: id, amount } of namedIn(command)) {
-      const came = cameAs(id)
-      const share = rowById(shop.state.ticketPayments, id)
-      const table = share && tableOf(shop.state, share.ticketId)
-      // A sale counts the shares of its own table once.
-      if (table && command.type === 'sale.complete' && table === tableOf(shop.state, String(command.data.ticketId)))
-        continue
-      if (isResolved(id) || (came && Number(amount) > leftOf(shop.state, came))) {
-        refuse(409, 'PAYMENT_ALREADY_ALLOCATED', 'This money was used, or went back, already')
-      }
-    }
-  }
-
-  /** Money whose receipt the shop refused. Where its table is open, that still has it. */
-  function refused(command: ClientCommand): void {
-    if (command.type === 'cash.move') return
-    const { ticketId, storeId, shiftId, id: saleId = command.id } = command.data as Partial<CounterMoney>
-    for (const { moneyId: id, methodId, ...paid } of namedIn(command)) {
-      const tip = Number(paid.tip ?? paid.heldTip ?? 0)
-      const row = { id, methodId: String(methodId), amount: Number(paid.amount) + tip, saleId }
-      if (isResolved(id) || leftOf(shop.state, row) <= 0 || (ticketId && !isClosed(shop.state, { ticketId }))) continue
-      const place = { ...(storeId && { storeId }), ...(shiftId && { shiftId }), ...paidOrder(shop.state, ticketId) }
-      left.raise('COMMAND_REFUSED_AFTER_PAYMENT', { ...place, ...cameAs(id), ...row, atCounter: true })
-    }
-  }
-
-  /** What came is what receipts, shares and drawers name, and what is open: if they ever name more, the office looks into it. */
-  function checkSums(command: ClientCommand): void {
-    for (const { moneyId } of namedIn(command)) {
-      const came = cameAs(moneyId)
-      const more = came ? -leftOf(shop.state, came) : 0
-      if (came && more > 0) left.raise('DUPLICATE_ALLOCATION', { ...came, saleId: came.saleId ?? '' }, { amount: more })
-    }
-  }
-
-  /** Guests have paid too much between them: it is theirs until somebody hands it out. */
-  function accepted(command: ClientCommand): void {
-    const { id, type, data } = command
-    checkSums(command)
-    const sale = type === 'sale.complete' ? rowById(shop.state.sales, data.id ?? id) : undefined
-    if (sale?.type !== 'SALE' || !sale.sharesOwed) return
-    const { storeId, shiftId, sharesOwed } = sale
-    const place = { storeId, ...(shiftId && { shiftId }) }
-    left.raise('SETTLED_OTHERWISE', { id: `${sale.id}:owed`, ...place, ...sharesOwed, atCounter: true })
   }
 
   /** An entry of the list as it stands now: with what is left of its money, or what became of all of it. */
@@ -199,5 +145,5 @@ export function createCounterMoney(shop: Shop) {
     return { ...entry, attempt: { methodId: came.methodId, amount } }
   }
 
-  return { tell, come, isOpen, open, raiseClosed, assertLeft, refused, accepted, now }
+  return { tell, come, isOpen, isResolved, open, raiseClosed, cameAs, now }
 }

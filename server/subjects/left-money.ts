@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { present } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
 import { keptList } from '../lists.ts'
@@ -20,9 +21,9 @@ interface Paid {
   id: string
   methodId: string
   amount: number
-  saleId?: string
-  storeId?: string
-  shiftId?: string
+  saleId?: string | undefined
+  storeId?: string | undefined
+  shiftId?: string | null | undefined
   /** Who said that it came, where no provider does. */
   staffId?: string
   /** What its guests' table was called. */
@@ -67,11 +68,7 @@ export function createLeftMoney(shop: Shop) {
       code,
       attemptId,
       attempt: { methodId, amount },
-      ...(storeId && { storeId }),
-      ...(shiftId && { shiftId }),
-      ...(table && { table }),
-      ...(by && { by }),
-      ...(atCounter && { atCounter }),
+      ...present({ storeId, shiftId, table, by, atCounter }),
       ...((saleId || more) && { detail: { ...(saleId && { saleId }), ...more } }),
       at: now(),
     })

@@ -7,7 +7,7 @@ import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { createAttempts, isPaidBy, type KeptAttempt } from './attempts.ts'
 import { createLeftMoney } from './left-money.ts'
-import { tableOf } from './table-charges.ts'
+import { isOwnShare, tableOf } from './table-charges.ts'
 
 /** Receipts that name a provider's payment: each pays one of them, and nobody's word but the provider's makes it. */
 
@@ -51,11 +51,9 @@ export function createPaidByProvider(shop: Shop) {
     const attempt = journal.ask(known)
     if (attempt.state !== 'succeeded') refuse(409, 'PAYMENT_NOT_CONFIRMED', 'The provider has not confirmed it yet')
     const used = journal.allocatedTo(attempt)
-    // A sale counts the shares of its own table once.
-    const share = command.type === 'sale.complete' ? rowById(shop.state.ticketPayments, used) : undefined
-    const isItsShare =
-      share && tableOf(shop.state, share.ticketId) === tableOf(shop.state, String(command.data.ticketId))
-    if (used && !isItsShare) refuse(409, 'PAYMENT_ALREADY_ALLOCATED', `This payment is already used by ${used}`)
+    if (used && !isOwnShare(shop.state, used, command)) {
+      refuse(409, 'PAYMENT_ALREADY_ALLOCATED', `This payment is already used by ${used}`)
+    }
     const isIts =
       attempt.amount === row.amount &&
       attempt.methodId === row.methodId &&

@@ -1,3 +1,4 @@
+import { present } from '../../shared/core/json.ts'
 import { isOpen } from '../../shared/payments/attempts.ts'
 import { owedTickets } from '../../shared/payments/paid-order.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
@@ -8,6 +9,7 @@ import type { Shop } from '../shop.ts'
 import { createAttempts, type KeptAttempt } from './attempts.ts'
 import { createCounterMoney } from './counter-money.ts'
 import { createLeftMoney, isOfPayment, takenBy } from './left-money.ts'
+import { createPaidAtCounter } from './paid-at-counter.ts'
 import { tableOf } from './table-charges.ts'
 
 /** Money that guests pay or have paid, and that no receipt counts yet: whose table it is for, and what is left to settle. */
@@ -42,7 +44,7 @@ export function createReconciling(shop: Shop) {
 
   function accepted(command: ClientCommand): void {
     const { type, data } = command
-    counter.accepted(command)
+    createPaidAtCounter(shop).accepted(command)
     if (type === 'shift.close') shiftClosed(data.id)
     const isPaid = type === 'sale.complete' && Boolean(data.ticketId || data.engagementId)
     if (isPaid || CLOSING.includes(type)) orderClosed()
@@ -75,12 +77,9 @@ export function createReconciling(shop: Shop) {
         id,
         methodId,
         amount,
-        ...(tip && { tip }),
-        ...(reference && { reference }),
         hasCome,
         tables: ticketId ? tablesOf(ticketId, apart) : [],
-        ...(storeId && { storeId }),
-        ...(by && { by }),
+        ...present({ tip, reference, storeId, by }),
       }
     })
   }

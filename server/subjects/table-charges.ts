@@ -1,7 +1,9 @@
 import { sum } from '../../shared/core/money.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import { isOrderClosed, type PaidOrder } from '../../shared/payments/paid-order.ts'
 import type { AttemptStart } from '../../shared/payments/rows.ts'
 import { billOf } from '../../shared/sale/held-parts.ts'
+import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { ticketDue } from '../../shared/tickets/payments.ts'
 import { refuse } from '../call.ts'
@@ -14,6 +16,12 @@ export const tableOf = (state: State, ticketId: string): string => billOf(state,
 
 export const isClosed = (state: State, { ticketId, apart }: Pick<AttemptStart, 'ticketId'> & PaidOrder): boolean =>
   ticketId !== undefined && isOrderClosed(state, ticketId, apart)
+
+/** Whether a sale closes the table of this share: it counts the share once. */
+export function isOwnShare(state: State, shareId: string | undefined, { type, data }: Command): boolean {
+  const share = type === 'sale.complete' ? rowById(state.ticketPayments, shareId) : undefined
+  return share !== undefined && tableOf(state, share.ticketId) === tableOf(state, String(data.ticketId))
+}
 
 /** Guests may hold their cards to two terminals at once, as long as both pay shares that are owed. */
 export function assertTableFree<Charge extends AttemptStart>(
