@@ -33,11 +33,7 @@ export function closeDenominations(value: unknown): DenominationCount[] {
     return row
   })
   assertMoney(gridTotal(rows), path)
-  assertUnique(
-    rows.map((row) => row.value),
-    path,
-    'value',
-  )
+  assertUnique(rows, path, 'value', (row) => row.value)
   return rows.filter((row) => row.count > 0).sort((one, other) => other.value - one.value)
 }
 
@@ -58,12 +54,7 @@ export function closeCounts(state: State, shift: Shift, value: unknown): MethodC
     const expected = shiftMethodExpected(state, shift, methodId)
     return { methodId, name, type, expected, actual, difference: actual - expected }
   })
-  assertUnique(
-    rows.map((row) => row.methodId),
-    path,
-    'methodId',
-  )
-  return rows
+  return assertUnique(rows, path, 'methodId', (row) => row.methodId)
 }
 
 function actualCashOf(value: unknown, grid: DenominationCount[] | null): number {

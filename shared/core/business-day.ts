@@ -1,4 +1,5 @@
-import { DAY_MS, DEFAULT_TIME_ZONE, localDay, zoneOffset } from './time.ts'
+import { DAY_MS, DEFAULT_TIME_ZONE, dayIn, localDay, zoneOffset } from './time.ts'
+import { isDayString } from './validate.ts'
 
 /**
  * A shop's business day runs from its day start to the same time on the next day, so that a bar open until one in the
@@ -15,22 +16,13 @@ export function clockMinutes(time: unknown): number {
   return Number(time.slice(0, 2)) * 60 + Number(time.slice(3))
 }
 
-/** A later day has no name of ten letters. */
-const LAST_DAY = Date.parse('9999-12-31T00:00:00Z')
-
-const dayText = (instant: number) => new Date(Math.min(instant, LAST_DAY)).toISOString().slice(0, 10)
-
 /** The day so many calendar days later, or earlier. */
 export function shiftDay(day: string, days: number): string {
-  return dayText(Date.parse(`${day}T00:00:00Z`) + days * DAY_MS)
+  return dayIn(Date.parse(`${day}T00:00:00Z`) + days * DAY_MS)
 }
 
 /** Whether a value names a day that exists, as YYYY-MM-DD. */
-export function isDay(value: unknown): value is string {
-  if (typeof value !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(value)) return false
-  const instant = Date.parse(`${value}T00:00:00Z`)
-  return !Number.isNaN(instant) && dayText(instant) === value
-}
+export const isDay = isDayString
 
 /** The instant at which a zone's clock shows a time on a day. */
 export function zonedTime(day: string, time: string, timeZone: string = DEFAULT_TIME_ZONE): number {

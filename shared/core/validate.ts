@@ -244,11 +244,32 @@ export function assertEach<T>(
   return assertArray(value, path, bounds).map((entry, index) => read(entry, `${path}[${index}]`))
 }
 
-export function assertUnique<T extends readonly unknown[]>(values: T, path: string, label = 'id'): T {
+export type Read<T> = (value: unknown, path: string) => T
+
+/** Reads the members of a record within another: absent and null alike mean not given. */
+export function reader(value: unknown, keys: readonly string[], path: string) {
+  const data = allowKeys(value, keys, path)
+  const has = (key: string) => data[key] !== undefined && data[key] !== null
+  return {
+    or: <T>(key: string, read: Read<T>, fallback: T): T => (has(key) ? read(data[key], `${path}.${key}`) : fallback),
+    optional: <K extends string, T>(key: K, read: Read<T>) =>
+      (has(key) ? { [key]: read(data[key], `${path}.${key}`) } : {}) as { [P in K]?: T },
+    required: <T>(key: string, read: Read<T>): T => read(data[key], `${path}.${key}`),
+  }
+}
+
+/** Refuses the first value that comes twice; of rows, `keyOf` gives what tells them apart. */
+export function assertUnique<Row>(
+  values: Row[],
+  path: string,
+  label = 'id',
+  keyOf: (value: Row) => unknown = (value) => value,
+): Row[] {
   const seen = new Set<unknown>()
   for (const value of values) {
-    if (seen.has(value)) fail('DUPLICATE', `${path} contains duplicate ${label} "${value}"`)
-    seen.add(value)
+    const key = keyOf(value)
+    if (seen.has(key)) fail('DUPLICATE', `${path} contains duplicate ${label} "${key}"`)
+    seen.add(key)
   }
   return values
 }

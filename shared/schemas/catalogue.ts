@@ -1,13 +1,14 @@
 import { fail } from '../core/errors.ts'
 import {
-  allowKeys,
   assertBoolean,
   assertEach,
   assertEnum,
   assertFiniteNumber,
   assertString,
+  assertUnique,
   isPlainObject,
   type PlainObject,
+  reader,
 } from '../core/validate.ts'
 import { DISCOUNT_KINDS, DISCOUNT_TYPES, discountKind } from './discount-kinds.ts'
 import { ext } from './ext.ts'
@@ -38,12 +39,11 @@ function validateCategoryWindows(value: unknown, path: string): CategoryWindow[]
   return value.map((entry, index): CategoryWindow => {
     const at = `${path}[${index}]`
     if (!isPlainObject(entry)) fail('AVAILABILITY_WINDOW_INVALID', `${at} must be a sale window`)
-    const data = allowKeys(entry, ['days', 'startTime', 'endTime'], at)
-    const time = (key: keyof typeof data) => (data[key] == null ? '00:00' : validateTime(data[key], `${at}.${key}`))
+    const read = reader(entry, ['days', 'startTime', 'endTime'], at)
     return {
-      ...(data.days != null && { days: validateDays(data.days, `${at}.days`) }),
-      startTime: time('startTime'),
-      endTime: time('endTime'),
+      ...read.optional('days', validateDays),
+      startTime: read.or('startTime', validateTime, '00:00'),
+      endTime: read.or('endTime', validateTime, '00:00'),
     }
   })
 }
@@ -117,8 +117,6 @@ export function oneOfNumbers<const T extends number>(values: readonly T[]): (val
 export function uniqueOf<const T extends string>(values: readonly T[]): (value: unknown, path: string) => T[] {
   return (value, path) => {
     const chosen = assertEach(value, path, { max: values.length }, (entry, at) => assertEnum(entry, values, at))
-    const twice = chosen.find((entry, index) => chosen.indexOf(entry) !== index)
-    if (twice !== undefined) fail('DUPLICATE', `${path} contains duplicate value "${twice}"`)
-    return chosen
+    return assertUnique(chosen, path, 'value')
   }
 }

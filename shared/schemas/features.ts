@@ -1,7 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import {
-  allowKeys,
   assertBoolean,
   assertEach,
   assertEnum,
@@ -12,6 +11,8 @@ import {
   assertString,
   isForbiddenKey,
   type PlainObject,
+  type Read,
+  reader,
 } from '../core/validate.ts'
 import { findPlugin } from '../state/hooks.ts'
 
@@ -87,20 +88,6 @@ const PREPAID_KEYS = ['enabled', 'autoRedeem', 'storeCredit', 'rechargeBonus']
 const GIFTCARD_KEYS = ['enabled', 'expiryMonths', 'offlineLimit']
 export const PLUGIN_SETTING_KEYS = ['enabled', 'dataVersion', 'config', 'stores']
 const DEFAULT_POLICY_ID = 'default'
-
-type Read<T> = (value: unknown, path: string) => T
-
-/** Reads the members of one block: absent and null alike mean not given. */
-function reader(value: unknown, keys: readonly string[], path: string) {
-  const data = allowKeys(value, keys, path)
-  const has = (key: string) => data[key] !== undefined && data[key] !== null
-  return {
-    or: <T>(key: string, read: Read<T>, fallback: T): T => (has(key) ? read(data[key], `${path}.${key}`) : fallback),
-    optional: <K extends string, T>(key: K, read: Read<T>) =>
-      (has(key) ? { [key]: read(data[key], `${path}.${key}`) } : {}) as { [P in K]?: T },
-    required: <T>(key: string, read: Read<T>): T => read(data[key], `${path}.${key}`),
-  }
-}
 
 const within =
   (min: number, max: number): Read<number> =>

@@ -78,13 +78,7 @@ interface StringOptions {
 }
 
 export function str(max: number, options: StringOptions = {}): Field<string, 'always'> {
-  return {
-    kind: 'string',
-    min: options.min ?? 0,
-    max,
-    required: options.required ?? false,
-    default: options.default ?? '',
-  }
+  return { kind: 'string', min: 0, max, default: '', ...options }
 }
 
 export function bool(value: boolean): Field<boolean, 'always'> {
@@ -100,7 +94,7 @@ export function num(min: number, max: number, value = 0): Field<number, 'always'
 }
 
 export function money(options: { required?: boolean; default?: number } = {}): Field<number, 'always'> {
-  return { kind: 'money', required: options.required ?? false, default: options.default ?? 0 }
+  return { kind: 'money', default: 0, ...options }
 }
 
 export function ref(collection: string): Field<string | null, 'always'> {
@@ -134,15 +128,14 @@ export function oneOf<const T extends string>(values: readonly T[]): (value: unk
   return (value, path) => assertEnum(value, values, path)
 }
 
+/** The fields of a record to which nobody has given a value. */
+export function defaultsOf<F extends FieldTable>(fields: F): Stored<F> {
+  const always = Object.entries(fields).filter(([, field]) => !field.optional)
+  return Object.fromEntries(always.map(([key, field]) => [key, clone(field.default)])) as Stored<F>
+}
+
 /** The builders that plugins use for the data they keep on core records. */
 export const FIELD = Object.freeze({ str, bool, int, num, money, ref, date, custom })
-
-function bounds(field: Field<unknown>) {
-  return {
-    ...(field.min !== undefined && { min: field.min }),
-    ...(field.max !== undefined && { max: field.max }),
-  }
-}
 
 export function rowsOf<T extends { id: string }>(state: Rows, collection: string): T[] {
   const rows = state[collection]
@@ -167,13 +160,13 @@ export function validateField(
 ): unknown {
   switch (field.kind) {
     case 'string':
-      return assertString(value, path, bounds(field))
+      return assertString(value, path, field)
     case 'bool':
       return assertBoolean(value, path)
     case 'int':
-      return assertInteger(value, path, bounds(field))
+      return assertInteger(value, path, field)
     case 'number':
-      return assertFiniteNumber(value, path, bounds(field))
+      return assertFiniteNumber(value, path, field)
     case 'money':
       return assertMoney(value, path)
     case 'date':

@@ -14,30 +14,18 @@ import {
   assertString,
   assertUnique,
   findById,
-  hasOwn,
   isPlainObject,
-  type PlainObject,
+  reader,
   roundQuantity,
 } from '../core/validate.ts'
 import { itemKinds } from '../state/hooks.ts'
 import { validateAllergens, validateDiet } from './allergens.ts'
 import { ext } from './ext.ts'
-import { bool, custom, type FieldContext, int, money, optional, ref, rowsOf, type SeededRow, str } from './fields.ts'
+import { bool, custom, int, money, optional, ref, rowsOf, type SeededRow, str, type Validator } from './fields.ts'
 import { validateMenu } from './menus.ts'
 import { validateAvailability, validateComponents } from './recipes.ts'
 import { type VariantUnit, validateUnits, validateVariantUnits } from './units.ts'
 import { validateRefs, validateTags, validateTaxClass } from './validators.ts'
-
-export interface Variant {
-  id: string
-  name: string
-  price: number
-  cost?: number
-  sku?: string
-  barcode?: string
-  active?: boolean
-  units?: VariantUnit[]
-}
 
 /** An add-on that belongs to one item alone, as items had them before shared choice groups. */
 export interface LegacyModifier {
@@ -45,6 +33,13 @@ export interface LegacyModifier {
   name: string
   price: number
   cost?: number
+}
+
+export interface Variant extends LegacyModifier {
+  sku?: string
+  barcode?: string
+  active?: boolean
+  units?: VariantUnit[]
 }
 
 /** Quantities by store: one number, or one for each variant. */
@@ -86,51 +81,38 @@ const VALUE_CONFIG_KEYS = [
 const MAX_FREE_AMOUNT = 100_000_000
 const MAX_CODE = 64
 
-function given<T>(data: PlainObject, key: string, read: (value: unknown) => T): Record<string, T> {
-  return data[key] === undefined || data[key] === null ? {} : { [key]: read(data[key]) }
-}
+const validateName = (value: unknown, path: string) => assertString(value, path, { min: 1, max: 120 })
+const validateCode = (value: unknown, path: string) => assertString(value, path, { max: MAX_CODE })
+
+const pricedRow = (read: ReturnType<typeof reader>): LegacyModifier => ({
+  id: read.required('id', assertId),
+  name: read.required('name', validateName),
+  price: read.required('price', assertMoney),
+  ...read.optional('cost', assertMoney),
+})
 
 function validateVariants(value: unknown, path: string): Variant[] {
   const variants = assertEach(value, path, { max: 100 }, (entry, at): Variant => {
-    const data = allowKeys(entry, ['id', 'name', 'price', 'cost', 'sku', 'barcode', 'active', 'units'], at)
-    const code = (key: string) => given(data, key, (text) => assertString(text, `${at}.${key}`, { max: MAX_CODE }))
-    const variant: Variant = {
-      id: assertId(data.id, `${at}.id`),
-      name: assertString(data.name, `${at}.name`, { min: 1, max: 120 }),
-      price: assertMoney(data.price, `${at}.price`),
-      ...given(data, 'cost', (cost) => assertMoney(cost, `${at}.cost`)),
-      ...code('sku'),
-      ...code('barcode'),
-      ...given(data, 'active', (active) => assertBoolean(active, `${at}.active`)),
+    const read = reader(entry, ['id', 'name', 'price', 'cost', 'sku', 'barcode', 'active', 'units'], at)
+    const variant = {
+      ...pricedRow(read),
+      ...read.optional('sku', validateCode),
+      ...read.optional('barcode', validateCode),
+      ...read.optional('active', assertBoolean),
     }
-    const units = data.units == null ? undefined : validateVariantUnits(data.units, `${at}.units`)
-    return units?.length ? { ...variant, units } : variant
+    const units = read.or('units', validateVariantUnits, [])
+    return units.length ? { ...variant, units } : variant
   })
-  assertUnique(
-    variants.map((variant) => variant.id),
-    path,
-  )
-  return variants
+  return assertUnique(variants, path, 'id', ({ id }) => id)
 }
 
 function validateModifiers(value: unknown, path: string): LegacyModifier[] {
-  const modifiers = assertEach(value, path, { max: 100 }, (entry, at): LegacyModifier => {
-    const data = allowKeys(entry, ['id', 'name', 'price', 'cost'], at)
-    return {
-      id: assertId(data.id, `${at}.id`),
-      name: assertString(data.name, `${at}.name`, { min: 1, max: 120 }),
-      price: assertMoney(data.price, `${at}.price`),
-      ...given(data, 'cost', (cost) => assertMoney(cost, `${at}.cost`)),
-    }
-  })
-  assertUnique(
-    modifiers.map((modifier) => modifier.id),
-    path,
-  )
-  return modifiers
+  const keys = ['id', 'name', 'price', 'cost']
+  const modifiers = assertEach(value, path, { max: 100 }, (entry, at) => pricedRow(reader(entry, keys, at)))
+  return assertUnique(modifiers, path, 'id', ({ id }) => id)
 }
 
-function validateTaxIds(value: unknown, path: string, _record: PlainObject, context: FieldContext): string[] {
+const validateTaxIds: Validator<string[]> = (value, path, _record, context) => {
   const ids = assertEach(value, path, { max: 10 }, (id, at) => {
     const taxId = assertId(id, at)
     if (!findById(rowsOf(context.state, 'taxes'), taxId)) {
@@ -141,7 +123,7 @@ function validateTaxIds(value: unknown, path: string, _record: PlainObject, cont
   return assertUnique(ids, path)
 }
 
-function validateStockByStore(value: unknown, path: string, record: PlainObject, context: FieldContext): StockMap {
+const validateStockByStore: Validator<StockMap> = (value, path, record, context) => {
   const variants = record.variants as Variant[]
   const quantity = (amount: unknown, at: string) =>
     roundQuantity(assertQuantity(amount, at, { allowNegative: true, allowZero: true }))
@@ -184,12 +166,7 @@ function validateItemKind(value: unknown, path: string): string {
   return assertEnum(value, ['value', ...itemKinds()], path)
 }
 
-function validateTargets(
-  value: unknown,
-  path: string,
-  record: PlainObject,
-  context: FieldContext,
-): ValueTargets | undefined {
+const validateTargets: Validator<ValueTargets | undefined> = (value, path, record, context) => {
   const data = allowKeys(value, ['itemIds', 'categoryIds', 'tags'], path)
   const refs = (key: keyof typeof data, collection: string) =>
     data[key] == null ? [] : validateRefs(collection)(data[key], `${path}.${key}`, record, context)
@@ -201,7 +178,7 @@ function validateTargets(
   return targets.itemIds.length || targets.categoryIds.length || targets.tags.length ? targets : undefined
 }
 
-function validateValueConfig(value: unknown, path: string, record: PlainObject, context: FieldContext): ValueConfig {
+const validateValueConfig: Validator<ValueConfig> = (value, path, record, context) => {
   const refuse = (detail: string) => fail('VALUE_ITEM_INVALID', `${path}${detail}`)
   const data = allowKeys(value, VALUE_CONFIG_KEYS, path)
   const has = (key: keyof typeof data) => data[key] !== undefined && data[key] !== null
@@ -298,5 +275,5 @@ export type Item = SeededRow<typeof ITEM_FIELDS, 'name' | 'price'> & {
 }
 
 export function hasStock(stock: unknown): boolean {
-  return isPlainObject(stock) && Object.keys(stock).some((id) => hasOwn(stock, id) && stockTotal(stock[id]) !== 0)
+  return isPlainObject(stock) && Object.values(stock).some((entry) => stockTotal(entry) !== 0)
 }

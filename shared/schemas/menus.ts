@@ -13,7 +13,7 @@ import {
   isPlainObject,
   type PlainObject,
 } from '../core/validate.ts'
-import { type FieldContext, rowsOf } from './fields.ts'
+import { type FieldContext, rowsOf, type Validator } from './fields.ts'
 
 export const MENU_ALLOCATIONS = ['list', 'equal'] as const
 export type MenuAllocation = (typeof MENU_ALLOCATIONS)[number]
@@ -94,11 +94,7 @@ function validateStep(value: unknown, path: string, context: FieldContext): Menu
   const choices = assertEach(data.choices, `${path}.choices`, { min: 1, max: MAX_CHOICES }, (choice, at) =>
     validateChoice(choice, at, context),
   )
-  assertUnique(
-    choices.map(({ itemId, variantId = '' }) => `${itemId}:${variantId}`),
-    `${path}.choices`,
-    'choice',
-  )
+  assertUnique(choices, `${path}.choices`, 'choice', ({ itemId, variantId = '' }) => `${itemId}:${variantId}`)
   if (choices.filter((choice) => choice.isDefault).length > max) {
     fail('MENU_INVALID', `${path}: more default choices than max`)
   }
@@ -115,22 +111,13 @@ export function assertPlainMenu(record: object, path: string): void {
   )
 }
 
-export function validateMenu(
-  value: unknown,
-  path: string,
-  record: PlainObject,
-  context: FieldContext,
-): SetMenu | undefined {
+export const validateMenu: Validator<SetMenu | undefined> = (value, path, record, context) => {
   const data = allowKeys(value, ['steps', 'allocation'], path)
   assertPlainMenu(record, path)
   const steps = assertEach(data.steps, `${path}.steps`, { min: 1, max: MAX_STEPS }, (step, at) =>
     validateStep(step, at, context),
   )
-  assertUnique(
-    steps.map((step) => step.id),
-    `${path}.steps`,
-    'step',
-  )
+  assertUnique(steps, `${path}.steps`, 'step', ({ id }) => id)
   const allocation =
     data.allocation == null ? 'list' : assertEnum(data.allocation, MENU_ALLOCATIONS, `${path}.allocation`)
   return { steps, allocation }

@@ -8,9 +8,8 @@ import {
   assertUnique,
   findById,
   isPlainObject,
-  type PlainObject,
 } from '../core/validate.ts'
-import { custom, type FieldContext, int, oneOf, optional, type Rows, rowsOf, type SeededRow, str } from './fields.ts'
+import { custom, int, oneOf, optional, type Rows, rowsOf, type SeededRow, str, type Validator } from './fields.ts'
 import { type Component, validateComponents } from './recipes.ts'
 import { stationList } from './stations.ts'
 
@@ -26,7 +25,7 @@ export interface ModifierOption {
   ingredient?: Component
 }
 
-function validateOptions(value: unknown, path: string, record: PlainObject, context: FieldContext): ModifierOption[] {
+const validateOptions: Validator<ModifierOption[]> = (value, path, record, context) => {
   const options = assertEach(value, path, { min: 1, max: MAX_GROUP_OPTIONS }, (entry, at): ModifierOption => {
     const data = allowKeys(entry, ['id', 'name', 'price', 'cost', 'ingredient'], at)
     const id = assertId(data.id, `${at}.id`)
@@ -41,15 +40,10 @@ function validateOptions(value: unknown, path: string, record: PlainObject, cont
     }
     return option
   })
-  assertUnique(
-    options.map((option) => option.id),
-    path,
-    'option',
-  )
-  return options
+  return assertUnique(options, path, 'option', ({ id }) => id)
 }
 
-function validateGroupStations(value: unknown, path: string, _record: PlainObject, context: FieldContext): string[] {
+const validateGroupStations: Validator<string[]> = (value, path, _record, context) => {
   const ids = assertEach(value, path, { max: MAX_GROUP_STATIONS }, (entry, at) => {
     const id = assertId(entry, at)
     if (!findById(stationList(context.state), id)) {

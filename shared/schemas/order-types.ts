@@ -1,22 +1,11 @@
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
-import { allowKeys, assertBoolean, assertMoney, findById, optionalText, type PlainObject } from '../core/validate.ts'
+import { allowKeys, assertBoolean, assertMoney, findById, isActive, optionalText, reader } from '../core/validate.ts'
 import { uniqueOf } from './catalogue.ts'
-import {
-  assertReference,
-  bool,
-  custom,
-  type FieldContext,
-  int,
-  oneOf,
-  type Rows,
-  rowsOf,
-  type SeededRow,
-  str,
-} from './fields.ts'
+import { bool, custom, defaultsOf, int, oneOf, type Rows, rowsOf, type SeededRow, str } from './fields.ts'
 import type { PaymentMethod } from './payment-methods.ts'
 import type { Store } from './stores.ts'
-import { assertPercent, validateRefs } from './validators.ts'
+import { assertPercent, validateRef, validateRefs } from './validators.ts'
 
 export const ORDER_TYPE_KINDS = ['dine_in', 'takeaway', 'delivery', 'platform'] as const
 export type OrderTypeKind = (typeof ORDER_TYPE_KINDS)[number]
@@ -44,23 +33,15 @@ function validateFee(value: unknown, path: string): OrderFee {
 }
 
 function validateCommission(value: unknown, path: string): Commission {
-  const data = allowKeys(value, ['percent', 'fixed'], path)
-  return {
-    percent: data.percent == null ? 0 : assertPercent(data.percent, `${path}.percent`),
-    fixed: data.fixed == null ? 0 : assertMoney(data.fixed, `${path}.fixed`),
-  }
-}
-
-function referenceTo(collection: string) {
-  return (value: unknown, path: string, _record: PlainObject, context: FieldContext): string | null =>
-    assertReference(context.state, collection, value, path)
+  const read = reader(value, ['percent', 'fixed'], path)
+  return { percent: read.or('percent', assertPercent, 0), fixed: read.or('fixed', assertMoney, 0) }
 }
 
 const validateKind = oneOf(ORDER_TYPE_KINDS)
 const validateServiceRate = assertPercent
 const validateRequires = uniqueOf(ORDER_TYPE_REQUIRES)
-const validatePriceListRef = referenceTo('priceLists')
-const validateCustomerRef = referenceTo('customers')
+const validatePriceListRef = validateRef('priceLists')
+const validateCustomerRef = validateRef('customers')
 
 export const ORDER_TYPE_FIELDS = {
   name: str(80),
@@ -73,37 +54,18 @@ export const ORDER_TYPE_FIELDS = {
   serviceCharge: bool(true),
   serviceChargeRate: custom<number | null>(validateServiceRate, { default: null }),
   fee: custom<OrderFee | null>(validateFee, { default: null }),
-  priceListId: custom(validatePriceListRef, { default: null }),
+  priceListId: custom<string | null>(validatePriceListRef, { default: null }),
   paymentMethodIds: custom(validateRefs('paymentMethods'), { default: [] }),
   requires: custom(validateRequires, { default: [] }),
   commission: custom<Commission | null>(validateCommission, { default: null }),
-  settlementCustomerId: custom(validateCustomerRef, { default: null }),
+  settlementCustomerId: custom<string | null>(validateCustomerRef, { default: null }),
   slipBanner: str(12),
 }
 
 export type OrderType = SeededRow<typeof ORDER_TYPE_FIELDS, 'name' | 'kind'>
 
-function seed(kind: OrderTypeKind, serviceCharge: boolean, sortOrder: number): OrderType {
-  return Object.freeze({
-    id: kind,
-    name: '',
-    key: kind,
-    kind,
-    storeIds: [],
-    active: true,
-    sortOrder,
-    color: '',
-    serviceCharge,
-    serviceChargeRate: null,
-    fee: null,
-    priceListId: null,
-    paymentMethodIds: [],
-    requires: [],
-    commission: null,
-    settlementCustomerId: null,
-    slipBanner: '',
-  })
-}
+const seed = (kind: OrderTypeKind, serviceCharge: boolean, sortOrder: number): OrderType =>
+  Object.freeze({ id: kind, ...defaultsOf(ORDER_TYPE_FIELDS), key: kind, kind, sortOrder, serviceCharge })
 
 /** Never changed: a sale that named a seeded type replays with these values. */
 export const DEFAULT_ORDER_TYPES: readonly OrderType[] = Object.freeze([
@@ -123,13 +85,11 @@ export function seedOrderTypes(state: { orderTypes?: OrderType[] }): OrderType[]
   return state.orderTypes
 }
 
-const isOn = ({ active }: { active?: boolean }) => active !== false
-
 /** A type that names its payment methods needs one that the shop takes. */
 function assertPayable(type: OrderType, methods: readonly PaymentMethod[]): void {
   const { paymentMethodIds = [] } = type
-  if (!isOn(type) || !paymentMethodIds.length) return
-  if (methods.some((method) => isOn(method) && paymentMethodIds.includes(method.id))) return
+  if (!isActive(type) || !paymentMethodIds.length) return
+  if (methods.some((method) => isActive(method) && paymentMethodIds.includes(method.id))) return
   fail('ORDER_TYPE_WITHOUT_PAYMENT', type.name || type.key || type.id)
 }
 
@@ -145,8 +105,8 @@ export function assertMethodSpared(state: Rows, methodId: string): void {
 export function assertFeesFit(types: readonly OrderType[], stores: readonly Store[]): void {
   for (const { fee, storeIds = [], ...type } of types) {
     const includes = (row: Store) =>
-      isOn(row) && row.pricesInclude === 'all' && (!storeIds.length || storeIds.includes(row.id))
-    const store = fee && isOn(type) ? stores.find(includes) : undefined
+      isActive(row) && row.pricesInclude === 'all' && (!storeIds.length || storeIds.includes(row.id))
+    const store = fee && isActive(type) ? stores.find(includes) : undefined
     if (store) fail('TAX_MIX_UNSUPPORTED', `fee of "${type.name}": the prices of store "${store.name}" include taxes`)
   }
 }
@@ -158,7 +118,7 @@ export function finalizeOrderType(
   const name = type.name.trim()
   if (!name && !type.key) fail('REQUIRED_FIELD', `${path}.name`)
   if (type.kind === 'platform') {
-    if (type.active !== false && !type.settlementCustomerId) {
+    if (isActive(type) && !type.settlementCustomerId) {
       fail(
         'ORDER_TYPE_FIELD_REQUIRED',
         `${path}.settlementCustomerId: a platform type is charged to its settlement customer`,

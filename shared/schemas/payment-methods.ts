@@ -1,8 +1,8 @@
-import { assertEnum, assertFiniteNumber } from '../core/validate.ts'
+import { assertEnum } from '../core/validate.ts'
 import { paymentProviders } from '../state/hooks.ts'
 import { ext } from './ext.ts'
 import { bool, custom, oneOf, optional, type SeededRow, str } from './fields.ts'
-import { assertDecimals } from './validators.ts'
+import { assertPercent } from './validators.ts'
 
 export const PAYMENT_TYPES = ['cash', 'card', 'transfer', 'ewallet', 'qris', 'other', 'account'] as const
 export type PaymentType = (typeof PAYMENT_TYPES)[number]
@@ -10,9 +10,7 @@ export type PaymentType = (typeof PAYMENT_TYPES)[number]
 /** Bank Indonesia regulation PBI 23/6/PBI/2021, article 52, bars passing a surcharge on to customers who pay so. */
 export const REGULATED_SURCHARGE_TYPES: readonly PaymentType[] = ['qris', 'card']
 
-function validateSurcharge(value: unknown, path: string): number {
-  return assertDecimals(assertFiniteNumber(value, path, { min: 0, max: 100 }), 2, path)
-}
+const validateSurcharge = assertPercent
 
 export const PAYMENT_METHOD_FIELDS = {
   name: str(80, { min: 1, required: true }),

@@ -9,14 +9,12 @@ import {
   assertPlainObject,
   assertString,
   findById,
-  type PlainObject,
 } from '../core/validate.ts'
 import { ext } from './ext.ts'
 import {
   assertReference,
   bool,
   custom,
-  type FieldContext,
   int,
   num,
   oneOf,
@@ -25,17 +23,15 @@ import {
   rowsOf,
   type SeededRow,
   str,
+  type Validator,
 } from './fields.ts'
 import { UI_LANGUAGES, type UiLanguage } from './languages.ts'
 import { LIMIT_POLICIES } from './stores.ts'
 import { integerIn, validateEmail, validateSomeRefs } from './validators.ts'
 
-function validateStaffRole(value: unknown, path: string, _record: PlainObject, context: FieldContext): string {
-  return assertEnum(
-    value,
-    roleList(context.state).map((role) => role.id),
-    path,
-  )
+const validateStaffRole: Validator<string> = (value, path, _record, context) => {
+  const roles = roleList(context.state).map((role) => role.id)
+  return assertEnum(value, roles, path)
 }
 
 /** Clients send a PIN only as its hash; a plain one exists on rows of the demo alone. */
@@ -58,12 +54,7 @@ function validatePinSalt(value: unknown, path: string): string {
 }
 
 /** Another role in some shops: an active one, and never the owner's. */
-function validateStoreRoles(
-  value: unknown,
-  path: string,
-  _record: PlainObject,
-  context: FieldContext,
-): Record<string, string> | undefined {
+const validateStoreRoles: Validator<Record<string, string> | undefined> = (value, path, _record, context) => {
   const roles: Record<string, string> = {}
   for (const [storeId, roleId] of Object.entries(assertPlainObject(value, path))) {
     const at = `${path}.${storeId}`
@@ -94,7 +85,7 @@ export const STAFF_FIELDS = {
 /** The demo's members are made with a name, a role and a plain PIN. */
 export type Staff = SeededRow<typeof STAFF_FIELDS, 'name' | 'role'>
 
-function validateGroupRef(value: unknown, path: string, _record: PlainObject, context: FieldContext): string {
+const validateGroupRef: Validator<string> = (value, path, _record, context) => {
   const id = assertId(value, path)
   if (!findById(rowsOf(context.state, 'customerGroups'), id)) {
     fail('UNKNOWN_CUSTOMER_GROUP', `${path} references an unknown customer group`)

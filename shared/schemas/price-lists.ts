@@ -12,10 +12,9 @@ import {
   assertString,
   assertUnique,
   findById,
-  type PlainObject,
 } from '../core/validate.ts'
 import { oneOfNumbers } from './catalogue.ts'
-import { bool, custom, type FieldContext, int, oneOf, rowsOf, type SeededRow, str } from './fields.ts'
+import { bool, custom, type FieldContext, int, oneOf, rowsOf, type SeededRow, str, type Validator } from './fields.ts'
 import { assertSeason, WINDOW_FIELDS } from './promotions.ts'
 import { assertDecimals, validateRefs } from './validators.ts'
 
@@ -114,14 +113,9 @@ function validateEntry(entry: unknown, at: string, context: FieldContext): Price
   return { ...priced, tiers: validateTiers(data.tiers, `${at}.tiers`) }
 }
 
-function validateEntries(value: unknown, path: string, _record: PlainObject, context: FieldContext): PriceEntry[] {
+const validateEntries: Validator<PriceEntry[]> = (value, path, _record, context) => {
   const entries = assertEach(value, path, { max: MAX_ENTRIES }, (entry, at) => validateEntry(entry, at, context))
-  assertUnique(
-    entries.map((entry) => `${entry.itemId}:${entry.variantId ?? ''}`),
-    path,
-    'entry',
-  )
-  return entries
+  return assertUnique(entries, path, 'entry', ({ itemId, variantId = '' }) => `${itemId}:${variantId}`)
 }
 
 function validateDiningOptions(value: unknown, path: string): string[] {

@@ -1,26 +1,14 @@
 import { fail } from '../core/errors.ts'
-import { assertFiniteNumber, assertMoney, type PlainObject } from '../core/validate.ts'
+import { assertMoney, type PlainObject } from '../core/validate.ts'
+import { DISCOUNT_KINDS, discountKind } from './discount-kinds.ts'
 import { bool, custom, oneOf, type SeededRow, str } from './fields.ts'
-import {
-  ALL_DAYS,
-  assertDecimals,
-  validateDay,
-  validateDays,
-  validateRefs,
-  validateTags,
-  validateTime,
-} from './validators.ts'
+import { ALL_DAYS, validateDay, validateDays, validateRefs, validateTags, validateTime } from './validators.ts'
 
 export const PROMOTION_TYPES = ['percent', 'fixed', 'price'] as const
 export type PromotionType = (typeof PROMOTION_TYPES)[number]
 
-function validatePromotionValue(value: unknown, path: string, record: PlainObject): number {
-  if (record.type === 'fixed') return assertMoney(value, path, { min: 1 })
-  if (record.type === 'price') return assertMoney(value, path)
-  const percent = assertFiniteNumber(value, path, { min: 0, max: 100 })
-  if (percent === 0) fail('INVALID_NUMBER', `${path} must be > 0`)
-  return assertDecimals(percent, 2, path)
-}
+const validatePromotionValue = (value: unknown, path: string, { type }: PlainObject): number =>
+  type === 'price' ? assertMoney(value, path) : (discountKind(type) ?? DISCOUNT_KINDS.percent).saved(value, path)
 
 /** The weekly window and season that promotions and price lists run in, on the business clock. */
 export const WINDOW_FIELDS = {

@@ -8,9 +8,10 @@ import {
   findById,
   isPlainObject,
   type PlainObject,
+  reader,
   roundQuantity,
 } from '../core/validate.ts'
-import { type FieldContext, rowsOf } from './fields.ts'
+import { rowsOf, type Validator } from './fields.ts'
 import { findUnit, type ItemUnit } from './units.ts'
 import { validateDays, validateRefs, validateTime } from './validators.ts'
 
@@ -79,12 +80,7 @@ function componentVariant(ingredient: Ingredient, value: unknown, path: string):
   return variant.id
 }
 
-export function validateComponents(
-  value: unknown,
-  path: string,
-  _record: PlainObject,
-  context: FieldContext,
-): Component[] {
+export const validateComponents: Validator<Component[]> = (value, path, _record, context) => {
   const written = context.command?.data
   const ownId = isPlainObject(written) ? written.id : undefined
   const components = assertEach(value, path, { max: MAX_COMPONENTS }, (entry, at): Component => {
@@ -102,28 +98,16 @@ export function validateComponents(
     const variantId = componentVariant(ingredient, data.variantId, at)
     return { itemId, quantity, ...(variantId !== undefined && { variantId }), ...unit }
   })
-  assertUnique(
-    components.map(({ itemId, variantId = '' }) => `${itemId}:${variantId}`),
-    path,
-    'ingredient',
-  )
-  return components
+  return assertUnique(components, path, 'ingredient', ({ itemId, variantId = '' }) => `${itemId}:${variantId}`)
 }
 
-export function validateAvailability(
-  value: unknown,
-  path: string,
-  record: PlainObject,
-  context: FieldContext,
-): SaleWindow | undefined {
-  const data = allowKeys(value, ['storeIds', 'days', 'startTime', 'endTime'], path)
+export const validateAvailability: Validator<SaleWindow | undefined> = (value, path, record, context) => {
+  const read = reader(value, ['storeIds', 'days', 'startTime', 'endTime'], path)
   const window: SaleWindow = {
-    ...(data.storeIds != null && {
-      storeIds: validateRefs('stores')(data.storeIds, `${path}.storeIds`, record, context),
-    }),
-    ...(data.days != null && { days: validateDays(data.days, `${path}.days`) }),
-    ...(data.startTime != null && { startTime: validateTime(data.startTime, `${path}.startTime`) }),
-    ...(data.endTime != null && { endTime: validateTime(data.endTime, `${path}.endTime`) }),
+    ...read.optional('storeIds', (ids, at) => validateRefs('stores')(ids, at, record, context)),
+    ...read.optional('days', validateDays),
+    ...read.optional('startTime', validateTime),
+    ...read.optional('endTime', validateTime),
   }
   return Object.keys(window).length ? window : undefined
 }

@@ -19,6 +19,7 @@ import {
 import {
   bool,
   custom,
+  defaultsOf,
   type FieldTable,
   int,
   money,
@@ -96,11 +97,7 @@ export const SETTINGS_FIELDS = {
 
 export type Settings = Stored<typeof SETTINGS_FIELDS> & { plugins?: Record<string, PluginSettings> }
 
-export function defaultSettings(): Settings {
-  const fields: FieldTable = SETTINGS_FIELDS
-  const defaults = Object.entries(fields).filter(([, field]) => !field.optional)
-  return Object.fromEntries(defaults.map(([key, field]) => [key, clone(field.default)])) as Settings
-}
+export const defaultSettings = (): Settings => defaultsOf(SETTINGS_FIELDS)
 
 /** The next settings: the defaults, what is stored, then what the input changes; null gives a key its default back. */
 export function normalizeSettings(state: Rows, input: unknown): Settings {

@@ -11,11 +11,10 @@ import {
   findById,
   isPlainObject,
   optionalText,
-  type PlainObject,
 } from '../core/validate.ts'
 import { ext } from './ext.ts'
-import { bool, custom, type FieldContext, money, oneOf, optional, rowsOf, type SeededRow, str } from './fields.ts'
-import { assertPercent, integerIn, validateTime } from './validators.ts'
+import { bool, custom, money, oneOf, optional, rowsOf, type SeededRow, str, type Validator } from './fields.ts'
+import { assertPercent, integerIn, validateRef, validateTime, validateWords } from './validators.ts'
 
 export const LIMIT_POLICIES = ['warn', 'block'] as const
 export type LimitPolicy = (typeof LIMIT_POLICIES)[number]
@@ -55,18 +54,7 @@ export interface TaxRegistration {
   nitku?: string
 }
 
-function validateTicketNames(value: unknown, path: string): string[] {
-  const names = assertEach(value, path, { max: 200 }, (entry, at) => {
-    const name = assertString(entry, at, { min: 1, max: 60 }).trim()
-    if (!name) fail('INVALID_STRING', `${path} entries cannot be blank`)
-    return name
-  })
-  assertUnique(
-    names.map((name) => name.toLowerCase()),
-    path,
-  )
-  return names
-}
+const validateTicketNames = validateWords(200, 60)
 
 const minutesOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3))
 
@@ -83,10 +71,7 @@ function validateServices(value: unknown, path: string): Service[] {
       to,
     }
   })
-  assertUnique(
-    services.map((service) => service.id),
-    path,
-  )
+  assertUnique(services, path, 'id', ({ id }) => id)
   const covered = new Set<number>()
   for (const { from, to } of services) {
     for (let minute = minutesOf(from); minute !== minutesOf(to); minute = (minute + 1) % MINUTES_PER_DAY) {
@@ -123,19 +108,9 @@ function validateTaxRegistration(value: unknown, path: string): TaxRegistration 
   return Object.keys(registration).length ? registration : undefined
 }
 
-function validateReplenishFrom(
-  value: unknown,
-  path: string,
-  _record: PlainObject,
-  context: FieldContext,
-  existing?: PlainObject,
-): string {
-  const id = assertId(value, path)
-  if (id === existing?.id) fail('REPLENISH_SAME_STORE', `${path}: a store does not replenish from itself`)
-  if (!findById(rowsOf(context.state, 'stores'), id)) {
-    fail('UNKNOWN_REFERENCE', `${path} references unknown stores "${id}"`)
-  }
-  return id
+const validateReplenishFrom: Validator<string> = (value, path, record, context, existing) => {
+  if (value === existing?.id) fail('REPLENISH_SAME_STORE', `${path}: a store does not replenish from itself`)
+  return validateRef('stores')(value, path, record, context)
 }
 
 function validateCashRounding(value: unknown, path: string): number {
@@ -145,12 +120,7 @@ function validateCashRounding(value: unknown, path: string): number {
   return value as number
 }
 
-export function validateFavorites(
-  value: unknown,
-  path: string,
-  _record: PlainObject,
-  context: FieldContext,
-): Favorite[] {
+export const validateFavorites: Validator<Favorite[]> = (value, path, _record, context) => {
   const refuse = (detail: string) => fail('UNKNOWN_FAVORITE', detail)
   if (!Array.isArray(value)) return refuse(`${path} must be a list of favourites`)
   if (value.length > MAX_FAVORITES) fail('FAVORITES_TOO_MANY', `${path} holds at most ${MAX_FAVORITES} favourites`)

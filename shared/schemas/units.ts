@@ -93,11 +93,8 @@ function validateUnit(value: unknown, path: string): ItemUnit {
 export function validateUnits(value: unknown, path: string, record: PlainObject): ItemUnit[] | undefined {
   const units = unitRows(value, path, 'units').map((entry, index) => validateUnit(entry, `${path}[${index}]`))
   const ids = new Set<string>()
-  const names = new Set([
-    String(record.unit ?? '')
-      .trim()
-      .toLowerCase(),
-  ])
+  const base = String(record.unit ?? '').trim()
+  const names = new Set([base.toLowerCase()])
   for (const [index, { id, name }] of units.entries()) {
     if (ids.has(id)) fail('DUPLICATE', `${path}[${index}].id "${id}" is used twice`)
     if (names.has(name.toLowerCase())) {

@@ -21,14 +21,17 @@ export const TAX_CLASSES = ['food_beverage', 'entertainment', 'hotel', 'activity
 export type TaxClass = (typeof TAX_CLASSES)[number]
 
 const MAX_REFS = 500
-const MAX_TAGS = 20
+
+/** The id of a row that a collection has. */
+export function validateRef(collection: string): Validator<string> {
+  return (value, path, _record, context) => assertReference(context.state, collection, value, path)
+}
 
 /** A list of ids of one collection, each known and named once. */
 export function validateRefs(collection: string): Validator<string[]> {
-  return (value, path, _record, context) => {
-    const ids = assertEach(value, path, { max: MAX_REFS }, (id, at) =>
-      assertReference(context.state, collection, id, at),
-    )
+  const read = validateRef(collection)
+  return (value, path, record, context) => {
+    const ids = assertEach(value, path, { max: MAX_REFS }, (id, at) => read(id, at, record, context))
     return assertUnique(ids, path)
   }
 }
@@ -42,19 +45,19 @@ export function validateSomeRefs(collection: string): Validator<string[] | undef
   }
 }
 
-export function validateTags(value: unknown, path: string): string[] {
-  const tags = assertEach(value, path, { max: MAX_TAGS }, (entry, at) => {
-    const tag = assertString(entry, at, { min: 1, max: 40 }).trim()
-    if (!tag) fail('INVALID_STRING', `${path} entries cannot be blank`)
-    return tag
-  })
-  assertUnique(
-    tags.map((tag) => tag.toLowerCase()),
-    path,
-    'tag',
-  )
-  return tags
+/** Words that people typed, each once, in capitals or not. */
+export function validateWords(most: number, longest: number, label?: string) {
+  return (value: unknown, path: string): string[] => {
+    const words = assertEach(value, path, { max: most }, (entry, at) => {
+      const word = assertString(entry, at, { min: 1, max: longest }).trim()
+      if (!word) fail('INVALID_STRING', `${path} entries cannot be blank`)
+      return word
+    })
+    return assertUnique(words, path, label, (word) => word.toLowerCase())
+  }
 }
+
+export const validateTags = validateWords(20, 40, 'tag')
 
 export function validateTime(value: unknown, path: string): string {
   if (typeof value !== 'string' || !TIME.test(value)) fail('INVALID_TIME', `${path} must be HH:MM (00:00-23:59)`)

@@ -92,12 +92,7 @@ function unitEntries(item: Item, { entries, unitId, quantity }: LineData): UnitE
   const read = assertEach(entries, 'lines[].entries', { min: 1, max: MAX_ENTRIES }, (entry, at) =>
     unitEntry(item, entry, at),
   )
-  assertUnique(
-    read.map((entry) => entry.unitId ?? ''),
-    'lines[].entries',
-    'unit',
-  )
-  return read
+  return assertUnique(read, 'lines[].entries', 'unit', (entry) => entry.unitId ?? '')
 }
 
 function quantityOf(item: Item, data: LineData, { zero = false, open = false }: LineRules) {
@@ -154,6 +149,5 @@ export function staffLines(
   const lines = assertArray(value ?? [], 'lines', { min: rules.empty ? 0 : 1 }).map((line) =>
     staffLine(state, command, line, rules),
   )
-  assertUnique(lines.map(staffLineKey), 'lines', 'item')
-  return lines
+  return assertUnique(lines, 'lines', 'item', staffLineKey)
 }

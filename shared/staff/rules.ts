@@ -35,11 +35,7 @@ function typeRows(value: unknown, path: string, policies: readonly string[]) {
       ...Object.fromEntries(policies.map((key) => [key, policy(row[key], key)])),
     }
   })
-  assertUnique(
-    rows.map(({ code }) => code),
-    path,
-  )
-  return rows
+  return assertUnique(rows, path, 'id', ({ code }) => code)
 }
 
 function reasonLists(value: unknown) {

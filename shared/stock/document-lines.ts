@@ -86,10 +86,5 @@ export function checkedLines(state: State, type: DocumentType, value: unknown, p
   const optional = WITHOUT_LINES.includes(type)
   const entries = assertArray(value ?? (optional ? [] : value), 'data.lines', { min: optional ? 0 : 1 })
   const lines = entries.map((entry, index) => checkedLine(state, type, entry, `data.lines[${index}]`, purchase))
-  assertUnique(
-    lines.map((line) => line.key),
-    'data.lines',
-    'line',
-  )
-  return lines
+  return assertUnique(lines, 'data.lines', 'line', (line) => line.key)
 }

@@ -97,11 +97,7 @@ export function reorderRulesCommand(state: State, command: Command<RuleSetting>)
   const storeId = knownStore(state, assertId(data.storeId ?? MAIN_STORE, 'data.storeId')).id
   const entries = assertArray(data.rules, 'data.rules', { min: 1, max: REORDER_RULES_MAX })
   const changes = entries.map((entry, index) => ruleChange(state, entry, storeId, `data.rules[${index}]`))
-  assertUnique(
-    changes.map(({ itemId, variantId }) => `${itemId}:${variantId ?? ''}`),
-    'data.rules',
-    'slot',
-  )
+  assertUnique(changes, 'data.rules', 'slot', ({ itemId, variantId }) => `${itemId}:${variantId ?? ''}`)
   for (const { itemId, variantId, rule } of changes) {
     const item = editRow(state.items, findById(state.items, itemId) as Item)
     const entry = own(item.reorder, storeId)
