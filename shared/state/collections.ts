@@ -18,12 +18,8 @@ export interface CollectionRow {
   readonly caps?: readonly string[]
 }
 
-export interface CollectionEntry extends CollectionRow {
-  readonly writable: boolean
-  readonly catalog: number
-  readonly history: boolean
-  readonly remove: RemovalRule | null
-}
+export type CollectionEntry = CollectionRow &
+  Required<Pick<CollectionRow, 'writable' | 'catalog' | 'history' | 'remove'>>
 
 export function defineCollections(...tables: ReadonlyArray<readonly CollectionRow[]>): readonly CollectionEntry[] {
   const names = new Set<string>()

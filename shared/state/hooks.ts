@@ -1,4 +1,4 @@
-import { hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
+import { hasOwn, isPlainObject, type PlainObject, valueById } from '../core/validate.ts'
 import type { FieldTable, Rows } from '../schemas/fields.ts'
 
 /**
@@ -73,15 +73,7 @@ export interface PluginInput {
   enabledByDefault?: boolean
 }
 
-export interface PluginRegistration {
-  readonly id: string
-  readonly order: number
-  readonly hooks: Readonly<Record<string, HookFunction>>
-  readonly ext: Readonly<Record<string, FieldTable>>
-  readonly itemKinds: readonly string[]
-  readonly paymentProviders: readonly string[]
-  readonly enabledByDefault: boolean
-}
+export type PluginRegistration = Readonly<Required<PluginInput>>
 
 /** A bad registration stops the load: a plugin is never half installed. */
 function register(plugin: PluginInput, taken: ReadonlySet<string>): PluginRegistration {
@@ -154,11 +146,10 @@ export function findPlugin(id: string): PluginRegistration | null {
 /** Whether a plugin is on in a store, or, without one, for the shop as a whole. */
 export function pluginActive(state: Rows, id: string, storeId: string | null = null): boolean {
   const plugins = (state.settings as { plugins?: unknown } | undefined)?.plugins
-  const entry = isPlainObject(plugins) && hasOwn(plugins, id) ? plugins[id] : undefined
+  const entry = isPlainObject(plugins) ? valueById(plugins, id) : undefined
   if (entry === undefined) return findPlugin(id)?.enabledByDefault ?? false
   if (!isPlainObject(entry) || entry.enabled !== true) return false
-  const row =
-    storeId && isPlainObject(entry.stores) && hasOwn(entry.stores, storeId) ? entry.stores[storeId] : undefined
+  const row = storeId && isPlainObject(entry.stores) ? valueById(entry.stores, storeId) : undefined
   return isPlainObject(row) && typeof row.enabled === 'boolean' ? row.enabled : true
 }
 

@@ -10,11 +10,6 @@ export interface FrozenReason {
   note?: string
 }
 
-export interface ReasonOptions {
-  required?: boolean
-  note?: boolean
-}
-
 export const MAX_REASON_TEXT = 120
 export const MAX_REASON_NOTE = 300
 
@@ -36,7 +31,7 @@ export function parseReason(
   spec: unknown,
   type: ReasonType,
   path: string,
-  { required = true, note = true }: ReasonOptions = {},
+  { required = true, note = true }: { required?: boolean; note?: boolean } = {},
 ): FrozenReason | null {
   if (spec === undefined || spec === null) {
     return required ? fail('REASON_REQUIRED', `${path}: a ${type} reason is required`) : null

@@ -4,17 +4,18 @@ import { isOnTicket, isPromised } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { firstNaming } from '../core/row-index.ts'
 import { stockTotal } from '../core/stock-total.ts'
-import { hasOwn, isPlainObject, objectsIn } from '../core/validate.ts'
+import { hasOwn, isActive, isPlainObject, objectsIn } from '../core/validate.ts'
 import { ingredientsIn, orderTypeIn, storeIn } from '../sale/named-in.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
-import type { Item } from '../schemas/items.ts'
+import { hasStock, type Item } from '../schemas/items.ts'
 import type { ModifierGroup } from '../schemas/modifiers.ts'
 import { assertMethodSpared, DEFAULT_ORDER_TYPE_IDS } from '../schemas/order-types.ts'
 import type { Staff } from '../schemas/people.ts'
 import type { Promotion } from '../schemas/promotions.ts'
 import { activeStationIds } from '../schemas/stations.ts'
 import type { Task } from '../staff/rows.ts'
+import type { KitchenOrder } from '../tickets/rows.ts'
 import type { OpaqueRow, State } from './model.ts'
 
 /** Work that is still going on and would lose its footing if the row went away. */
@@ -35,161 +36,110 @@ export interface Removal<R = { id: string }> {
 // biome-ignore lint/suspicious/noExplicitAny: each rule reads the row of its own collection
 export type RemovalRule = (removal: Removal<any>) => string | null
 
-/** The first reason whose condition holds; later conditions are not even read. */
-function firstReason(...checks: ReadonlyArray<readonly [holds: () => boolean, reason: string]>): string | null {
-  return checks.find(([holds]) => holds())?.[1] ?? null
-}
-
 /** Shops older than promotions and choice groups have no such list until they write one. */
 const promotionsOf = (state: State) => rowsOf<Promotion>(state, 'promotions')
 
 const holdsId = (ids: readonly string[] | undefined, id: string) => ids?.includes(id) ?? false
 
-const storeRule: RemovalRule = ({ state, id, open }) =>
-  firstReason(
-    [() => state.stores.length <= 1, 'the last store cannot be deleted'],
-    [() => open.openShifts.some((shift) => shift.storeId === id), 'a shift is open at this store'],
-    [() => state.tickets.some((ticket) => ticket.storeId === id), 'open tickets reference this store'],
-    [() => promotionsOf(state).some((row) => holdsId(row.storeIds, id)), 'a promotion is limited to this store'],
-    [
-      () => open.openDocuments.some((row) => [row.storeId, row.fromStoreId, row.toStoreId].includes(id)),
-      'pending documents reference this store',
-    ],
-    [
-      () => firstNaming(state.sales, storeIn, id) !== undefined || state.shifts.some((shift) => shift.storeId === id),
-      'historical sales or shifts reference this store (deactivate it instead)',
-    ],
-    [
-      () => state.items.some(({ stockByStore = {} }) => hasOwn(stockByStore, id) && stockTotal(stockByStore[id]) !== 0),
-      'items still hold stock at this store',
-    ],
-  )
+const storeRule: RemovalRule = ({ state, id, open }) => {
+  if (state.stores.length <= 1) return 'the last store cannot be deleted'
+  if (open.openShifts.some((shift) => shift.storeId === id)) return 'a shift is open at this store'
+  if (state.tickets.some((ticket) => ticket.storeId === id)) return 'open tickets reference this store'
+  if (promotionsOf(state).some((row) => holdsId(row.storeIds, id))) return 'a promotion is limited to this store'
+  if (open.openDocuments.some((row) => [row.storeId, row.fromStoreId, row.toStoreId].includes(id)))
+    return 'pending documents reference this store'
+  if (firstNaming(state.sales, storeIn, id) || state.shifts.some((shift) => shift.storeId === id))
+    return 'historical sales or shifts reference this store (deactivate it instead)'
+  const holdsStock = ({ stockByStore = {} }: Item) => hasOwn(stockByStore, id) && stockTotal(stockByStore[id]) !== 0
+  return state.items.some(holdsStock) ? 'items still hold stock at this store' : null
+}
 
-const categoryRule: RemovalRule = ({ state, id }) =>
-  firstReason(
-    [() => state.items.some((item) => item.categoryId === id), 'items still belong to this category'],
-    [() => promotionsOf(state).some((row) => holdsId(row.categoryIds, id)), 'a promotion still targets this category'],
-  )
+const categoryRule: RemovalRule = ({ state, id }) => {
+  if (state.items.some((item) => item.categoryId === id)) return 'items still belong to this category'
+  const isTarget = promotionsOf(state).some((row) => holdsId(row.categoryIds, id))
+  return isTarget ? 'a promotion still targets this category' : null
+}
 
 function wasIngredient(state: State, id: string): boolean {
   const older = state.history?.ingredients
-  if (older && hasOwn(older, id)) return true
-  return firstNaming(state.sales, ingredientsIn, id) !== undefined
+  return (older && hasOwn(older, id)) || firstNaming(state.sales, ingredientsIn, id) !== undefined
 }
 
-const itemRule: RemovalRule = ({ state, id, record, open }: Removal<Item>) =>
-  firstReason(
-    [
-      () => state.items.some((item) => item.id !== id && item.components?.some((part) => part.itemId === id)),
-      'a recipe still references this ingredient',
-    ],
-    [() => promotionsOf(state).some((row) => holdsId(row.itemIds, id)), 'a promotion still targets this item'],
-    [
-      () =>
-        rowsOf<ModifierGroup>(state, 'modifierGroups').some((group) =>
-          group.options.some((option) => option.ingredient?.itemId === id),
-        ),
-      'a modifier option still uses this ingredient',
-    ],
-    [() => wasIngredient(state, id), 'historical recipe receipts reference this ingredient (deactivate it instead)'],
-    [() => isOnTicket(state, id), 'open tickets contain this item'],
-    [() => isPromised(state, id), 'open orders contain this item'],
-    [
-      () => open.openDocuments.some((row) => objectsIn(row.lines).some((line) => line.itemId === id)),
-      'pending documents contain this item',
-    ],
-    [
-      () => Object.values(record.stockByStore ?? {}).some((entry) => stockTotal(entry) !== 0),
-      'the item still has stock (adjust it to zero first)',
-    ],
-  )
+const itemRule: RemovalRule = ({ state, id, record, open }: Removal<Item>) => {
+  if (state.items.some((item) => item.id !== id && item.components?.some((part) => part.itemId === id)))
+    return 'a recipe still references this ingredient'
+  if (promotionsOf(state).some((row) => holdsId(row.itemIds, id))) return 'a promotion still targets this item'
+  const options = rowsOf<ModifierGroup>(state, 'modifierGroups').flatMap((group) => group.options)
+  if (options.some((option) => option.ingredient?.itemId === id)) return 'a modifier option still uses this ingredient'
+  if (wasIngredient(state, id)) return 'historical recipe receipts reference this ingredient (deactivate it instead)'
+  if (isOnTicket(state, id)) return 'open tickets contain this item'
+  if (isPromised(state, id)) return 'open orders contain this item'
+  if (open.openDocuments.some((row) => objectsIn(row.lines).some((line) => line.itemId === id)))
+    return 'pending documents contain this item'
+  return hasStock(record.stockByStore) ? 'the item still has stock (adjust it to zero first)' : null
+}
 
-const customerRule: RemovalRule = ({ state, id }) =>
-  firstReason(
-    [() => state.tickets.some((ticket) => ticket.customerId === id), 'open tickets reference this customer'],
-    [() => state.engagements?.some((order) => order.customerId === id) ?? false, 'open orders reference this customer'],
-    [
-      () => state.orderTypes?.some((type) => type.settlementCustomerId === id) ?? false,
-      'an order type settles on this customer',
-    ],
-  )
+const customerRule: RemovalRule = ({ state, id }) => {
+  if (state.tickets.some((ticket) => ticket.customerId === id)) return 'open tickets reference this customer'
+  if (state.engagements?.some((order) => order.customerId === id)) return 'open orders reference this customer'
+  const isPayer = state.orderTypes?.some((type) => type.settlementCustomerId === id)
+  return isPayer ? 'an order type settles on this customer' : null
+}
 
-const staffRule: RemovalRule = ({ state, id, record, open }: Removal<Staff>) =>
-  firstReason(
-    [() => open.openShifts.some((shift) => shift.staffId === id), 'this staff member has an open shift'],
-    [() => open.openTasks.some((task) => task.assignedTo === id), 'open tasks are assigned to this staff member'],
-    [
-      () =>
-        record.role === 'owner' &&
-        record.active !== false &&
-        !state.staff.some((other) => other.id !== id && other.role === 'owner' && other.active !== false),
-      'the last active owner cannot be deleted',
-    ],
-  )
+const staffRule: RemovalRule = ({ state, id, record, open }: Removal<Staff>) => {
+  if (open.openShifts.some((shift) => shift.staffId === id)) return 'this staff member has an open shift'
+  if (open.openTasks.some((task) => task.assignedTo === id)) return 'open tasks are assigned to this staff member'
+  const isOwner = (member: Staff) => member.role === 'owner' && isActive(member)
+  const isLast = isOwner(record) && !state.staff.some((other) => other.id !== id && isOwner(other))
+  return isLast ? 'the last active owner cannot be deleted' : null
+}
 
-const supplierRule: RemovalRule = ({ state, id, open }) =>
-  firstReason(
-    [() => open.openDocuments.some((row) => row.supplierId === id), 'pending documents reference this supplier'],
-    [() => state.items.some((item) => item.supplierId === id), 'items reference this supplier'],
-  )
+const supplierRule: RemovalRule = ({ state, id, open }) => {
+  if (open.openDocuments.some((row) => row.supplierId === id)) return 'pending documents reference this supplier'
+  return state.items.some((item) => item.supplierId === id) ? 'items reference this supplier' : null
+}
 
 const taxRule: RemovalRule = ({ state, id }) =>
-  firstReason([() => state.items.some((item) => holdsId(item.taxIds, id)), 'items still use this tax'])
+  state.items.some((item) => holdsId(item.taxIds, id)) ? 'items still use this tax' : null
 
 /** A table keeps the discount that it was given, and could not be paid without knowing what it is worth. */
 const discountRule: RemovalRule = ({ state, id }) => {
   const isIt = ({ discount }: Pick<BasketLine, 'discount'>) => isPlainObject(discount) && discount.id === id
-  const isGiven = () => state.tickets.some((ticket) => isIt(ticket) || ticket.lines.some(isIt))
-  return firstReason([isGiven, 'open tickets use this discount (deactivate it instead)'])
+  const isGiven = state.tickets.some((ticket) => isIt(ticket) || ticket.lines.some(isIt))
+  return isGiven ? 'open tickets use this discount (deactivate it instead)' : null
 }
 
 const paymentMethodRule: RemovalRule = ({ state, id }) => {
   assertMethodSpared(state, id)
-  return firstReason([() => state.paymentMethods.length <= 1, 'the last payment method cannot be deleted'])
+  return state.paymentMethods.length <= 1 ? 'the last payment method cannot be deleted' : null
 }
 
 const modifierGroupRule: RemovalRule = ({ state, id }) =>
-  firstReason([
-    () => [...state.items, ...state.categories].some((row) => holdsId(row.modifierGroupIds, id)),
-    'items or categories still use this modifier group (detach it first)',
-  ])
+  [...state.items, ...state.categories].some((row) => holdsId(row.modifierGroupIds, id))
+    ? 'items or categories still use this modifier group (detach it first)'
+    : null
 
-const stationRule: RemovalRule = ({ state, id }) =>
-  firstReason(
-    [() => activeStationIds(state).every((other) => other === id), 'the last active station cannot be deleted'],
-    [
-      () =>
-        (state.kitchenOrders ?? []).some(
-          (slip) => slip.stationId === id && !['served', 'cancelled'].includes(slip.status),
-        ),
-      'open preparation slips use this station',
-    ],
-  )
+const stationRule: RemovalRule = ({ state, id }) => {
+  if (activeStationIds(state).every((other) => other === id)) return 'the last active station cannot be deleted'
+  const isOpen = (slip: KitchenOrder) => slip.stationId === id && !['served', 'cancelled'].includes(slip.status)
+  return state.kitchenOrders?.some(isOpen) ? 'open preparation slips use this station' : null
+}
 
-const roleRule: RemovalRule = ({ state, id }) =>
-  firstReason(
-    [() => isSeededRole(id), 'a seeded role cannot be deleted (deactivate it instead)'],
-    [
-      () => state.staff.some((member) => member.role === id || Object.values(member.storeRoles ?? {}).includes(id)),
-      'staff members still have this role',
-    ],
-  )
+const roleRule: RemovalRule = ({ state, id }) => {
+  if (isSeededRole(id)) return 'a seeded role cannot be deleted (deactivate it instead)'
+  const isHeld = state.staff.some(({ role, storeRoles = {} }) => role === id || Object.values(storeRoles).includes(id))
+  return isHeld ? 'staff members still have this role' : null
+}
 
 const priceListRule: RemovalRule = ({ state, id }) =>
-  firstReason([
-    () => state.orderTypes?.some((type) => type.priceListId === id) ?? false,
-    'an order type uses this price list',
-  ])
+  state.orderTypes?.some((type) => type.priceListId === id) ? 'an order type uses this price list' : null
 
-const customerGroupRule: RemovalRule = ({ state, id }) =>
-  firstReason(
-    [() => state.customers.some((customer) => customer.groupId === id), 'customers still belong to this group'],
-    [() => state.tickets.some((ticket) => ticket.customerGroupId === id), 'open tickets are priced for this group'],
-    [
-      () => state.priceLists?.some((list) => holdsId(list.customerGroupIds, id)) ?? false,
-      'a price list is limited to this group',
-    ],
-  )
+const customerGroupRule: RemovalRule = ({ state, id }) => {
+  if (state.customers.some((customer) => customer.groupId === id)) return 'customers still belong to this group'
+  if (state.tickets.some((ticket) => ticket.customerGroupId === id)) return 'open tickets are priced for this group'
+  const isNamed = state.priceLists?.some((list) => holdsId(list.customerGroupIds, id))
+  return isNamed ? 'a price list is limited to this group' : null
+}
 
 /** An order type in use has a code of its own, since switching it off is what the owner wants. */
 const orderTypeRule: RemovalRule = ({ state, id }) => {
