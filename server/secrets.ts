@@ -28,10 +28,9 @@ export function issue(shop: Pick<Shop, 'keep'>, facts: Omit<Secret, 'hash'>, nam
   return `${name}.${proof}`
 }
 
-export function revoke(shop: Shop, text: string): void {
-  const name = text.slice(0, text.lastIndexOf('.'))
-  if (open(shop, text)) shop.keep({ kind: 'secret', name, secret: null })
-}
+/** The name in the text of a secret. */
+export const nameOf = (text: string): string => text.slice(0, Math.max(0, text.lastIndexOf('.')))
+const proofIn = (text: string) => text.slice(text.lastIndexOf('.') + 1)
 
 /** The keys and sign-ins of a till. */
 export const keysOf = ({ secrets }: Pick<Shop, 'secrets'>, deviceId = '') =>
@@ -49,7 +48,7 @@ export function endKeys(shop: Pick<Shop, 'keep' | 'secrets'>, deviceId?: string,
 /** The former key of a till opens it until the new one has arrived there. */
 export function noteUse(shop: Shop, text: string, secret: Secret): void {
   if (secret.kind !== 'device' || secret.at !== undefined) return
-  const name = text.slice(0, text.lastIndexOf('.'))
+  const name = nameOf(text)
   endKeys(shop, secret.principal?.deviceId, name)
   shop.keep({ kind: 'secret', name, secret: { ...secret, at: shop.now() } })
 }
@@ -107,9 +106,8 @@ const find = (shop: Shop, name: string): Secret | undefined => shop.secrets.get(
 /** What the text opens, if it was issued here and still holds. */
 export function open(shop: Shop, text: unknown, kinds?: readonly Secret['kind'][]): Secret | null {
   if (typeof text !== 'string') return null
-  const at = text.lastIndexOf('.')
-  const secret = find(shop, text.slice(0, Math.max(0, at)))
-  const proven = timingSafeEqual(hashOf(text.slice(at + 1)), Buffer.from(secret?.hash ?? '0'.repeat(64), 'hex'))
+  const secret = find(shop, nameOf(text))
+  const proven = timingSafeEqual(hashOf(proofIn(text)), Buffer.from(secret?.hash ?? '0'.repeat(64), 'hex'))
   return secret && proven && (!kinds || kinds.includes(secret.kind)) ? secret : null
 }
 
@@ -119,11 +117,10 @@ export function open(shop: Shop, text: unknown, kinds?: readonly Secret['kind'][
  */
 export function openProof(shop: Shop, text: unknown, purpose: unknown): Secret | null {
   if (typeof text !== 'string') return null
-  const at = text.lastIndexOf('.')
-  const secret = find(shop, text.slice(0, Math.max(0, at)))
+  const secret = find(shop, nameOf(text))
   if (!secret) return null
   const proof = createHmac('sha256', Buffer.from(secret.hash, 'hex')).update(JSON.stringify(purpose)).digest('hex')
-  return sameText(proof, text.slice(at + 1)) ? secret : null
+  return sameText(proof, proofIn(text)) ? secret : null
 }
 
 /** The member who asks: with their own account, or at a till with the grant of their PIN while it still says what they may. */

@@ -205,7 +205,6 @@ function serverOf(shop: Shop, store?: Store) {
     handle,
     newOwnerKey,
     revoke,
-    hasOwnerKey: () => shop.secrets.has('owner'),
     tidy() {
       shop.tidy()
       store?.keepFigures(window.figures())
@@ -276,7 +275,6 @@ export function createShopServer(options: ServerOptions) {
     handle,
     newOwnerKey: () => assertWritten(() => server.newOwnerKey()),
     revoke,
-    hasOwnerKey: () => server.hasOwnerKey(),
     /** Shuts out the tills that somebody names from another program. */
     answerAsked: () => server.store?.answerAsked((name) => revoke(name).name),
     /** What it does by itself, also while nobody asks for anything. */

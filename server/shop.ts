@@ -271,6 +271,6 @@ export function openShop(options: ShopOptions): Shop {
     now,
     report,
   }
-  // A spread would tell for ever what they were now.
-  return Object.defineProperties(own, Object.getOwnPropertyDescriptors(facts.known)) as Shop
+  // A spread would tell for ever what its members were now.
+  return Object.defineProperties(facts.known, Object.getOwnPropertyDescriptors(own)) as Shop
 }

@@ -92,27 +92,17 @@ function addTo(lists: Lists, key: string, value: string | null | undefined): voi
 }
 
 /** What rules still need to know of receipts that are left out. */
-interface PastReceipts {
-  count: number
-  accountCarry: Record<string, number>
-  bought: Record<string, CustomerStats>
-  valueCarry: NonNullable<HistoryWindow['valueCarry']>
-  prepaidCarry: NonNullable<HistoryWindow['prepaidCarry']>
-  ingredients: Lists
-  units: Lists
-  receiptNumbers: Record<string, number>
-}
-
-const noReceipts = (): PastReceipts => ({
+const noReceipts = () => ({
   count: 0,
-  accountCarry: {},
-  bought: {},
-  valueCarry: {},
-  prepaidCarry: {},
-  ingredients: {},
-  units: {},
-  receiptNumbers: {},
+  accountCarry: {} as Record<string, number>,
+  bought: {} as Record<string, CustomerStats>,
+  valueCarry: {} as NonNullable<HistoryWindow['valueCarry']>,
+  prepaidCarry: {} as NonNullable<HistoryWindow['prepaidCarry']>,
+  ingredients: {} as Lists,
+  units: {} as Lists,
+  receiptNumbers: {} as Record<string, number>,
 })
+type PastReceipts = ReturnType<typeof noReceipts>
 
 /** What receipts moved on accounts and lots, and whose they are, or with a sign what they no longer do. */
 function addMoney(past: PastReceipts, state: State, sales: ReceiptRow[], sign = 1): void {
@@ -174,21 +164,16 @@ function goneSerials(state: State, held: State): SerialSummary[] {
 }
 
 /** Figures of all that left the tills up to an instant, and how far each list was read for them. */
-interface Past {
-  receipts: PastReceipts
-  stock: Map<string, PastSlot[]>
-  from: { sales: string; stockMovements: string }
-  read: { sales: number; stockMovements: number; paymentCorrections: number; saleCustomers: number }
-}
-const SPAN = 2 * DAY_MS
-type KeptPast = Omit<Past, 'stock'> & { stock: Array<[string, PastSlot[]]> }
-
-const nothingPast = (): Past => ({
+const nothingPast = () => ({
   receipts: noReceipts(),
-  stock: new Map(),
+  stock: new Map<string, PastSlot[]>(),
   from: { sales: '', stockMovements: '' },
   read: { sales: 0, stockMovements: 0, paymentCorrections: 0, saleCustomers: 0 },
 })
+type Past = ReturnType<typeof nothingPast>
+type KeptPast = Omit<Past, 'stock'> & { stock: Array<[string, PastSlot[]]> }
+
+const SPAN = 2 * DAY_MS
 
 /** Instants up to which rows are read, some days after the other: years of them never stand in memory. */
 function* spansTo(end: string, from: string): Generator<string> {
@@ -218,37 +203,28 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
 
   /** Adds up what left the tills until these instants, some days at a time. */
   function* added(figures: Past, state: State, ends: Past['from']): Generator<void> {
-    for (const end of spansTo(ends.sales, figures.from.sales || (state.sales[0]?.at ?? ''))) {
+    const { sales, stockMovements } = figures.from
+    for (const end of spansTo(ends.sales, sales || (state.sales[0]?.at ?? ''))) {
       addReceipts(figures.receipts, state, leaving(figures, 'sales', end))
       yield
     }
-    for (const end of spansTo(
-      ends.stockMovements,
-      figures.from.stockMovements || (state.stockMovements[0]?.at ?? ''),
-    )) {
+    for (const end of spansTo(ends.stockMovements, stockMovements || (state.stockMovements[0]?.at ?? ''))) {
       addMovements(figures.stock, state, leaving(figures, 'stockMovements', end))
       yield
     }
   }
 
-  const corrections = ({ paymentCorrections = [], saleCustomers = [] }: State) => ({
-    paymentCorrections,
-    saleCustomers,
-  })
-
   /** A receipt may be put right after its money was added up. */
   function correct(): void {
     const { state } = shop
     const { read, from, receipts } = past
-    const now = corrections(state)
+    const { paymentCorrections = [], saleCustomers = [] } = state
     const before = {
-      paymentCorrections: now.paymentCorrections.slice(0, read.paymentCorrections),
-      saleCustomers: now.saleCustomers.slice(0, read.saleCustomers),
+      paymentCorrections: paymentCorrections.slice(0, read.paymentCorrections),
+      saleCustomers: saleCustomers.slice(0, read.saleCustomers),
     }
-    const later = [
-      ...now.paymentCorrections.slice(read.paymentCorrections),
-      ...now.saleCustomers.slice(read.saleCustomers),
-    ]
+    const corrected = paymentCorrections.slice(read.paymentCorrections)
+    const later = [...corrected, ...saleCustomers.slice(read.saleCustomers)]
     const ids = new Set(later.map(({ saleId }) => saleId))
     // Those that came since are added up as they read now.
     for (const { id } of state.sales.slice(read.sales)) ids.delete(id)
@@ -257,14 +233,8 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
       addMoney(receipts, { ...state, ...before }, sales, -1)
       addMoney(receipts, state, sales)
     }
-    read.paymentCorrections = now.paymentCorrections.length
-    read.saleCustomers = now.saleCustomers.length
-  }
-
-  function pastUntil(sales: string, stockMovements: string): Past {
-    correct()
-    for (const _step of added(past, shop.state, { sales, stockMovements }));
-    return past
+    read.paymentCorrections = paymentCorrections.length
+    read.saleCustomers = saleCustomers.length
   }
 
   /** Those that another version of the program added up serve until this one has done so. */
@@ -272,7 +242,7 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
     if (!isOlder()) return
     const due = inSteps()
     const next = nothingPast()
-    const { paymentCorrections, saleCustomers } = corrections(shop.state)
+    const { paymentCorrections = [], saleCustomers = [] } = shop.state
     next.read.paymentCorrections = paymentCorrections.length
     next.read.saleCustomers = saleCustomers.length
     // What is put right meanwhile counts afterwards.
@@ -322,8 +292,9 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
       stockFrom = start(list.days ?? days)
       usualStockFrom = usualStart(usual.days ?? shop.historyDays)
     }
-    const known = pastUntil(usualFrom, usualStockFrom)
-    const [receipts, stock] = [structuredClone(known.receipts), new Map(known.stock)]
+    correct()
+    for (const _step of added(past, state, { sales: usualFrom, stockMovements: usualStockFrom }));
+    const [receipts, stock] = [structuredClone(past.receipts), new Map(past.stock)]
     addReceipts(receipts, state, rowsBetween(state.sales, 'at', usualFrom, from))
     addMovements(stock, state, rowsBetween(state.stockMovements, 'at', usualStockFrom, stockFrom))
     if (shops) {

@@ -1,5 +1,5 @@
 import { dayWindow, endOfDay } from '../shared/core/business-day.ts'
-import { partsOf } from '../shared/core/long-list.ts'
+import { recentOf } from '../shared/core/long-list.ts'
 import { DAY_MS, localDay } from '../shared/core/time.ts'
 import type { ReceiptRow } from '../shared/sale/receipt-rows.ts'
 import { HISTORY_DAYS } from '../shared/state/lists.ts'
@@ -15,23 +15,17 @@ interface Worked {
 /** This server's own changes bear its own clock. */
 const isOthers = ({ deviceId }: AuditRow) => deviceId !== 'server'
 
-function lastWork({ state: { audit } }: Worked, isMeant: (row: AuditRow) => boolean): number {
-  const recent = (partsOf(audit)?.recent ?? audit) as readonly AuditRow[]
-  return Date.parse(recent.findLast(isMeant)?.at ?? '')
-}
-
 /** Now, but no day on which no till has worked yet: what runs out by then may be needed again once the clock is put right. */
 export function workedNow(shop: Worked & { devices: ReadonlyMap<string, unknown> }): number {
-  const { devices, now } = shop
+  const { devices, now, state } = shop
   // Who sits at this computer in the office reads the same clock. An owner may sell in a browser, and have one till idle.
   const isTill = ({ deviceId, type }: AuditRow) => devices.has(deviceId) || type === 'sale.complete'
-  const last = lastWork(shop, devices.size ? isTill : isOthers)
-  return Number.isNaN(last) ? now() : Math.min(now(), Date.parse(endOfDay(localDay(last))))
+  const last = recentOf(state.audit).findLast(devices.size ? isTill : isOthers)
+  return last ? Math.min(now(), Date.parse(endOfDay(localDay(Date.parse(last.at))))) : now()
 }
 
 /** Who moves here brings the receipts of years. */
 const isSold = ({ archived }: ReceiptRow) => !archived
-const lately = ({ state: { sales } }: Worked) => (partsOf(sales)?.recent ?? sales) as readonly ReceiptRow[]
 
 /** Sales that tell together. */
 const SOME = 10
@@ -40,7 +34,7 @@ const SOME = 10
 export function soldNow(shop: Worked): number {
   const now = shop.now()
   const times: number[] = []
-  lately(shop).findLast((row) => isSold(row) && times.push(Date.parse(row.at)) === SOME)
+  recentOf(shop.state.sales).findLast((row) => isSold(row) && times.push(Date.parse(row.at)) === SOME)
   const [last = now] = times
   return Math.min(...times) > now ? last : now
 }
@@ -50,7 +44,7 @@ export function soldNow(shop: Worked): number {
  * lose the receipts of the last month, and by one that is years behind get all that was ever sold.
  */
 export function heldFrom(shop: Worked): number {
-  const [now, sold, sales] = [shop.now(), soldNow(shop), lately(shop)]
+  const [now, sold, sales] = [shop.now(), soldNow(shop), recentOf(shop.state.sales)]
   if (sold - now > HISTORY_DAYS * DAY_MS) return sold
   const [today, time] = [dayWindow(localDay(now)).from, new Date(now).toISOString()]
   const isPast = (row: ReceiptRow) => isSold(row) && row.at <= time

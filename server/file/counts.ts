@@ -95,14 +95,12 @@ function count(db: Database, { table, key, list }: Kept): void {
     select '${table}', count(*), ${sumWhere(`not ${isOld}`)}, ${old}, ${sumWhere(isOld)}, count(*) = 0 from ${table}`)
 }
 
-const hasTable = (db: Database, name: string) =>
-  db.prepare("select 1 from sqlite_schema where type = 'table' and name = ?").get(name) !== undefined
-
 /** A member of the shop's memory, by which this version knows what it wrote itself: earlier ones count nothing. */
 export const COUNTS = { isCounted: true }
 const BY_OTHERS = `select 1 from state where name = 'counted' and json_valid(row) and not coalesce(json_extract(row, '$.isCounted'), false)`
 
-export const hasCounts = (db: Database): boolean => hasTable(db, 'tallies')
+export const hasCounts = (db: Database): boolean =>
+  db.prepare("select 1 from sqlite_schema where type = 'table' and name = 'tallies'").get() !== undefined
 
 /** Whether the file is new, or an earlier version wrote to it last. */
 export const isUncounted = (db: Database): boolean => !hasCounts(db) || db.prepare(BY_OTHERS).get() !== undefined

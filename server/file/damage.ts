@@ -101,27 +101,6 @@ function* told(table: string, search: Search): Generator<Damage | undefined> {
   }
 }
 
-function searchesOf(db: Database): Array<readonly [table: string, search: Search]> {
-  const ofCounts = [
-    ['tallies', missingCounts(db)],
-    ['copies', unreadable(db, 'copies')],
-    ['packs', unreadable(db, 'packs')],
-  ] as const
-  return [
-    ...(hasCounts(db) ? ofCounts : []),
-    ['lists', names(db)],
-    ...keptTables(db).flatMap(
-      ({ table }) =>
-        [
-          [table, changedRows(db, table)],
-          [table, miscounted(db, table)],
-        ] as const,
-    ),
-    ['photos', changedPhotos(db)],
-    ['found', lostFindings(db)],
-  ]
-}
-
 /** What SQLite finds wrong in the structure of the file, or of one table and its index. */
 function* unsound(db: Database, table = ''): Search {
   for (const row of db.prepare(`pragma integrity_check${table && `('${table}')`}`).all()) {
@@ -146,5 +125,16 @@ export function* allDamageIn(db: Database): Generator<Damage | undefined> {
 
 /** Looks through the whole file. */
 export function* damageIn(db: Database): Generator<Damage | undefined> {
-  for (const [table, search] of searchesOf(db)) yield* told(table, search)
+  if (hasCounts(db)) {
+    yield* told('tallies', missingCounts(db))
+    yield* told('copies', unreadable(db, 'copies'))
+    yield* told('packs', unreadable(db, 'packs'))
+  }
+  yield* told('lists', names(db))
+  for (const { table } of keptTables(db)) {
+    yield* told(table, changedRows(db, table))
+    yield* told(table, miscounted(db, table))
+  }
+  yield* told('photos', changedPhotos(db))
+  yield* told('found', lostFindings(db))
 }

@@ -135,14 +135,8 @@ export function checkLog(path: string, goOn = false): void {
 
 // ---------- while it is open ----------
 
-export interface Watched {
-  /** `moved`: the name leads elsewhere, or nowhere. `overwritten`: what was opened is gone. */
-  place(): 'here' | 'moved' | 'overwritten'
-  end(): void
-}
-
 /** Whether a file that this program has open is still the one under its name. */
-export function watch(path: string): Watched {
+export function watch(path: string) {
   const file = openSync(path, 'r')
   const isNamed = () => {
     const [one, other] = [fstatSync(file), statSync(path, { throwIfNoEntry: false })]
@@ -152,7 +146,8 @@ export function watch(path: string): Watched {
   const canTell = isNamed()
   const log = Buffer.alloc(1)
   return {
-    place() {
+    /** `moved`: the name leads elsewhere, or nowhere. `overwritten`: what was opened is gone. */
+    place(): 'here' | 'moved' | 'overwritten' {
       if (canTell && !isNamed()) return 'moved'
       return readSync(file, log, 0, 1, HEADER.log) && log[0] === WITH_LOG ? 'here' : 'overwritten'
     },

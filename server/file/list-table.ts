@@ -1,24 +1,11 @@
-import { longList, partsOf } from '../../shared/core/long-list.ts'
+import { longList, partsOf, recentOf } from '../../shared/core/long-list.ts'
 import type { OpaqueRow } from '../../shared/state/model.ts'
 import { added, assertCounted, countNewList, keepCountOf } from './counts.ts'
 import type { Looked } from './looked-for.ts'
 import { type OldRows, oldRows } from './old-rows.ts'
 import { createList, type Database, type Sealed, sealed, tableOf, textIn } from './shop-file.ts'
 
-/**
- * A list of the state in its table. The database knows how many of the first rows are old: those aren't read at a start.
- * Rows are replaced and never edited, so that the same object is what was written.
- */
-export interface ListTable {
-  read(): unknown[]
-  /** Writes the rows that others stand in the place of by now; part of a transaction. */
-  write(list: readonly unknown[]): void
-  /** The same list, whose rows of before a day have left the memory; nothing where fewer than that are worth it. */
-  putAway(list: readonly unknown[], day: string, fewest: number): unknown[] | undefined
-  renew(): Iterable<void>
-}
-
-export interface ListOptions {
+interface ListOptions {
   name: string
   /** How its old rows are looked for; without it, none grow old. */
   looked?: Looked | undefined
@@ -42,7 +29,11 @@ function olderThan(rows: readonly OpaqueRow[], time: string, day: string): numbe
   return from
 }
 
-export function listTable(db: Database, { name, looked, inOne }: ListOptions): ListTable {
+/**
+ * A list of the state in its table. The database knows how many of the first rows are old: those aren't read at a start.
+ * Rows are replaced and never edited, so that the same object is what was written.
+ */
+export function listTable(db: Database, { name, looked, inOne }: ListOptions) {
   const table = tableOf(name)
   createList(db, name)
   const known = db.prepare('select old from lists where name = ?').get(name) as { old: number } | undefined
@@ -98,6 +89,7 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions): L
     return looked && length ? longList(rowsOf(looked).first(length), () => recent) : recent
   }
 
+  /** Writes the rows that others stand in the place of by now; part of a transaction. */
   function write(list: readonly unknown[]): void {
     const { past, recent = list } = partsOf(list) ?? {}
     if (past && looked) {
@@ -118,8 +110,9 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions): L
     written.length = recent.length
   }
 
+  /** The same list, whose rows of before a day have left the memory; nothing where fewer than that are worth it. */
   function putAway(list: readonly unknown[], day: string, fewest: number): unknown[] | undefined {
-    const recent = (partsOf(list)?.recent ?? list) as OpaqueRow[]
+    const recent = recentOf(list as readonly OpaqueRow[])
     const count = looked ? olderThan(recent, looked.at, day) : 0
     if (!looked || count < fewest || count < recent.length * WORTH_IT) return undefined
     const rows = rowsOf(looked)
@@ -135,5 +128,7 @@ export function listTable(db: Database, { name, looked, inOne }: ListOptions): L
     return longList(rows.first(length), () => later)
   }
 
-  return { read, write, putAway, renew: () => old?.renew() ?? [] }
+  return { read, write, putAway, renew: (): Iterable<void> => old?.renew() ?? [] }
 }
+
+export type ListTable = ReturnType<typeof listTable>

@@ -3,18 +3,7 @@ import { type OldList, type Row, rowFinder, valuesIn } from './row-finder.ts'
 import { type Database, sealed, tableOf, textIn } from './shop-file.ts'
 
 /** The rows of a list that are months old: they stay in the database, and are read when somebody asks for them. */
-export interface OldRows {
-  /** The first so many rows, as rules see them. */
-  first(length: number): PastRows
-  /** Takes the next rows in, which the database has already; part of a transaction. */
-  add(rows: readonly object[]): void
-  /** Writes another row in the place of one; part of a transaction. */
-  replace(place: number, row: object): void
-  /** Makes them quick to find again after a change of the program, some at a time. */
-  renew(): Generator<void>
-}
-
-export function oldRows(db: Database, list: Omit<OldList, 'read'>): OldRows {
+export function oldRows(db: Database, list: Omit<OldList, 'read'>) {
   const table = tableOf(list.name)
   const rowAt = db.prepare(`select row, sum from ${table} where place = ?`)
   const setRow = db.prepare(`update ${table} set row = ?, sum = ? where place = ?`)
@@ -60,12 +49,15 @@ export function oldRows(db: Database, list: Omit<OldList, 'read'>): OldRows {
   }
 
   return {
-    first: (length) => view(length, new Map()),
-    add(rows) {
+    /** The first so many rows, as rules see them. */
+    first: (length: number) => view(length, new Map()),
+    /** Takes the next rows in, which the database has already; part of a transaction. */
+    add(rows: readonly object[]): void {
       finder.add(rows as Row[])
       for (const row of rows) share(total++, row)
     },
-    replace(place, row) {
+    /** Writes another row in the place of one; part of a transaction. */
+    replace(place: number, row: object): void {
       finder.replace(place, read(place), row as Row)
       setRow.run(...sealed(row), place)
       share(place, row)
@@ -73,3 +65,5 @@ export function oldRows(db: Database, list: Omit<OldList, 'read'>): OldRows {
     renew: finder.renew,
   }
 }
+
+export type OldRows = ReturnType<typeof oldRows>

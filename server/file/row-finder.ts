@@ -14,20 +14,6 @@ const DAY = 'day'
 /** Members mean the same in each version of the program. */
 const MEMBER = 'member'
 
-export interface RowFinder {
-  /** Of so many first rows those that hold a value. */
-  withValue(reading: Reading, value: unknown, length: number): Places
-  /** Each value that they hold, with its rows. */
-  values(reading: Reading, length: number): ReadonlyMap<unknown, Places>
-  between(from: string, to: string, length: number): Places
-  /** Notes what the next rows hold that grew old; part of a transaction. */
-  add(rows: readonly Row[]): void
-  /** The same for a row that is another now. */
-  replace(place: number, before: Row, row: Row): void
-  /** Reads years of rows for what nobody has read yet, or other functions have, some at a time. */
-  renew(): Generator<void>
-}
-
 export function valuesIn(row: Row, reading: Reading): string[] {
   const value = typeof reading === 'string' ? row[reading] : reading(row as never)
   return [value].flat().flatMap((one) => (one == null ? [] : [String(one)]))
@@ -43,7 +29,7 @@ export interface OldList {
   inOne: (work: () => void) => void
 }
 
-export function rowFinder(db: Database, { name: list, looked, length: known, read, inOne }: OldList): RowFinder {
+export function rowFinder(db: Database, { name: list, looked, length: known, read, inOne }: OldList) {
   let total = known
   const names = new Map<Reading, string>([
     ...looked.members.map((name) => [name, name] as const),
@@ -72,6 +58,7 @@ export function rowFinder(db: Database, { name: list, looked, length: known, rea
     for (const [reading, known] of names) if (known === name && version === versionOf(name)) due.delete(reading)
   }
 
+  /** Reads years of rows for what nobody has read yet, or other functions have, some at a time. */
   function* renew(): Generator<void> {
     const asked = [...due]
     if (!asked.length) return
@@ -99,7 +86,7 @@ export function rowFinder(db: Database, { name: list, looked, length: known, rea
     return keys.get(name) as number
   }
 
-  /** What reports ask for again and again. */
+  /** What reports ask for again and again: each value that so many first rows hold, with those rows. */
   const asked = new Map<string, { length: number; values: ReadonlyMap<unknown, Places> }>()
 
   function values(reading: Reading, length: number): ReadonlyMap<unknown, Places> {
@@ -131,18 +118,21 @@ export function rowFinder(db: Database, { name: list, looked, length: known, rea
   }
 
   return {
-    withValue(reading, value, length) {
+    /** Of so many first rows those that hold a value. */
+    withValue(reading: Reading, value: unknown, length: number): Places {
       const name = names.get(reading)
       if (!name) return values(reading, length).get(String(value)) ?? []
       return placesIn(placesOf.all(keyOf(name), String(value), length))
     },
     values,
-    between: (from, to, length) => placesIn(ofDays.all(keyOf(DAY), from, to, length)),
-    add(rows) {
+    between: (from: string, to: string, length: number) => placesIn(ofDays.all(keyOf(DAY), from, to, length)),
+    /** Notes what the next rows hold that grew old; part of a transaction. */
+    add(rows: readonly Row[]): void {
       for (const [index, row] of rows.entries()) change(note, total + index, row)
       total += rows.length
     },
-    replace(place, before, row) {
+    /** The same for a row that is another now. */
+    replace(place: number, before: Row, row: Row): void {
       asked.clear()
       change(remove, place, before)
       change(note, place, row)

@@ -4,7 +4,7 @@ import { DAY_MS } from '../../shared/core/time.ts'
 import { HELD_LISTS, type Held, HISTORY_DAYS } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import type { CatalogueRow } from '../catalogues.ts'
-import { type Journal, rowOf } from '../journal.ts'
+import { rowOf } from '../journal.ts'
 import type { Fact, JournalRow } from '../records.ts'
 import { inSteps } from '../steps.ts'
 import type { Photo, Photos } from '../subjects/media.ts'
@@ -35,34 +35,6 @@ export interface Memory {
 export interface Figures {
   past: unknown
   isOlder: () => boolean
-}
-
-/** What a start reads. */
-export interface Found {
-  memory: Memory
-  /** The last row about each thing that the state doesn't tell. */
-  facts: Iterable<Fact>
-}
-
-export interface Store extends Journal {
-  readonly photos: Photos
-  /** Nothing where the shop is new. */
-  read(): Found | undefined
-  /** Whose changes are written with the journal's rows from now on. */
-  follow(memory: () => Memory): void
-  /** The same state, without the rows in memory that are months old. */
-  putAway(state: State, now: number, fewest?: number): State
-  /** The figures that were kept last. */
-  figures(): Figures | undefined
-  keepFigures(figures: Figures): void
-  /** Reads some at a time what the first questions would have to wait for. */
-  readAhead(): Promise<void>
-  /** What a disk has damaged, as its owner is told before somebody meets it. */
-  damage(): Promise<string | undefined>
-  /** Tills that somebody shuts out from another program, while the shop is open. */
-  answerAsked(shutOut: (till: string) => string): void
-  emptyLog(): void
-  close(): void
 }
 
 // ---------- facts ----------
@@ -117,7 +89,7 @@ const damagedFile = (path: string, error: unknown) =>
 
 const MOST_NAMED = 20
 
-export function openStore(path: string): Store {
+export function openStore(path: string) {
   const file = serveFile(path)
   try {
     return storeIn(path, file)
@@ -127,7 +99,7 @@ export function openStore(path: string): Store {
   }
 }
 
-function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Store {
+function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
   try {
     assertSound(db)
     if (isUncounted(db)) inOne(() => countAll(db))
@@ -201,6 +173,7 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
     photos = new Map()
   }
 
+  /** The same state, without the rows in memory that are months old. */
   function putAway(state: State, now: number, fewest = FEWEST): State {
     flush()
     let next = state
@@ -222,7 +195,8 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
     return rows
   }
 
-  function readAll(): Found | undefined {
+  /** What a start reads. */
+  function readAll() {
     for (const stored of allOf('state')) members.set(stored.name, JSON.parse(textIn(stored, 'state')))
     const last = db.prepare('select row, sum from journal order by line desc limit 1').get()
     const { [COUNTED]: counted, [FIGURES]: _figures, ...state } = Object.fromEntries(members)
@@ -236,24 +210,26 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
     const { changes, lastCommand } = counted as Memory
     return {
       memory: { state: own as unknown as State, catalogues, changes, lastCommand } as Memory,
-      facts: allOf('facts').map((stored) => JSON.parse(textIn(stored, 'facts'))),
+      /** The last row about each thing that the state doesn't tell. */
+      facts: allOf('facts').map((stored): Fact => JSON.parse(textIn(stored, 'facts'))),
     }
   }
 
   return {
-    get rows() {
+    get rows(): Iterable<JournalRow> {
       const all = db.prepare('select row from journal order by line')
       return (function* () {
         for (const { row } of all.iterate()) yield rowOf(row)
       })()
     },
-    append: (row) => void rows.push(row),
+    append: (row: JournalRow) => void rows.push(row),
     flush,
     photos: {
       has: (id) => photos.has(id) || photoOf.get(id) !== undefined,
       get: (id) => photos.get(id) ?? (photoOf.get(id) as Photo | undefined),
       set: (id, photo) => photos.set(id, photo),
-    },
+    } satisfies Photos,
+    /** Nothing where the shop is new. */
     read() {
       try {
         return readAll()
@@ -261,26 +237,30 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
         throw damagedFile(path, error)
       }
     },
-    follow(from) {
+    /** Whose changes are written with the journal's rows from now on. */
+    follow(from: () => Memory) {
       memory = from
     },
     putAway,
-    figures() {
+    /** The figures that were kept last. */
+    figures(): Figures | undefined {
       const kept = db.prepare('select row, sum from figures').get()
       const { past, by } = (kept && isWhole(kept) ? JSON.parse(kept.row) : members.get(FIGURES)) ?? {}
       return past && { past, isOlder: () => by !== programVersion() }
     },
-    keepFigures({ past, isOlder }) {
+    keepFigures({ past, isOlder }: Figures) {
       inOne(() => {
         setFigures.run(...sealed({ past, by: isOlder() ? '' : programVersion() }))
         dropOlder.run(FIGURES)
       })
     },
+    /** Reads some at a time what the first questions would have to wait for. */
     async readAhead() {
       const due = inSteps()
       for (const list of lists.values()) for (const _step of list.renew()) await due()
       for (const _step of copyOlder(db, inOne)) await due()
     },
+    /** What a disk has damaged, as its owner is told before somebody meets it. */
     async damage() {
       const due = inSteps()
       const found: string[] = []
@@ -295,7 +275,8 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
         `copy the folder of that file elsewhere, and repair it: npm start -- ${LEAVE_OUT}`
       )
     },
-    answerAsked(shutOut) {
+    /** Tills that somebody shuts out from another program, while the shop is open. */
+    answerAsked(shutOut: (till: string) => string) {
       const asked = db.prepare('select id, till from asked where answer is null and refused is null').all()
       for (const { id, till } of asked) {
         const tellAsker = (column: string, text: string) =>
@@ -311,3 +292,5 @@ function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile): Stor
     close,
   }
 }
+
+export type Store = ReturnType<typeof openStore>

@@ -20,31 +20,28 @@ import { createDuesView, withAccounts } from './receivables.ts'
 import { soughtBy } from './sought-customers.ts'
 import { withoutEarnings } from './team.ts'
 
-/** What devices hold, and what they are told of all the rest. Each remembers what it read of the years. */
-const createViews = (shop: Shop, heldBy: HeldWindow) => ({
-  seenBy: createPinMarks(shop),
-  heldBy,
-  withDues: createDuesView(shop),
-  withPrepaid: createPrepaidView(shop),
-  withNumbers: createNumbersView(shop),
-})
+/** Gives the state as one party may see it, and remembers what it read of the years. */
+function createView(shop: Shop, heldBy: HeldWindow) {
+  const seenBy = createPinMarks(shop)
+  const withDues = createDuesView(shop)
+  const withPrepaid = createPrepaidView(shop)
+  const withNumbers = createNumbersView(shop)
 
-/** The state as one party may see it. */
-function viewFor(shop: Shop, principal: Principal, days: number, views: ReturnType<typeof createViews>): State {
-  const { kind, deviceId, storeId } = principal
-  const { seenBy, heldBy, withDues, withPrepaid, withNumbers } = views
-  const shops = readShops(shop, principal)
-  const owed = shops
-    ? withLedgerOf(shop.state, heldBy(shops, days), shops, ofShops(shop.state, shops))
-    : withDues(heldBy(null, days))
-  const held = withPrepaid(owed, principal, shops)
-  const books = withNumbers(shops ? withBooksOf(shop.state, held, shops) : held)
-  const team = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
-  const recent = withoutEarnings(shop, principal, team)
-  if (kind !== 'device' || !deviceId) return recent
-  const ofTill = withAccounts(shop.state, recent, storeId ?? MAIN_STORE)
-  const view = runHooks('projection.device', ofTill, ofTill, { storeId: storeId ?? null })
-  return profileProjection(view, principal.profile, soughtBy(shop, deviceId).ids)
+  return function viewFor(principal: Principal, days: number): State {
+    const { kind, deviceId, storeId } = principal
+    const shops = readShops(shop, principal)
+    const owed = shops
+      ? withLedgerOf(shop.state, heldBy(shops, days), shops, ofShops(shop.state, shops))
+      : withDues(heldBy(null, days))
+    const held = withPrepaid(owed, principal, shops)
+    const books = withNumbers(shops ? withBooksOf(shop.state, held, shops) : held)
+    const team = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
+    const recent = withoutEarnings(shop, principal, team)
+    if (kind !== 'device' || !deviceId) return recent
+    const ofTill = withAccounts(shop.state, recent, storeId ?? MAIN_STORE)
+    const view = runHooks('projection.device', ofTill, ofTill, { storeId: storeId ?? null })
+    return profileProjection(view, principal.profile, soughtBy(shop, deviceId).ids)
+  }
 }
 
 const TAG_LENGTH = 8
@@ -66,7 +63,7 @@ function inPieces({ state, ...rest }: { state: State }): string {
 }
 
 export function bootstrapRoutes(shop: Shop, held: HeldWindow, makers: Makers): Routes {
-  const seen = createViews(shop, held)
+  const viewFor = createView(shop, held)
   // A newer program may tell the same state in another way: a till asks for that once.
   const program = programVersion().slice(0, TAG_LENGTH)
   /** What each party was told last: the next answer holds only what changed since. */
@@ -88,7 +85,7 @@ export function bootstrapRoutes(shop: Shop, held: HeldWindow, makers: Makers): R
     const upToDate = known !== undefined && tag.endsWith(view) && makers.madeAllSince(call, known)
     if (tag === etag || upToDate) return query.has('since') ? { notModified: true } : answer(304, null)
     const told = views.get(party) ?? []
-    const state = told.find((view) => view.tag === etag)?.state ?? viewFor(shop, principal, days, seen)
+    const state = told.find((view) => view.tag === etag)?.state ?? viewFor(principal, days)
     const before = call.forms.includes('changes') && told.find((view) => view.tag === tag)?.state
     const about = {
       principal,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type Call, type Routes, refuse, textOf } from '../call.ts'
-import { issue, typedCode } from '../secrets.ts'
+import { issue, nameOf, typedCode } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 
 /**
@@ -126,7 +126,7 @@ export function displayRoutes(shop: Shop): Routes {
 
   /** The display's own stage: its token names it. */
   function ownStage({ token }: Call): Stage {
-    const id = token.slice(0, token.lastIndexOf('.'))
+    const id = nameOf(token)
     const { tillId } = shop.secrets.get(id) ?? refuse(401, 'UNAUTHORIZED', 'This display is not paired')
     const stage = stageOf(tillId ?? '')
     const display = stage.displays.get(id)

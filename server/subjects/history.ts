@@ -92,18 +92,14 @@ export function historyRoutes(shop: Shop): Routes {
   }
 
   /** What managers allowed in a shift, and who was at work, names the time and not the shift. */
-  function during(state: State, shift: Shift, list: string): OpaqueRow[] {
-    const rows =
-      list === 'audit'
-        ? rowsBetween(state.audit, 'at', shift.openedAt, shift.closedAt).filter(
-            (row) => row.approval && row.deviceId === shift.deviceId,
-          )
-        : list === 'timeEntries'
-          ? clockedDuringShift(state, shift, shop.now()).flatMap(
-              ({ entryId }) => rowById(state.timeEntries, entryId) ?? [],
-            )
-          : []
-    return rows as unknown as OpaqueRow[]
+  function during(state: State, shift: Shift, list: string): readonly object[] {
+    if (list === 'audit') {
+      const done = rowsBetween(state.audit, 'at', shift.openedAt, shift.closedAt)
+      return done.filter((row) => row.approval && row.deviceId === shift.deviceId)
+    }
+    if (list !== 'timeEntries') return []
+    const clocked = clockedDuringShift(state, shift, shop.now())
+    return clocked.flatMap(({ entryId }) => rowById(state.timeEntries, entryId) ?? [])
   }
 
   /** The rows of other lists that belong to receipts, or to the shift that is asked for. */
@@ -113,7 +109,7 @@ export function historyRoutes(shop: Shop): Routes {
       const rows = state[name] as readonly OpaqueRow[] | undefined
       if (!rows || name === 'sales') return []
       const ofShift = shiftId ? rowsOf(rows, shifts, shiftId) : []
-      const atWork = shift ? during(state, shift, name) : []
+      const atWork = shift ? (during(state, shift, name) as OpaqueRow[]) : []
       const own = [...saleIds.flatMap((id) => rowsOf(rows, receipts, id)), ...ofShift, ...atWork]
       return own.length ? [[name, inOrder(rows, own)]] : []
     })
@@ -140,11 +136,8 @@ export function historyRoutes(shop: Shop): Routes {
     const related = relatedTo(state, page)
     const ids = [...page, ...related].map((row) => row.id)
     const shift = rowById(state.shifts, query.get('shiftId'))
-    const { paymentCorrections: corrections = [], ...rows } = rowsAround(
-      state,
-      ids,
-      shift && isOwn(shift) ? shift.id : null,
-    )
+    const ownShift = shift && isOwn(shift) ? shift.id : null
+    const { paymentCorrections: corrections = [], ...rows } = rowsAround(state, ids, ownShift)
     // Who gives a receipt back has opened it alone: a whole page of them would take long.
     const told = (row: ReceiptRow) => (query.get('id') ? withToldCharges(state, row) : row)
     return {

@@ -1,4 +1,3 @@
-import { roleBase } from '../../shared/access/roles.ts'
 import { isDay, shiftDay } from '../../shared/core/business-day.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { hideFromDevices, hidePoolsFromDevices } from '../../shared/plugins/team/device-projection.ts'
@@ -13,6 +12,7 @@ import { type Call, type Routes, refuse, WORKED_ON } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { stepByStep } from '../steps.ts'
 import { ofShops, readShops } from '../views.ts'
+import { isOwner } from './accounts/sessions.ts'
 import type { Query, Reports } from './reports.ts'
 
 /** What the team worked and earned over the whole history, and who may know it. */
@@ -20,13 +20,8 @@ import type { Query, Reports } from './reports.ts'
 /** The plugin answers, where it is on: it reads years of receipts, which no device holds. */
 export function teamReports(shop: Pick<Shop, 'state'>): Reports {
   const section = (kind: string) => (query: Query) => {
-    const { state } = shop
-    return runHooks(
-      'report.section',
-      state,
-      {},
-      { storeId: query.storeId ?? null, kind: 'report', filters: { ...query, kind } },
-    )
+    const context = { storeId: query.storeId ?? null, kind: 'report', filters: { ...query, kind } }
+    return runHooks('report.section', shop.state, {}, context)
   }
   /** Years of receipts are read between the requests of the tills, and once. */
   async function pool(query: Query) {
@@ -67,9 +62,7 @@ export function teamRoutes(shop: Shop): Routes {
 }
 
 /** A till never learns what colleagues earn, also while the plugin is off; what an hour costs is for owners alone. */
-export function withoutEarnings(shop: Pick<Shop, 'state'>, { kind, staffId }: Principal, view: State): State {
-  const member = kind === 'staff' ? findById(shop.state.staff, staffId) : undefined
-  const isOwner = kind === 'owner' || roleBase(shop.state, member?.role) === 'owner'
-  const shown = isOwner ? view : hideLaborCosts(view)
-  return kind === 'device' ? (hidePoolsFromDevices(hideFromDevices({ ...shown })) as unknown as State) : shown
+export function withoutEarnings(shop: Pick<Shop, 'state'>, principal: Principal, view: State): State {
+  const shown = isOwner(shop, principal) ? view : hideLaborCosts(view)
+  return principal.kind === 'device' ? (hidePoolsFromDevices(hideFromDevices({ ...shown })) as unknown as State) : shown
 }

@@ -1,7 +1,6 @@
-import { partsOf } from '../../shared/core/long-list.ts'
+import { recentOf } from '../../shared/core/long-list.ts'
 import { DEFAULT_TIME_ZONE } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { AuditRow } from '../../shared/state/model.ts'
 import type { Device } from '../records.ts'
 import type { Shop } from '../shop.ts'
 
@@ -25,8 +24,7 @@ const moment = (at: string) =>
 
 /** What was done there lately, and by whom: nobody knows a till by its id. */
 export function tillLine({ state }: Pick<Shop, 'state'>, { id, name }: Device): string {
-  const lately = (partsOf(state.audit)?.recent ?? state.audit) as readonly AuditRow[]
-  const work = lately.filter(({ deviceId }) => deviceId === id)
+  const work = recentOf(state.audit).filter(({ deviceId }) => deviceId === id)
   const last = work.at(-1)
   const people = new Set(work.map(({ actor }) => findById(state.staff, actor)?.name ?? actor))
   const use = last ? `last used ${moment(last.at)}, by ${[...people].join(', ')}` : 'not used lately'

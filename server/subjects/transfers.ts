@@ -21,12 +21,8 @@ export function transferRoutes(shop: Shop): Routes {
     if (transfer?.status !== 'requested') {
       return refuse(409, 'TRANSFER_NOT_REQUESTED', 'Only a requested transfer can be approved')
     }
-    const requestedLines = transfer.requestedLines.map(({ itemId, variantId, quantity }) => ({
-      itemId,
-      variantId,
-      quantity,
-    }))
-    return { requestedLines }
+    const { requestedLines: lines } = transfer
+    return { requestedLines: lines.map(({ itemId, variantId, quantity }) => ({ itemId, variantId, quantity })) }
   }
   return { 'POST /api/staff/transfer-review': [['owner', 'device', 'staff'], review] }
 }

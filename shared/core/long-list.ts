@@ -35,6 +35,9 @@ const lists = new WeakMap<object, Parts>()
 /** What a list of years is made of; nothing where it is a usual one. */
 export const partsOf = (rows: object): Parts | undefined => lists.get(rows)
 
+/** Those of its rows that are at hand: all of a usual one. */
+export const recentOf = <T extends object>(rows: readonly T[]): T[] => (lists.get(rows)?.recent ?? rows) as T[]
+
 const [ZERO, NINE] = [48, 57]
 
 /** The place that a name stands for, as in an array. */

@@ -20,7 +20,8 @@ import { engagementDeposits, engagementHeld, openEngagements } from '../value/or
 import { payableBalance } from '../value/prepaid-payments.ts'
 import { redeemRows } from '../value/punch-cards.ts'
 import { busyShop, type Dice, dice } from './random-day.ts'
-import { command, item, NOON, openShift, run } from './shop.ts'
+import { command, NOON, openShift, run } from './shop.ts'
+import { valueItem } from './studio.ts'
 
 /** One day in one shop in which money comes and goes in every way that there is, drawn from a seed. */
 
@@ -28,9 +29,8 @@ export const TILLS = ['one', 'two']
 export const FLOAT = 500_000
 const CARDS = ['A', 'B', 'C', 'D', 'E', 'F'].map((name) => cardRef(`GIFTCARD${name}`))
 const CUSTOMERS = ['budi', 'citra']
+const COFFEE = { itemIds: ['coffee'], categoryIds: [], tags: [] }
 const HALF = { outcome: 'keep', percent: 50 } as const
-const valueItem = (id: string, price: number, value: object) =>
-  item(id, price, { kind: 'value', value: { amountMode: 'fixed', ...value } } as object)
 
 /** A shop with a drawer on each till. */
 export function moneyShop(seed: number, tills: readonly string[] = TILLS): State {
@@ -53,11 +53,7 @@ export function moneyShop(seed: number, tills: readonly string[] = TILLS): State
     shifts: tills.map((id) => openShift(id, { deviceId: id, startingCash: FLOAT })),
     items: [
       ...shop.items,
-      valueItem('pass', 95_003, {
-        type: 'units',
-        units: 5,
-        targets: { itemIds: ['coffee'], categoryIds: [], tags: [] },
-      }),
+      valueItem('pass', 95_003, { type: 'units', units: 5, targets: COFFEE }),
       valueItem('balance', 90_001, { type: 'stored' }),
       valueItem('gift', 0, { type: 'giftcard', amountMode: 'free', min: 10_000, max: 1_000_000 }),
     ],
@@ -324,35 +320,10 @@ const moveCash: Deed = (state, { below, pick }) => {
 
 /** Each as often as it stands here. */
 export const DEEDS: readonly Deed[] = [
-  ...[
-    mixedSale,
-    mixedSale,
-    mixedSale,
-    mixedSale,
-    mixedSale,
-    takeDeposit,
-    takeDeposit,
-    returnDeposit,
-    settle,
-    settle,
-    unsettle,
-  ],
-  ...[order, order, pickUp, pickUp, cancelOrder, openTable, openTable, openTable, payPart, payPart, returnPart],
-  ...[
-    splitTable,
-    mergeTables,
-    collect,
-    collect,
-    giveBack,
-    giveBack,
-    giveBack,
-    giveBack,
-    changeCustomer,
-    correct,
-    tipLater,
-    moveCash,
-    closeShift,
-  ],
+  ...[mixedSale, mixedSale, mixedSale, mixedSale, mixedSale, takeDeposit, takeDeposit, returnDeposit],
+  ...[settle, settle, unsettle, order, order, pickUp, pickUp, cancelOrder, openTable, openTable, openTable],
+  ...[payPart, payPart, returnPart, splitTable, mergeTables, collect, collect, giveBack, giveBack, giveBack, giveBack],
+  ...[changeCustomer, correct, tipLater, moveCash, closeShift],
 ]
 
 /** Plays the day; whoever looks on sees each command that passed, with the shop before and after it. */

@@ -73,18 +73,8 @@ function delivery(state: State, draw: Dice, at: string): Command {
     })
     .filter((line) => line.quantity + line.damaged > 0)
   const allocation = draw.pick(['value', 'quantity'])
-  return save(
-    {
-      type: 'purchase_receipt',
-      status: 'received',
-      purchaseId: id,
-      storeId,
-      lines,
-      charges: charges(draw),
-      allocation,
-    },
-    at,
-  )
+  const receipt = { type: 'purchase_receipt', status: 'received', purchaseId: id, storeId, lines }
+  return save({ ...receipt, charges: charges(draw), allocation }, at)
 }
 
 function phones(state: State, draw: Dice, at: string): Command {
@@ -150,18 +140,8 @@ function correctCost(state: State, draw: Dice, at: string): Command {
 }
 
 const STEPS = [
-  order,
-  delivery,
-  delivery,
-  sellPhone,
-  sellPhone,
-  transfer,
-  shipment,
-  shipment,
-  bake,
-  count,
-  adjust,
-  correctCost,
+  ...[order, delivery, delivery, sellPhone, sellPhone, transfer, shipment, shipment],
+  ...[bake, count, adjust, correctCost],
 ]
 
 export function nextStockCommand(state: State, draw: Dice, at: string): Command {

@@ -6,7 +6,7 @@ import { command, item, shop } from './shop.ts'
 
 /** A studio that sells classes, passes for them, balances and gift cards. */
 
-const valueItem = (id: string, price: number, value: Partial<ValueConfig> & Pick<ValueConfig, 'type'>): Item =>
+export const valueItem = (id: string, price: number, value: Partial<ValueConfig> & Pick<ValueConfig, 'type'>): Item =>
   item(id, price, { kind: 'value', value: { amountMode: 'fixed', ...value } })
 
 const TARGETS = { itemIds: ['class'], categoryIds: [], tags: [] }

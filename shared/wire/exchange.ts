@@ -1,4 +1,5 @@
 import { type Change, changed } from '../core/changes.ts'
+import { present } from '../core/json.ts'
 import { isPlainObject, objectsIn, type PlainObject } from '../core/validate.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -97,16 +98,16 @@ function stateIn(body: PlainObject, last: Pulled | null): PlainObject {
 export function readPull(answer: unknown, last: Pulled | null = null): PullAnswer {
   const body: PlainObject = isPlainObject(answer) ? answer : {}
   const state = stateIn(body, last)
-  const principal = isPlainObject(body.principal) ? (body.principal as Principal) : undefined
-  const [catalogVersion, etag, prefix] = [text(body.catalogVersion), text(body.etag), text(body.receiptPrefix)]
-  const shop = text(body.shop)
+  const prefix = text(body.receiptPrefix) ?? ''
   return {
     notModified: body.notModified === true,
     state: Array.isArray(state.items) && state.settings !== null ? (state as State) : null,
-    ...(principal && { principal }),
-    ...(catalogVersion && { catalogVersion }),
-    ...(etag && { etag }),
-    ...(shop && { shop }),
-    ...(prefix && RECEIPT_PREFIX.test(prefix) && { receiptPrefix: prefix }),
+    ...present({
+      principal: isPlainObject(body.principal) && (body.principal as Principal),
+      catalogVersion: text(body.catalogVersion),
+      etag: text(body.etag),
+      shop: text(body.shop),
+      receiptPrefix: RECEIPT_PREFIX.test(prefix) && prefix,
+    }),
   }
 }

@@ -130,12 +130,8 @@ export function invitationRoutes(shop: Shop): Routes {
     const email = member && addressOf(shop, member)
     const proven = member && shop.addresses.get(member.id)?.unproven !== true && shop.addresses.has(member.id)
     if (proven && email && shop.passwords.has(member.id) && !isQuiet(member.id)) {
-      sendLink(
-        shop,
-        call,
-        { purpose: 'reset', staffId: member.id, email },
-        { forMs: HOUR_MS, language: member.language },
-      )
+      const link = { purpose: 'reset', staffId: member.id, email } as const
+      sendLink(shop, call, link, { forMs: HOUR_MS, language: member.language })
     }
     // A dead link sends its reader here, also one whose invitation ran out.
     const [invited = '', invitation] = invitationTo(name) ?? []
@@ -178,6 +174,5 @@ export function endOutdatedLinks(shop: Shop, call: Call, before: Staff, member: 
   const invitation = shop.invitations.get(staffId)
   if (invitation && !invitation.revoked) endInvitation(shop, staffId, invitation)
   if (!member || member.active === false || member.email !== email) dropLinks(shop, staffId)
-  if (member?.email === email) return
-  if (member) askForProof(shop, call, staffId)
+  if (member && member.email !== email) askForProof(shop, call, staffId)
 }

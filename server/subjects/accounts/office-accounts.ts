@@ -1,4 +1,4 @@
-import { findById } from '../../../shared/core/validate.ts'
+import { findById, isActive } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { type Call, type Routes, refuse, textOf } from '../../call.ts'
 import type { Shop } from '../../shop.ts'
@@ -15,12 +15,9 @@ export const addressOf = (shop: Pick<Shop, 'addresses'>, { id, email = '' }: Pic
   shop.addresses.get(id)?.email ?? email
 
 export function accountOf(shop: Pick<Shop, 'addresses' | 'state'>, name: string): Staff | undefined {
-  return shop.state.staff.find(
-    (member) =>
-      member.active !== false &&
-      (member.id === name || member.phone === name || sameName(addressOf(shop, member), name)) &&
-      name !== '',
-  )
+  const isIts = (member: Staff) =>
+    member.id === name || member.phone === name || sameName(addressOf(shop, member), name)
+  return name === '' ? undefined : shop.state.staff.find((member) => isActive(member) && isIts(member))
 }
 
 /** Gives an account its password, and signs it out wherever the one before had opened it. */

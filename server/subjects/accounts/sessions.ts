@@ -2,7 +2,7 @@ import { rightsVersion, roleBase } from '../../../shared/access/roles.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
 import { answer, type Call, type Routes, refuse, textOf, type Visitor } from '../../call.ts'
-import { issue, keysOf, noteUse, open, revoke } from '../../secrets.ts'
+import { issue, keysOf, nameOf, noteUse, open } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
 import type { FailedSignInLog } from './failed-sign-ins.ts'
 
@@ -13,8 +13,6 @@ const ACCOUNT_MS = 30 * 86_400_000
 /** A browser signed in with a key stays so while it is used; the key itself can be taken away. */
 const KEY_MS = 365 * 86_400_000
 const RENEWED_MS = 30 * 86_400_000
-
-const nameOf = (token: string) => token.slice(0, Math.max(0, token.lastIndexOf('.')))
 
 const cookie = (value: string, seconds: number) => ({
   'set-cookie': `${SESSION_COOKIE}=${value}; Path=/; HttpOnly; SameSite=Strict; Max-Age=${seconds}`,
@@ -107,7 +105,7 @@ export function sessionRoutes(shop: Shop, sessions: Sessions, failed: FailedSign
   }
 
   function closeSession({ token }: Call) {
-    if (open(shop, token, ['session'])) revoke(shop, token)
+    if (open(shop, token, ['session'])) shop.keep({ kind: 'secret', name: nameOf(token), secret: null })
     return answer(200, { ok: true }, cookie('', 0))
   }
 

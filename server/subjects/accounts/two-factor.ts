@@ -4,7 +4,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { type Call, type Routes, refuse, textOf } from '../../call.ts'
 import { createGuard } from '../../guesses.ts'
-import { TWO_FACTOR_POLICIES, type TwoFactorPolicy } from '../../records.ts'
+import { TWO_FACTOR_POLICIES } from '../../records.ts'
 import { typedCode } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
 import type { FailedSignInLog } from './failed-sign-ins.ts'
@@ -163,9 +163,8 @@ export function twoFactorRoutes(
       required: isRequired(shop, member),
       sessions: sessionsOf(shop, member.id).length,
     }))
-    const policy: TwoFactorPolicy = shop.policy
     return {
-      policy,
+      policy: shop.policy,
       sessions: own ? sessions.rowsOf(own.id, token) : [],
       ...(own && { twoFactor: twoFactorOf(own) }),
       ...(isOwner(shop, principal) && { members, failed: failed.all() }),
