@@ -8,3 +8,15 @@ export async function latePart<Part>(coming: Promise<Part>): Promise<Part> {
     throw new Error(t('pages.loadFailedHint'), { cause })
   }
 }
+
+/** Brings something once for all who ask. After a failure the next one to ask tries again: the network may be back. */
+export function broughtOnce<Brought>(bring: () => Promise<Brought>): () => Promise<Brought> {
+  let coming: Promise<Brought> | undefined
+  return () => {
+    coming ??= bring().catch((error) => {
+      coming = undefined
+      throw error
+    })
+    return coming
+  }
+}

@@ -9,7 +9,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { empty, skeleton } from '../ui/states.ts'
 import type { Client, SubmitHandler } from './client.ts'
-import { latePart } from './late-part.ts'
+import { broughtOnce, latePart } from './late-part.ts'
 import type { EnterListener, FieldListener, LateScreen, Screen } from './screen.ts'
 import type { SlotRegistry } from './slots.ts'
 import { watchPresses } from './watch-presses.ts'
@@ -78,26 +78,15 @@ export function createScreens(
 
   /** The pages of a screen that isn't there yet: the first of them to open brings its code. */
   function addLate({ pages: keys, load }: LateScreen): void {
-    let screen: Promise<void> | undefined
     let state: 'unasked' | 'coming' | 'failed' = 'unasked'
     let wasDown = false
 
-    function arrive(loaded: Screen): void {
-      assertStaysHome(loaded, keys)
+    const ready = broughtOnce(async () => {
+      const screen = await latePart(load())
+      assertStaysHome(screen, keys)
       for (const key of keys) pages.delete(key)
-      add(loaded)
-    }
-
-    /** With the network back, the next one to ask has it. */
-    function missed(error: unknown): never {
-      screen = undefined
-      throw error
-    }
-
-    function ready(): Promise<void> {
-      screen ??= latePart(load()).then(arrive, missed)
-      return screen
-    }
+      add(screen)
+    })
 
     function loading(key: string): Markup {
       const down = client.networkDown()

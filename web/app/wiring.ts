@@ -8,7 +8,7 @@ import { configureKit, installKit } from '../ui/money-field.ts'
 import { createAccess } from './access.ts'
 import { createCore, type LateParts, type Platform } from './core.ts'
 import { createLanguage } from './language.ts'
-import { latePart } from './late-part.ts'
+import { broughtOnce, latePart } from './late-part.ts'
 import { createScreens } from './screens.ts'
 import type { Shop } from './shop.ts'
 import { createStart, type StartDeps } from './start.ts'
@@ -20,22 +20,11 @@ import { createStart, type StartDeps } from './start.ts'
 export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | 'registerWorker' | 'opened'>) {
   const { page } = platform
   let shop: Shop | undefined
-  let coming: Promise<Shop> | undefined
-
-  async function loadShop(): Promise<Shop> {
+  const bringShop: () => Promise<Shop> = broughtOnce(async () => {
     const { createShop } = await latePart(import('./shop.ts'))
     shop = createShop(core, { access, language, screens, act })
     return shop
-  }
-
-  /** After a failure the next one to ask tries again: the network may be back. */
-  function bringShop(): Promise<Shop> {
-    coming ??= loadShop().catch((error) => {
-      coming = undefined
-      throw error
-    })
-    return coming
-  }
+  })
 
   const late: LateParts = {
     bringShop,

@@ -21,7 +21,7 @@ const LOW = 640
 
 export interface PreferenceDeps {
   preferences: NoteStore | undefined
-  viewport: Pick<Window, 'innerWidth' | 'innerHeight' | 'addEventListener'> | undefined
+  viewport: Pick<Window, 'innerWidth' | 'innerHeight' | 'addEventListener'> | null | undefined
   /** The page runs in the Android app. */
   native(): boolean
 }

@@ -27,5 +27,5 @@ export function createCashScreens({ client, adds }: Core, deps: CashDeps) {
     refusedNotice: createRefusedNotice(client, openMoney),
   })
   const cash = createCashMoves(client, { ...deps, openShift: () => shifts.openShift() })
-  return { cashOuts, zSheet, shifts, cash }
+  return { shifts, cash, parts: [shifts, cash, cashOuts, zSheet] }
 }

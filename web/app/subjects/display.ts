@@ -8,6 +8,7 @@ import { t } from '../../i18n.ts'
 import type { Content } from '../../ui/html.ts'
 import { skeleton } from '../../ui/states.ts'
 import type { Core } from '../core.ts'
+import { broughtOnce } from '../late-part.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
@@ -63,19 +64,9 @@ function follow(core: Core, till: Till): void {
   const { client, adds, platform } = core
   let billShown: ShownBill | null = null
   let link: DisplayLink | undefined
-  let opening: Promise<void> | undefined
-
-  async function load(): Promise<void> {
+  const open = broughtOnce(async () => {
     link = await openLink(core, till, () => billShown)
-  }
-
-  function open(): Promise<void> {
-    opening ??= load().catch((error) => {
-      opening = undefined
-      throw error
-    })
-    return opening
-  }
+  })
 
   /** The device may have been paired long before this start. */
   function shown(): void {

@@ -37,7 +37,7 @@ async function catalogue({ client, identity, platform, slots }: Core, till: Till
   const { accessRows } = staff.createStaffAccess(client)
   const { boundStore } = identity
   const { cameraScan } = till.scan
-  const { labels, ...printing } = createLabelsUI(client, { ...platform, ...till })
+  const { labels, ...printing } = createLabelsUI(client, { ...till, ...platform })
   const deps = {
     ...till.pos,
     ...till.photos,
@@ -59,9 +59,9 @@ export async function itemPanel({ client, platform }: Core) {
   return createItemPanel(client, createStockElsewhere(client, platform.page))
 }
 
-async function floor({ client }: Core, { tickets, billedGuard, ticketTotal, kitchenNews }: Till) {
+async function floor({ client }: Core, { tickets, bills, ticketTotal, kitchenNews }: Till) {
   const { createFloorUI } = await import('../../plugins/restaurant/floor.ts')
-  return createFloorUI(client, { ...tickets, ...kitchenNews, billedGuard, ticketTotal })
+  return createFloorUI(client, { ...tickets, ...kitchenNews, ...bills, ticketTotal })
 }
 
 async function replenish({ client, platform }: Core, { hardware: queue }: Till) {

@@ -18,6 +18,7 @@ import type { PspDeps } from '../../plugins/psp/qris.ts'
 import { createPspReconcile } from '../../plugins/psp/reconcile.ts'
 import { pspRow } from '../../plugins/psp/settings-row.ts'
 import type { Core } from '../core.ts'
+import { broughtOnce } from '../late-part.ts'
 import { whenOpened } from '../screen.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
@@ -64,7 +65,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     onChange: shown,
     now: Date.now,
   }
-  async function load() {
+  const psp = broughtOnce(async () => {
     const [{ createPspCheckout }, voice] = await Promise.all([
       import('../../plugins/psp/qris.ts'),
       import('../../plugins/psp/voice.ts'),
@@ -73,16 +74,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     const checkout = createPspCheckout(client, { ...own, chime: voice.chime, speak })
     adds.add('customerSees', checkout.display)
     return checkout
-  }
-  let loading: ReturnType<typeof load> | undefined
-  /** A network that was down for a moment is asked again. */
-  const psp = () => {
-    loading ??= load().catch((error) => {
-      loading = undefined
-      throw error
-    })
-    return loading
-  }
+  })
 
   const tables = createTableMoney(client, {
     session: () => openPayment(document, client, sheet),

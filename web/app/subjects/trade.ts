@@ -6,6 +6,7 @@ import { html } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
 import { skeleton } from '../../ui/states.ts'
 import type { Core } from '../core.ts'
+import { broughtOnce } from '../late-part.ts'
 import { type Screen, whenOpened } from '../screen.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
@@ -37,23 +38,17 @@ type Office = Awaited<ReturnType<typeof loadOffice>>
 
 /** What the owner reads and everybody collects with comes when it is first asked for. */
 function lateOffice(core: Core, till: Till) {
-  let coming: Promise<Office> | undefined
   let office: Office | undefined
   let failed = false
-  function load(): Promise<Office> {
-    coming ??= loadOffice(core, till).then(
-      (loaded) => {
-        office = loaded
-        return loaded
-      },
-      (error) => {
-        coming = undefined
-        failed = true
-        throw error
-      },
-    )
-    return coming
-  }
+  const load = broughtOnce(async () => {
+    try {
+      office = await loadOffice(core, till)
+      return office
+    } catch (error) {
+      failed = true
+      throw error
+    }
+  })
   return { load, now: () => office, failed: () => failed }
 }
 
@@ -69,7 +64,7 @@ export const trade: Subject = {
     const { client, adds } = core
     const office = officeOf(core, till)
     const ways = createTradeUI(client)
-    const home = createTradeHome(client, till)
+    const home = createTradeHome(client, till.shifts)
     /** The till stands where the home of the staff was. */
     let selling = false
 

@@ -34,5 +34,5 @@ export function createUnmade(
     aboutCancelled: ({ id }) => unmade.about(id),
     unsent: unsent.about,
   }
-  return { unmade, unsent, kitchenNews }
+  return { kitchenNews, parts: [unmade, unsent] }
 }

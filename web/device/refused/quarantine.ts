@@ -6,6 +6,7 @@ import { saleFacts } from '../../../shared/wire/money-facts.ts'
 import { leavesNoTrace } from '../../../shared/wire/passing.ts'
 import { saleNumber } from '../../../shared/wire/receipt-prefix.ts'
 import { type Envelope, isDecided, type RejectedRow, type SentAgain } from '../envelope.ts'
+import { failure } from '../failure.ts'
 import { withoutJudged } from '../relay/layer.ts'
 import { saleOf, withOrder } from './paid-orders.ts'
 import { withTable } from './refused-tables.ts'
@@ -95,7 +96,7 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
   }
 }
 
-function marked(envelope: Envelope, ids: ReadonlySet<string>, mark: Partial<RejectedRow>): Envelope {
+export function marked(envelope: Envelope, ids: ReadonlySet<string>, mark: Partial<RejectedRow>): Envelope {
   if (!envelope.rejected?.some((row) => ids.has(row.id))) return envelope
   return { ...envelope, rejected: envelope.rejected.map((row) => (ids.has(row.id) ? { ...row, ...mark } : row)) }
 }
@@ -116,4 +117,13 @@ export function pendingForServer(envelope: Envelope | null): number {
   const real = envelope?.trainingOf ?? envelope
   if (!real || real.demo) return 0
   return (real.outbox?.length ?? 0) + openRefusals(real)
+}
+
+/** What still waits here would never arrive at another server, nor in the name of another member. */
+export function refuseLoss(
+  envelope: Envelope | null,
+  key: 'enroll.serverOutbox' | 'consoleLogin.otherPending' = 'enroll.serverOutbox',
+): void {
+  const count = pendingForServer(envelope)
+  if (count) throw failure(key, {}, { count })
 }

@@ -1,23 +1,19 @@
 import type { Client } from '../../app/client.ts'
 import type { ServerError } from '../transport.ts'
+import { marked } from './quarantine.ts'
 
 /** The office lists the same refusals: what became of their money at this till is no question there any more. */
-export function createSettledNews(client: Pick<Client, 'envelope' | 'persist' | 'request'>) {
-  return async function tellSettled(): Promise<void> {
-    if (client.envelope?.demo) return
-    for (const { id, resolution } of client.envelope?.rejected ?? []) {
-      if (!resolution || resolution.told) continue
-      const told = { ...resolution, told: true as const }
-      try {
-        await client.request('POST', `/api/rejections/${encodeURIComponent(id)}/settled`, { how: resolution.how })
-      } catch (error) {
-        // The next sync tells it again, unless the shop keeps no such list.
-        if ((error as ServerError).status !== 404) return
-      }
-      await client.persist((latest) => ({
-        ...latest,
-        rejected: (latest.rejected ?? []).map((row) => (row.id === id ? { ...row, resolution: told } : row)),
-      }))
+export async function tellSettled(client: Pick<Client, 'envelope' | 'persist' | 'request'>): Promise<void> {
+  if (client.envelope?.demo) return
+  for (const { id, resolution } of client.envelope?.rejected ?? []) {
+    if (!resolution || resolution.told) continue
+    const told = { ...resolution, told: true as const }
+    try {
+      await client.request('POST', `/api/rejections/${encodeURIComponent(id)}/settled`, { how: resolution.how })
+    } catch (error) {
+      // The next sync tells it again, unless the shop keeps no such list.
+      if ((error as ServerError).status !== 404) return
     }
+    await client.persist((latest) => marked(latest, new Set([id]), { resolution: told }))
   }
 }

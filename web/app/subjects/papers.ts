@@ -1,0 +1,43 @@
+import { createVoidRules } from '../../checkout/void-rules.ts'
+import { createBills } from '../../documents/bills.ts'
+import { createDispatch } from '../../documents/dispatch.ts'
+import { createIssued, type IssuedDeps } from '../../documents/issued.ts'
+import { createReceiptsUI, type ReceiptsDeps } from '../../documents/receipts.ts'
+import { createShareText } from '../../documents/share-text.ts'
+import { createChatSheet, createOpenExternal, createWhatsApp } from '../../documents/whatsapp.ts'
+import { createOpenTotals } from '../../tickets/open-totals.ts'
+import type { Core } from '../core.ts'
+
+type PapersDeps = Pick<ReceiptsDeps, 'bridge' | 'queue' | 'printBrowser' | 'reasonLabel'> & Pick<IssuedDeps, 'isBusy'>
+
+/** What guests get on paper or on their phone: the bill of a table, the receipt of a sale. */
+export function createPapers({ client, platform, adds }: Core, deps: PapersDeps) {
+  const { page, bridge, preferences } = platform
+  const dispatch = createDispatch(client, deps)
+  const shareText = createShareText(client, bridge, globalThis.navigator, page)
+  const openExternal = createOpenExternal(page, bridge)
+  const chatSheet = createChatSheet(client, page, openExternal)
+  const ticketTotal = createOpenTotals(client)
+  const bills = createBills(client, {
+    onBill(bill) {
+      for (const told of adds.to('bill')) told(bill)
+    },
+    dispatch,
+    chatSheet,
+    ticketTotal,
+  })
+  const voidRules = createVoidRules(client)
+  const receipts = createReceiptsUI(client, {
+    ...deps,
+    ...voidRules,
+    issued: createIssued(client, { preferences, isBusy: deps.isBusy }),
+    document: page,
+    more: (sale) => adds.to('receipt').map((draw) => draw(sale)),
+    moreActions: (sale) => adds.to('receiptAction').map((draw) => draw(sale)),
+    shareText,
+  })
+  const parts = [bills, receipts, createWhatsApp(client, { chatSheet, backToReceipt: receipts.backToReceipt })]
+  return { dispatch, shareText, openExternal, chatSheet, ticketTotal, bills, voidRules, receipts, parts }
+}
+
+export type Papers = ReturnType<typeof createPapers>

@@ -1,0 +1,105 @@
+import { toCollect } from '../../../shared/sale/value-rows.ts'
+import { type CheckoutDeps, createCheckoutUI } from '../../checkout/checkout-sheet.ts'
+import { createHeldDishes, type HeldDeps } from '../../checkout/held-dishes.ts'
+import { createOrderNeeds } from '../../checkout/order-needs.ts'
+import { createPayView } from '../../checkout/pay-view.ts'
+import { createRefundUI } from '../../checkout/refund-sheet.ts'
+import { createSaleNews } from '../../checkout/sale-news.ts'
+import { createSplitBill } from '../../checkout/split-bill.ts'
+import { createTicketShares, type SharesDeps } from '../../checkout/ticket-shares.ts'
+import { createCustomerPicker } from '../../customers/customer-picker.ts'
+import { tellSettled } from '../../device/refused/tell-settled.ts'
+import { takenOffText } from '../../shell/refused-advice.ts'
+import { createRefusedNews } from '../../shell/refused-news.ts'
+import type { createTickets } from '../../tickets/tickets.ts'
+import { createBasketOptions } from '../../till/basket-options.ts'
+import type { Reasons } from '../../till/reasons.ts'
+import { notice } from '../../ui/states.ts'
+import type { Core } from '../core.ts'
+import { newPerson } from './new-person.ts'
+import type { Papers } from './papers.ts'
+import type { Selling } from './selling.ts'
+
+type PayingDeps = Reasons &
+  Pick<CheckoutDeps, 'inHand' | 'openDrawerFor' | 'openShift' | 'resetBasket'> &
+  Pick<SharesDeps, 'giveBack'> &
+  Pick<HeldDeps, 'release'> & { selling: Selling; papers: Papers; tickets: ReturnType<typeof createTickets> }
+
+/** What becomes of sales once they are made: the shop may refuse some, or part of them. */
+export function followSales({ client, platform, adds, identity }: Core, { ticketTotal }: Papers, open: () => unknown) {
+  const takenOff = (saleId: string) => takenOffText(client, saleId)
+  const refused = createRefusedNews(client, { locked: identity.locked, open })
+  const news = createSaleNews(client, {
+    document: platform.page,
+    ticketTotal,
+    takenOff,
+    refusedText: refused.textOf,
+    showRefused: refused.way,
+  })
+  adds.add('receipt', ({ id }) => takenOff(id) && notice(takenOff(id), 'warn'))
+  adds.add('session', {
+    afterSync() {
+      refused.check()
+      tellSettled(client).catch(console.error)
+    },
+  })
+  adds.add('banner', refused.banner)
+  adds.add('paymentWatcher', { update() {}, paid: ({ sale, table }) => news.follow(sale, table) })
+  return news
+}
+
+/** The payment, what it has to know first, and how money goes back. */
+export function createPaying({ client, platform, adds, slots, identity }: Core, deps: PayingDeps) {
+  const { selling, papers, tickets } = deps
+  const { basket } = selling
+  const { receipts } = papers
+  const { page: document } = platform
+  const split = createSplitBill(client, { document })
+  const held = createHeldDishes(client, { ...deps, ...tickets })
+  const checkout = createCheckoutUI(client, {
+    ...deps,
+    ...selling,
+    ...tickets,
+    ...createTicketShares(client, deps),
+    watchers: () => adds.to('paymentWatcher'),
+    more: () => slots.render('checkout.method'),
+    requireBill: (ticketId) => held.askHeld(() => checkout.checkout()) || papers.bills.requireBill(ticketId),
+    openSplit: split.openSplit,
+    extras: () => adds.to('payment'),
+    showReceipt: (id, done) => receipts.showReceipt(id, done),
+    printSale: receipts.printReceipt,
+    view: createPayView(document),
+  })
+  const options = createBasketOptions(client, {
+    ...selling,
+    checkout: checkout.checkout,
+    more: () => slots.render('basket.options', { basket: client.page.basket }),
+  })
+  const customers = createCustomerPicker(client, {
+    editCustomer: (prefill, saved) => newPerson(client, 'customers', prefill, saved),
+    document,
+    total: () => toCollect(basket.safeSale()),
+    sellTo: basket.sellTo,
+    holdsAll: () => identity.profile() === 'till',
+    async seek(text) {
+      await client.request('POST', '/api/customers/seek', { text, grant: client.page.currentGrant?.grant })
+      await client.sync(false)
+    },
+  })
+  const needs = createOrderNeeds(client, {
+    ...checkout,
+    chooseCustomer: customers.chooseCustomer,
+    nameOrder: tickets.saveTicket,
+    loadTicket: tickets.loadTicket,
+  })
+  adds.add('payment', needs)
+  const refunds = createRefundUI(client, {
+    document,
+    ...deps,
+    ...papers.voidRules,
+    vouchers: () => adds.to('vouchers')[0],
+    autoDrawer: checkout.autoDrawer,
+    showReceipt: (id) => receipts.showReceipt(id),
+  })
+  return { checkout, customers, parts: [options, customers, checkout, held, needs, split, refunds] }
+}
