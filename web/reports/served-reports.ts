@@ -6,6 +6,7 @@ import { type CellRow, salesInRange, shopExportRows } from '../../shared/reports
 import { report, type SummaryReport } from '../../shared/reports/summary.ts'
 import type { Client } from '../app/client.ts'
 import { dayOf } from '../app/page-memory.ts'
+import { createEachSync } from '../device/each-sync.ts'
 import { serverReports } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
@@ -32,17 +33,10 @@ export interface Served<Report> {
   pending?: true
 }
 
-interface Answer {
-  sync: string
-  value: unknown
-  error?: string
-}
-
-const MAX_ANSWERS = 30
 const USUAL_DAYS = 7
 
 export function createServedReports(client: ServedReportsClient, older: Pick<OlderReceipts, 'partial' | 'windowFrom'>) {
-  const answers = new Map<string, Answer>()
+  const { ask } = createEachSync(client)
   const known = remembered<Map<string, unknown>>()
 
   /** By this device alone; once for each state, however often a page is drawn. */
@@ -70,36 +64,14 @@ export function createServedReports(client: ServedReportsClient, older: Pick<Old
     return client.networkDown() ? t('history.offlineReport', { count: days }) : ''
   }
 
-  /** Once for each sync; what the server said before stands until it has counted again. */
-  function ask(key: string, path: string): Answer {
-    const sync = client.envelope?.lastSync ?? ''
-    const known = answers.get(key)
-    if (known?.sync === sync) return known
-    // There before the request leaves, so that the next render does not send another.
-    const answer: Answer = { sync, value: known?.value }
-    answers.delete(key)
-    answers.set(key, answer)
-    if (answers.size > MAX_ANSWERS) answers.delete(answers.keys().next().value as string)
-    void client
-      .request('GET', path)
-      .then((value) => {
-        answer.value = value
-      })
-      .catch((error: Error) => {
-        answer.error = client.errorText(error)
-      })
-      .finally(client.render)
-    return answer
-  }
-
   function served<Kind extends keyof Reports>(kind: Kind, filters: ReportFilters): Served<Reports[Kind]> {
     const local = () => counted(kind, filters)
     if (covers(filters.from)) return { value: local() }
     const notice = hindrance()
     if (notice) return { value: local(), notice }
-    const { value, error } = ask(JSON.stringify([kind, filters]), withParams('/api/reports', { ...filters, kind }))
+    const { value, error } = ask<Reports[Kind]>(withParams('/api/reports', { ...filters, kind }))
     if (error) return { value: local(), notice: t('history.serverFailed', { error }) }
-    if (value) return { value: value as Reports[Kind] }
+    if (value) return { value }
     return { value: local(), notice: t('history.serverLoading'), pending: true }
   }
 

@@ -43,11 +43,10 @@ export function createRejectionsPanel(client: PanelClient, online: () => boolean
   }
 
   return function rejectionsPanel(): Markup {
-    const { demo, principal, lastSync = '', rejected = [], deviceId } = client.envelope ?? {}
-    const { activeStore } = client.page
+    const { demo, principal, rejected = [], deviceId } = client.envelope ?? {}
     const server = !demo && principal?.kind === 'owner' && online()
     const { rows, error } = server
-      ? rejectionList(`/api/rejections?storeId=${encodeURIComponent(activeStore)}`, lastSync)
+      ? rejectionList(`/api/rejections?storeId=${encodeURIComponent(client.page.activeStore)}`)
       : { rows: demo ? [] : rejected.map((row) => localRow(row, deviceId)), error: '' }
     const help = t(server ? 'syncStatus.consoleHelp' : 'syncStatus.consoleLocal')
     return html`<section class="rejections-panel" data-rejections="${server ? 'server' : 'local'}"><h3>${t('syncStatus.consoleTitle')}</h3><p class="muted">${help}</p>${body(rows, error)}</section>`

@@ -10,6 +10,7 @@ import { type Content, html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow, statusLine, type Tone } from '../../ui/kit.ts'
 import { notice, skeleton } from '../../ui/states.ts'
+import { createEachSync, type Told } from '../each-sync.ts'
 import { compareVersions } from '../version.ts'
 import { explainPurpose, purposeField, purposeName } from './device-purpose.ts'
 
@@ -47,21 +48,14 @@ interface FleetView {
   totals?: { devices?: number }
 }
 
-interface Entry {
-  storeId: string
-  lastSync: string
-  pending: boolean
-  data: FleetView | null
-  error: string
-}
-
+const FLEET = '/api/fleet'
 const CAPABILITIES = ['tcp', 'usb', 'bluetooth', 'system'] as const
 const SIGNS = new Map<unknown, string>([
   [true, '✓'],
   [false, '✗'],
 ])
 
-type PanelClient = Pick<Client, 'state' | 'envelope' | 'page' | 'request' | 'errorText' | 'role' | OpensSheets>
+type PanelClient = Pick<Client, 'state' | 'envelope' | 'request' | 'errorText' | 'role' | OpensSheets>
 
 export interface FleetPanelDeps {
   online(): boolean
@@ -70,27 +64,8 @@ export interface FleetPanelDeps {
 }
 
 export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
-  let entry: Entry | null = null
-
-  async function read(asked: Entry): Promise<void> {
-    try {
-      asked.data = (await client.request('GET', '/api/fleet')) as FleetView
-    } catch (error) {
-      asked.error = client.errorText(error)
-    }
-    asked.pending = false
-    if (entry === asked) client.render()
-  }
-
-  /** Asked anew after a sync, and for another shop; what is known of this one stands until the answer comes. */
-  function load(): Entry {
-    const [storeId, lastSync] = [client.page.activeStore, client.envelope?.lastSync ?? '']
-    if (entry?.storeId !== storeId) entry = null
-    if (entry?.lastSync === lastSync) return entry
-    entry = { storeId, lastSync, pending: true, data: entry?.data ?? null, error: '' }
-    void read(entry)
-    return entry
-  }
+  const { ask, forget } = createEachSync(client)
+  const load = () => ask<FleetView>(FLEET)
 
   function flags({ active, stale, toRecover, report, pending = {} }: FleetDevice): Markup[] {
     const { quarantined = 0, printToCheck = 0 } = pending
@@ -159,9 +134,9 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     ]
   }
 
-  function body({ data, error }: Entry): Content {
+  function body({ value, error }: Told<FleetView>): Content {
     const failed = error && notice(t('fleet.failed', { error }), 'error')
-    if (data) return [failed, figures(data)]
+    if (value) return [failed, figures(value)]
     if (failed) return failed
     return html`<p class="muted" role="status">${t('fleet.loading')}</p>${skeleton('rows', 2)}`
   }
@@ -175,12 +150,12 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
   async function savePurpose(form: HTMLFormElement, { id, name = id }: FleetDevice): Promise<void> {
     const profile = formText(form, 'profile') as DeviceProfile
     await client.request('POST', '/api/devices/profile', { deviceId: id, profile })
-    entry = null
+    forget(FLEET)
     sheetDone(client, t('device.profile.saved', { device: name, name: purposeName(profile) }))
   }
 
   function editPurpose(id: string | undefined): void {
-    const device = entry?.data?.devices?.find((row) => row.id === id)
+    const device = load().value?.devices?.find((row) => row.id === id)
     if (!device) return
     const chosen = device.nextProfile ?? device.profile ?? 'till'
     client.showModal(device.name || t('device.purpose'), purposeField(chosen), (form) => savePurpose(form, device), {
@@ -208,7 +183,7 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
   /** How the owner calls it; nothing where nobody asked the server yet. */
   function deviceName(id: string): string | undefined {
     if (!owns() || !deps.online()) return undefined
-    return load().data?.devices?.find((device) => device.id === id)?.name
+    return load().value?.devices?.find((device) => device.id === id)?.name
   }
 
   const actions: ActionTable = { 'device-purpose': ({ dataset }) => editPurpose(dataset.id) }

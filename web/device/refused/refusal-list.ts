@@ -1,7 +1,7 @@
 import { isPlainObject } from '../../../shared/core/validate.ts'
 import type { RefusalRow } from '../../../shared/wire/refusal-row.ts'
+import { createEachSync } from '../each-sync.ts'
 import type { RejectedRow } from '../envelope.ts'
-import type { ServerRequest } from '../transport.ts'
 
 export function localRow(row: RejectedRow, deviceId = ''): RefusalRow {
   const { id, command, code, message, status, at, sale, part, resolution } = row
@@ -22,35 +22,12 @@ export function localRow(row: RejectedRow, deviceId = ''): RefusalRow {
   }
 }
 
-export interface RejectionEntry {
-  path: string
-  lastSync: string
-  pending: boolean
-  rows: RefusalRow[] | null
-  error: string
-}
-
-/** Reads the server's log once for each sync, and draws again when it has come; until then, what it said before stands. */
-export function createRejectionList({ request, render }: { request: ServerRequest; render(): void }) {
-  let current: RejectionEntry | null = null
-
-  return function rejectionList(path: string, lastSync: string): RejectionEntry {
-    if (current?.path !== path) current = null
-    if (current?.lastSync === lastSync) return current
-    const entry: RejectionEntry = { path, lastSync, pending: true, rows: current?.rows ?? null, error: '' }
-    current = entry
-    void request('GET', path)
-      .then((answer) => {
-        const rows = isPlainObject(answer) ? answer.rows : null
-        entry.rows = Array.isArray(rows) ? rows : []
-      })
-      .catch((error: Error) => {
-        entry.error = error.message
-      })
-      .then(() => {
-        entry.pending = false
-        if (current === entry) render()
-      })
-    return entry
+/** The server's log of the refusals of every till; no rows until it has told them. */
+export function createRejectionList(client: Parameters<typeof createEachSync>[0]) {
+  const { ask } = createEachSync(client)
+  return function rejectionList(path: string): { rows: RefusalRow[] | null; error: string } {
+    const { value, error = '' } = ask(path)
+    const rows = isPlainObject(value) && Array.isArray(value.rows) ? value.rows : []
+    return { rows: value === undefined ? null : rows, error }
   }
 }
