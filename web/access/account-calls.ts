@@ -1,4 +1,5 @@
 import type { Client } from '../app/client.ts'
+import { watchPresses } from '../app/watch-presses.ts'
 import { codeOf } from '../device/failure.ts'
 import { t, tIf } from '../i18n.ts'
 
@@ -10,7 +11,7 @@ export function failText(error: unknown): string {
   return (code && tIf(`error.${code}`)) || (error instanceof Error ? error.message : String(error))
 }
 
-export function createAccountCalls(client: Pick<Client, 'request' | 'toast'>) {
+export function createAccountCalls(client: Pick<Client, 'page' | 'request' | 'toast'>) {
   /** Fails with the words that the open sheet shows. */
   async function call<T>(method: string, path: string, body?: object): Promise<T> {
     try {
@@ -24,5 +25,17 @@ export function createAccountCalls(client: Pick<Client, 'request' | 'toast'>) {
   const post = <T>(path: string, body: object) => call<T>('POST', path, body)
   const tellFailure = (error: unknown) => client.toast(failText(error), { error: true })
 
-  return { get, post, tellFailure }
+  /** What a sheet is to show; nothing where it can't be read, or whoever asked has gone on meanwhile. */
+  async function toShow<T>(asked: Promise<T>): Promise<T | null> {
+    const goneOn = watchPresses(client.page)
+    try {
+      const found = await asked
+      return goneOn() ? null : found
+    } catch (error) {
+      tellFailure(error)
+      return null
+    }
+  }
+
+  return { get, post, tellFailure, toShow }
 }

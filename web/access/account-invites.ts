@@ -32,7 +32,7 @@ const LINK_LANGUAGES = [
 type InviteClient = Pick<Client, 'envelope' | 'state' | 'page' | 'role' | 'request' | OpensSheets>
 
 export function createAccountInvites(client: InviteClient) {
-  const { get, post, tellFailure } = createAccountCalls(client)
+  const { get, post, tellFailure, toShow } = createAccountCalls(client)
   const invitable = () => client.role() === 'owner' && !client.envelope?.demo
 
   function inviteRow(): Content {
@@ -99,14 +99,9 @@ export function createAccountInvites(client: InviteClient) {
   /** @public */
   async function inviteSheet(): Promise<void> {
     if (!invitable()) return void client.toast(t('auth.ownerOnly'), { error: true })
-    const goneOn = watchPresses(client.page)
-    let invites: Invitation[]
-    try {
-      invites = (await get<{ invites: Invitation[] }>('invites')).invites
-    } catch (error) {
-      return void tellFailure(error)
-    }
-    if (goneOn()) return
+    const found = await toShow(get<{ invites: Invitation[] }>('invites'))
+    if (!found) return
+    const { invites } = found
     const rows = invites.length ? listGroup(invites.map(invitationRow)) : t('invite.none')
     const body = [newInvitation(), storeSwitches(), fieldGroup(t('invite.pending'), rows)]
     client.showModal(t('invite.title'), body, invite, { submit: t('invite.send'), name: 'account-invites' })

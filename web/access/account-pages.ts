@@ -3,12 +3,11 @@ import { passwordIssue } from '../../shared/wire/password-rule.ts'
 import { codeOf, type Failure, failure } from '../device/failure.ts'
 import { askShop } from '../device/own-answer.ts'
 import { type TextKey, t, tIf } from '../i18n.ts'
-import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { brand } from './launch.ts'
-import { TYPED_SECRET } from './password-fields.ts'
+import { accountField, secretField } from './password-fields.ts'
 
 /** The pages that the links in mails lead to. They need no workspace, and store nothing. */
 
@@ -79,16 +78,11 @@ export function createAccountPage({ root, token, post, home }: AccountPageDeps) 
     card(text('doneTitle'), html`${notice(t(`accountPage.${kind}.done`, { account }), 'ok')}${toSignIn()}`)
 
   function fields(): Content {
-    const own = { required: true, full: true, attrs: TYPED_SECRET }
     if (kind === 'verify') return ''
-    if (kind === 'forgot') {
-      return field('account', t('consoleLogin.account'), '', 'text', { ...own, autocomplete: 'username' })
-    }
-    const secret = { ...own, autocomplete: 'new-password' }
-    const help = t('accountPage.passwordHelp')
+    if (kind === 'forgot') return accountField()
     return [
-      field('newPassword', t('accountPage.password'), '', 'password', { ...secret, help }),
-      field('confirmPassword', t('accountPage.confirm'), '', 'password', secret),
+      secretField('newPassword', t('accountPage.password'), 'new-password', t('accountPage.passwordHelp')),
+      secretField('confirmPassword', t('accountPage.confirm'), 'new-password'),
     ]
   }
 

@@ -1,8 +1,8 @@
 import { runsShop } from '../../shared/access/roles.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { watchPresses } from '../app/watch-presses.ts'
-import { formatDate, t } from '../i18n.ts'
+import { formatDate, type TextKey, t } from '../i18n.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -10,7 +10,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { chips, listGroup, listRow, statusLine, textButton } from '../ui/kit.ts'
 import { createAccountCalls } from './account-calls.ts'
 import { currentPasswordField } from './password-fields.ts'
-import { codeField, readCode, recoveryBody, setupBody } from './two-factor.ts'
+import { codeField, codeSheet, readCode, setupBody, showRecoveryCodes } from './two-factor.ts'
 
 /** Where an owner or a manager looks after their account, and the owner after everybody's. */
 
@@ -53,15 +53,12 @@ interface Overview {
   failed?: FailedRow[]
 }
 
-type SecurityClient = Pick<
-  Client,
-  'state' | 'envelope' | 'page' | 'role' | 'request' | 'showModal' | 'closeModal' | 'toast'
->
+type SecurityClient = Pick<Client, 'state' | 'envelope' | 'page' | 'role' | 'request' | OpensSheets>
 
 const joined = (...parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(' · ')
 
 export function createAccountSecurity(client: SecurityClient) {
-  const { get, post, tellFailure } = createAccountCalls(client)
+  const { get, post, tellFailure, toShow } = createAccountCalls(client)
   const allowed = () => runsShop(client.role()) && !client.envelope?.demo
 
   function securityRow(): Content {
@@ -157,14 +154,8 @@ export function createAccountSecurity(client: SecurityClient) {
   /** @public */
   async function securitySheet(): Promise<void> {
     if (!allowed()) return void client.toast(t('auth.ownerOnly'), { error: true })
-    const goneOn = watchPresses(client.page)
-    let overview: Overview
-    try {
-      overview = await get<Overview>('security')
-    } catch (error) {
-      return void tellFailure(error)
-    }
-    if (goneOn()) return
+    const overview = await toShow(get<Overview>('security'))
+    if (!overview) return
     const { twoFactor, sessions, policy, members, failed } = overview
     const own = twoFactor && [ownTwoFactor(twoFactor), ownSessions(sessions)]
     const body = [own, members && everybody(policy, members), failed && failedSignIns(failed)]
@@ -176,16 +167,12 @@ export function createAccountSecurity(client: SecurityClient) {
       client.closeModal()
       await securitySheet()
     }
-    client.showModal(t('twoFactor.recoveryTitle'), recoveryBody(codes), done, {
-      submit: t('twoFactor.recoverySaved'),
-      name: 'two-factor-recovery',
-    })
+    showRecoveryCodes(client, codes, done)
   }
 
   interface Codes {
     recoveryCodes: string[]
   }
-  const CODE = { autofocus: '[name="twoFactorCode"]' } as const
 
   function confirmSetup({ secret, uri }: { secret: string; uri: string }): void {
     const submit = async (form: HTMLFormElement) => {
@@ -193,11 +180,7 @@ export function createAccountSecurity(client: SecurityClient) {
       showCodes(recoveryCodes)
       client.toast(t('security.enabled'))
     }
-    client.showModal(t('security.turnOn'), setupBody(secret, uri), submit, {
-      ...CODE,
-      submit: t('twoFactor.verify'),
-      name: 'two-factor-setup',
-    })
+    client.showModal(t('security.turnOn'), setupBody(secret, uri), submit, codeSheet('two-factor-setup'))
   }
 
   function turnOn(): void {
@@ -216,7 +199,7 @@ export function createAccountSecurity(client: SecurityClient) {
     const submit = async (form: HTMLFormElement) =>
       showCodes((await post<Codes>('2fa/recovery', { code: readCode(form) })).recoveryCodes)
     const body = html`<p>${t('security.newCodesIntro')}</p>${codeField()}`
-    const options = { ...CODE, submit: t('security.newCodes'), name: 'two-factor-renew' }
+    const options = { ...codeSheet('two-factor-renew'), submit: t('security.newCodes') }
     client.showModal(t('security.newCodes'), body, submit, options)
   }
 
@@ -246,38 +229,23 @@ export function createAccountSecurity(client: SecurityClient) {
     await sheet()
   }
 
+  const said = (asked: Promise<unknown>, done: TextKey) => asked.then(() => t(done))
   const endedText = ({ ended }: { ended: number }) => t('security.endedCount', { count: ended })
   const endOthers = async () => endedText(await post('sessions/revoke', { scope: 'others' }))
 
   function endSession({ dataset: { id, staff } }: HTMLElement): Promise<void> {
-    const work = async () => {
-      await post('sessions/revoke', { id, ...(staff && { staffId: staff }) })
-      return t('security.ended')
-    }
+    const work = () => said(post('sessions/revoke', { id, ...(staff && { staffId: staff }) }), 'security.ended')
     return atOnce(work, staff ? () => memberSheet(staff) : securitySheet)
   }
 
-  function setPolicy({ dataset }: HTMLElement): Promise<void> {
-    const work = async () => {
-      await post('2fa/policy', { required: dataset.id })
-      return t('security.policySaved')
-    }
-    return atOnce(work, securitySheet)
-  }
+  const setPolicy = ({ dataset }: HTMLElement): Promise<void> =>
+    atOnce(() => said(post('2fa/policy', { required: dataset.id }), 'security.policySaved'), securitySheet)
 
   /** @public */
   async function memberSheet(staffId: string): Promise<void> {
-    const goneOn = watchPresses(client.page)
-    let found: [{ sessions: SessionRow[] }, Overview]
-    try {
-      found = await Promise.all([
-        get<{ sessions: SessionRow[] }>(`sessions?staffId=${encodeURIComponent(staffId)}`),
-        get<Overview>('security'),
-      ])
-    } catch (error) {
-      return void tellFailure(error)
-    }
-    if (goneOn()) return
+    const sessionsOf = get<Pick<Overview, 'sessions'>>(`sessions?staffId=${encodeURIComponent(staffId)}`)
+    const found = await toShow(Promise.all([sessionsOf, get<Overview>('security')]))
+    if (!found) return
     const [{ sessions }, { members = [] }] = found
     const { name = staffId, twoFactor = false } = members.find((member) => member.staffId === staffId) ?? {}
     const step = (title: string, subtitle: string, action: string, icon?: Markup) =>
@@ -310,10 +278,7 @@ export function createAccountSecurity(client: SecurityClient) {
   }
 
   function resetMember({ dataset: { id = '' } }: HTMLElement): void {
-    const work = async () => {
-      await post('2fa/reset', { staffId: id })
-      return t('security.resetDone')
-    }
+    const work = () => said(post('2fa/reset', { staffId: id }), 'security.resetDone')
     confirmed('security-member-reset', t('security.reset'), t('security.resetConfirm'), id, work)
   }
 

@@ -1,41 +1,33 @@
 import { findById } from '../../shared/core/validate.ts'
 import { ACCOUNT_PASSWORD_MIN, passwordLength } from '../../shared/wire/password-rule.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { codeOf, failure } from '../device/failure.ts'
-import { pendingForServer } from '../device/refused/quarantine.ts'
+import { pendingForServer, refuseLoss } from '../device/refused/quarantine.ts'
 import type { ServerError } from '../device/transport.ts'
 import { type TextKey, t } from '../i18n.ts'
-import { clearRefusal, showRefusal } from '../shell/form-check.ts'
-import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { emptyField, formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { accountSession } from './account-session.ts'
-import { currentPasswordField, newPasswordFields, readNewPassword, TYPED_SECRET } from './password-fields.ts'
+import {
+  accountField,
+  currentPasswordField,
+  newPasswordFields,
+  readNewPassword,
+  secretField,
+} from './password-fields.ts'
 import { hostedServer, PORTAL_URL, signupUrl } from './portal.ts'
 import type { Session } from './session.ts'
-import { codeField, readCode, recoveryBody, setupBody } from './two-factor.ts'
+import { codeField, codeSheet, readCode, setupBody, showRecoveryCodes } from './two-factor.ts'
 
 /** An owner or a manager opens the office in a browser with an account of their own, until the server ends it. */
 
 export const SESSION_ENDED: readonly string[] = ['SESSION_EXPIRED', 'SESSION_REVOKED', 'SESSION_INVALID']
 
-type AccountClient = Pick<
-  Client,
-  | 'envelope'
-  | 'request'
-  | 'persist'
-  | 'sync'
-  | 'render'
-  | 'showModal'
-  | 'closeModal'
-  | 'showError'
-  | 'errorText'
-  | 'uid'
->
+type AccountClient = Pick<Client, 'envelope' | 'request' | 'persist' | 'sync' | 'showError' | 'uid' | OpensSheets>
 
 export interface AccountDeps {
   connect: Session['connect']
@@ -67,18 +59,8 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
 
   function section(): Markup {
     const again = blocked()
-    const own = { required: true, full: true }
-    const account = field('account', t('consoleLogin.account'), again ? identifier() : '', 'text', {
-      ...own,
-      autocomplete: 'username',
-      help: t('consoleLogin.accountHelp'),
-      attrs: TYPED_SECRET,
-    })
-    const password = field('accountPassword', t('consoleLogin.password'), '', 'password', {
-      ...own,
-      autocomplete: 'current-password',
-      attrs: TYPED_SECRET,
-    })
+    const account = accountField(again ? identifier() : '', t('consoleLogin.accountHelp'))
+    const password = secretField('accountPassword', t('consoleLogin.password'), 'current-password')
     return html`<form id="account-login-form" class="launch-form">
       ${again && notice(t(`error.${ended?.code}` as TextKey), 'warn', { icon: 'lock' })}
       <h2>${t('consoleLogin.title')}</h2>
@@ -112,20 +94,10 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
       await resume(principal)
       return
     }
-    const count = pendingForServer(envelope)
-    if (count) {
-      await client.request('DELETE', '/api/session').catch(() => undefined)
-      throw failure('consoleLogin.otherPending', {}, { count })
-    }
+    if (pendingForServer(envelope)) await client.request('DELETE', '/api/session').catch(() => undefined)
+    refuseLoss(envelope, 'consoleLogin.otherPending')
     reset()
     await deps.connect({ signedIn: principal })
-  }
-
-  function showRecoveryCodes(codes: readonly string[]): void {
-    client.showModal(t('twoFactor.recoveryTitle'), recoveryBody(codes), client.closeModal, {
-      submit: t('twoFactor.recoverySaved'),
-      name: 'two-factor-recovery',
-    })
   }
 
   async function verifyCode(form: HTMLFormElement, challenge: string): Promise<void> {
@@ -134,8 +106,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
       const body = { challenge, code: readCode(form) }
       answer = (await client.request('POST', '/api/session/account/2fa', body)) as SignInAnswer
     } catch (error) {
-      const typed = form.querySelector<HTMLInputElement>('[name="twoFactorCode"]')
-      if (typed) typed.value = ''
+      emptyField(form, 'twoFactorCode')
       if (codeOf(error) !== 'TWO_FACTOR_EXPIRED') throw error
       client.closeModal()
       client.render()
@@ -144,8 +115,8 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
     }
     client.closeModal()
     // Two-step verification is on by now, whether or not the workspace opens: the codes show this once.
-    const showCodes = () => answer.recoveryCodes?.length && showRecoveryCodes(answer.recoveryCodes)
-    await finish(answer.principal).finally(showCodes)
+    const { recoveryCodes: codes } = answer
+    await finish(answer.principal).finally(() => codes?.length && showRecoveryCodes(client, codes, client.closeModal))
   }
 
   async function secondStep({ twoFactor, challenge }: Challenge): Promise<void> {
@@ -155,12 +126,8 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
       const { secret, uri } = setup as { secret: string; uri: string }
       body = html`<p>${t('twoFactor.enrollIntro')}</p>${setupBody(secret, uri)}`
     }
-    client.showModal(t('twoFactor.stepTitle'), body, (form) => verifyCode(form, challenge), {
-      kind: 'sheet',
-      submit: t('twoFactor.verify'),
-      name: 'two-factor-step',
-      autofocus: '[name="twoFactorCode"]',
-    })
+    const options = { ...codeSheet('two-factor-step'), kind: 'sheet' } as const
+    client.showModal(t('twoFactor.stepTitle'), body, (form) => verifyCode(form, challenge), options)
   }
 
   async function openAccount(account: string, password: string): Promise<SignInAnswer> {
@@ -172,25 +139,20 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
   }
 
   async function signIn(form: HTMLFormElement): Promise<void> {
-    const button = form.querySelector<HTMLButtonElement>('[type="submit"]')
-    const password = form.querySelector<HTMLInputElement>('[name="accountPassword"]')
-    clearRefusal(form)
-    if (button) button.disabled = true
+    const empty = () => emptyField(form, 'accountPassword')
     try {
       const { account, accountPassword } = formValues(form)
       const answer = await openAccount(String(account ?? '').trim(), String(accountPassword ?? ''))
       if (answer.twoFactor) {
-        if (password) password.value = ''
-        if (button) button.disabled = false
+        empty()
         await secondStep({ twoFactor: answer.twoFactor, challenge: answer.challenge ?? '' })
         return
       }
       await finish(answer.principal)
     } catch (error) {
       // What nobody has judged may still be right.
-      if (password && (error as ServerError).status !== undefined) password.value = ''
-      if (button) button.disabled = false
-      showRefusal(form, error, client)
+      if ((error as ServerError).status !== undefined) empty()
+      throw error
     }
   }
 

@@ -1,12 +1,12 @@
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { codeOf, failure } from '../device/failure.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
-import { pendingForServer } from '../device/refused/quarantine.ts'
+import { refuseLoss } from '../device/refused/quarantine.ts'
 import { t } from '../i18n.ts'
 import { showRefusal } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
-import { formText, formValues } from '../ui/forms.ts'
+import { emptyField, formText, formValues } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow } from '../ui/kit.ts'
@@ -24,7 +24,7 @@ import {
 import type { ServerAccess } from './server-access.ts'
 import type { Session } from './session.ts'
 import { type Candidate, candidatesOf } from './sign-in-answer.ts'
-import { codeField, readCode } from './two-factor.ts'
+import { codeField, codeSheet, readCode } from './two-factor.ts'
 
 /** The Android app makes itself a till with its owner's account. It knows no server yet, and asks the portal. */
 
@@ -40,10 +40,7 @@ const DEAD: readonly unknown[] = [
   'TWO_FACTOR_LOCKED',
 ]
 
-type SigninClient = Pick<
-  Client,
-  'envelope' | 'state' | 'request' | 'showModal' | 'closeModal' | 'toast' | 'showError' | 'errorText' | 'uid'
->
+type SigninClient = Pick<Client, 'envelope' | 'state' | 'request' | 'showError' | 'errorText' | 'uid' | OpensSheets>
 
 export interface AppSigninDeps {
   page: Document
@@ -175,9 +172,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
     if (!EMAIL.test(email)) throw failure('signin.emailRequired')
     if (!signinPassword) throw failure('signin.passwordRequired')
     try {
-      // Another server is another workspace: what still waits here would never arrive.
-      const count = pendingForServer(client.envelope)
-      if (count) throw failure('enroll.serverOutbox', {}, { count })
+      refuseLoss(client.envelope)
       const deviceId = bridge.config().deviceId || client.uid()
       const answer = await portal('/api/app/signin', { email, password: signinPassword, deviceId })
       const choices = candidatesOf(answer)
@@ -188,8 +183,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
       else enter(only)
     } catch (error) {
       flow = null
-      const password = passwordIn(form)
-      if (password) password.value = ''
+      emptyField(form, 'signinPassword')
       throw error
     }
   }
@@ -236,18 +230,13 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
         }
         chooseStore({ ...entry, workspace: known })
       } catch (error) {
-        const typed = form.querySelector<HTMLInputElement>('[name="twoFactorCode"]')
-        if (typed) typed.value = ''
+        emptyField(form, 'twoFactorCode')
         throw error
       }
     }
     const line = workspace.name && html`<p>${t('signin.workspaceLine', { name: workspace.name })}</p>`
     const body = html`<p>${t('twoFactor.verifyIntro')}</p>${line}${codeField()}`
-    client.showModal(t('twoFactor.stepTitle'), body, submit, {
-      submit: t('twoFactor.verify'),
-      name: 'app-signin-2fa',
-      autofocus: '[name="twoFactorCode"]',
-    })
+    client.showModal(t('twoFactor.stepTitle'), body, submit, codeSheet('app-signin-2fa'))
   }
 
   function chooseStore(entry: Candidate): void {
@@ -299,8 +288,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
       const pin = String(signinPin ?? '')
       const wrong = !PIN_PATTERN.test(pin) ? 'edit.pinFormat' : pin !== signinPinConfirm && 'onboarding.pinMismatch'
       if (wrong) {
-        const again = form.querySelector<HTMLInputElement>('[name="signinPinConfirm"]')
-        if (again) again.value = ''
+        emptyField(form, 'signinPinConfirm')
         throw failure(wrong)
       }
       await enrol(pin)

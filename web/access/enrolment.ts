@@ -5,7 +5,7 @@ import type { Identity } from '../app/identity.ts'
 import { failure } from '../device/failure.ts'
 import { doInApp } from '../device/hardware/bridge.ts'
 import { clearMediaCache } from '../device/media.ts'
-import { pendingForServer } from '../device/refused/quarantine.ts'
+import { refuseLoss } from '../device/refused/quarantine.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
@@ -14,7 +14,7 @@ import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { parseEnrollLink } from './enroll-link.ts'
 import { givenBack } from './lent-device.ts'
-import { type AppBridge, type ServerAccess, serverKey } from './server-access.ts'
+import { type AppBridge, type EnrollAnswer, enrolled, type ServerAccess, serverKey } from './server-access.ts'
 import type { Session } from './session.ts'
 
 /** A code from the office makes this device a till, or the till again that it was before it lost its sign-in. */
@@ -32,24 +32,12 @@ export interface EnrolmentDeps {
   identity: Pick<Identity, 'applyBoundStore'>
 }
 
-interface EnrollAnswer {
-  token?: string
-  deviceId?: string
-  storeId?: string
-}
-
 export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   const { page, bridge, access } = deps
   let scanArmed = false
   let linkSeen = false
   /** The till that a code makes, until it has its shop. */
   let made: { code: string; deviceId: string; answer?: EnrollAnswer } | undefined
-
-  /** Another server is another workspace: what still waits here would never arrive. */
-  function refuseOtherServer(elsewhere: boolean): void {
-    const count = elsewhere ? pendingForServer(client.envelope) : 0
-    if (count) throw failure('enroll.serverOutbox', {}, { count })
-  }
 
   /** The till that this device is, also while somebody practises on it. What it sold and still holds is that till's. */
   function ownTill(): { deviceId: string; storeId: string | undefined } | undefined {
@@ -86,14 +74,13 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     const apiUrl = access.native() ? serverKey(values.apiUrl) : undefined
     const elsewhere = apiUrl !== undefined && apiUrl !== access.current()
     const till = elsewhere ? undefined : ownTill()
-    if (!till) refuseOtherServer(apiUrl === undefined || elsewhere)
+    if (!till && (apiUrl === undefined || elsewhere)) refuseLoss(client.envelope)
     // A code works once, for one device: where the network failed, only what hasn't arrived is asked for again.
     const newId = () => (access.native() && bridge.config().deviceId) || client.uid()
     if (made?.code !== code) made = { code, deviceId: till?.deviceId ?? newId() }
     const { deviceId } = made
     const body = { code, deviceId, ...(till ?? { name: String(values.name ?? '').trim() || t('enroll.defaultName') }) }
-    const answer = made.answer ?? ((await askAt(apiUrl, '/api/devices/enroll', body)) as EnrollAnswer)
-    if (!answer.token) throw failure('enroll.noToken')
+    const answer = made.answer ?? enrolled(await askAt(apiUrl, '/api/devices/enroll', body))
     made.answer = answer
     if (till) {
       await goOn(answer.token, apiUrl)
@@ -178,23 +165,19 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     if (code !== undefined) enrollWithCode('', code)
   }
 
-  /** The key of the whole business only proves who stands here: a till stays one, and doesn't keep it. */
-  async function tillKey(apiUrl: string | undefined, till: object, ownerKey: string): Promise<string> {
-    const answer = (await askAt(apiUrl, '/api/devices/enroll', { ...till, token: ownerKey })) as EnrollAnswer
-    if (!answer.token) throw failure('enroll.noToken')
-    return answer.token
-  }
-
   async function renewAccess(form: HTMLFormElement): Promise<void> {
     const values = formValues(form)
     const typed = String(values.token ?? '').trim()
     const apiUrl = access.native() ? serverKey(values.apiUrl) : undefined
     const elsewhere = apiUrl !== undefined && apiUrl !== access.current()
-    refuseOtherServer(elsewhere)
+    if (elsewhere) refuseLoss(client.envelope)
     const till = ownTill()
     // The app can't give back the key that it has: in its place, a mistyped one would lock everybody out of the till.
     if (!till && apiUrl !== undefined) await askAt(apiUrl, '/api/session', { token: typed })
-    const token = till ? await tillKey(apiUrl, till, typed) : typed
+    // The key of the whole business only proves who stands here: a till stays one, and doesn't keep it.
+    const { token } = till
+      ? enrolled(await askAt(apiUrl, '/api/devices/enroll', { ...till, token: typed }))
+      : { token: typed }
     if (elsewhere) {
       await deps.connect({ apiUrl, token, deviceId: till?.deviceId })
       client.closeModal()
@@ -202,14 +185,9 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   }
 
   function reconnect(): void {
-    const key = field('token', t('reconnect.token'), '', 'password', {
-      required: true,
-      full: true,
-      autocomplete: 'off',
-    })
     client.showModal(
       t('reconnect.title'),
-      html`${notice(t('reconnect.notice'))}${access.addressField()}${key}${ownTill() && ghost(t('enrollCode.enter'), 'enroll-code-entry', { icon: 'keypad' })}`,
+      html`${notice(t('reconnect.notice'))}${access.addressField()}${access.keyField(t('reconnect.token'))}${ownTill() && ghost(t('enrollCode.enter'), 'enroll-code-entry', { icon: 'keypad' })}`,
       renewAccess,
       { submit: t('login.connect'), cta: true, name: 'reconnect', autofocus: '[name="token"]' },
     )
@@ -228,12 +206,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   }
 
   function askOwner(): void {
-    const key = field('token', t('login.token'), '', 'password', {
-      required: true,
-      full: true,
-      autocomplete: 'off',
-      help: t('lock.ownerKeyHelp'),
-    })
+    const key = access.keyField(t('login.token'), t('lock.ownerKeyHelp'))
     client.showModal(t('lock.owner'), html`${notice(t('lock.ownerNotice'))}${key}`, ownerReturns, {
       submit: t('lock.open'),
       cta: true,

@@ -1,5 +1,5 @@
 import { t } from '../i18n.ts'
-import { field, languageLabel } from '../ui/fields.ts'
+import { languageLabel } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
@@ -32,10 +32,9 @@ export function createLaunch(deps: LaunchDeps) {
   const { page, access, enrolment, account, appSignin } = deps
 
   function ownerKeyForm(): Markup {
-    const options = { required: true, full: true, autocomplete: 'off', help: t('login.tokenHelp') }
     return html`<form id="login-form" class="launch-form">
       <p id="login-error" class="modal-error" role="alert" hidden></p>
-      ${access.addressField()}${field('token', t('login.token'), '', 'password', options)}
+      ${access.addressField()}${access.keyField(t('login.token'), t('login.tokenHelp'))}
       <button type="submit" class="ghost">${t('login.connect')}</button>
     </form>`
   }
@@ -62,7 +61,7 @@ export function createLaunch(deps: LaunchDeps) {
       ${finePrint(!ended && account.signupLink())}</main>`
   }
 
-  function renderLogin(): void {
+  return function renderLogin(): void {
     const root = page.getElementById('app')
     if (!root) return
     if (access.native()) {
@@ -73,6 +72,4 @@ export function createLaunch(deps: LaunchDeps) {
     redraw(root, inBrowser(ended))
     if (!ended) enrolment.followEnrollLink()
   }
-
-  return { renderLogin }
 }

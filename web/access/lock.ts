@@ -1,13 +1,16 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
+import { appRoot } from '../device/app-root.ts'
 import { t } from '../i18n.ts'
 import { clearRefusal } from '../shell/form-check.ts'
 import { type Content, html } from '../ui/html.ts'
+import { uiIcon } from '../ui/icons.ts'
 import { ghost, primary } from '../ui/kit.ts'
-import { drawDisplayDevice } from './display-device.ts'
 import type { Enrolment } from './enrolment.ts'
+import { brand, languagePicker } from './launch.ts'
 import { isOwnersDevice } from './lent-device.ts'
 import { drawLock, LOCK_FORM } from './lock-screen.ts'
+import { redraw } from './redraw.ts'
 
 export interface LockDeps {
   page: Document
@@ -18,11 +21,26 @@ export interface LockDeps {
 
 type LockClient = Pick<Client, 'envelope' | 'state' | 'page' | 'networkDown' | 'serverHeard'>
 
+/** A device that faces the customers: nobody signs in there. It leads to the page that a till is paired with. */
+function drawDisplayDevice(root: Element, place: string): void {
+  redraw(
+    root,
+    html`<main class="lock" data-screen="display-device">
+      <section class="lock-side">${brand(place)}<h1>${t('device.profile.display')}</h1><p>${t('device.profile.display.help')}</p></section>
+      <section class="lock-card">
+        <div class="lock-head"><h2>${t('device.display.pair')}</h2>${languagePicker()}</div>
+        <p>${t('device.display.how')}</p>
+        <a class="primary full" href="${appRoot()}?mode=display">${t('device.display.open')}${uiIcon('chevron')}</a>
+      </section>
+    </main>`,
+  )
+}
+
 export function createDeviceLock(client: LockClient, deps: LockDeps) {
   const { page } = deps
   let wasSignedOut = false
 
-  function renderDeviceLock(): void {
+  return function renderDeviceLock(): void {
     const root = page.getElementById('app')
     // While a PIN is checked, its form must stay to show the answer.
     if (!root || page.getElementById(LOCK_FORM)?.dataset.busy) return
@@ -45,6 +63,4 @@ export function createDeviceLock(client: LockClient, deps: LockDeps) {
     wasSignedOut = signedOut
     deps.enrolment.followEnrollLink()
   }
-
-  return { renderDeviceLock }
 }

@@ -11,6 +11,11 @@ export type LoginDeps = EnrolmentDeps & Omit<LaunchDeps, 'enrolment' | 'notKept'
 
 export function createLoginUI(client: LoginClient, deps: LoginDeps) {
   const enrolment = createEnrolment(client, deps)
-  const launch = createLaunch({ ...deps, enrolment, notKept: () => client.page.notKept })
-  return { ...enrolment, ...launch, ...createDeviceLock(client, { ...deps, enrolment }), languagePicker }
+  const renderLogin = createLaunch({ ...deps, enrolment, notKept: () => client.page.notKept })
+  return {
+    ...enrolment,
+    renderLogin,
+    renderDeviceLock: createDeviceLock(client, { ...deps, enrolment }),
+    languagePicker,
+  }
 }

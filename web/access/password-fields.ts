@@ -10,15 +10,25 @@ import { html, type Markup } from '../ui/html.ts'
 /** The keyboard must not correct what nobody sees. */
 export const TYPED_SECRET = html`autocapitalize="none" spellcheck="false"`
 
-const secret = (name: string, label: string, autocomplete: string, help?: string): Markup =>
+export const secretField = (name: string, label: string, autocomplete: string, help?: string): Markup =>
   field(name, label, '', 'password', { required: true, full: true, autocomplete, help, attrs: TYPED_SECRET })
 
+/** Whom the account belongs to, as they type it. */
+export const accountField = (value = '', help?: string): Markup =>
+  field('account', t('consoleLogin.account'), value, 'text', {
+    required: true,
+    full: true,
+    autocomplete: 'username',
+    help,
+    attrs: TYPED_SECRET,
+  })
+
 export const currentPasswordField = (): Markup =>
-  secret('currentPassword', t('staff.password.current'), 'current-password')
+  secretField('currentPassword', t('staff.password.current'), 'current-password')
 
 export const newPasswordFields = (): Markup[] => [
-  secret('newPassword', t('staff.password.new'), 'new-password', t('staff.password.newHelp')),
-  secret('confirmPassword', t('staff.password.confirm'), 'new-password'),
+  secretField('newPassword', t('staff.password.new'), 'new-password', t('staff.password.newHelp')),
+  secretField('confirmPassword', t('staff.password.confirm'), 'new-password'),
 ]
 
 /** What the sheet sends, once both new ones agree. */

@@ -1,6 +1,7 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
 import { codeOf, failure } from '../device/failure.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
+import { createTurns } from '../device/turns.ts'
 import type { TextKey } from '../i18n.ts'
 
 /**
@@ -76,7 +77,7 @@ function counted(before: LockoutRecord, now: number, operation: Operation): Lock
 const unavailable = (key: TextKey) => failure(key, { code: 'PIN_LOCKOUT_UNAVAILABLE' })
 
 export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
-  let queue: Promise<unknown> = Promise.resolve()
+  const turns = createTurns()
 
   function inBrowser(operation: Operation, name: string): PinLock {
     try {
@@ -128,9 +129,8 @@ export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
 
   function inTurn(operation: Operation, staffId = ''): Promise<PinLock> {
     const work = async () => both(operation, staffId)
-    const run = queue.then(() => (locks ? (locks.request(RECORD, work) as Promise<PinLock>) : work()))
-    queue = run.catch(() => undefined)
-    return run.catch((error) => {
+    const run = () => (locks ? (locks.request(RECORD, work) as Promise<PinLock>) : work())
+    return turns.inTurn(run).catch((error) => {
       throw codeOf(error) === 'PIN_LOCKOUT_UNAVAILABLE' ? error : unavailable('pin.lockInvalid')
     })
   }

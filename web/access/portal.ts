@@ -1,5 +1,6 @@
 import type { AppConfig } from '../device/hardware/bridge.ts'
 import { type NoteStore, notesOf } from '../device/notes.ts'
+import { serverKey as bare } from './server-access.ts'
 
 /** The platform's public server: it finds the workspaces of an account, and opens new ones. */
 
@@ -7,10 +8,6 @@ export const PORTAL_URL = 'https://tobrena.example'
 const LAST_SIGN_IN = 'tobrena-app-signin'
 const ADDRESS = /^https?:\/\/[^/]/
 
-const bare = (address: unknown) =>
-  String(address ?? '')
-    .trim()
-    .replace(/\/+$/, '')
 const parsed = (address: string) => (URL.canParse(address) ? new URL(address) : null)
 
 export function portalBase({ portalUrl }: AppConfig): string {

@@ -67,21 +67,18 @@ export function createRolesUI(client: RolesClient) {
       .join(' · ')
   }
 
+  const roleRow = (role: Role, subtitle: string, action: string): Markup =>
+    listRow({ avatar: roleLabel(role), title: roleLabel(role), subtitle, action, id: role.id })
+
   function list(): Markup {
-    const rows = roles().map((role) => {
-      const label = roleLabel(role)
-      return listRow({ avatar: label, title: label, subtitle: subtitleOf(role), action: 'edit-role', id: role.id })
-    })
+    const rows = roles().map((role) => roleRow(role, subtitleOf(role), 'edit-role'))
     return html`${notice(t('roles.hint'))}${listGroup(rows)}`
   }
 
   function chooseSource(): void {
     const rows = roles()
       .filter((role) => role.active !== false && role.base !== 'owner')
-      .map((role) => {
-        const label = roleLabel(role)
-        return listRow({ avatar: label, title: label, subtitle: baseName(role), action: 'duplicate-role', id: role.id })
-      })
+      .map((role) => roleRow(role, baseName(role), 'duplicate-role'))
     const body = html`<p>${t('roles.copyHint')}</p>${listGroup(rows)}`
     client.showModal(t('roles.new'), body, null, { footer: false, name: 'role-copy' })
   }

@@ -1,4 +1,5 @@
 import type { Client } from '../app/client.ts'
+import { failure } from '../device/failure.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -14,6 +15,18 @@ export const serverKey = (address: unknown): string =>
   String(address ?? '')
     .trim()
     .replace(/\/+$/, '')
+
+/** What the server gives a device that becomes a till. */
+export interface EnrollAnswer {
+  token: string
+  deviceId?: string
+  storeId?: string
+}
+
+export function enrolled(answer: unknown): EnrollAnswer {
+  if (!(answer as Partial<EnrollAnswer> | null)?.token) throw failure('enroll.noToken')
+  return answer as EnrollAnswer
+}
 
 export type AppBridge = Pick<Bridge, 'native' | 'offers' | 'bridgeCall' | 'config'>
 
@@ -45,7 +58,11 @@ export function createServerAccess(client: Pick<Client, 'request'>, bridge: AppB
     return field('apiUrl', t('login.server'), address || DEFAULT_SERVER, 'url', { required: true, full: true, attrs })
   }
 
-  return { configure, open, close, current, addressField, native: bridge.native }
+  /** The key of the whole business. */
+  const keyField = (label: string, help?: string): Markup =>
+    field('token', label, '', 'password', { required: true, full: true, autocomplete: 'off', help })
+
+  return { configure, open, close, current, addressField, keyField, native: bridge.native }
 }
 
 export type ServerAccess = ReturnType<typeof createServerAccess>

@@ -1,3 +1,4 @@
+import { present } from '../../shared/core/json.ts'
 import { DEMO_PIN } from '../../shared/engine/demo.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type PullAnswer, readPull } from '../../shared/wire/exchange.ts'
@@ -8,9 +9,8 @@ import { enterWorkspace } from '../app/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { failure } from '../device/failure.ts'
 import { clearMediaCache } from '../device/media.ts'
-import { pendingForServer } from '../device/refused/quarantine.ts'
+import { refuseLoss } from '../device/refused/quarantine.ts'
 import { getLanguage, t, textsComing } from '../i18n.ts'
-import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { startAtWork } from '../ui/page-focus.ts'
@@ -22,17 +22,7 @@ import { type SessionWatcher, saveDrafts } from './watchers.ts'
 
 type SessionClient = Pick<
   Client,
-  | 'envelope'
-  | 'page'
-  | 'request'
-  | 'persist'
-  | 'sync'
-  | 'errorText'
-  | 'showError'
-  | 'homeView'
-  | 'uid'
-  | 'now'
-  | OpensSheets
+  'envelope' | 'page' | 'request' | 'persist' | 'sync' | 'homeView' | 'uid' | 'now' | OpensSheets
 >
 
 export interface SessionDeps {
@@ -76,12 +66,6 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     return { ...answer, state: answer.state }
   }
 
-  function unlessWaiting(latest: Envelope, next: Envelope): Envelope {
-    const count = pendingForServer(latest)
-    if (count) throw failure('enroll.serverOutbox', {}, { count })
-    return next
-  }
-
   /** The workspace that the server gives, stored in the place of the last one. */
   async function replaceWorkspace(connection: Connection, home: string): Promise<Envelope> {
     const answer = await fetchWorkspace(connection)
@@ -94,16 +78,17 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
       demo: false,
       deviceId: principal.deviceId || connection.deviceId || client.uid(),
       principal,
-      ...(catalogVersion && { catalogVersion }),
-      ...(etag && { pullTag: etag }),
-      ...(shop && { shop }),
       // A till that sells before its first sync must not number its receipts as another does.
-      ...(receiptPrefix && { receiptPrefix }),
+      ...present({ catalogVersion, pullTag: etag, shop, receiptPrefix }),
       lastSync: client.now(),
     }
     // The app keeps its device id from shop to shop: what the last one refused must not be offered to this one.
     const elsewhere = client.envelope && access.current() !== home
-    await client.persist(elsewhere ? (latest) => unlessWaiting(latest, next) : next)
+    const replaced = (latest: Envelope) => {
+      refuseLoss(latest)
+      return next
+    }
+    await client.persist(elsewhere ? replaced : next)
     return next
   }
 
@@ -126,19 +111,10 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
 
   /** The sign-in form with the workspace's own key. */
   async function login(form: HTMLFormElement): Promise<void> {
-    const button = form.querySelector<HTMLButtonElement>('[type="submit"]')
-    clearRefusal(form)
-    if (button) button.disabled = true
-    try {
-      const count = deps.account.blocked() ? pendingForServer(client.envelope) : 0
-      if (count) throw failure('consoleLogin.otherPending', {}, { count })
-      const { apiUrl, token } = formValues(form)
-      await connect({ token: String(token ?? '').trim(), ...(apiUrl !== undefined && { apiUrl: String(apiUrl) }) })
-      deps.account.reset()
-    } catch (error) {
-      showRefusal(form, error, client)
-      if (button) button.disabled = false
-    }
+    if (deps.account.blocked()) refuseLoss(client.envelope, 'consoleLogin.otherPending')
+    const { apiUrl, token } = formValues(form)
+    await connect({ token: String(token ?? '').trim(), ...(apiUrl !== undefined && { apiUrl: String(apiUrl) }) })
+    deps.account.reset()
   }
 
   async function startDemo(): Promise<void> {
@@ -168,7 +144,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     enter()
   }
 
-  function refuseLoss({ demo, outbox, rejected = [] }: Envelope): void {
+  function assertErasable({ demo, outbox, rejected = [] }: Envelope): void {
     if (demo) return
     if (outbox.length) throw failure('logout.syncFirst')
     const count = rejected.filter((row) => !row.exported).length
@@ -188,11 +164,11 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
       // Another window may have sold something, or signed out, since the question was asked.
       if (client.envelope) {
         await client.persist((latest) => {
-          refuseLoss(latest)
+          assertErasable(latest)
           return latest
         })
         if (!demo) await access.close()
-        await forget(refuseLoss)
+        await forget(assertErasable)
       }
       client.closeModal()
       client.render()
@@ -203,10 +179,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
 
   /** From an account that the server signed out to another one. @public */
   async function leaveAccount(): Promise<void> {
-    await forget((latest) => {
-      const count = pendingForServer(latest)
-      if (count) throw failure('consoleLogin.otherPending', {}, { count })
-    })
+    await forget((latest) => refuseLoss(latest, 'consoleLogin.otherPending'))
     client.render()
   }
 

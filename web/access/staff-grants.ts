@@ -29,10 +29,7 @@ import { type SessionWatcher, saveDrafts } from './watchers.ts'
 
 /** A member proves who they are with a PIN: to the shop server, or offline to what it left sealed on this device. */
 
-type GrantClient = Pick<
-  Client,
-  'envelope' | 'state' | 'page' | 'request' | 'persist' | 'closeModal' | 'toast' | 'errorText'
->
+type GrantClient = Pick<Client, 'envelope' | 'state' | 'page' | 'request' | 'persist' | 'closeModal' | 'toast'>
 
 export interface StaffGrantDeps {
   lockout: PinLockout
@@ -46,11 +43,7 @@ export interface StaffGrantDeps {
   watchers(): readonly SessionWatcher[]
 }
 
-interface GrantAnswer {
-  grant?: string
-  expiresAt?: number
-  rightsVersion?: string
-}
+type GrantAnswer = Partial<Omit<StaffGrant, 'staffId'>>
 
 /** A grant of a week is renewed once a day. */
 const RENEWED_FROM = 6 * DAY_MS

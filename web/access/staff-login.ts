@@ -4,7 +4,6 @@ import type { Client, OpensSheets } from '../app/client.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { failure } from '../device/failure.ts'
 import { t } from '../i18n.ts'
-import { clearRefusal, showRefusal } from '../shell/form-check.ts'
 import { roleName } from '../shell/role-name.ts'
 import { formValues, isOpen } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -39,7 +38,7 @@ export const createSignOn =
 
 /** The team's faces with the pad, and what happens when one of them has typed their PIN. */
 
-type LoginClient = Pick<Client, 'envelope' | 'state' | 'page' | 'errorText' | 'showError' | 'homeView' | OpensSheets>
+type LoginClient = Pick<Client, 'envelope' | 'state' | 'page' | 'homeView' | OpensSheets>
 
 export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pick<StaffGrants, 'authenticateStaff'>) {
   /** The owner hands their own device to somebody else: they must know how to come back. */
@@ -80,14 +79,12 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
 
   /** The lock screen's form. While it is busy, nothing draws over it. */
   async function staffLogin(form: HTMLFormElement): Promise<void> {
-    clearRefusal(form)
     form.dataset.busy = '1'
     try {
       if (!(await proveMember(form))) return
     } catch (error) {
-      showRefusal(form, error, client)
       form.querySelector<HTMLElement>('[data-pin-input]')?.focus({ preventScroll: true })
-      return
+      throw error
     } finally {
       delete form.dataset.busy
     }

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import type { Identity } from '../app/identity.ts'
 import { failure } from '../device/failure.ts'
 import { clearMediaCache } from '../device/media.ts'
@@ -9,15 +9,12 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
-import type { ServerAccess } from './server-access.ts'
+import { enrolled, type ServerAccess } from './server-access.ts'
 import { type SessionWatcher, saveDrafts } from './watchers.ts'
 
 /** What the owner makes of a device that is signed in: a till of one shop, or a view on another shop. */
 
-type SetupClient = Pick<
-  Client,
-  'envelope' | 'state' | 'page' | 'request' | 'persist' | 'render' | 'showModal' | 'closeModal'
->
+type SetupClient = Pick<Client, 'envelope' | 'state' | 'page' | 'request' | 'persist' | OpensSheets>
 
 export interface TillSetupDeps {
   access: ServerAccess
@@ -25,11 +22,6 @@ export interface TillSetupDeps {
   watchers(): readonly SessionWatcher[]
   /** Ends the wait for a manager's PIN. */
   cancelApproval(): void
-}
-
-interface EnrollAnswer {
-  token?: string
-  storeId?: string
 }
 
 export function createTillSetup(client: SetupClient, { access, identity, watchers, cancelApproval }: TillSetupDeps) {
@@ -42,12 +34,8 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
     if (envelope.outbox.length) throw failure('enroll.syncFirst')
     const { deviceId } = envelope
     const body = { deviceId, name, storeId: page.activeStore }
-    const { token, storeId = page.activeStore } = (await client.request(
-      'POST',
-      '/api/devices/enroll',
-      body,
-    )) as EnrollAnswer
-    if (!token) throw failure('enroll.noToken')
+    const answer = await client.request('POST', '/api/devices/enroll', body)
+    const { token, storeId = page.activeStore } = enrolled(answer)
     await access.open(token)
     await clearMediaCache()
     await client.persist((latest) => ({

@@ -1,3 +1,4 @@
+import type { Client, SubmitHandler } from '../app/client.ts'
 import { failure } from '../device/failure.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -29,6 +30,24 @@ export function recoveryBody(codes: readonly string[]): Markup {
   const rows = codes.map((code, at) => listRow({ leading: at + 1, title: code }))
   return html`<p>${t('twoFactor.recoveryIntro')}</p>${listGroup(rows)}<p>${t('twoFactor.recoveryOnce')}</p>`
 }
+
+/** They are shown this once. */
+export const showRecoveryCodes = (
+  client: Pick<Client, 'showModal'>,
+  codes: readonly string[],
+  saved: SubmitHandler,
+): void =>
+  client.showModal(t('twoFactor.recoveryTitle'), recoveryBody(codes), saved, {
+    submit: t('twoFactor.recoverySaved'),
+    name: 'two-factor-recovery',
+  })
+
+/** Of a sheet that asks for a code. */
+export const codeSheet = (name: string) => ({
+  name,
+  submit: t('twoFactor.verify'),
+  autofocus: '[name="twoFactorCode"]',
+})
 
 export function readCode(form: HTMLFormElement): string {
   const code = formText(form, 'twoFactorCode')

@@ -59,34 +59,21 @@ export function createAccess(core: Core, bringShop: SessionDeps['bringShop']) {
   const setup = createTillSetup(client, { watchers, access, identity, cancelApproval: () => approval.close() })
 
   return {
-    verifyStaffPin: grants.verifyStaffPin,
-    revokeStaleGrants: grants.revokeStaleGrants,
-    renewGrants: grants.renewGrants,
+    ...grants,
+    ...login,
     signOn: createSignOn(client, grants, approval),
     askApproval: (needs: unknown, author?: string) => approval.ask(needs as readonly ApprovalNeed[], author),
-    renderLogin: login.renderLogin,
-    renderDeviceLock: login.renderDeviceLock,
     closeAll() {
       approval.close()
       client.closeModal()
     },
-    enrollScanned: login.enrollScanned,
     signInBlocked: account.blocked,
     sessionEnded: account.noteFailure,
-    parts: [
-      session,
-      account,
-      appSignin,
-      login,
-      setup,
-      {
-        actions: { 'switch-staff': staffLogin.switchStaff },
-        forms: {
-          'login-form': session.login,
-          'account-login-form': account.signIn,
-          'staff-login-form': staffLogin.staffLogin,
-        },
-      },
-    ],
+    forms: {
+      'login-form': session.login,
+      'account-login-form': account.signIn,
+      'staff-login-form': staffLogin.staffLogin,
+    },
+    parts: [session, account, appSignin, setup, { actions: { 'switch-staff': staffLogin.switchStaff } }],
   } satisfies Screen & Record<string, unknown>
 }

@@ -20,6 +20,12 @@ export function formText(form: HTMLFormElement, name: string): string {
   return typeof value === 'string' ? value.trim() : ''
 }
 
+/** What was refused, or is a secret, is typed again. */
+export function emptyField(form: ParentNode, name: string): void {
+  const field = form.querySelector<HTMLInputElement>(`[name="${name}"]`)
+  if (field) field.value = ''
+}
+
 /** What was chosen of a closed list; nothing where the form says none of it. */
 export const formChoice = <const T extends string>(
   form: HTMLFormElement,
