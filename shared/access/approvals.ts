@@ -22,16 +22,8 @@ export interface ApprovalRequest extends NeedsRequest {
 export type ApprovalVerdict = { ok: true; needs: ApprovedNeed[] } | (Denial & { needs: ApprovedNeed[] })
 
 /** Whether the approver may approve this command for this operator at all. */
-export function approverVerdict(
-  state: State,
-  {
-    type,
-    entity,
-    data,
-    actorId,
-    approval,
-  }: Pick<ApprovalRequest, 'type' | 'entity' | 'data' | 'actorId'> & { approval: Approval },
-) {
+export function approverVerdict(state: State, request: ApprovalRequest & { approval: Approval }) {
+  const { type, entity, data, actorId, approval } = request
   const approver = findById(state.staff, approval.staffId)
   if (approvesByKey(state, approval.staffId, actorId)) return { ok: true as const }
   const profile = approver && approver.active !== false ? roleProfile(state, approver.role) : null

@@ -19,46 +19,38 @@ export const PERMISSION_GROUPS = [
 ] as const
 export type PermissionGroup = (typeof PERMISSION_GROUPS)[number]
 
-export interface Permission<Id extends string = string, View extends boolean = boolean> {
-  readonly id: Id
+export interface Permission {
+  readonly id: string
   readonly group: PermissionGroup
   /** A right to read: it covers no command and is never put under a PIN. */
-  readonly view: View
-}
-
-function covers<const Id extends string>(id: Id, group: PermissionGroup): Permission<Id, false> {
-  return Object.freeze({ id, group, view: false })
-}
-
-function view<const Id extends string>(id: Id, group: PermissionGroup): Permission<Id, true> {
-  return Object.freeze({ id, group, view: true })
+  readonly view: boolean
 }
 
 /** The rights that every stored role knows. The list is closed: a new right goes to the end of `ADDED_RIGHTS`. */
 const FIRST = [
-  covers('sale.complete', 'sale'),
-  covers('receipt.send', 'sale'),
-  covers('sale.refund', 'sale'),
-  covers('print.reprint', 'sale'),
-  covers('shift.manage', 'money'),
-  covers('cash.move', 'money'),
-  covers('account.settle', 'money'),
-  covers('drawer.open', 'money'),
-  view('shift.viewExpected', 'money'),
-  covers('ticket.save', 'tickets'),
-  covers('ticket.split', 'tickets'),
-  covers('ticket.merge', 'tickets'),
-  covers('ticket.delete', 'tickets'),
-  covers('kitchen.send', 'tickets'),
-  view('tickets.viewAll', 'tickets'),
-  covers('customers.write', 'customers'),
-  covers('stock.submit', 'stock'),
-  covers('stock.write', 'stock'),
-  covers('stock.review', 'stock'),
-  covers('task.complete', 'tasks'),
-  covers('task.manage', 'tasks'),
-  covers('catalog.write', 'catalog'),
-] as const satisfies { length: 22 }
+  { id: 'sale.complete', group: 'sale', view: false },
+  { id: 'receipt.send', group: 'sale', view: false },
+  { id: 'sale.refund', group: 'sale', view: false },
+  { id: 'print.reprint', group: 'sale', view: false },
+  { id: 'shift.manage', group: 'money', view: false },
+  { id: 'cash.move', group: 'money', view: false },
+  { id: 'account.settle', group: 'money', view: false },
+  { id: 'drawer.open', group: 'money', view: false },
+  { id: 'shift.viewExpected', group: 'money', view: true },
+  { id: 'ticket.save', group: 'tickets', view: false },
+  { id: 'ticket.split', group: 'tickets', view: false },
+  { id: 'ticket.merge', group: 'tickets', view: false },
+  { id: 'ticket.delete', group: 'tickets', view: false },
+  { id: 'kitchen.send', group: 'tickets', view: false },
+  { id: 'tickets.viewAll', group: 'tickets', view: true },
+  { id: 'customers.write', group: 'customers', view: false },
+  { id: 'stock.submit', group: 'stock', view: false },
+  { id: 'stock.write', group: 'stock', view: false },
+  { id: 'stock.review', group: 'stock', view: false },
+  { id: 'task.complete', group: 'tasks', view: false },
+  { id: 'task.manage', group: 'tasks', view: false },
+  { id: 'catalog.write', group: 'catalog', view: false },
+] as const satisfies readonly Permission[] & { length: 22 }
 
 interface AddedRight extends Permission {
   bases: readonly RoleBase[]
@@ -68,10 +60,9 @@ interface AddedRight extends Permission {
 const ADDED = ADDED_RIGHTS satisfies readonly AddedRight[]
 
 /** The order is part of the format: it is the order of every stored permission list. */
-export const PERMISSIONS = Object.freeze([
-  ...FIRST,
-  ...ADDED.map(({ id, group, view }) => Object.freeze({ id, group, view })),
-])
+export const PERMISSIONS = Object.freeze(
+  [...FIRST, ...ADDED].map(({ id, group, view }) => Object.freeze({ id, group, view })),
+)
 
 export type PermissionId = (typeof PERMISSIONS)[number]['id']
 /** What a command may need: a right to read covers none. */

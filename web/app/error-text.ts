@@ -7,16 +7,13 @@ import type { CsvFault } from '../../shared/core/csv.ts'
 import { EngineError, Fault } from '../../shared/core/errors.ts'
 import type { ImportFault } from '../../shared/setup/item-import.ts'
 import type { State } from '../../shared/state/model.ts'
+import type { ServerError } from '../device/transport.ts'
 import { formatNumber, hasKey, type TextKey, t } from '../i18n.ts'
 import { type FieldNames, missingWords, refusalWords, refusedName } from './refusal-words.ts'
 
 /** What any error of the client may carry, whoever raised it. */
-export interface ClientError extends Error {
-  code?: string
+interface ClientError extends ServerError {
   detail?: string
-  /** Only an answer of the server has one; without it, no answer came. */
-  status?: number
-  body?: unknown
 }
 
 export interface WrittenRefusal {

@@ -1,4 +1,4 @@
-import { clone } from '../../shared/core/json.ts'
+import { clone, present } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { CartSnapshot, Envelope } from '../device/envelope.ts'
 import { cartChanged } from '../device/store/cart.ts'
@@ -26,10 +26,7 @@ function cartOf(page: PageMemory): CartSnapshot {
     // The very object: comparing its thousands of rows would cost more than the write.
     basketCatalog: page.basketCatalog,
     ...(currentTicket && { ticketRevision, ticketVersion, ticketLines: clone(ticketLines) }),
-    ...(page.orderTypePick && { orderTypePick: page.orderTypePick }),
-    ...(pendingTicketName && { pendingTicketName }),
-    ...(basketExt && { basketExt: clone(basketExt) }),
-    ...(ordering && { ordering }),
+    ...present({ orderTypePick: page.orderTypePick, pendingTicketName, basketExt: clone(basketExt), ordering }),
   }
 }
 

@@ -1,3 +1,4 @@
+import type { Member } from '../../shared/access/roles.ts'
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { type Bytes, fromBase64, toBase64, toHex, utf8 } from './bytes.ts'
@@ -13,13 +14,6 @@ export interface PinHash {
   pinSalt: string
   pinHash: string
   pinIterations: number
-}
-
-/** What a staff row tells of its member's PIN. */
-export interface PinHolder {
-  pinSalt?: string | null | undefined
-  pinHash?: string | null | undefined
-  pinIterations?: number | undefined
 }
 
 export interface SealedGrant {
@@ -53,7 +47,10 @@ export async function hashPin(pin: string, salt: Bytes = random(SALT_BYTES)): Pr
   return { pinSalt: toBase64(salt), pinHash: await pinDigest(pin, salt, ITERATIONS), pinIterations: ITERATIONS }
 }
 
-export async function verifyPin(pin: string, { pinSalt, pinHash, pinIterations }: PinHolder): Promise<boolean> {
+export async function verifyPin(
+  pin: string,
+  { pinSalt, pinHash, pinIterations }: Pick<Member, keyof PinHash>,
+): Promise<boolean> {
   if (!pinSalt || !pinHash) return false
   return (await pinDigest(pin, fromBase64(pinSalt), pinIterations ?? ITERATIONS)) === pinHash.toLowerCase()
 }

@@ -30,21 +30,11 @@ export interface HardwareJob {
   createdAt?: number
 }
 
+const DOUBTFUL = ['waiting_permission', 'failed_before_send', 'outcome_unknown']
 /** Somebody has to look at the paper or at the printer. */
-export const ATTENTION_STATES: readonly string[] = [
-  'not_registered',
-  'waiting_permission',
-  'failed_before_send',
-  'outcome_unknown',
-]
+export const ATTENTION_STATES: readonly string[] = ['not_registered', ...DOUBTFUL]
 /** The bridge may still change them. */
-export const PENDING_STATES: readonly string[] = [
-  'queued',
-  'sending',
-  'waiting_permission',
-  'failed_before_send',
-  'outcome_unknown',
-]
+export const PENDING_STATES: readonly string[] = ['queued', 'sending', ...DOUBTFUL]
 export const SENT_STATES: readonly string[] = ['sent_unconfirmed', 'cancelled']
 
 export const isJob = (value: unknown): value is HardwareJob =>

@@ -24,18 +24,6 @@ export interface PrintsPageDeps {
   stationSlips(): Markup | false
 }
 
-const TONES: Readonly<Record<PrintRow['state'], Tone>> = {
-  not_registered: 'error',
-  queued: 'ok',
-  sending: 'ok',
-  waiting_permission: 'warn',
-  failed_before_send: 'error',
-  outcome_unknown: 'error',
-  sent_unconfirmed: 'warn',
-  confirmed_by_device: 'ok',
-  cancelled: 'off',
-}
-
 type Decision = 'resend' | 'discard' | 'retry' | 'cancel' | 'mark_done' | 'reprint_copy'
 
 const WORDS: Readonly<Record<Decision, TextKey>> = {
@@ -46,20 +34,24 @@ const WORDS: Readonly<Record<Decision, TextKey>> = {
   mark_done: 'hw.action.markDone',
   reprint_copy: 'hw.action.reprint',
 }
-const DECISIONS: Partial<Record<PrintRow['state'], readonly Decision[]>> = {
-  not_registered: ['resend', 'discard'],
-  failed_before_send: ['retry', 'cancel'],
-  waiting_permission: ['retry', 'cancel'],
-  outcome_unknown: ['mark_done', 'reprint_copy', 'cancel'],
-  sent_unconfirmed: ['mark_done', 'reprint_copy'],
-  queued: ['cancel'],
+
+interface StateRow {
+  tone: Tone
+  decisions?: readonly Decision[]
+  /** Where there is one; what was sent may be left as it is. */
+  next?: Decision
 }
-/** The next step where there is one; what was sent may be left as it is. */
-const NEXT: Partial<Record<PrintRow['state'], Decision>> = {
-  not_registered: 'resend',
-  failed_before_send: 'retry',
-  waiting_permission: 'retry',
-  outcome_unknown: 'reprint_copy',
+
+const STATES: Readonly<Record<PrintRow['state'], StateRow>> = {
+  not_registered: { tone: 'error', decisions: ['resend', 'discard'], next: 'resend' },
+  queued: { tone: 'ok', decisions: ['cancel'] },
+  sending: { tone: 'ok' },
+  waiting_permission: { tone: 'warn', decisions: ['retry', 'cancel'], next: 'retry' },
+  failed_before_send: { tone: 'error', decisions: ['retry', 'cancel'], next: 'retry' },
+  outcome_unknown: { tone: 'error', decisions: ['mark_done', 'reprint_copy', 'cancel'], next: 'reprint_copy' },
+  sent_unconfirmed: { tone: 'warn', decisions: ['mark_done', 'reprint_copy'] },
+  confirmed_by_device: { tone: 'ok' },
+  cancelled: { tone: 'off' },
 }
 /** A drawer has no paper, and opens a second time only with an entry in the books. */
 const OF_PAPER: readonly Decision[] = ['mark_done', 'reprint_copy']
@@ -96,13 +88,12 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
   }
 
   function decisions({ state, requestId, operation }: PrintRow): Markup | false {
-    const offered = (DECISIONS[state] ?? []).filter(
-      (decision) => operation !== 'drawer.open' || !OF_PAPER.includes(decision),
-    )
+    const { decisions: known = [], next } = STATES[state]
+    const offered = known.filter((decision) => operation !== 'drawer.open' || !OF_PAPER.includes(decision))
     const button = (decision: Decision) => {
       const options = { small: true, attrs: { 'data-decision': decision } }
       const label = t(WORDS[decision])
-      if (decision === NEXT[state]) return primary(label, 'hw-resolve', requestId, options)
+      if (decision === next) return primary(label, 'hw-resolve', requestId, options)
       return ghost(label, 'hw-resolve', { ...options, id: requestId })
     }
     return offered.length > 0 && html`<div class="print-decisions">${offered.map(button)}</div>`
@@ -110,7 +101,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
 
   function rowHTML(row: PrintRow): Markup {
     const { state, label, requestId } = row
-    const status = statusLine(t(`hw.state.${state}`), TONES[state])
+    const status = statusLine(t(`hw.state.${state}`), STATES[state].tone)
     return html`<div class="print-job" role="listitem" data-hw-item="${requestId}" data-hw-state="${state}">${listRow({
       title: label,
       subtitle: about(row),

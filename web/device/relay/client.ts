@@ -2,7 +2,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { commandText, helloText } from '../../../shared/wire/relay-texts.ts'
 import type { RelayEntry } from '../envelope.ts'
 import { createTurns } from '../turns.ts'
-import { type Identity, RelayError, type RelayMessage, type RelaySnapshot } from './protocol.ts'
+import { type Identity, RelayError, type RelayMessage, type RelaySnapshot, unreachable } from './protocol.ts'
 
 /** A till that follows the hub: it takes what the others did in the hub's order, and asks it about its own. */
 
@@ -41,9 +41,6 @@ interface Pending {
   fail(error: RelayError): void
   timer: ReturnType<typeof setTimeout>
 }
-
-const unreachable = () => new RelayError('RELAY_UNREACHABLE', 'local relay unreachable')
-const unanswered = (message = 'local relay unreachable') => new RelayError('RELAY_UNREACHABLE', message, true)
 
 export function createRelayClient(deps: RelayClientDeps) {
   const { deviceId, identity, send, timeoutMs = ANSWER_MS } = deps
@@ -127,7 +124,7 @@ export function createRelayClient(deps: RelayClientDeps) {
 
   function disconnected(): void {
     become('alone')
-    for (const id of [...pending.keys()]) settle(id, ({ fail }) => fail(unanswered()))
+    for (const id of [...pending.keys()]) settle(id, ({ fail }) => fail(unreachable(true)))
   }
 
   async function submit(cmd: ClientCommand): Promise<Verdict> {
@@ -136,10 +133,8 @@ export function createRelayClient(deps: RelayClientDeps) {
     // It may have gone while the device signed.
     if ((status as ClientStatus) !== 'relay') throw unreachable()
     return new Promise((resolve, reject) => {
-      const timer = setTimeout(
-        () => settle(cmd.id, ({ fail }) => fail(unanswered('local relay did not answer'))),
-        timeoutMs,
-      )
+      const unanswered = () => settle(cmd.id, ({ fail }) => fail(unreachable(true, 'local relay did not answer')))
+      const timer = setTimeout(unanswered, timeoutMs)
       pending.set(cmd.id, { settle: resolve, fail: reject, timer })
       send({ t: 'submit', cmd, sig })
     })

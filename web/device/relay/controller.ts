@@ -2,16 +2,17 @@ import { isPlainObject, type PlainObject } from '../../../shared/core/validate.t
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { commandText, RELAY_PORT, RELAY_SERVICE, type Roster } from '../../../shared/wire/relay-texts.ts'
-import type { Envelope, RelayEntry, TakenEntry } from '../envelope.ts'
+import type { RelayEntry, TakenEntry } from '../envelope.ts'
 import type { BridgeHost } from '../hardware/bridge.ts'
 import { parsed } from '../parsed.ts'
+import type { SyncEngine } from '../sync/sync.ts'
 import type { ServerRequest } from '../transport.ts'
 import { createTurns } from '../turns.ts'
-import { createRelayClient, type Position, type RelayClient, type Verdict } from './client.ts'
+import { createRelayClient, type RelayClient, type Verdict } from './client.ts'
 import { createRelayHub, type RelayHub } from './hub.ts'
 import { createKnownTills } from './known-tills.ts'
 import { nativeStore } from './native-log.ts'
-import { RelayError, type RelayMessage, type RelaySnapshot, relaySnapshot, verifySignature } from './protocol.ts'
+import { RelayError, type RelayMessage, relaySnapshot, unreachable, verifySignature } from './protocol.ts'
 import type { RelayMode } from './routing.ts'
 
 /** The relay on one till of the Android app: it is the shop's hub or follows it, as the server says. */
@@ -19,15 +20,10 @@ import type { RelayMode } from './routing.ts'
 type NativeCall = (op: string, payload: object) => unknown
 
 /** What the relay asks of this till's own work, and tells it. */
-interface RelaySync {
-  envelope(): Envelope | null
-  validate(command: ClientCommand): void
-  ingest(entries: TakenEntry | readonly TakenEntry[], position?: Position): Promise<void>
-  ingestSnapshot(tables: RelaySnapshot): Promise<void>
-  relayPosition(position: Position): Promise<void>
-  resetPeers(): Promise<void>
-  flushRelay(): Promise<void>
-}
+type RelaySync = Pick<
+  SyncEngine,
+  'envelope' | 'validate' | 'ingest' | 'ingestSnapshot' | 'relayPosition' | 'resetPeers' | 'flushRelay'
+>
 
 export interface LocalRelayDeps {
   /** Tells the app's events, and holds its object. */
@@ -331,7 +327,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   async function submit(command: ClientCommand): Promise<Verdict> {
     if (hub) return hub.submit(command, await sign(commandText(command)), deviceId())
     if (client) return client.submit(command)
-    throw new RelayError('RELAY_UNREACHABLE', 'local relay unreachable')
+    throw unreachable()
   }
 
   /** Names the shop's hub, or none; the server says who may. */

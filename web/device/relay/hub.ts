@@ -84,8 +84,6 @@ export function createRelayHub(deps: HubDeps) {
       log = [...(stored.log ?? [])].sort((one, other) => one.lseq - other.lseq)
     } else {
       epoch = crypto.randomUUID()
-      lseq = 0
-      log = []
       await store.reset({ epoch, lseq })
     }
     prune()

@@ -22,19 +22,8 @@ export function relaySection(
   { canDesignate, deviceId }: { canDesignate: boolean; deviceId: string },
 ): Content {
   if (!relay.available()) return null
-  const {
-    mode,
-    role,
-    hub,
-    lastLseq,
-    lseq = lastLseq,
-    peers = [],
-  } = relay.status() as ReturnType<Shown['status']> & {
-    lseq?: number
-    peers?: unknown[]
-  }
+  const { mode, role, hub, lastLseq, lseq = lastLseq, peers = [] } = relay.status()
   const leads = role === 'hub'
-  const count = (value: number, attrs?: string) => html`<b ${attrs === 'lseq' && html`data-relay-lseq`}>${value}</b>`
   const rows = [
     listRow({
       title: t('relay.title'),
@@ -42,8 +31,8 @@ export function relaySection(
       trailing: statusLine(t(`relay.mode.${mode}`), TONES[mode]),
     }),
     listRow({ title: t('relay.hub'), subtitle: hub === deviceId ? t('relay.hubThis') : hub || t('relay.hubNone') }),
-    role !== 'off' && listRow({ title: t('relay.sequence'), trailing: count(lseq, 'lseq') }),
-    leads && listRow({ title: t('relay.devices'), trailing: count(peers.length) }),
+    role !== 'off' && listRow({ title: t('relay.sequence'), trailing: html`<b data-relay-lseq>${lseq}</b>` }),
+    leads && listRow({ title: t('relay.devices'), trailing: html`<b>${peers.length}</b>` }),
     canDesignate && leads && listRow({ title: t('relay.undesignate'), action: 'relay-designate', id: 'none' }),
     canDesignate &&
       !leads &&

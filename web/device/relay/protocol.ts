@@ -8,10 +8,8 @@ import { fromBase64, toBase64, utf8 } from '../bytes.ts'
 
 export const RELAY_RETENTION = { entries: 5_000, ms: 86_400_000 }
 
-export interface RelaySnapshot {
+export interface RelaySnapshot extends Pick<State, 'tickets' | 'kitchenOrders'> {
   storeId: string
-  tickets: State['tickets']
-  kitchenOrders: State['kitchenOrders']
 }
 
 export type RelayMessage = { t: string } & PlainObject
@@ -20,7 +18,6 @@ export class RelayError extends Error {
   readonly code: string
   /** Shown with the words of its code, as a refusal of the server is. */
   readonly status = 409
-  /** The hub was asked and did not answer: it may have taken the command. */
   readonly isOpen: boolean
 
   constructor(code: string, message = code, isOpen = false) {
@@ -31,6 +28,9 @@ export class RelayError extends Error {
 }
 
 export const unauthorized = (message: string) => new RelayError('RELAY_UNAUTHORIZED', message)
+/** Where it `isOpen`, the hub was asked, and may have taken the command. */
+export const unreachable = (isOpen = false, message = 'local relay unreachable') =>
+  new RelayError('RELAY_UNREACHABLE', message, isOpen)
 export const isUnreachable = (error: unknown) => (error as RelayError | undefined)?.code === 'RELAY_UNREACHABLE'
 
 // ---------- signatures ----------

@@ -1,4 +1,5 @@
 import { freezesPrices } from '../../../shared/catalogue/snapshot.ts'
+import { present } from '../../../shared/core/json.ts'
 import { isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
 import { t } from '../../i18n.ts'
 import type { Envelope, Stored } from '../envelope.ts'
@@ -16,10 +17,12 @@ export interface WritesDeps {
   storage: EnvelopeStorage
   getEnvelope(): Envelope | null
   setEnvelope(envelope: Envelope | null): void
+  /** Versions of the catalogue that an open basket still needs. */
   keepVersions(): readonly (string | null | undefined)[]
   onExternalWrite(): void
   /** This window's workspace is gone: another one signed out, or opened another. */
   onWorkspaceLost(): void
+  /** Where the windows of one device hear of each other; the Android app has only one. */
   channel: WindowChannel | null
 }
 
@@ -43,13 +46,7 @@ export function mergeStoredQueues(next: Envelope | null, stored: Stored): Envelo
   const rejected = unionById(stored.rejected, next.rejected)
   const { serverApplied, sent, putBack, sentAgain, sentNumbers, endedLines, relay } = stored
   return {
-    ...(sentNumbers && { sentNumbers }),
-    ...(serverApplied && { serverApplied }),
-    ...(sent && { sent }),
-    ...(putBack && { putBack }),
-    ...(sentAgain && { sentAgain }),
-    ...(endedLines && { endedLines }),
-    ...(relay && { relay }),
+    ...present({ sentNumbers, serverApplied, sent, putBack, sentAgain, endedLines, relay }),
     ...next,
     // A waiting sale keeps the prices it was rung up with.
     catalogSnapshots: { ...stored.catalogSnapshots, ...next.catalogSnapshots },

@@ -7,6 +7,7 @@ import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { toldOf } from '../../../shared/tickets/changes-since.ts'
 import { dishesApart, ordersUnderWay } from '../../../shared/tickets/orders-under-way.ts'
+import { withData } from '../../../shared/tickets/table-work.ts'
 import { isBuiltOn } from '../../../shared/tickets/ticket-record.ts'
 import { changesCatalog, commandVersion, isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
 import { t } from '../../i18n.ts'
@@ -65,21 +66,18 @@ function withCopy({ state: { tickets, orderTypes }, outbox, relay }: Envelope, c
   const named = findById(tickets, data.id)
   // Others changed it since it was opened here, and that has just come: what it holds now is no copy that anybody changed.
   const changed = named && isBuiltOn(named, data) ? named : undefined
-  const saved = type === 'ticket.save' && changed
-  if (saved) return { ...command, data: { ...data, changedFrom: toldOf(saved) } }
-  const divided = type === 'ticket.split' && changed
-  if (divided) {
-    const { lines, firstIds } = divided
-    return { ...command, data: { ...data, changedFrom: { lines, ...(firstIds && { firstIds }) } } }
+  if (changed && ['ticket.save', 'ticket.delete'].includes(type)) {
+    return withData(command, { changedFrom: toldOf(changed) })
+  }
+  if (changed && type === 'ticket.split') {
+    const { lines, firstIds } = changed
+    return withData(command, { changedFrom: { lines, ...(firstIds && { firstIds }) } })
   }
   const releases = type === 'production.release'
   const sent = (releases || (type === 'production.send' && data.mode !== 'changes')) && findById(tickets, data.ticketId)
   if (sent) {
-    const changedFrom = sentCopy(sent, releases ? (data.lineIds ?? 'held') : data.release)
-    return { ...command, data: { ...data, changedFrom } }
+    return withData(command, { changedFrom: sentCopy(sent, releases ? (data.lineIds ?? 'held') : data.release) })
   }
-  const deleted = type === 'ticket.delete' && changed
-  if (deleted) return { ...command, data: { ...data, changedFrom: toldOf(deleted) } }
   const paid = type === 'sale.complete' && findById(tickets, data.ticketId)
   if (!paid || paid.version === undefined || paid.version !== data.expectedVersion) return command
   const lines = paid.lines.map(({ id, quantity }) => ({ id, quantity }))
@@ -95,7 +93,7 @@ function withCopy({ state: { tickets, orderTypes }, outbox, relay }: Envelope, c
     ...(orders.length > 0 && { orders }),
     ...(orders.length > 0 && apart.length > 0 && { apart }),
   }
-  return { ...command, data: { ...data, changedFrom: { lines, ...known } } }
+  return withData(command, { changedFrom: { lines, ...known } })
 }
 
 /**

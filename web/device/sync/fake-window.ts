@@ -1,7 +1,7 @@
-import { applyWithCatalog, buildCatalogSnapshot } from '../../../shared/catalogue/snapshot.ts'
+import { buildCatalogSnapshot } from '../../../shared/catalogue/snapshot.ts'
 import type { PlainObject } from '../../../shared/core/validate.ts'
-import { applyCommand } from '../../../shared/engine/apply.ts'
 import { NOON } from '../../../shared/testing/shop.ts'
+import { applyHere } from '../../app/apply-here.ts'
 import type { Envelope } from '../envelope.ts'
 import { createBridge } from '../hardware/bridge.ts'
 import { createMemoryDatabases } from '../store/memory-storage.ts'
@@ -15,7 +15,7 @@ const LATER = new Date(Date.parse(NOON) + 3_600_000).toISOString()
 
 /** The sync engine of a window that shows nothing, for tests. */
 export const UNSEEN = {
-  apply: (state, command, snapshot) => applyWithCatalog(state, command, snapshot, applyCommand),
+  apply: applyHere,
   buildSnapshot: buildCatalogSnapshot,
   keepVersions: () => [],
   onStatus: () => undefined,

@@ -1,4 +1,5 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import { withData } from '../../../shared/tickets/table-work.ts'
 import { RECEIPT_PREFIX, saleNumber, salePrefix } from '../../../shared/wire/receipt-prefix.ts'
 import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
 
@@ -66,7 +67,7 @@ export function renumberPrefix(envelope: Envelope, prefix: string, old: readonly
   for (const [index, command] of outbox.entries()) {
     if (!stale(command)) continue
     const number = nextReceiptNumber(next, prefix)
-    outbox[index] = { ...command, data: { ...command.data, number } }
+    outbox[index] = withData(command, { number })
     numbers.set(command.data.id ?? command.id, number)
   }
   const sales = envelope.state.sales.map((sale) => {

@@ -1,4 +1,5 @@
 import { pricingState, saysTheSame } from '../../../shared/catalogue/snapshot.ts'
+import { present } from '../../../shared/core/json.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { changesCatalog, isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
 import type { PullAnswer } from '../../../shared/wire/exchange.ts'
@@ -65,12 +66,8 @@ export function rebuilt(
     lastSync: at,
     conflicts,
     ...withMoneyOf(envelope, conflicts),
-    ...(rejected && { rejected }),
     pullTag: answer.etag ?? null,
-    ...(answer.shop && { shop: answer.shop }),
-    ...(principal && { principal }),
-    ...(receiptPrefix && { receiptPrefix }),
-    ...(catalogVersion && { catalogVersion }),
+    ...present({ rejected, shop: answer.shop, principal, receiptPrefix, catalogVersion }),
     catalogSnapshots: withSnapshot(
       envelope.catalogSnapshots,
       catalogVersion,

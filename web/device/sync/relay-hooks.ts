@@ -16,7 +16,7 @@ import {
   withoutRefused,
   withTables,
 } from '../relay/layer.ts'
-import { isUnreachable, RelayError, type RelaySnapshot } from '../relay/protocol.ts'
+import { isUnreachable, type RelayError, type RelaySnapshot, unreachable } from '../relay/protocol.ts'
 import { isRelayed, type RelayMode, relayRoute } from '../relay/routing.ts'
 import type { Writes } from '../store/writes.ts'
 import type { ServerRequest } from '../transport.ts'
@@ -85,7 +85,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   /** A write of the real workspace alone: practice may have begun since. */
   const change = (next: (envelope: Envelope) => Envelope): Promise<void> =>
     persist((latest) => {
-      if (latest.demo) throw new RelayError('RELAY_UNREACHABLE', 'local relay unreachable')
+      if (latest.demo) throw unreachable()
       return next(latest)
     })
 
@@ -222,7 +222,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
 
   function validate(command: ClientCommand): void {
     const envelope = real()
-    if (!envelope) throw new RelayError('RELAY_UNREACHABLE', 'local relay unreachable')
+    if (!envelope) throw unreachable()
     try {
       appliedHere(envelope, envelope.state, command, apply)
     } catch (error) {

@@ -21,8 +21,7 @@ import { markKept, openRefusals, quarantine, settled } from '../refused/quaranti
 import { withCarried } from '../relay/carried.ts'
 import { prunePeers } from '../relay/layer.ts'
 import { readAhead } from '../store/pieces.ts'
-import type { EnvelopeStorage } from '../store/storage.ts'
-import { createWrites, isElsewhere, type WindowChannel } from '../store/writes.ts'
+import { createWrites, isElsewhere, type WritesDeps } from '../store/writes.ts'
 import type { ServerError, ServerRequest } from '../transport.ts'
 import { renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { pullMark, rebuilt } from './pull.ts'
@@ -86,22 +85,14 @@ export interface SyncStatus {
   lastError: string
 }
 
-export interface SyncDeps extends EngineRules {
-  storage: EnvelopeStorage
+export interface SyncDeps extends EngineRules, Omit<WritesDeps, 'onWorkspaceLost'> {
   request: ServerRequest
-  getEnvelope(): Envelope | null
-  setEnvelope(envelope: Envelope | null): void
-  /** Versions of the catalogue that an open basket still needs. */
-  keepVersions(): readonly (string | null | undefined)[]
   onStatus(status: SyncStatus): void
   onRender(): void
   onError(error: unknown): void
-  onExternalWrite(): void
   toast(message: string): void
   errorText(error: unknown): string
   now(): string
-  /** Where the windows of one device hear of each other; the Android app has only one. */
-  channel: WindowChannel | null
 }
 
 export function createSync(deps: SyncDeps) {

@@ -116,6 +116,9 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
     return info
   }
 
+  /** Once the page that shows it is drawn. */
+  const lookLater = () => setTimeout(() => Promise.all([check(), loadBuild()]))
+
   function latestVersion(): string | null {
     const names = [info?.bundle?.versionName, info?.latest?.versionName].filter((name) => typeof name === 'string')
     return names.sort(compareVersions).at(-1) ?? null
@@ -194,8 +197,7 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
 
   function notice({ demo = client.envelope?.demo === true } = {}): Markup | false {
     if (demo || !facts()) return false
-    setTimeout(() => void check())
-    if (!loading) setTimeout(() => void loadBuild())
+    lookLater()
     const { available, required, latest } = state()
     const text = progress && progress.state !== 'success' ? progressText(progress) : ''
     if (progress && text) {
@@ -243,8 +245,7 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
   function panel(): Content {
     const own = facts()
     if (!own) return null
-    setTimeout(() => void check())
-    if (!loading) setTimeout(() => void loadBuild())
+    lookLater()
     const row = (name: string, title: string, subtitle?: string) =>
       listRow({ title, subtitle, chevron: false, tap: { 'data-app-update': name } })
     const rows = [
