@@ -5,9 +5,9 @@ import type { EffectiveSale, ReceiptRow, RefundRow } from '../sale/receipt-rows.
 import { effectiveSale } from '../sale/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { type ReceivableMove, rowAccount, saleAccountParts } from './ledger.ts'
+import { rowAccount, saleAccountParts } from './ledger.ts'
 import { customerAccountId, findAccount } from './model.ts'
-import type { LineAbout } from './rows.ts'
+import type { LineAbout, ReceivableMove } from './rows.ts'
 import { stayAmongTwins } from './stays.ts'
 
 /**

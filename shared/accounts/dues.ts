@@ -1,7 +1,9 @@
+import { byText } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { DAY_MS, instantAt } from '../core/time.ts'
 import type { State } from '../state/model.ts'
-import { type ReceivableMove, receivableMoves } from './ledger.ts'
+import { receivableMoves } from './ledger.ts'
+import type { ReceivableMove } from './rows.ts'
 
 /** What each charge of an account still owes, and how late it is. */
 
@@ -36,8 +38,7 @@ export interface Dues {
   credit: number
 }
 
-export const byTime = (one: { at: string }, other: { at: string }) =>
-  one.at < other.at ? -1 : one.at > other.at ? 1 : 0
+export const byTime = (one: { at: string }, other: { at: string }) => byText(one.at, other.at)
 
 /** What this copy leaves out came before all that it holds. */
 export const inOrder = (one: { at: string; leftOut?: true }, other: { at: string; leftOut?: true }) =>
@@ -195,9 +196,11 @@ export function ageBucket(days: number, notDue: boolean): AgeBucket {
   return days <= 90 ? 'd90' : 'over90'
 }
 
+export const nothingDue = (): AgedBalance => ({ current: 0, d30: 0, d60: 0, d90: 0, over90: 0, total: 0 })
+
 /** What is still owed, by how late it is. */
 export function agedDues({ rows }: Dues, at: string): AgedBalance {
-  const aged: AgedBalance = { current: 0, d30: 0, d60: 0, d90: 0, over90: 0, total: 0 }
+  const aged = nothingDue()
   const now = Date.parse(at)
   for (const { remaining, overdueDays, dueAt } of rows) {
     if (remaining <= 0) continue

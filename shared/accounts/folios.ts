@@ -1,6 +1,8 @@
 import { rowById } from '../core/row-index.ts'
+import { zonedDay } from '../core/time.ts'
 import { fold } from '../customers/search.ts'
 import type { State } from '../state/model.ts'
+import { shopTimeZone } from '../state/time-zone.ts'
 import { receivableBalance } from './ledger.ts'
 import { type Account, servesStore } from './model.ts'
 import type { AccountKind, AccountRow, OpenedAccount } from './rows.ts'
@@ -11,13 +13,13 @@ export const FOLIO_KINDS = ['folio', 'agent', 'company'] as const satisfies read
 export type FolioKind = (typeof FOLIO_KINDS)[number]
 
 export const isFolioKind = (kind: AccountKind): kind is FolioKind => (FOLIO_KINDS as readonly string[]).includes(kind)
-const isOpenFolio = (row: AccountRow): row is OpenedAccount => isFolioKind(row.kind) && row.status !== 'closed'
+export const isOpenFolio = (row: AccountRow): row is OpenedAccount => isFolioKind(row.kind) && row.status !== 'closed'
 
 export const hasFolios = (state: Pick<State, 'accounts'>): boolean => state.accounts?.some(isOpenFolio) ?? false
 
-/** The till has a way to pay that charges an account. */
-export const takesCharges = ({ paymentMethods }: Pick<State, 'paymentMethods'>): boolean =>
-  paymentMethods.some(({ type, active }) => type === 'account' && active !== false)
+/** The ways to pay that charge an account. */
+export const chargingMethods = ({ paymentMethods }: Pick<State, 'paymentMethods'>) =>
+  paymentMethods.filter(({ type, active }) => type === 'account' && active !== false)
 
 export interface OpenFolio {
   account: OpenedAccount
@@ -26,7 +28,11 @@ export interface OpenFolio {
   leaving: boolean
 }
 
-const dayOf = (instant: string) => instant.slice(0, 10)
+/** By the clock of the shop: who leaves at dawn has another day in UTC. */
+export function isLeaving(state: State, { to }: Pick<Account, 'to'>, now: string): boolean {
+  const zone = shopTimeZone(state)
+  return Boolean(to) && zonedDay(String(to), zone) <= zonedDay(now, zone)
+}
 
 /** The open folios of a shop: whoever leaves stands first. */
 export function openRows(state: State, storeId: string, now: string): OpenFolio[] {
@@ -35,7 +41,7 @@ export function openRows(state: State, storeId: string, now: string): OpenFolio[
     .map((account) => ({
       account,
       balance: receivableBalance(state, account.id),
-      leaving: account.to !== null && dayOf(new Date(account.to).toISOString()) <= dayOf(now),
+      leaving: isLeaving(state, account, now),
     }))
     .sort(
       (one, other) =>

@@ -12,9 +12,8 @@ import type {
   AccountEntry,
   AccountPost,
   AccountSettlement,
-  Allocation,
   CustomerSettlement,
-  LineAbout,
+  ReceivableMove,
   SettlementRefund,
 } from './rows.ts'
 import { dueAfterStay } from './stays.ts'
@@ -23,28 +22,6 @@ import { dueAfterStay } from './stays.ts'
  * What each account owes, read from records that never change: no balance is ever written down. Whoever asks what somebody
  * owes asks here. One account is found by index, so that a charge costs no more after years of receipts.
  */
-
-export interface ReceivableMove {
-  accountId: string
-  /** The record behind it. */
-  id: string
-  kind: 'charge' | 'refund' | 'settlement' | 'post' | 'transfer' | 'carry' | 'writeoff'
-  /** Positive where the account owes more. */
-  amount: number
-  saleId: string | null
-  number?: string | null
-  storeId: string | null
-  at: string
-  dueAt?: string | null
-  /** What it pays before anything else. */
-  allocations?: readonly Allocation[] | null
-  /** The earlier move that it undoes, all or a part of it: what that one had paid is owed again. */
-  undoes?: string
-  /** It stands for receipts that this copy leaves out, and that are paid. */
-  leftOut?: true
-  /** Of a receipt that this copy leaves out. */
-  about?: LineAbout
-}
 
 /** Money received against what an account owes. */
 export type Settlement = CustomerSettlement | AccountSettlement

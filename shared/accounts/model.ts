@@ -16,6 +16,7 @@ type AccountTerms = 'creditLimit' | 'limitPolicy' | 'termsDays' | 'overdraftToRe
 export interface Account
   extends Pick<OpenedAccount, 'id' | 'customerId' | 'label' | 'status' | 'storeIds' | 'parentId' | AccountTerms> {
   kind: AccountKind
+  to?: OpenedAccount['to']
 }
 
 /** The id of the account that every customer has without opening one. */

@@ -128,6 +128,29 @@ export interface LineAbout {
   earlier?: boolean
 }
 
+/** One change of what an account owes, read from the record behind it and never stored. */
+export interface ReceivableMove {
+  accountId: string
+  /** The record behind it. */
+  id: string
+  kind: 'charge' | 'refund' | 'settlement' | 'post' | 'transfer' | 'carry' | 'writeoff'
+  /** Positive where the account owes more. */
+  amount: number
+  saleId: string | null
+  number?: string | null
+  storeId: string | null
+  at: string
+  dueAt?: string | null
+  /** What it pays before anything else. */
+  allocations?: readonly Allocation[] | null
+  /** The earlier move that it undoes, all or a part of it: what that one had paid is owed again. */
+  undoes?: string
+  /** It stands for receipts that this copy leaves out, and that are paid. */
+  leftOut?: true
+  /** Of a receipt that this copy leaves out. */
+  about?: LineAbout
+}
+
 /** A charge that is still to pay, where its receipt is left out. That of a shop whose books stay closed has no names. */
 export interface CarriedDue {
   saleId?: string

@@ -1,14 +1,15 @@
 import { guarded } from '../core/csv.ts'
 import { fail } from '../core/errors.ts'
+import { groupBy } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { assertISODate } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { aboutMove, accountTitle } from './about-line.ts'
-import { AGE_BUCKETS, type AgedBalance, agedDues, byTime, type DueRow, duesOf, inOrder } from './dues.ts'
-import { type ReceivableMove, receivableMoves } from './ledger.ts'
+import { AGE_BUCKETS, type AgedBalance, agedDues, byTime, type DueRow, duesOf, inOrder, nothingDue } from './dues.ts'
+import { receivableMoves } from './ledger.ts'
 import { type Account, findAccount, termsOf } from './model.ts'
 import { accountPockets, type GroupBalance, groupBalance, type Pockets } from './pockets.ts'
-import type { AccountKind, LineAbout } from './rows.ts'
+import type { AccountKind, LineAbout, ReceivableMove } from './rows.ts'
 
 /** What an account did over a period, and what every account owes. */
 
@@ -156,18 +157,9 @@ export interface ReportFilters {
   overdue?: string
 }
 
-const NOTHING: AgedBalance = { current: 0, d30: 0, d60: 0, d90: 0, over90: 0, total: 0 }
 const AGES = [...AGE_BUCKETS, 'total'] as const
 
-function movesByAccount(state: State): Map<string, ReceivableMove[]> {
-  const accounts = new Map<string, ReceivableMove[]>()
-  for (const move of receivableMoves(state)) {
-    const moves = accounts.get(move.accountId)
-    if (moves) moves.push(move)
-    else accounts.set(move.accountId, [move])
-  }
-  return accounts
-}
+const movesByAccount = (state: State) => groupBy(receivableMoves(state), ({ accountId }) => accountId)
 
 /** Every account that was opened, or that ever owed something. */
 export function accountSummaries(state: State, at: string) {
@@ -209,7 +201,7 @@ export function receivablesReport(state: State, filters: ReportFilters = {}): Re
   const { storeId = null, accountKind, overdue } = filters
   const accounts = movesByAccount(state)
   const balances = new Map([...accounts].map(([id, moves]) => [id, sum(moves, (move) => move.amount)]))
-  const totals = { ...NOTHING, credit: 0 }
+  const totals = { ...nothingDue(), credit: 0 }
   const rows: ReceivableRow[] = []
   for (const [accountId, moves] of accounts) {
     const account = findAccount(state, accountId)

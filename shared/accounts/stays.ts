@@ -3,7 +3,7 @@ import { zonedDay } from '../core/time.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { type Account, accountCustomerId, findAccount, termsOf } from './model.ts'
-import type { OpenedAccount } from './rows.ts'
+import type { OpenedAccount, ReceivableMove } from './rows.ts'
 
 /** A room has another guest each week: which stay an account is of, and when the guest pays for it. */
 
@@ -34,25 +34,15 @@ export function stayAmongTwins(state: State, account: Pick<Account, 'id' | 'labe
   return state.accounts?.some(isTwin) ? daysOf(state, row) : ''
 }
 
-interface Charge {
-  kind: string
-  accountId: string
-  amount: number
-  storeId: string | null
-  at: string
-  dueAt?: string | null
-  undoes?: string
-}
-
 /**
  * Guests pay when they leave: until then nothing of a stay is late. Who leaves on another day than they said when they were
  * charged pays then. What came from another account or from outside may have a day of its own.
  */
-export function dueAfterStay<Move extends Charge>(state: State, move: Move): Move {
+export function dueAfterStay(state: State, move: ReceivableMove): ReceivableMove {
   const { kind, accountId, amount, storeId, at, undoes } = move
   const hasOwnDay = kind !== 'charge' && move.dueAt && move.dueAt !== at
   if (amount < 0 || undoes || hasOwnDay || accountCustomerId(accountId) !== null) return move
-  const account = findAccount(state, accountId) as (Account & Partial<Pick<OpenedAccount, 'to'>>) | null
+  const account = findAccount(state, accountId)
   if (!account?.to || termsOf(state, account, storeId) > 0) return move
   const dueAt = account.to > at ? account.to : null
   return dueAt === move.dueAt ? move : { ...move, dueAt }

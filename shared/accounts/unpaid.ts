@@ -1,7 +1,7 @@
 import { rowById } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
 import { type Charge, createCharges, type DueRow } from './dues.ts'
-import type { ReceivableMove } from './ledger.ts'
+import type { ReceivableMove } from './rows.ts'
 
 /**
  * How much of a charge brought no money yet. An amount that moved to another account is still owed there, and what was

@@ -1,3 +1,4 @@
+import { chargingMethods, FOLIO_KINDS } from '../accounts/folios.ts'
 import { accountNamed } from '../accounts/named.ts'
 import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
@@ -15,7 +16,7 @@ import { isBearerValue } from '../value/value-items.ts'
 import { valueAmount } from '../value/value-lines.ts'
 
 export const BATCH_MAX = 200
-export const BATCH_ACCOUNT_KINDS = ['customer', 'folio', 'agent', 'company'] as const
+export const BATCH_ACCOUNT_KINDS: readonly string[] = ['customer', ...FOLIO_KINDS]
 
 const BATCH_KEYS = [
   'id',
@@ -45,7 +46,7 @@ function batchCodes(value: unknown): string[] {
 
 function batchAccount(state: State, value: unknown) {
   const account = accountNamed(state, value, 'data.accountId')
-  if ((BATCH_ACCOUNT_KINDS as readonly string[]).includes(account.kind)) return account
+  if (BATCH_ACCOUNT_KINDS.includes(account.kind)) return account
   const allowed = 'a batch is charged to a customer, folio, agent or company account'
   return fail('INVALID_PREPAID', `data.accountId: ${allowed}, not a ${account.kind}`)
 }
@@ -64,7 +65,7 @@ function sentBefore(state: State, id: string, itemId: string, accountId: string,
 }
 
 function accountMethod(state: State, methodId: unknown): string {
-  const methods = state.paymentMethods.filter(({ type, active }) => type === 'account' && active !== false)
+  const methods = chargingMethods(state)
   const method = methodId == null ? methods[0] : findById(methods, methodId)
   return method?.id ?? fail('UNKNOWN_PAYMENT_METHOD', 'a batch is charged with an active account method')
 }

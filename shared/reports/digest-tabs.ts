@@ -1,6 +1,7 @@
-import { type ReceivableMove, receivableMoves } from '../accounts/ledger.ts'
+import { receivableMoves } from '../accounts/ledger.ts'
 import { accountCustomerId, servesStore } from '../accounts/model.ts'
 import { accountPockets, pocketsSettled } from '../accounts/pockets.ts'
+import type { ReceivableMove } from '../accounts/rows.ts'
 import { overdueOf, receivablesReport } from '../accounts/statement.ts'
 import { byText } from '../core/groups.ts'
 import { sum } from '../core/money.ts'

@@ -13,11 +13,11 @@ import { sheetDone } from '../app/sheet-done.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
-import { type FieldOptions, field, fieldGroup } from '../ui/fields.ts'
+import { type FieldOptions, field, fieldGroup, textLine } from '../ui/fields.ts'
 import { formChoice, formText, formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
-import { kindName, otherAccounts } from './account-words.ts'
+import { kindName, MAX_LABEL, otherAccounts } from './account-words.ts'
 import { accountId } from './folio-id.ts'
 
 /** What the office changes on an account. Each sheet sends one command, and the account opens again with its new figures. */
@@ -38,7 +38,9 @@ function numberIn(form: HTMLFormElement, name: string): number | null {
 }
 
 const amountField = (): Markup =>
-  field('amount', t('accounts.amount'), '', 'number', { money: true, min: 0, help: t('accounts.amountHelp') })
+  field('amount', t('accounts.amount'), '', 'number', { min: 0, help: t('accounts.amountHelp') })
+
+const policies = () => LIMIT_POLICIES.map((id) => ({ id, name: t(`accounts.policy.${id}`) }))
 
 const termsField = (name: string, label: TextKey, value: number | null, options: FieldOptions = {}): Markup =>
   field(name, t(label), value, 'number', { min: 0, max: MAX_TERMS, step: 1, ...options })
@@ -64,7 +66,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       sheetDone(client, t(done))
       if (id) await openSheet(id)
     }
-    client.showModal(title, body, submit, options)
+    client.showModal(title, body, submit, { submit: title, ...options })
   }
 
   // ---------- the account itself ----------
@@ -74,33 +76,23 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     if (id !== null && !account) return
     const own = account?.kind === 'customer'
     const kinds = OPEN_KINDS.map((id) => ({ id, name: isFolioKind(id) ? kindName(id) : t(`accounts.kind.${id}`) }))
-    const policies = [
-      { id: '', name: t('accounts.shopDefault') },
-      { id: 'warn', name: t('accounts.policy.warn') },
-      { id: 'block', name: t('accounts.policy.block') },
-    ]
-    const body = html`${!account && field('kind', t('accounts.type'), 'folio', 'select', { full: true, options: kinds })}${
-      !own &&
-      field('label', t('accounts.name'), account?.label, 'text', {
-        required: true,
-        full: true,
-        autocomplete: 'off',
-        attrs: { maxlength: 120 },
-      })
-    }${field('creditLimit', t('accounts.limit'), account?.creditLimit, 'number', {
-      money: true,
-      min: 0,
-      help: t('accounts.limitHelp'),
-    })}${field('limitPolicy', t('accounts.policyLabel'), account?.limitPolicy, 'select', {
-      options: policies,
-    })}${termsField('termsDays', 'accounts.terms', account?.termsDays ?? null, { help: t('accounts.termsHelp') })}`
+    const type = !account && field('kind', t('accounts.type'), 'folio', 'select', { full: true, options: kinds })
+    const name = !own && textLine('label', t('accounts.name'), account?.label, MAX_LABEL, { required: true })
+    const optional = { money: true, min: 0, help: t('accounts.limitHelp') }
+    const limit = field('creditLimit', t('accounts.limit'), account?.creditLimit, 'number', optional)
+    const options = [{ id: '', name: t('accounts.shopDefault') }, ...policies()]
+    const policy = field('limitPolicy', t('accounts.policyLabel'), account?.limitPolicy, 'select', { options })
+    const days = termsField('termsDays', 'accounts.terms', account?.termsDays ?? null, {
+      help: t('accounts.termsHelp'),
+    })
+    const body = html`${type}${name}${limit}${policy}${days}`
 
     function terms(form: HTMLFormElement) {
       const limitPolicy = formChoice(form, 'limitPolicy', LIMIT_POLICIES) ?? null
       return { creditLimit: numberIn(form, 'creditLimit'), limitPolicy, termsDays: numberIn(form, 'termsDays') }
     }
     const named = (form: HTMLFormElement) => neededText(form, 'label', 'accounts.nameRequired')
-    const common = { body, done: 'accounts.saved', id, name: 'account-editor' } as const
+    const common = { body, submit: t('common.save'), done: 'accounts.saved', id, name: 'account-editor' } as const
     if (account) {
       const label = (form: HTMLFormElement) => (own ? {} : { label: named(form) })
       const data = (form: HTMLFormElement) => ({ id: account.id, ...label(form), ...terms(form) })
@@ -126,11 +118,8 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
     const { state } = client
     const ids = [...(state.accounts ?? []).map((row) => row.id), ...receivableBalances(state).keys()]
     const options = otherAccounts(state, id, ids)
-    return field('toAccountId', t('accounts.transferTo'), options[0]?.id, 'select', {
-      required: true,
-      full: true,
-      options,
-    })
+    const needed = { required: true, full: true, options }
+    return field('toAccountId', t('accounts.transferTo'), options[0]?.id, 'select', needed)
   }
 
   const targetIn = (form: HTMLFormElement) => neededText(form, 'toAccountId', 'accounts.targetRequired')
@@ -151,7 +140,6 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       }),
       done: 'accounts.transferred',
       id,
-      submit: t('accounts.transfer'),
       name: 'account-transfer',
     })
 
@@ -169,7 +157,6 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       },
       done: 'accounts.carried',
       id,
-      submit: t('accounts.carry'),
       name: 'account-carry',
     })
   }
@@ -189,7 +176,6 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       done: 'accounts.writtenOff',
       id,
       danger: true,
-      submit: t('accounts.writeoff'),
       name: 'account-writeoff',
     })
   }
@@ -202,7 +188,6 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       data: (form) => ({ id, reason: neededText(form, 'reason', 'accounts.reasonRequired') }),
       done: 'accounts.reopened',
       id,
-      submit: t('accounts.reopen'),
       name: 'account-reopen',
     })
 
@@ -215,7 +200,6 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
       done: 'accounts.closed',
       id,
       kind: 'dialog',
-      submit: t('accounts.close'),
       name: 'account-close',
     })
 
@@ -224,17 +208,12 @@ export function createAccountEditors(client: EditorClient, { openSheet, wrote }:
   function settingsEditor(): void {
     const store = findById(client.state.stores, storeId())
     if (!isOwner() || !store) throw new Error(t('auth.ownerOnly'))
-    const policy = field(
-      'accountLimitPolicy',
-      t('accounts.policyLabel'),
-      store.accountLimitPolicy ?? 'warn',
-      'select',
-      {
-        full: true,
-        help: t('accounts.policyHelp'),
-        options: (['warn', 'block'] as const).map((id) => ({ id, name: t(`accounts.policy.${id}`) })),
-      },
-    )
+    const chosen = store.accountLimitPolicy ?? 'warn'
+    const policy = field('accountLimitPolicy', t('accounts.policyLabel'), chosen, 'select', {
+      full: true,
+      help: t('accounts.policyHelp'),
+      options: policies(),
+    })
     const terms = html`${termsField('accountTermsDays', 'accounts.customerTerms', store.accountTermsDays ?? 0)}${termsField('businessTermsDays', 'accounts.businessTerms', store.businessTermsDays ?? 30)}`
     const verify = field('accountVerifyName', t('folios.verifyName'), store.accountVerifyName === true, 'checkbox', {
       full: true,

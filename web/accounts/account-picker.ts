@@ -11,14 +11,13 @@ import { field } from '../ui/fields.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { appBar, ghost, listGroup, listRow, primary, textButton } from '../ui/kit.ts'
 import { searchBox } from '../ui/states.ts'
-import { aboutAccount, limitLine } from './account-words.ts'
+import { aboutAccount, folioName, limitLine } from './account-words.ts'
 import { folioId } from './folio-id.ts'
 
 /** Which account a payment is charged to: a folio of the shop, or a customer's own. It lies over the payment. */
 
 const MAX_CUSTOMERS = 12
 const RECENT_RECEIPTS = 40
-const MAX_LABEL = 120
 
 export interface Picked {
   accountId: string
@@ -84,12 +83,7 @@ export function createAccountPicker(client: PickerClient, document: Document) {
   }
 
   function createFoot(): Markup {
-    const name = field('newFolioLabel', t('folios.label'), query, 'text', {
-      full: true,
-      autocomplete: 'off',
-      placeholder: t('folios.labelHint'),
-      attrs: { maxlength: MAX_LABEL },
-    })
+    const name = folioName('newFolioLabel', query)
     return html`${name}${ghost(t('common.cancel'), 'pick-new-cancel')}${primary(t('folios.create'), 'pick-create')}`
   }
 

@@ -1,16 +1,15 @@
 import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { type FolioKind, holderOf, isFolioKind } from '../../shared/accounts/folios.ts'
 import { type Account, findAccount, limitPolicyOf } from '../../shared/accounts/model.ts'
-import type { AccountKind, OpenedAccount } from '../../shared/accounts/rows.ts'
+import type { AccountKind } from '../../shared/accounts/rows.ts'
 import { stayAmongTwins } from '../../shared/accounts/stays.ts'
 import { lineDetail as detailOf, lineTitle as titleOf } from '../../shared/documents/statement.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { owed } from '../ui/deal.ts'
-import { type Attributes, type Content, html, type Markup } from '../ui/html.ts'
-import { payIcon } from '../ui/icons.ts'
-import { ghost } from '../ui/kit.ts'
+import { textLine } from '../ui/fields.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
 
 /** What the screens of accounts say of one. */
 
@@ -25,8 +24,13 @@ export function kindName(kind: AccountKind): string {
   return isFolioKind(kind) ? t(`folios.kind.${kind satisfies FolioKind}`) : t('accounts.kind.other')
 }
 
+export const MAX_LABEL = 120
+
+export const folioName = (name: string, value: string, required = false): Markup =>
+  textLine(name, t('folios.label'), value, MAX_LABEL, { required, placeholder: t('folios.labelHint') })
+
 /** What kind of account it is, whose, and until when: what the name doesn't say already. */
-export function aboutAccount(state: State, account: Account & Partial<Pick<OpenedAccount, 'to'>>, now: string): Markup {
+export function aboutAccount(state: State, account: Account, now: string): Markup {
   const { kind, label, to } = account
   const holder = kind === 'customer' ? null : holderOf(state, account)
   const named = holder && !label.includes(holder.name) && holder.name
@@ -79,7 +83,3 @@ export const balanceFigure = (
     notes,
     look: amount < 0 ? 'is-ok' : undefined,
   })
-
-/** What can be done at once, side by side. */
-export const tile = (icon: string, label: string, action: string, id: string, attrs?: Attributes): Markup =>
-  ghost(html`${payIcon(icon)}<span>${label}</span>`, action, { id, attrs })

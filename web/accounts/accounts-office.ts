@@ -16,22 +16,22 @@ import { watchPresses } from '../app/watch-presses.ts'
 import { t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
 import { columnTable } from '../ui/column-table.ts'
-import { deal } from '../ui/deal.ts'
+import { showDeal } from '../ui/deal.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
-import { chips, ghost, listGroup, listRow, primary, segmented, summaryRow } from '../ui/kit.ts'
+import { ghost, listGroup, listRow, primary, segmented, summaryRow, tile } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { longTable, pageHeading } from '../ui/tables.ts'
 import { createAccountEditors } from './account-editors.ts'
-import { balanceFigure, dayName, kindName, lineDetail, lineTitle, tile } from './account-words.ts'
+import { balanceFigure, dayName, kindName, lineDetail, lineTitle } from './account-words.ts'
 import { chargingNotice } from './charging.ts'
 import {
   CSV_TYPE,
   createReceivables,
   isKind,
-  KINDS,
   type KindFilter,
+  kindChips,
   kindGroup,
   type ReceivablesDeps,
 } from './receivables-page.ts'
@@ -90,12 +90,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const some = summaries().length > 0
     const filters =
       some &&
-      html`<div class="owing-filters">${chips({
-        label: t('accounts.type'),
-        action: 'folio-kind',
-        value: kind,
-        options: KINDS.map((id) => ({ id, label: t(`accounts.kind.${id}`) })),
-      })}${segmented({
+      html`<div class="owing-filters">${kindChips('folio-kind', kind)}${segmented({
         label: t('accounts.statusLabel'),
         action: 'folio-status',
         value: status,
@@ -199,12 +194,12 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const settle = open && closing > 0 && ghost(t('folios.settle'), 'tf-settle', { id })
     const remind = open && late > 0 && primary(t('folios.remind'), 'tf-remind', id, { icon: 'whatsapp' })
     const latest = lines.slice(-MAX_LINES).reverse()
-    const body = deal({
+    showDeal(client, accountTitle(client.state, id) || id, {
+      name: 'account',
       side: html`${figure}${facts(read)}${ages(read)}${tiles}${tools(read)}`,
       next: (settle || remind) && html`${settle}${remind}`,
       main: statement(latest),
     })
-    client.showModal(accountTitle(client.state, id) || id, body, null, { wide: true, footer: false, name: 'account' })
   }
 
   const actions: ActionTable = {

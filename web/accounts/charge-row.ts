@@ -1,7 +1,6 @@
 import { accountTitle } from '../../shared/accounts/about-line.ts'
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
 import { type Account, customerAccountId, findAccount, termsOf } from '../../shared/accounts/model.ts'
-import type { OpenedAccount } from '../../shared/accounts/rows.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -73,7 +72,7 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
   }
 
   /** Guests pay when they leave: until then nothing of a stay is late. */
-  function dueOf(account: Account & Partial<Pick<OpenedAccount, 'to'>>): { dueAt?: string } {
+  function dueOf(account: Account): { dueAt?: string } {
     const stays = account.to && account.to > client.now() && termsOf(client.state, account, page.activeStore) === 0
     return stays && account.to ? { dueAt: account.to } : {}
   }

@@ -1,4 +1,4 @@
-import { takesCharges } from '../../shared/accounts/folios.ts'
+import { chargingMethods } from '../../shared/accounts/folios.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
@@ -10,7 +10,7 @@ import { notice } from '../ui/states.ts'
 
 /** Stands over the accounts until the till can charge them. */
 export function chargingNotice({ state, can }: Pick<Client, 'state' | 'can'>): Markup | false {
-  if (takesCharges(state)) return false
+  if (chargingMethods(state).length) return false
   const actions = can('catalog.write') && ghost(t('accounts.chargeAllow'), 'allow-charges')
   return notice(t(actions ? 'accounts.noCharges' : 'accounts.noChargesAsk'), 'warn', { ...(actions && { actions }) })
 }

@@ -11,15 +11,15 @@ import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
-import { deal } from '../ui/deal.ts'
+import { showDeal } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
-import { listGroup, listRow, primary } from '../ui/kit.ts'
+import { listGroup, listRow, primary, tile } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { withAmount } from '../ui/submit-amount.ts'
-import { balanceFigure, otherAccounts, tile } from './account-words.ts'
+import { balanceFigure, otherAccounts } from './account-words.ts'
 import type { createCredit } from './credit.ts'
 import type { Latest } from './latest.ts'
 import type { SettleSheet } from './settle-sheet.ts'
@@ -77,16 +77,8 @@ export function createCheckOut(
     const figure = balanceFigure(money, { amount: closing, late: overdueOf(aged, closing), notes })
     const side = html`${figure}${credit}${tiles}${rows.length > 0 && listGroup(rows)}`
     const main = textPaper(statements.textOf(statements.modelFrom(id, read)))
-    client.showModal(
-      t('folios.departure.title', { label: accountTitle(state, id) }),
-      deal({ side, next, main }),
-      null,
-      {
-        wide: true,
-        footer: false,
-        name: 'folio-departure',
-      },
-    )
+    const title = t('folios.departure.title', { label: accountTitle(state, id) })
+    showDeal(client, title, { name: 'folio-departure', side, next, main })
   }
 
   /** The guest's own account first, of whoever may take over what they leave unpaid. */

@@ -10,14 +10,12 @@ import { classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { empty } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
-import { aboutAccount } from './account-words.ts'
+import { aboutAccount, folioName } from './account-words.ts'
 import { chargingNotice } from './charging.ts'
 import { folioId } from './folio-id.ts'
 import { createStayFields, noonOf } from './stay-fields.ts'
 
 /** The open folios of the shop, and a new one. Who leaves today is one tap away from the check-out. */
-
-const MAX_LABEL = 120
 
 type FoliosClient = Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'now' | 'role' | 'can' | OpensSheets>
 
@@ -62,13 +60,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
 
   function createSheet(): void {
     const kinds = FOLIO_KINDS.map((kind) => pickChip('kind', kind, t(`folios.kind.${kind}`), kind === 'folio'))
-    const name = field('label', t('folios.label'), '', 'text', {
-      required: true,
-      full: true,
-      placeholder: t('folios.labelHint'),
-      autocomplete: 'off',
-      attrs: { maxlength: MAX_LABEL },
-    })
+    const name = folioName('label', '', true)
     // Whoever stands at the till opens accounts without credit terms.
     const terms =
       client.role() !== 'cashier' && field('creditLimit', t('folios.limit'), '', 'number', { money: true, min: 0 })

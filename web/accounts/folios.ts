@@ -1,24 +1,23 @@
+import { isLeaving } from '../../shared/accounts/folios.ts'
 import { receivableBalance } from '../../shared/accounts/ledger.ts'
-import { findAccount } from '../../shared/accounts/model.ts'
-import type { OpenedAccount } from '../../shared/accounts/rows.ts'
+import { type Account, findAccount } from '../../shared/accounts/model.ts'
 import { type AccountStatement, overdueOf } from '../../shared/accounts/statement.ts'
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
-import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
-import type { HearingClient } from '../app/hear-others.ts'
+import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import { formatDate, t } from '../i18n.ts'
-import { deal } from '../ui/deal.ts'
+import { showDeal } from '../ui/deal.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
-import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
+import { ghost, listGroup, listRow, primary, tile } from '../ui/kit.ts'
 import { withAmount } from '../ui/submit-amount.ts'
-import { aboutAccount, balanceFigure, limitLine, lineDetail, lineTitle, SHORT_DAY, tile } from './account-words.ts'
+import { aboutAccount, balanceFigure, limitLine, lineDetail, lineTitle, SHORT_DAY } from './account-words.ts'
 import { createCheckOut } from './check-out.ts'
 import { type CreditDeps, createCredit } from './credit.ts'
 import { createFoliosPage } from './folios-page.ts'
 import { createLatest } from './latest.ts'
 import { createServedAccounts, type ServedClient } from './served-accounts.ts'
-import { createSettleSheet } from './settle-sheet.ts'
+import { createSettleSheet, type SettleClient } from './settle-sheet.ts'
 import { createSignatureScreen, createSignatures } from './signature.ts'
 import { createStatements, type StatementDeps, textPaper } from './statements.ts'
 import { createStaySheet, stayTile } from './stay-sheet.ts'
@@ -29,23 +28,7 @@ import { createUnsettleSheet } from './unsettle-sheet.ts'
 
 const LATEST = 5
 
-type FolioClient = HearingClient &
-  ServedClient &
-  Pick<
-    Client,
-    | 'can'
-    | 'canView'
-    | 'state'
-    | 'page'
-    | 'command'
-    | 'money'
-    | 'uid'
-    | 'now'
-    | 'role'
-    | 'currentShift'
-    | 'networkDown'
-    | OpensSheets
-  >
+type FolioClient = SettleClient & ServedClient & Pick<Client, 'canView' | 'role'>
 
 export interface FolioDeps extends Omit<StatementDeps, 'statementOf'> {
   document: Document
@@ -91,16 +74,12 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
   }
 
   /** Who leaves is checked out; who stays and owes may settle. */
-  function nextSteps(
-    { id, to = null }: Pick<OpenedAccount, 'id'> & { to?: string | null },
-    kind: string,
-    owes: number,
-  ) {
+  function nextSteps(account: Account, owes: number) {
+    const { id, kind } = account
     const settle = t('folios.settle')
     const named = withAmount(settle, money(owes))
     if (kind === 'customer') return owes > 0 && primary(named, 'tf-settle', id)
-    const leaves = to !== null && to.slice(0, 10) <= client.now().slice(0, 10)
-    if (leaves || owes <= 0) {
+    if (isLeaving(client.state, account, client.now()) || owes <= 0) {
       return html`${owes > 0 && ghost(settle, 'tf-settle', { id })}${primary(t('folios.checkout'), 'tf-checkout', id)}`
     }
     return html`${ghost(t('folios.checkout'), 'tf-checkout', { id })}${primary(named, 'tf-settle', id)}`
@@ -119,12 +98,8 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${stayTile(client, account)}${remind}</div>`
     const correct = unsettleRow(client, id)
     const side = html`${figure}${closed ? html`<p class="muted">${t('accounts.status.closed')}</p>` : tiles}${correct && listGroup(correct)}`
-    const next = closed ? '' : nextSteps(account, account.kind, closing)
-    client.showModal(account.label || id, deal({ side, next, main: moves(lines) }), null, {
-      wide: true,
-      footer: false,
-      name: 'folio-sheet',
-    })
+    const next = closed ? '' : nextSteps(account, closing)
+    showDeal(client, account.label || id, { name: 'folio-sheet', side, next, main: moves(lines) })
   }
 
   function openSheet(id: string): void {
@@ -161,16 +136,9 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     const figure = balanceFigure(money, { label: t('account.balanceAfter'), amount: left })
     const ways = html`<div class="action-tiles">${tile('print', t('common.print'), 'tf-print-text', id)}${tile('whatsapp', t('statement.whatsapp'), 'tf-share-text', id)}</div>`
     const signed = image && html`<img src="${image}" alt="${t('folios.sign.title')}">`
-    client.showModal(
-      t('folios.settleReceipt'),
-      deal({
-        side: html`${figure}${unsettleButton(client, { id })}`,
-        next: ways,
-        main: html`${textPaper(text)}${signed}`,
-      }),
-      null,
-      { wide: true, footer: false, name: 'folio-settlement' },
-    )
+    const side = html`${figure}${unsettleButton(client, { id })}`
+    const main = html`${textPaper(text)}${signed}`
+    showDeal(client, t('folios.settleReceipt'), { name: 'folio-settlement', side, next: ways, main })
   }
 
   const actions: ActionTable = {

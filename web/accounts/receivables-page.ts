@@ -10,6 +10,7 @@ import { owed } from '../ui/deal.ts'
 import { classes, dotted, html, type Markup } from '../ui/html.ts'
 import { chips, ghost, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
+import { reportStores, shopChips } from '../ui/report-stores.ts'
 import { empty, notice, showMore, skeleton } from '../ui/states.ts'
 import { buttonsHead, longTable, pageHeading } from '../ui/tables.ts'
 import { kindName } from './account-words.ts'
@@ -17,10 +18,15 @@ import type { ServedAccounts } from './served-accounts.ts'
 
 /** What everybody owes and how late it is: whom to call first stands first. */
 
-export const KINDS = ['all', 'customer', 'folio', 'agent', 'company', 'other'] as const
+const KINDS = ['all', 'customer', 'folio', 'agent', 'company', 'other'] as const
 export type KindFilter = (typeof KINDS)[number]
 
 export const isKind = (value: string | undefined): value is KindFilter => KINDS.some((kind) => kind === value)
+
+export const kindChips = (action: string, value: KindFilter): Markup => {
+  const options = KINDS.map((id) => ({ id, label: t(`accounts.kind.${id}`) }))
+  return chips({ label: t('accounts.type'), action, value, options })
+}
 
 /** Providers, authorities and bearers are one kind to the office. */
 export const kindGroup = (kind: AccountKind): KindFilter => KINDS.find((group) => group === kind) ?? 'other'
@@ -51,10 +57,9 @@ export function createReceivables(client: ReceivablesClient, { document, served,
   let pending = false
   let loaded = { key: '', at: 0 }
 
-  const stores = () => client.state.stores.filter((row) => row.active !== false && storeAllowed(row.id))
   /** Who sees some of the shops only never asks for all. */
-  const seesAll = () => client.state.stores.every((row) => storeAllowed(row.id))
-  const shop = () => store || (seesAll() ? '' : (stores()[0]?.id ?? ''))
+  const shops = () => reportStores(client.state.stores, storeAllowed, '').options(store)
+  const shop = () => store || (shops()[0]?.id ?? '')
   const key = () => `${shop()}|${kind}`
   const now = () => Date.parse(client.now())
 
@@ -111,20 +116,8 @@ export function createReceivables(client: ReceivablesClient, { document, served,
   }
 
   function filters(): Markup {
-    const kinds = chips({
-      label: t('accounts.type'),
-      action: 'receivables-kind',
-      value: kind,
-      options: KINDS.map((id) => ({ id, label: t(`accounts.kind.${id}`) })),
-    })
-    const all = seesAll() ? [{ id: '', label: t('accounts.allStores') }] : []
-    const shops = chips({
-      label: t('accounts.store'),
-      action: 'receivables-store',
-      value: shop(),
-      options: [...all, ...stores().map(({ id, name }) => ({ id, label: name || id }))],
-    })
-    return html`<div class="owing-filters">${kinds}${stores().length > 1 && shops}</div>`
+    const kinds = kindChips('receivables-kind', kind)
+    return html`<div class="owing-filters">${kinds}${shopChips(shops(), 'receivables-store', shop())}</div>`
   }
 
   function sums({ totals, at }: ReceivablesReport, shown: readonly ReceivableRow[]): Markup {

@@ -10,7 +10,7 @@ import type { ActionTable, Client, OpensSheets, SheetListener } from '../app/cli
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
-import { field } from '../ui/fields.ts'
+import { field, textLine } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { dataAttr, summaryRow } from '../ui/kit.ts'
@@ -21,6 +21,8 @@ import { nameAmount } from '../ui/submit-amount.ts'
  * Money for what somebody owes, asked for as at the checkout: one tap when all of it is paid in cash. Cash alone can be
  * more than the amount, and only the others have a reference, so each method shows one field.
  */
+
+const MAX_REFERENCE = 120
 
 export type SettleClient = HearingClient &
   Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
@@ -121,11 +123,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
   const asked = (settling: Settling & Typed): Markup =>
     inCash(settling)
       ? html`<div class="quick-amounts" data-settle="notes">${notes(settling)}</div>${field('received', t('payment.received'), settling.received, 'number', { required: true, min: 1, full: true })}`
-      : field('reference', t('account.reference'), settling.reference, 'text', {
-          full: true,
-          autocomplete: 'off',
-          attrs: { maxlength: 120 },
-        })
+      : textLine('reference', t('account.reference'), settling.reference, MAX_REFERENCE)
 
   const typed = (name: string) => document.querySelector<HTMLInputElement>(`#modal-form [name="${name}"]`)
 
@@ -291,19 +289,16 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     })
   }
 
+  function receive(amount: number): void {
+    if (!open) return
+    open.received = amount
+    write('received', amount)
+    paint()
+  }
+
   const actions: ActionTable = {
-    'settle-exact': () => {
-      if (!open) return
-      open.received = open.amount
-      write('received', open.received)
-      paint()
-    },
-    'settle-note': ({ dataset }) => {
-      if (!open) return
-      open.received = Number(dataset.id)
-      write('received', open.received)
-      paint()
-    },
+    'settle-exact': () => receive(open?.amount ?? 0),
+    'settle-note': ({ dataset }) => receive(Number(dataset.id)),
   }
   return { settleAccount, settleCustomer, actions }
 }

@@ -6,19 +6,20 @@ import { isAddress } from '../../shared/documents/emails.ts'
 import { PAPER_CSS } from '../../shared/documents/paper.ts'
 import { lastLines, type StatementDocument, statementModel, statementText } from '../../shared/documents/statement.ts'
 import { fittingMessage } from '../../shared/documents/whatsapp.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { watchPresses } from '../app/watch-presses.ts'
 import type { PrintJob } from '../documents/dispatch.ts'
 import { receiptStatusNames, receiptWords } from '../documents/receipt-words.ts'
 import type { ChatMessage } from '../documents/whatsapp.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
-import { deal } from '../ui/deal.ts'
+import { showDeal } from '../ui/deal.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
+import { tile } from '../ui/kit.ts'
 import { tag } from '../ui/states.ts'
-import { balanceFigure, tile } from './account-words.ts'
+import { balanceFigure } from './account-words.ts'
 import type { ServedAccounts } from './served-accounts.ts'
 import { monthField, monthPeriod } from './statement-months.ts'
 
@@ -33,10 +34,7 @@ export interface StatementDeps {
   statementOf: ServedAccounts['statementOf']
 }
 
-export type StatementClient = Pick<
-  Client,
-  'state' | 'page' | 'command' | 'money' | 'showModal' | 'closeModal' | 'toast' | 'now' | 'networkDown'
->
+export type StatementClient = Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | 'networkDown' | OpensSheets>
 
 const RULE = /^-+$/m
 
@@ -119,10 +117,11 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     const way = (icon: string, label: string, action: string) => tile(icon, label, action, id, { 'data-month': month })
     const ways = html`<div class="action-tiles">${way('print', t('common.print'), 'tf-print')}${way('whatsapp', t('statement.whatsapp'), 'tf-whatsapp')}${way('mail', t('statement.email'), 'tf-email')}</div>`
     const side = html`${balanceFigure(client.money, { amount: model.closing })}${monthField(read, month)}${mails(id)}`
-    client.showModal(t('folios.statement'), deal({ side, next: ways, main: textPaper(textOf(model)) }), null, {
-      wide: true,
-      footer: false,
+    showDeal(client, t('folios.statement'), {
       name: 'folio-statement',
+      side,
+      next: ways,
+      main: textPaper(textOf(model)),
       autofocus: '.modal',
       change: [{ on: '[name="month"]', run: ({ value }) => statementSheet(id, read, value) }],
     })

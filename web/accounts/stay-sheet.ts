@@ -1,15 +1,13 @@
 import { runsShop } from '../../shared/access/roles.ts'
 import { isFolioKind } from '../../shared/accounts/folios.ts'
-import type { Account } from '../../shared/accounts/model.ts'
-import type { OpenedAccount } from '../../shared/accounts/rows.ts'
-import { rowById } from '../../shared/core/row-index.ts'
+import { type Account, findAccount } from '../../shared/accounts/model.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
+import { tile } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { tile } from './account-words.ts'
 import { createStayFields, noonOf } from './stay-fields.ts'
 
 /** A guest stays longer, leaves earlier, or gets a name: the open account follows. */
@@ -23,7 +21,7 @@ export function createStaySheet(client: StayClient, document: Document, saved: (
   const { stayFields, listeners } = createStayFields(client, document)
 
   function open(id: string): void {
-    const account = rowById(client.state.accounts, id) as OpenedAccount | undefined
+    const account = findAccount(client.state, id)
     if (!account) throw new Error(t('error.UNKNOWN_ACCOUNT'))
     const [customerId, to] = [account.customerId ?? '', account.to ?? '']
     const body = html`${notice(t('folios.stayHelp'))}${stayFields({ customerId, to })}`

@@ -105,16 +105,13 @@ export function createUnsettleSheet(
     }
 
     const options = payments.map((row) => ({ id: row.id, name: paymentName(row) }))
-    const body = html`${
+    const which =
       payments.length > 1
         ? field('saleId', t('unsettle.which'), first.id, 'select', { full: true, options })
         : html`<div data-unsettle="paid">${paid(first)}</div>`
-    }<div data-unsettle="whole">${whole(first)}</div>${field('amount', t('unsettle.amount'), '', 'number', {
-      money: true,
-      min: 1,
-      required: true,
-      full: true,
-    })}${field('methodId', t('unsettle.money'), NEVER_CAME, 'select', { full: true, options: ways })}${reasonField(t('accounts.reason'))}<div class="unsettle-sums" data-unsettle="sums" role="status"></div>`
+    const amount = field('amount', t('unsettle.amount'), '', 'number', { min: 1, required: true, full: true })
+    const way = field('methodId', t('unsettle.money'), NEVER_CAME, 'select', { full: true, options: ways })
+    const body = html`${which}<div data-unsettle="whole">${whole(first)}</div>${amount}${way}${reasonField(t('accounts.reason'))}<div class="unsettle-sums" data-unsettle="sums" role="status"></div>`
     client.showModal(t('unsettle.title'), body, submit, {
       cta: true,
       danger: true,

@@ -67,14 +67,8 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     const kept = picked && !rows.includes(picked) ? [row(picked, false, true)] : []
     const walkIn = row({ id: '', name: t('common.walkIn') })
     const own = { class: 'customer-list', role: 'radiogroup', 'aria-label': t('customer.chooseTitle') }
-    const known = (customer: Customer) => row(customer, !asked && recent.includes(customer.id))
-    const list = longList(
-      'div',
-      own,
-      [walkIn, ...kept, ...rows],
-      (one) => (one instanceof Markup ? one : known(one)),
-      ROW,
-    )
+    const draw = (one: Markup | Customer) => (one instanceof Markup ? one : row(one, !asked && recent.includes(one.id)))
+    const list = longList('div', own, [walkIn, ...kept, ...rows], draw, ROW)
 
     // Nobody is entered twice for not being here yet.
     if (seeking) return { list, foot: html`` }

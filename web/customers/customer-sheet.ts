@@ -1,12 +1,8 @@
 import { aboutMove } from '../../shared/accounts/about-line.ts'
 import { accountDuesOf, agedDues } from '../../shared/accounts/dues.ts'
-import {
-  type ReceivableMove,
-  receivableBalance,
-  receivableMoves,
-  settlementById,
-} from '../../shared/accounts/ledger.ts'
+import { receivableBalance, receivableMoves, settlementById } from '../../shared/accounts/ledger.ts'
 import { customerAccountId } from '../../shared/accounts/model.ts'
+import type { ReceivableMove } from '../../shared/accounts/rows.ts'
 import { overdueOf } from '../../shared/accounts/statement.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -19,7 +15,7 @@ import type { Customer } from '../../shared/schemas/people.ts'
 import type { Client } from '../app/client.ts'
 import { watchPresses } from '../app/watch-presses.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
-import { deal, owed } from '../ui/deal.ts'
+import { owed, showDeal } from '../ui/deal.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
@@ -130,21 +126,16 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
     const customer = findById(client.state.customers, id)
     if (!customer) throw new Error(t('error.UNKNOWN_CUSTOMER'))
     const { count, total } = deps.statsOf(id)
-    const facts = html`<div>${summaryRow(t('customer.loyaltyPoints'), formatNumber(customer.points ?? 0))}${summaryRow(
-      t('customer.purchases'),
-      formatNumber(count),
-    )}${summaryRow(t('customer.totalSpent'), money(total))}</div>`
+    const points = summaryRow(t('customer.loyaltyPoints'), formatNumber(customer.points ?? 0))
+    const purchases = summaryRow(t('customer.purchases'), formatNumber(count))
+    const facts = html`<div>${points}${purchases}${summaryRow(t('customer.totalSpent'), money(total))}</div>`
     const edit =
       client.can('customers.write') &&
       ghost(t('customer.edit'), 'edit-entity', { id, attrs: { 'data-entity': 'customers' } })
     const sell = client.canView('pos') && primary(t('customer.useInSale'), 'use-customer', id)
     const main = html`${deps.more(customer)}${activity(id)}${deps.past(id)}${receipts(id)}`
-    client.showModal(
-      customer.name,
-      deal({ side: html`${balance(id)}${contact(customer)}${facts}`, next: html`${sell}${edit}`, main }),
-      null,
-      { wide: true, footer: false, name: 'customer' },
-    )
+    const side = html`${balance(id)}${contact(customer)}${facts}`
+    showDeal(client, customer.name, { name: 'customer', side, next: html`${sell}${edit}`, main })
   }
 
   const sheet = () => deps.document.querySelector('#modal-root .modal')

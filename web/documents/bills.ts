@@ -11,8 +11,9 @@ import type { Ticket } from '../../shared/tickets/rows.ts'
 import { ticketDiningOption } from '../../shared/tickets/slips.ts'
 import { heldOf } from '../../shared/tickets/ticket-shares.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
-import { field } from '../ui/fields.ts'
+import { textLine } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
@@ -46,6 +47,7 @@ export interface BillPreview {
 }
 
 const ID_TAIL = 6
+const MAX_REASON = 200
 const nameOf = ({ name, id }: Ticket) => name || id.slice(-ID_TAIL)
 
 export function createBills(client: BillsClient, deps: BillsDeps) {
@@ -179,23 +181,13 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
 
   function askUnbill(ticketId: string, then?: () => unknown): void {
     const ticket = ticketOf(ticketId)
-    const body = html`<p>${t('documents.unbillBody', { name: nameOf(ticket) })}</p>${field(
-      'reason',
-      t('documents.unbillReason'),
-      '',
-      'text',
-      {
-        full: true,
-        placeholder: t('documents.unbillReasonHint'),
-        attrs: { maxlength: 200, autocomplete: 'off' },
-      },
-    )}`
+    const optional = { placeholder: t('documents.unbillReasonHint') }
+    const why = textLine('reason', t('documents.unbillReason'), '', MAX_REASON, optional)
+    const body = html`<p>${t('documents.unbillBody', { name: nameOf(ticket) })}</p>${why}`
     async function submit(form: HTMLFormElement): Promise<void> {
       const reason = formText(form, 'reason')
       await client.command('ticket.unbill', { ticketId, ...(reason && { reason }) })
-      client.closeModal()
-      client.toast(t('documents.unbillDone'))
-      client.render()
+      sheetDone(client, t('documents.unbillDone'))
       await then?.()
     }
     client.showModal(t('documents.unbillTitle'), body, submit, {
@@ -212,12 +204,10 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     if (!first) return false
     const names = held.map(nameOf).join(', ')
     const one = held.length === 1
-    client.showModal(
-      t('documents.billedTitle'),
-      html`<p data-bill-refusal>${t('documents.billedRefusal', { names })}</p>`,
-      () => (one ? askUnbill(first.id, then) : client.closeModal()),
-      { kind: 'dialog', submit: t(one ? 'documents.unbill' : 'common.close'), name: 'ticket-billed' },
-    )
+    const body = html`<p data-bill-refusal>${t('documents.billedRefusal', { names })}</p>`
+    const submit = t(one ? 'documents.unbill' : 'common.close')
+    const next = () => (one ? askUnbill(first.id, then) : client.closeModal())
+    client.showModal(t('documents.billedTitle'), body, next, { kind: 'dialog', submit, name: 'ticket-billed' })
     return true
   }
 

@@ -3,10 +3,10 @@ import { specialLineStatus } from '../../shared/orders/special-lines.ts'
 import { engagementHeld, engagementPaid, findEngagement, isClosed } from '../../shared/value/orders.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
-import { deal, owed } from '../ui/deal.ts'
+import { owed, showDeal } from '../ui/deal.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
-import { type IconName, payIcon, uiIcon } from '../ui/icons.ts'
-import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
+import { type IconName, uiIcon } from '../ui/icons.ts'
+import { ghost, listGroup, listRow, primary, tile } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { withAmount } from '../ui/submit-amount.ts'
 import type { OrderMessages } from './order-messages.ts'
@@ -87,11 +87,9 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
   }
 
   function tiles({ id, kind }: Engagement, left: number, held: number): Markup {
-    const tile = (icon: string, text: string, action: string) =>
-      ghost(html`${payIcon(icon)}<span>${text}</span>`, action, { id })
     const deposit = t(kind === 'layaway' ? 'orders.instalment' : 'orders.takeDeposit')
-    return html`<div class="action-tiles">${left > 0 && tile('cash', deposit, 'order-deposit')}${tile('print', t('orders.voucher'), 'order-voucher')}${
-      held > 0 && tile('receipt', t('orders.depositReceipt'), 'order-receipt')
+    return html`<div class="action-tiles">${left > 0 && tile('cash', deposit, 'order-deposit', id)}${tile('print', t('orders.voucher'), 'order-voucher', id)}${
+      held > 0 && tile('receipt', t('orders.depositReceipt'), 'order-receipt', id)
     }</div>`
   }
 
@@ -123,9 +121,8 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
       notes: [html`<span data-order-held="${held}">${paid}</span>`],
     })
     const side = html`${figure}${tiles(order, left, held)}${otherSteps(order, left)}`
-    const title = `${order.customerName} · ${numbered(order)}`
-    const body = deal({ side, next: nextSteps(order, left), main: lines(order), className: 'main-first' })
-    client.showModal(title, body, null, { wide: true, footer: false, name: 'order-sheet' })
+    const deal = { side, next: nextSteps(order, left), main: lines(order), className: 'main-first' }
+    showDeal(client, `${order.customerName} · ${numbered(order)}`, { name: 'order-sheet', ...deal })
   }
 
   function reopen(id: string): void {

@@ -1,10 +1,11 @@
+import { chargingMethods, isOpenFolio } from '../../shared/accounts/folios.ts'
 import { customerAccountId } from '../../shared/accounts/model.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { BATCH_ACCOUNT_KINDS, BATCH_MAX } from '../../shared/prepaid/batch.ts'
+import { BATCH_MAX } from '../../shared/prepaid/batch.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { cardCodeFor, resolveCard } from '../../shared/value/cards.ts'
 import { isBearerValue } from '../../shared/value/value-items.ts'
-import type { ActionTable, Client, SheetListener } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets, SheetListener } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -15,10 +16,7 @@ import { drawCode } from './issue-sheet.ts'
 
 /** Many cards of one kind, billed to one account: an agency, a company or a guest. */
 
-type BatchClient = Pick<
-  Client,
-  'state' | 'page' | 'money' | 'uid' | 'can' | 'command' | 'render' | 'showModal' | 'closeModal' | 'currentShift'
->
+type BatchClient = Pick<Client, 'state' | 'page' | 'money' | 'uid' | 'can' | 'command' | 'currentShift' | OpensSheets>
 
 export interface BatchDeps {
   codes: Map<string, string>
@@ -41,18 +39,14 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
     )
   }
 
-  const method = () => client.state.paymentMethods.find(({ type, active }) => type === 'account' && active !== false)
+  const method = () => chargingMethods(client.state)[0]
 
   function accounts(): Array<{ id: string; name: string }> {
     const customer = findById(client.state.customers, page.customerId)
-    const opened = (client.state.accounts ?? []).flatMap((row) => {
-      const isOffered =
-        row.kind !== 'customer' && row.status !== 'closed' && BATCH_ACCOUNT_KINDS.some((kind) => kind === row.kind)
-      return isOffered ? { id: row.id, name: row.label || row.id } : []
-    })
+    const opened = (client.state.accounts ?? []).filter(isOpenFolio)
     return [
       ...(customer ? [{ id: customerAccountId(customer.id), name: customer.name || customer.id }] : []),
-      ...opened,
+      ...opened.map(({ id, label }) => ({ id, name: label || id })),
     ]
   }
 
@@ -132,26 +126,15 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
     const options = offered.map((item) => {
       return { id: item.id, name: `${item.name} · ${isFree(item) ? t('prepaid.item.freeShort') : money(item.price)}` }
     })
-    const body = html`<p class="muted">${t('prepaid.batch.help')}</p>${field('batchItem', t('prepaid.batch.item'), first.id, 'select', { full: true, options })}${field(
-      'batchCount',
-      t('prepaid.batch.count'),
-      1,
-      'number',
-      {
-        full: true,
-        required: true,
-        min: 1,
-        max: BATCH_MAX,
-        step: 1,
-        help: t('prepaid.batch.countHelp', { max: BATCH_MAX }),
-      },
-    )}<div data-batch-amount ${!isFree(first) && html`hidden`}>${field('batchAmount', t('prepaid.amount'), '', 'number', { full: true, money: true, min: 1 })}</div>${field(
-      'batchAccount',
-      t('prepaid.batch.account'),
-      payers[0]?.id,
-      'select',
-      { full: true, options: payers },
-    )}<div data-batch-total>${total(isFree(first) ? 0 : first.price)}</div>`
+    const item = field('batchItem', t('prepaid.batch.item'), first.id, 'select', { full: true, options })
+    const help = t('prepaid.batch.countHelp', { max: BATCH_MAX })
+    const whole = { full: true, required: true, min: 1, max: BATCH_MAX, step: 1, help }
+    const count = field('batchCount', t('prepaid.batch.count'), 1, 'number', whole)
+    const amount = field('batchAmount', t('prepaid.amount'), '', 'number', { full: true, money: true, min: 1 })
+    const charged = { full: true, options: payers }
+    const account = field('batchAccount', t('prepaid.batch.account'), payers[0]?.id, 'select', charged)
+    const billed = total(isFree(first) ? 0 : first.price)
+    const body = html`<p class="muted">${t('prepaid.batch.help')}</p>${item}${count}<div data-batch-amount ${!isFree(first) && html`hidden`}>${amount}</div>${account}<div data-batch-total>${billed}</div>`
     const follow: readonly SheetListener[] = [{ on: '[name^="batch"]', run: paint }]
     client.showModal(t('prepaid.batch.title'), body, issue, {
       cta: true,

@@ -7,12 +7,12 @@ import { type ServerError, withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 import { BACK, type Layer, openLayer } from '../shell/layer.ts'
 import { owed } from '../ui/deal.ts'
-import { field } from '../ui/fields.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { appBar, listGroup, listRow, primary, statusLine } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { withAmount } from '../ui/submit-amount.ts'
+import { codeField } from './issue-sheet.ts'
 import { dayName } from './value-words.ts'
 
 /** A card is scanned or typed: what it still holds, and whether it pays. It lies over the payment, which stays as it was. */
@@ -138,12 +138,7 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
     asked = options
     found = null
     const { title, due, onPick } = options
-    const code = field('cardCode', t('prepaid.card.code'), '', 'text', {
-      full: true,
-      autocomplete: 'off',
-      help: t('prepaid.card.codeHelp'),
-      attrs: { maxlength: 24, autocapitalize: 'characters' },
-    })
+    const code = codeField('cardCode', t('prepaid.card.code'), t('prepaid.card.codeHelp'))
     const camera =
       bridge.offers('scanBarcode') &&
       listGroup(listRow({ title: t('prepaid.card.camera'), leading: uiIcon('qr'), action: 'card-camera' }))

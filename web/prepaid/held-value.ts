@@ -20,7 +20,7 @@ import { formatDate, t } from '../i18n.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
 import { owed } from '../ui/deal.ts'
-import { field } from '../ui/fields.ts'
+import { field, textLine } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, textButton } from '../ui/kit.ts'
@@ -34,6 +34,8 @@ import { dayName, lotName } from './value-words.ts'
 
 type HeldClient = HearingClient &
   Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'role' | 'command' | 'uid' | 'currentShift' | OpensSheets>
+
+const MAX_REFERENCE = 120
 
 export interface HeldDeps {
   /** Shows the sheet of a customer again. */
@@ -147,14 +149,9 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
     const methods = client.state.paymentMethods.filter(isByHand)
     if (!methods.length) throw new Error(t('checkout.noMethod'))
     const id = client.uid()
-    const body = html`<p class="muted">${customer.name}</p>${field('amount', t('value.amount'), '', 'number', {
-      money: true,
-      min: 1,
-      required: true,
-      full: true,
-    })}${methodChoice('methodId', methods)}${taking.more}${field('note', t('common.note'), '', 'textarea', {
-      full: true,
-    })}`
+    const amount = field('amount', t('value.amount'), '', 'number', { min: 1, required: true, full: true })
+    const note = field('note', t('common.note'), '', 'textarea', { full: true })
+    const body = html`<p class="muted">${customer.name}</p>${amount}${methodChoice('methodId', methods)}${taking.more}${note}`
     async function submit(form: HTMLFormElement): Promise<void> {
       const amount = wholeAmount(form)
       if (!Number.isInteger(amount) || amount < 1) throw new FieldRefused('amount', t('checkout.positive'))
@@ -184,12 +181,7 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
       command: 'deposit.take',
       title: t('value.takeDeposit'),
       submit: t('value.takeSubmit'),
-      more: field('reference', t('value.reference'), '', 'text', {
-        full: true,
-        autocomplete: 'off',
-        placeholder: t('value.referenceHint'),
-        attrs: { maxlength: 120 },
-      }),
+      more: textLine('reference', t('value.reference'), '', MAX_REFERENCE, { placeholder: t('value.referenceHint') }),
       read(form) {
         const reference = formText(form, 'reference')
         return reference ? { reference } : {}
@@ -222,17 +214,16 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
       { id: PREPAID_METHOD_ID, name: t('value.toCredit') },
     ]
     const id = client.uid()
-    const body = html`${owed({ label: `${customerName} · ${reference || t('value.deposit')}`, amount: money(remaining) })}${field(
-      'amount',
-      t('value.amount'),
-      remaining,
-      'number',
-      { money: true, min: 1, max: remaining, required: true, full: true },
-    )}${field('methodId', t('value.refundTo'), ways[0]?.id, 'select', { full: true, options: ways })}${reasonField(t('value.reason'), { value: why })}`
+    const left = owed({ label: `${customerName} · ${reference || t('value.deposit')}`, amount: money(remaining) })
+    const most = { min: 1, max: remaining, required: true, full: true }
+    const typed = field('amount', t('value.amount'), remaining, 'number', most)
+    const way = field('methodId', t('value.refundTo'), ways[0]?.id, 'select', { full: true, options: ways })
+    const body = html`${left}${typed}${way}${reasonField(t('value.reason'), { value: why })}`
     async function submit(form: HTMLFormElement): Promise<void> {
       const amount = wholeAmount(form)
-      if (!Number.isInteger(amount) || amount < 1 || amount > remaining)
+      if (!Number.isInteger(amount) || amount < 1 || amount > remaining) {
         throw new Error(t('error.DEPOSIT_INSUFFICIENT'))
+      }
       const reason = neededText(form, 'reason', 'value.reasonRequired')
       const methodId = formText(form, 'methodId')
       // Used at another till meanwhile, it would be given back twice.
@@ -245,10 +236,8 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
         reason,
         ...drawer(),
       })
-      sheetDone(
-        client,
-        t(methodId === PREPAID_METHOD_ID ? 'value.credited' : 'value.refunded', { amount: money(amount) }),
-      )
+      const outcome = methodId === PREPAID_METHOD_ID ? 'value.credited' : 'value.refunded'
+      sheetDone(client, t(outcome, { amount: money(amount) }))
       if (done) done()
       else reopen(customerId)
     }

@@ -7,7 +7,7 @@ import type { Client, OpensSheets } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { owed } from '../ui/deal.ts'
-import { field } from '../ui/fields.ts'
+import { field, textLine } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 
@@ -27,6 +27,11 @@ export interface IssueDeps {
 
 const CODE_BYTES = 10
 export const drawCode = (): string => newCardCode(crypto.getRandomValues(new Uint8Array(CODE_BYTES)))
+
+const LONGEST_CODE = 24
+
+export const codeField = (name: string, label: string, help: string): Markup =>
+  textLine(name, label, '', LONGEST_CODE, { help, attrs: { autocapitalize: 'characters' } })
 
 /** The name of its kind, as buyers know it. */
 export function valueKind(item: Item): string {
@@ -56,18 +61,7 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
   }
 
   const codePart = (drawn: string): Markup =>
-    html`<div class="new-code"><small>${t('prepaid.codeNew')}</small><b>${groupCode(drawn)}</b></div>${field(
-      'scanned',
-      t('prepaid.codeScan'),
-      '',
-      'text',
-      {
-        full: true,
-        autocomplete: 'off',
-        help: t('prepaid.codeScanHelp'),
-        attrs: { maxlength: 24, autocapitalize: 'characters' },
-      },
-    )}`
+    html`<div class="new-code"><small>${t('prepaid.codeNew')}</small><b>${groupCode(drawn)}</b></div>${codeField('scanned', t('prepaid.codeScan'), t('prepaid.codeScanHelp'))}`
 
   function typedAmount(item: Item, form: HTMLFormElement): number {
     const { min = 1, max = Number.MAX_SAFE_INTEGER } = item.value ?? {}

@@ -5,6 +5,7 @@ import { accountCode } from '../../shared/value/cards.ts'
 import { prepaidLots } from '../../shared/value/lots.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { givesBack } from '../app/gives-back.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
@@ -29,24 +30,16 @@ export function createLotSheet(client: LotClient) {
     const lot = prepaidLots(client.state, { at: client.now() }).find((row) => row.lotId === lotId)
     if (!lot || !givesBack(client)) throw new Error(t('auth.ownerOnly'))
     const isCard = lot.units !== undefined
-    const signed = { full: true, step: 1 }
     const label = accountLabel(client.state, lot.account).replace('card:', '')
-    const body = html`${owed({ label, amount: client.money(lot.remaining), notes: [isCard && t('prepaid.unitsLeft', { count: lot.remainingUnits ?? 0 })] })}${field(
-      'amount',
-      t('prepaid.adjust.amount'),
-      '',
-      'number',
-      { ...signed, money: true, help: t('prepaid.adjust.amountHelp') },
-    )}${isCard && field('units', t('prepaid.adjust.units'), '', 'number', signed)}${field(
-      'expiresAt',
-      t('prepaid.adjust.expiry'),
-      '',
-      'date',
-      {
-        full: true,
-        help: t('prepaid.adjust.expiryHelp'),
-      },
-    )}${reasonField(t('prepaid.adjust.reason'))}`
+    const notes = [isCard && t('prepaid.unitsLeft', { count: lot.remainingUnits ?? 0 })]
+    const held = owed({ label, amount: client.money(lot.remaining), notes })
+    const whole = { full: true, step: 1 }
+    const signed = { ...whole, help: t('prepaid.adjust.amountHelp') }
+    const more = field('amount', t('prepaid.adjust.amount'), '', 'number', signed)
+    const uses = isCard && field('units', t('prepaid.adjust.units'), '', 'number', whole)
+    const optional = { full: true, help: t('prepaid.adjust.expiryHelp') }
+    const end = field('expiresAt', t('prepaid.adjust.expiry'), '', 'date', optional)
+    const body = html`${held}${more}${uses}${end}${reasonField(t('prepaid.adjust.reason'))}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const reason = neededText(form, 'reason', 'value.reasonRequired')
@@ -61,9 +54,7 @@ export function createLotSheet(client: LotClient) {
         ...(units && { units: Number(units) }),
         ...(day && { expiresAt: endOfDay(day) }),
       })
-      client.closeModal()
-      client.toast(t('prepaid.adjust.done'))
-      client.render()
+      sheetDone(client, t('prepaid.adjust.done'))
     }
     client.showModal(t('prepaid.adjust.title'), body, submit, {
       cta: true,

@@ -14,9 +14,10 @@ import { formatDate, t } from '../i18n.ts'
 import { accountantFile } from '../shell/accountant-file.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { owed } from '../ui/deal.ts'
-import { field } from '../ui/fields.ts'
+import { textLine } from '../ui/fields.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
-import { chips, ghost, listGroup, listRow, textButton } from '../ui/kit.ts'
+import { ghost, listGroup, listRow, panel, textButton } from '../ui/kit.ts'
+import { reportStores, shopChips } from '../ui/report-stores.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { createLotSheet } from './lot-sheet.ts'
 import { createServedPrepaid } from './served-prepaid.ts'
@@ -47,14 +48,11 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
   let storeId = ''
   let last4 = ''
 
-  const stores = () => client.state.stores.filter((row) => row.active !== false && deps.storeAllowed(row.id))
   /** Who runs some of the shops only never sees the others' figures. */
-  const shop = () =>
-    storeId || (client.state.stores.every(({ id }) => deps.storeAllowed(id)) ? '' : (stores()[0]?.id ?? ''))
+  const shops = () => reportStores(client.state.stores, deps.storeAllowed, '').options(storeId)
+  const shop = () => storeId || (shops()[0]?.id ?? '')
   const adjusts = (lotId: string) => givesBack(client) && { action: 'prepaid-adjust', id: lotId }
   const until = (expiresAt: string | null) => `${t('prepaid.expires')} ${dayName(expiresAt)}`
-  const panel = (title: string, inside: Content, beside?: Content) =>
-    html`<section class="panel"><div class="panel-head"><h2>${title}</h2>${beside}</div>${inside}</section>`
   const none = (text: string) => html`<p class="muted">${text}</p>`
 
   function outstanding({ byType, totals }: PrepaidReport): Markup {
@@ -133,14 +131,6 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
     const report = served({ storeId: shop() })
     const lots = prepaidLots(state, { at })
     const items = state.items.filter(({ kind, active, deleted }) => kind === 'value' && active !== false && !deleted)
-    const shops =
-      stores().length > 1 &&
-      chips({
-        label: t('accounts.store'),
-        action: 'prepaid-store',
-        value: shop(),
-        options: [{ id: '', label: t('accounts.allStores') }, ...stores().map(({ id, name }) => ({ id, label: name }))],
-      })
     const files = [
       ghost(t('prepaid.page.csvLots'), 'prepaid-csv', { id: 'lots', icon: 'download' }),
       ghost(t('prepaid.page.csvMoves'), 'prepaid-csv', { id: 'moves', icon: 'download' }),
@@ -150,13 +140,10 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
       : none(t('prepaid.page.noExpiry'))
     const add = client.can('catalog.write') && textButton(t('prepaid.item.new'), 'prepaid-item', { icon: 'plus' })
     const sold = items.length ? listGroup(items.map(itemRow)) : none(t('prepaid.page.noItems'))
-    const code = field('last4', t('prepaid.page.last4'), last4, 'text', {
-      autocomplete: 'off',
-      help: t('prepaid.page.last4Help'),
-      attrs: { maxlength: TAIL, autocapitalize: 'characters' },
-    })
+    const own = { full: false, help: t('prepaid.page.last4Help'), attrs: { autocapitalize: 'characters' } }
+    const code = textLine('last4', t('prepaid.page.last4'), last4, TAIL, own)
     const story = html`${code}<div data-card-history>${history()}</div>`
-    return html`<main class="main office headed prepaid">${shops}${pageHeading('', '', files)}${outstanding(report)}<div class="columns even"><div class="stack">${panel(t('prepaid.page.expiring'), ending)}${panel(t('prepaid.page.items'), sold, add)}</div>${panel(t('prepaid.page.history'), story)}</div></main>`
+    return html`<main class="main office headed prepaid">${shopChips(shops(), 'prepaid-store', shop())}${pageHeading('', '', files)}${outstanding(report)}<div class="columns even"><div class="stack">${panel(t('prepaid.page.expiring'), ending)}${panel(t('prepaid.page.items'), sold, add)}</div>${panel(t('prepaid.page.history'), story)}</div></main>`
   }
 
   function exportRows(which: 'lots' | 'moves'): Promise<void> {

@@ -1,14 +1,11 @@
 import { type PrepaidReport, prepaidReport } from '../../shared/prepaid/report.ts'
 import type { Client } from '../app/client.ts'
-import { serverReports } from '../device/report-access.ts'
+import { type ReportReader, serverReports } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 
 /** What was sold ahead and spent over the years: this device knows every balance, and the shop server how each came about. */
 
-type ServedClient = Pick<
-  Client,
-  'state' | 'envelope' | 'page' | 'actor' | 'role' | 'can' | 'request' | 'networkDown' | 'now'
->
+type ServedClient = ReportReader & Pick<Client, 'state' | 'request' | 'now'>
 
 interface Asked {
   storeId?: string

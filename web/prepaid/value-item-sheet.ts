@@ -2,12 +2,15 @@ import { type ValueCells, valueFields } from '../../shared/catalogue/value-field
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client, OpensSheets, SheetListener } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { neededText } from '../shell/form-check.ts'
-import { field } from '../ui/fields.ts'
+import { textLine } from '../ui/fields.ts'
 import { type Content, html } from '../ui/html.ts'
 
 /** An item that sells value, with the few fields that it has. */
+
+const MAX_NAME = 120
 
 /** Those of the item form. */
 export interface ValueFieldSet {
@@ -23,21 +26,14 @@ export function createValueItemSheet(client: ItemClient, { valueFieldsHtml, sync
     if (!client.can('catalog.write')) throw new Error(t('auth.ownerOnly'))
     const stored = findById(client.state.items, id)
     const categoryId = client.state.categories[0]?.id
-    const name = field('name', t('common.name'), stored?.name ?? '', 'text', {
-      full: true,
-      required: true,
-      autocomplete: 'off',
-      attrs: { maxlength: 120 },
-    })
+    const name = textLine('name', t('common.name'), stored?.name, MAX_NAME, { required: true })
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const typed = neededText(form, 'name', 'prepaid.item.nameRequired')
       const record = stored ?? { id: client.uid(), active: true, ...(categoryId && { categoryId }) }
       const item = { ...record, name: typed, ...valueFields(readValue(form), stored) }
       await client.command('entity.upsert', item, { entity: 'items' })
-      client.closeModal()
-      client.toast(t('prepaid.item.saved'))
-      client.render()
+      sheetDone(client, t('prepaid.item.saved'))
     }
     const change: readonly SheetListener[] = [{ on: '[data-value-type], [data-value-free]', run: syncValue }]
     client.showModal(stored?.name ?? t('prepaid.item.new'), html`${name}${valueFieldsHtml(stored ?? {})}`, submit, {

@@ -15,8 +15,8 @@ import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
+import { reportStores } from '../ui/report-stores.ts'
 import { notice, skeleton } from '../ui/states.ts'
-import { reportStores } from './report-stores.ts'
 
 /** The summary of one business day as its owner gets it by mail: to read, and to pass on as a message. */
 

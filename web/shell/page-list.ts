@@ -1,6 +1,6 @@
 import { type PermissionId, ROLE_BASES, type RoleBase } from '../../shared/access/permissions.ts'
 import { DASHBOARD_BASES } from '../../shared/access/roles.ts'
-import { hasFolios, takesCharges } from '../../shared/accounts/folios.ts'
+import { chargingMethods, hasFolios } from '../../shared/accounts/folios.ts'
 import type { PluginId } from '../../shared/plugins/index.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
@@ -65,7 +65,7 @@ const STOCK: readonly PermissionId[] = ['stock.submit', 'stock.write', 'stock.re
 const sellsValue = ({ settings }: State) => Boolean(settings.prepaid?.enabled || settings.giftcards?.enabled)
 const takesOrders = ({ settings }: State) => settings.orders?.enabled === true
 /** With a way to charge accounts, the first one can be opened too. */
-const chargesAccounts = (state: State) => hasFolios(state) || takesCharges(state)
+const chargesAccounts = (state: State) => hasFolios(state) || chargingMethods(state).length > 0
 
 const ROWS = [
   {

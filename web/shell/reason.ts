@@ -1,4 +1,4 @@
-import { field } from '../ui/fields.ts'
+import { textLine } from '../ui/fields.ts'
 import type { Markup } from '../ui/html.ts'
 
 /** Why somebody does what others will ask about later: such a sheet does nothing without it. */
@@ -6,9 +6,4 @@ import type { Markup } from '../ui/html.ts'
 const LONGEST = 300
 
 export const reasonField = (label: string, { value = '', longest = LONGEST } = {}): Markup =>
-  field('reason', label, value, 'text', {
-    required: true,
-    full: true,
-    autocomplete: 'off',
-    attrs: { maxlength: longest },
-  })
+  textLine('reason', label, value, longest, { required: true })

@@ -140,6 +140,18 @@ export function field(
   return boxed('tf tf-input tf-money tf-live', number, sign)
 }
 
+/** A line in somebody's own words, no longer than it is stored; no browser fills it with what stood there last time. */
+export const textLine = (
+  name: string,
+  label: string,
+  value: FieldValue,
+  longest: number,
+  options: FieldOptions = {},
+): Markup => {
+  const attrs = html`maxlength="${longest}" ${attributes(options.attrs)}`
+  return field(name, label, value, 'text', { full: true, autocomplete: 'off', ...options, attrs })
+}
+
 export interface SwitchRow {
   label: string
   name?: string | undefined

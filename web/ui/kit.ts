@@ -1,5 +1,5 @@
 import { type Attributes, attributes, type Content, classes, dotted, html, Markup } from './html.ts'
-import { type IconName, uiIcon } from './icons.ts'
+import { type IconName, payIcon, uiIcon } from './icons.ts'
 
 type Id = string | number
 
@@ -61,6 +61,10 @@ export const primary = (label: Content, action: string, id: Id = '', options: Bu
 /** Everything else that can be done here. */
 export const ghost = (label: Content, action: string, options: ButtonOptions = {}): Button =>
   actionButton('ghost', label, action, options)
+
+/** What can be done at once, side by side. */
+export const tile = (icon: string, label: Content, action: string, id: Id, attrs?: Attributes): Button =>
+  ghost(html`${payIcon(icon)}<span>${label}</span>`, action, { id, attrs })
 
 /** The quietest kind, for what stands inside a line or a row. */
 export const textButton = (label: Content, action: string, options: ButtonOptions = {}): Markup =>

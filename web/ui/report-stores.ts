@@ -1,5 +1,6 @@
 import type { Store } from '../../shared/schemas/stores.ts'
 import { t } from '../i18n.ts'
+import { chips } from './kit.ts'
 
 /** The shops that a report may be about: a member with an account of their own reads only the figures of theirs. */
 export function reportStores(stores: readonly Store[], storeAllowed: (storeId: string) => boolean, all: string) {
@@ -13,4 +14,10 @@ export function reportStores(stores: readonly Store[], storeAllowed: (storeId: s
       ...stores.filter(({ id, active }) => storeAllowed(id) && (active !== false || id === shown)),
     ],
   }
+}
+
+/** The same shops side by side; nothing where there is only one. */
+export function shopChips(shops: ReadonlyArray<Pick<Store, 'id' | 'name'>>, action: string, value: string) {
+  const options = shops.map(({ id, name }) => ({ id, label: id ? name || id : t('accounts.allStores') }))
+  return shops.filter(({ id }) => id).length > 1 && chips({ label: t('accounts.store'), action, value, options })
 }
