@@ -1,4 +1,6 @@
 import { describe, expect, it, test } from 'vitest'
+import { receiptRecord } from '../documents/record.ts'
+import { paperWords } from '../documents/words.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import { command, NOON, refusal, run, shop } from '../testing/shop.ts'
@@ -147,7 +149,9 @@ test('a master pays for its group, the oldest charge first, and each account get
   const paid = joinPayments(lastSettlements(state, 2).flatMap(({ payments }) => payments))
   expect(paid).toMatchObject([{ methodId: 'cash', amount: 150_000, tendered: 200_000 }])
   const byCard = run(owing, settle('agency', 150_000, { payments: [{ methodId: 'card', amount: 150_000 }] }))
-  expect(lastSettlements(byCard, 2).map((row) => row.surcharge)).toEqual([2_000, 1_000])
+  const parts = lastSettlements(byCard, 2)
+  expect(parts.map((row) => row.surcharge)).toEqual([2_000, 1_000])
+  expect(receiptRecord(byCard, parts[0]?.id ?? '', paperWords('en', 'IDR', String))?.surcharge).toBe(3_000)
   expect(refusal(() => run(owing, settle('agency', 200_001)))).toContain('due by the group "agency"')
 })
 

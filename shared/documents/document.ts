@@ -109,19 +109,13 @@ function copyMark({ index, actor, at }: Partial<CopyMark>): CopyMark {
   return { index: Math.max(1, numberOr(index, 1)), actor: actor ?? null, at: at ?? null }
 }
 
-function billMark({
-  ticketId,
-  revision,
-  version,
-  copyIndex,
-  stale,
-}: Partial<BillMark> & { ticketId: string }): BillMark {
+function billMark(given: Partial<BillMark> & { ticketId: string }): BillMark {
   return {
-    ticketId,
-    revision: numberOr(revision, 0),
-    version: numberOr(version, 1),
-    copyIndex: numberOr(copyIndex, 0),
-    stale: Boolean(stale),
+    ticketId: given.ticketId,
+    revision: numberOr(given.revision, 0),
+    version: numberOr(given.version, 1),
+    copyIndex: numberOr(given.copyIndex, 0),
+    stale: Boolean(given.stale),
   }
 }
 
@@ -163,7 +157,12 @@ function saleExtras(type: 'receipt' | 'bill', source: ReceiptSource, body: SaleB
   }
 }
 
-function withoutHiddenApprover(body: SaleBody, source: ReceiptSource, state: State | null | undefined): SaleBody {
+/** Each shop chooses whether its receipts tell who approved something. */
+export function withoutHiddenApprover<Body extends Pick<SaleBody, 'status'>>(
+  body: Body,
+  source: ReceiptSource,
+  state: State | null,
+): Body {
   if (!state || approverShown(state, source)) return body
   const { approved: _approved, ...status } = body.status
   return { ...body, status }

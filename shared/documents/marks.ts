@@ -96,16 +96,8 @@ export function openedByMark(staffId: string, { t, staffName }: Pick<MarkWords, 
   return t('tickets.openedBy', { name: staffName(staffId) })
 }
 
-export interface OrderTypeBlock {
-  id: string
-  name: string
-  key: string
-  kind: string
-  externalRef?: string
-}
-
 /** The order type as the sale froze it; a refund reads that of its sale. */
-export function orderTypeBlock(state: Pick<State, 'sales' | 'orderTypes'>, sale: ReceiptSource): OrderTypeBlock | null {
+export function orderTypeBlock(state: Pick<State, 'sales' | 'orderTypes'>, sale: ReceiptSource) {
   const id = sale.orderTypeId
   if (!id) return null
   const origin = rowById(state.sales, sale.originalSaleId)
@@ -115,6 +107,8 @@ export function orderTypeBlock(state: Pick<State, 'sales' | 'orderTypes'>, sale:
   const { name = '', key = '', kind = '' } = type ?? {}
   return { id, name, key, kind, ...(externalRef && { externalRef: String(externalRef) }) }
 }
+
+export type OrderTypeBlock = NonNullable<ReturnType<typeof orderTypeBlock>>
 
 export function orderTypeLine(block: OrderTypeBlock | null | undefined, { t }: Pick<MarkWords, 't'>): string {
   if (!block) return ''

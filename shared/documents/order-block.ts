@@ -1,7 +1,6 @@
 import { sum } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
-import { findById } from '../core/validate.ts'
-import { rowsOf } from '../schemas/fields.ts'
 import type { State } from '../state/model.ts'
 import { givenBackSince } from '../value/deposits.ts'
 import { engagementDeposits, engagementHeld } from '../value/orders.ts'
@@ -35,10 +34,9 @@ export function shortDay(instant: string | null | undefined): string {
 export function orderBlock(state: State, sale: ReceiptSource): OrderBlock | null {
   const { engagementId, payments = [] } = sale
   if (!engagementId) return null
-  const taken = rowsOf<{ id: string; at?: string }>(state, 'valueReceipts')
   const deposits = payments.flatMap(({ type, depositId, amount }) => {
     if (type !== 'deposit' || !depositId) return []
-    return [{ depositId, at: findById(taken, depositId)?.at ?? receiptTime(sale), amount }]
+    return [{ depositId, at: rowById(state.valueReceipts, depositId)?.at ?? receiptTime(sale), amount }]
   })
   const rest = engagementHeld(state, engagementId)
   const since = receiptTime(sale) ?? ''

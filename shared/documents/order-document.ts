@@ -1,10 +1,10 @@
 import { optionLabels } from '../catalogue/modifiers.ts'
 import { sum } from '../core/money.ts'
 import { isPlainObject } from '../core/validate.ts'
-import type { SaleLine } from '../sale/rows.ts'
-import { rowsOf } from '../schemas/fields.ts'
+import type { Engagement } from '../orders/rows.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
+import { engagementDeposits } from '../value/orders.ts'
 import { orderNumber, shortDay } from './order-block.ts'
 import { headerBlock, paramsBlock, RENDER_VERSION } from './presentation.ts'
 import { type DocumentFormat, lineRows, RULE, textOf } from './text.ts'
@@ -15,42 +15,8 @@ const HOUR_MS = 3_600_000
 
 export type OrderVariant = 'voucher' | 'deposit'
 
-interface OrderLine {
-  id: number
-  itemId: string
-  quantity: number
-  name?: string
-  variantName?: string
-  modifiers?: SaleLine['modifiers']
-  note?: string
-  total?: number
-}
-
-/** What the document reads of an order, a layaway or a special order. */
-export interface Order {
-  id: string
-  kind: string
-  storeId?: string
-  customerId?: string
-  customerName?: string
-  pickupBy?: { name: string; phone?: string }
-  dueAt: string
-  mode?: 'pickup' | 'delivery'
-  note?: string
-  lines: readonly OrderLine[]
-  total?: number
-  policy?: { refundWindowHours?: number; beforeWindow?: unknown; afterWindow?: unknown; noShow?: unknown }
-  createdAt?: string
-}
-
-interface DepositRow {
-  id: string
-  type: string
-  engagementId?: string
-  reference?: string
-  amount: number
-  at: string
-}
+/** An order, a layaway or a special order. */
+export type Order = Pick<Engagement, 'id' | 'kind' | 'dueAt' | 'lines'> & Partial<Engagement>
 
 export interface OrderOptions {
   /** When it is handed out; else with the order. */
@@ -63,9 +29,7 @@ export interface OrderOptions {
 export function orderDocument(state: State, order: Order, options: OrderOptions = {}) {
   if (!isPlainObject(order)) throw new Error('Document order needs its engagement')
   const { variant = 'voucher', settings = state.settings, at = order.createdAt ?? '' } = options
-  const deposits = rowsOf<DepositRow>(state, 'valueReceipts').filter(
-    (row) => row.type === 'DEPOSIT' && row.engagementId === order.id,
-  )
+  const deposits = engagementDeposits(state, order.id)
   const { id: engagementId, kind, storeId = null, customerId = null, customerName = null, total = 0, policy } = order
   const number = orderNumber(engagementId)
   const received = sum(deposits, (row) => row.amount)
@@ -88,7 +52,7 @@ export function orderDocument(state: State, order: Order, options: OrderOptions 
       note: line.note || '',
       promotions: [],
       comp: null,
-      amount: line.total ?? 0,
+      amount: line.total,
     })),
     totals: [{ key: 'total', amount: total }],
     payments: deposits.map(({ id, reference = '', amount, at }) => ({

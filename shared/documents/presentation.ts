@@ -43,20 +43,15 @@ export function receiptPresentation(
   settings: Partial<Settings>,
   { language }: { language?: string } = {},
 ): Presentation {
-  const cut = (key: Exclude<keyof Presentation, 'paperWidth'>, value: string | undefined) =>
-    String(value ?? '').slice(0, KEPT_LENGTH[key])
+  const given: Partial<Record<keyof Presentation, unknown>> = {
+    ...settings,
+    businessName: settings.businessName || DEFAULT_BUSINESS_NAME,
+    language: language ?? settings.receiptLanguage,
+  }
+  const texts = PRESENTATION_KEYS.map((key) => [key, String(given[key] ?? '').slice(0, KEPT_LENGTH[key])])
   return {
-    businessName: cut('businessName', settings.businessName || DEFAULT_BUSINESS_NAME),
-    address: cut('address', settings.address),
-    phone: cut('phone', settings.phone),
-    taxNumber: cut('taxNumber', settings.taxNumber),
-    receiptHeader: cut('receiptHeader', settings.receiptHeader),
-    receiptFooter: cut('receiptFooter', settings.receiptFooter),
-    reviewUrl: cut('reviewUrl', settings.reviewUrl),
-    reviewTitle: cut('reviewTitle', settings.reviewTitle),
-    receiptTemplate: cut('receiptTemplate', settings.receiptTemplate),
+    ...(Object.fromEntries(texts) as Presentation),
     paperWidth: Number(settings.paperWidth) === 58 ? 58 : 80,
-    language: cut('language', language ?? settings.receiptLanguage),
     logoHash: logoFingerprint(settings.logoDataUrl),
   }
 }
@@ -111,16 +106,9 @@ export function storeRegistration(
   return { ...(npwpd && { npwpd }), ...(nitku && { nitku }) }
 }
 
-export interface DocumentHeader extends TaxRegistration {
-  businessName: string
-  address: string
-  phone: string
-  taxNumber: string
-  receiptHeader: string
-  logo: boolean
-}
+export type DocumentHeader = ReturnType<typeof headerBlock> & TaxRegistration
 
-export function headerBlock(settings: Partial<Settings>): DocumentHeader {
+export function headerBlock(settings: Partial<Settings>) {
   return {
     businessName: settings.businessName || DEFAULT_BUSINESS_NAME,
     address: settings.address || '',

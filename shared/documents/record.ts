@@ -14,10 +14,11 @@ function settlementRecord(state: State, id: string, { t, money }: PaperWords): R
   const row = settlementById(state, id)
   if (!row) return null
   const pieces = rowsOfPayment(state, row)
-  const [amount, change] = [sum(pieces, (piece) => piece.amount), sum(pieces, (piece) => piece.change)]
+  const amount = sum(pieces, (piece) => piece.amount)
   const { note, balanceAfter, ...paid } = {
     ...row,
-    change,
+    change: sum(pieces, (piece) => piece.change),
+    surcharge: sum(pieces, (piece) => piece.surcharge),
     payments: joinPayments(pieces.flatMap((piece) => piece.payments)),
   }
   const who = 'accountName' in row && !row.customerId ? row.accountName : ''

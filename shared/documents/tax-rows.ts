@@ -1,7 +1,6 @@
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
-import { isOrderTax, pricesIncluded, saleCharges } from '../sale/charges.ts'
-import type { TaxDetail } from '../sale/rows.ts'
+import { type ChargedReceipt, isOrderTax, pricesIncluded, saleCharges } from '../sale/charges.ts'
 import type { State } from '../state/model.ts'
 import type { PaperWords } from './words.ts'
 
@@ -22,12 +21,7 @@ export interface TaxRow {
 }
 
 /** What a tax row is read from: a priced basket, a sale or a refund. */
-export interface TaxedReceipt {
-  lines?: ReadonlyArray<{ taxDetails?: readonly TaxDetail[] }>
-  tax?: number
-  serviceCharge?: number
-  serviceChargeRate?: number
-  serviceChargeName?: string
+export interface TaxedReceipt extends ChargedReceipt {
   orderFee?: number
   orderFeeName?: string
   pricesInclude?: 'all' | 'none'

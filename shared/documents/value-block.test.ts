@@ -2,8 +2,9 @@ import { expect, test } from 'vitest'
 import type { PaymentRow, ValueLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { shop } from '../testing/shop.ts'
+import type { ValueReceipt } from '../value/rows.ts'
 import type { ReceiptSource } from './source.ts'
-import { type ValueBlockOptions, valueBlock, valueBlockLines } from './value-block.ts'
+import { valueBlock, valueBlockLines } from './value-block.ts'
 
 const card = 'card:ref-8421'
 const sold = (more: Partial<ValueLine>) =>
@@ -24,20 +25,21 @@ const paid = (more: Partial<PaymentRow>): PaymentRow => ({
   ...more,
 })
 const massage = { id: 2, name: 'Massage', quantity: 1, total: 0 }
-const lots = [
-  { lotId: 'a', account: card, remaining: 70_000 },
-  { lotId: 'b', account: 'cust:budi', remaining: 0, units: 10, remainingUnits: 6 },
-  { lotId: 'c', account: card, remaining: 0, units: 1, remainingUnits: 0 },
-]
+const lot = (id: string, account: string, more: object) => {
+  return { id, type: 'VALUE_SALE', account, amount: 0, expiresAt: null, at: '2026-01-30T04:00:00Z', ...more }
+}
+const held = shop({
+  valueReceipts: [
+    lot('a', card, { amount: 70_000 }),
+    lot('b', 'cust:budi', { units: 10 }),
+    lot('c', card, { units: 1 }),
+  ] as unknown as ValueReceipt[],
+  history: { prepaidCarry: { b: { units: -4 }, c: { units: -1 } } },
+})
 const codes = new Map([['ref-8421', 'GIFT-1234-8421']])
 const t = (key: string, params = {}) => [key.split('.').at(-1), ...Object.values(params)].join(' ')
 
-function lines(sale: object, options: ValueBlockOptions = {}): string[] {
-  const source = { lines: [massage], ...sale } as ReceiptSource
-  return valueBlockLines(valueBlock(shop(), source, { lots, ...options }), { t, money: String })
-}
-
-test.each<[string, object, ValueBlockOptions, string[]]>([
+test.each<[string, object, Parameters<typeof valueBlock>[2], string[]]>([
   ['a sale without any', { payments: [paid({ type: 'cash' })] }, {}, []],
   ['a card by its end', { valueLines: [sold({})] }, {}, ['issued giftcard 100000', 'card 8421']],
   [
@@ -83,7 +85,8 @@ test.each<[string, object, ValueBlockOptions, string[]]>([
     ['issued credit 30000', 'card 8421'],
   ],
 ])('tells %s', (_name, sale, options, expected) => {
-  expect(lines(sale, options)).toEqual(expected)
+  const source = { lines: [massage], ...sale } as ReceiptSource
+  expect(valueBlockLines(valueBlock(held, source, options), { t, money: String })).toEqual(expected)
 })
 
 test('a card that was given back says so, and its code is gone', () => {

@@ -3,6 +3,7 @@ import { localDay } from '../core/time.ts'
 import { refundedSoFar } from '../sale/refund-status.ts'
 import type { PaymentRow, ValueLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
+import { accountCode, cardTail } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
 import type { PrepaidLot } from '../value/rows.ts'
 import type { ReceiptSource } from './source.ts'
@@ -24,8 +25,7 @@ interface ValueIssued {
 }
 
 type ValueUsed =
-  | { kind: 'punch'; name: string; units: number; left: number }
-  | { kind: 'voucher'; name: string; units: number; left: number }
+  | { kind: 'punch' | 'voucher'; name: string; units: number; left: number }
   | { kind: 'card'; amount: number; last4: string; left: number }
   | { kind: 'balance'; amount: number; left: number }
 
@@ -34,30 +34,20 @@ export interface ValueBlock {
   used: ValueUsed[]
 }
 
-type HeldLot = Pick<PrepaidLot, 'lotId' | 'account' | 'remaining' | 'units' | 'remainingUnits'>
-
-export interface ValueBlockOptions {
-  /** Codes of the cards this till has just drawn, by their reference. */
-  codes?: ReadonlyMap<string, string>
-  lots?: readonly HeldLot[]
-}
-
-const CARD = 'card:'
-const TAIL = 4
-
-const cardOf = (account: string | undefined): string | null =>
-  account?.startsWith(CARD) ? account.slice(CARD.length) : null
+/** Codes of the cards this till has just drawn, by their reference. */
+type CardCodes = ReadonlyMap<string, string>
 
 /** One service on a card is a voucher to the guest who gets it. */
-const isVoucher = (units: number | undefined, account: string | undefined) => units === 1 && cardOf(account) !== null
+const isVoucher = (units: number | undefined, account: string) => units === 1 && accountCode(account) !== null
 
-function cardMarks(account: string | undefined, codes?: ReadonlyMap<string, string>) {
-  const card = cardOf(account)
-  const code = card === null ? undefined : codes?.get(card)
-  return { ...(card !== null && { last4: card.slice(-TAIL) }), ...(code && { code }) }
+function cardMarks(account: string | undefined, codes?: CardCodes) {
+  const card = accountCode(account)
+  if (card === null) return {}
+  const code = codes?.get(card)
+  return { last4: cardTail(card), ...(code && { code }) }
 }
 
-function soldValue(line: ValueLine, codes?: ReadonlyMap<string, string>): ValueIssued {
+function soldValue(line: ValueLine, codes?: CardCodes): ValueIssued {
   const { valueType, name, facial, amount, units, expiresAt, account } = line
   return {
     kind: isVoucher(units, account) ? 'voucher' : valueType,
@@ -69,7 +59,7 @@ function soldValue(line: ValueLine, codes?: ReadonlyMap<string, string>): ValueI
   }
 }
 
-function usedValue(row: PaymentRow, sale: ReceiptSource, lots: readonly HeldLot[]): ValueUsed {
+function usedValue(row: PaymentRow, sale: ReceiptSource, lots: readonly PrepaidLot[]): ValueUsed {
   const { account, amount, redeem, lots: taken = [] } = row
   if (redeem !== undefined) {
     const own = lots.filter(({ lotId }) => taken.some((share) => share.lotId === lotId))
@@ -82,20 +72,20 @@ function usedValue(row: PaymentRow, sale: ReceiptSource, lots: readonly HeldLot[
   }
   const money = lots.filter((lot) => lot.account === account && lot.units === undefined)
   const left = sum(money, (lot) => Math.max(0, lot.remaining))
-  const card = cardOf(account)
-  return card === null ? { kind: 'balance', amount, left } : { kind: 'card', amount, last4: card.slice(-TAIL), left }
+  const card = accountCode(account)
+  return card === null ? { kind: 'balance', amount, left } : { kind: 'card', amount, last4: cardTail(card), left }
 }
 
 export function valueBlock(
   state: State,
   sale: ReceiptSource,
-  { codes, lots }: ValueBlockOptions = {},
+  { codes }: { codes?: CardCodes } = {},
 ): ValueBlock | null {
   const refund = sale.type === 'REFUND'
   const sold = refund ? [] : ((sale as { valueLines?: ValueLine[] }).valueLines ?? [])
   const paid = (sale.payments ?? []).filter((row) => row.type === 'prepaid' && row.account)
   if (!sold.length && !paid.length) return null
-  const credits = refund ? paid.filter((row) => row.newLot && cardOf(row.account) !== null) : []
+  const credits = refund ? paid.filter((row) => row.newLot && accountCode(row.account) !== null) : []
   const given = sold.length ? refundedSoFar(state, sale.id ?? '').flatMap((row) => row.valueLines ?? []) : []
   const isReturned = (line: ValueLine) => given.some(({ lineId }) => lineId === line.id)
   const issued = [
@@ -107,11 +97,9 @@ export function valueBlock(
       return { ...credit, ...cardMarks(account, codes) }
     }),
   ]
-  const held = () =>
-    [...new Set(paid.map(({ account }) => account))].flatMap((account) =>
-      prepaidLots(state, { account: account ?? '' }),
-    )
-  const used = refund ? [] : paid.map((row) => usedValue(row, sale, lots ?? held()))
+  const accounts = new Set(refund ? [] : paid.flatMap(({ account }) => account ?? []))
+  const lots = [...accounts].flatMap((account) => prepaidLots(state, { account }))
+  const used = refund ? [] : paid.map((row) => usedValue(row, sale, lots))
   return issued.length || used.length ? { issued, used } : null
 }
 
@@ -136,8 +124,7 @@ function issuedLines(row: ValueIssued, { t, money, day = fileDay }: ValueWords):
 }
 
 function usedLine(row: ValueUsed, { t, money }: ValueWords): string {
-  if (row.kind === 'punch') return t('receipt.value.punchLeft', { name: row.name, count: row.left })
-  if (row.kind === 'voucher') return t('receipt.value.voucherLeft', { name: row.name, count: row.left })
+  if ('name' in row) return t(`receipt.value.${row.kind}Left`, { name: row.name, count: row.left })
   const paid = { amount: money(row.amount), left: money(row.left) }
   if (row.kind === 'balance') return t('receipt.value.paidBalance', paid)
   return t('receipt.value.paidCard', { ...paid, last4: row.last4 })

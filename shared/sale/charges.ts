@@ -66,7 +66,7 @@ export interface ChargesBreakdown {
   restaurant: boolean
 }
 
-interface ChargedReceipt {
+export interface ChargedReceipt {
   lines?: ReadonlyArray<{ taxDetails?: readonly TaxDetail[] }>
   tax?: number
   serviceCharge?: number

@@ -1,13 +1,11 @@
 import type { SaleDocument } from '../../shared/documents/document.ts'
 import { orderTypeLine } from '../../shared/documents/marks.ts'
 import { type DocumentFormat, documentFormat, paidNote, splitText, totalLabel } from '../../shared/documents/text.ts'
-import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
+import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import type { Paper } from './paper.ts'
+import { paperRow } from './side-rows.ts'
 
 /** The bill as the guests hold it before they pay. It says that it is no receipt. */
-
-const row = (label: Content, amount: Content = '', className = ''): Markup =>
-  html`<div class="${classes('receipt-row', className)}"><span>${label}</span><span>${amount}</span></div>`
 
 const centred = (text: Content) => text && html`<div>${text}</div>`
 
@@ -37,14 +35,13 @@ function line(entry: SaleDocument['lines'][number], fmt: DocumentFormat) {
     Boolean,
   )
   const small = notes.map((text) => html`<small class="receipt-line-note">${text}</small>`)
-  return row(html`${fmt.number(quantity)} × ${name}${small}`, fmt.money(amount), 'receipt-line')
+  return paperRow(html`${fmt.number(quantity)} × ${name}${small}`, fmt.money(amount), 'receipt-line')
 }
 
 function total(entry: SaleDocument['totals'][number], fmt: DocumentFormat): Markup {
-  const label = totalLabel(entry, fmt)
   const amount = entry.amount === null ? '' : fmt.money(entry.amount)
-  if (entry.key !== 'total' && entry.key !== 'due') return row(label, amount)
-  return html`<div class="receipt-row receipt-total"><span>${label}</span><span>${amount}</span></div>`
+  const asked = entry.key === 'total' || entry.key === 'due'
+  return paperRow(totalLabel(entry, fmt), amount, asked ? 'receipt-total' : '')
 }
 
 export function billMarkup(model: SaleDocument, paper: Paper): Markup {

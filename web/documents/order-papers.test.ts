@@ -6,7 +6,7 @@ import { shop } from '../../shared/testing/shop.ts'
 import type { PrintJob } from './dispatch.ts'
 import { createOrderPapers } from './order-papers.ts'
 
-const cake: Order = {
+const cake = {
   id: 'order-x7k2pq',
   kind: 'order',
   customerName: 'Budi',
@@ -16,7 +16,7 @@ const cake: Order = {
   total: 500_000,
   policy: { refundWindowHours: 0 },
   createdAt: '2026-03-02T04:00:00.000Z',
-}
+} as unknown as Order
 const deposit = (amount: number, at: string) => ({ id: at, type: 'DEPOSIT', engagementId: cake.id, amount, at })
 
 function papers(deposits: object[]) {
@@ -50,7 +50,7 @@ test('more than the total never leaves a negative balance, and nothing is promis
   const { model, text } = papers([deposit(600_000, cake.dueAt)]).orderPaper(plain, 'deposit')
   expect(model.order.remaining).toBe(0)
   expect(text).not.toMatch(/Refundable|Deposit received/)
-  const late = { ...cake, policy: { refundWindowHours: 48 } }
+  const late = { ...cake, policy: { refundWindowHours: 48 } } as Order
   expect(papers([]).orderPaper(late, 'deposit').text).not.toContain('Refundable')
 })
 

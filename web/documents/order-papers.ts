@@ -10,18 +10,15 @@ import {
 } from '../../shared/documents/order-document.ts'
 import { PAPER_CSS } from '../../shared/documents/paper.ts'
 import { ofShop } from '../../shared/documents/presentation.ts'
-import type { DocumentFormat } from '../../shared/documents/text.ts'
-import { documentFormat } from '../../shared/documents/text.ts'
+import { type DocumentFormat, documentFormat } from '../../shared/documents/text.ts'
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
-import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { attributes, html, type Markup } from '../ui/html.ts'
 import type { PrintJob } from './dispatch.ts'
 import { withPresentation } from './paper.ts'
+import { paperRow as row } from './side-rows.ts'
 
 /** The voucher and the deposit receipt of a customer's order, on paper and as a message. */
-
-const row = (label: Content, amount: Content = '', className = ''): Markup =>
-  html`<div class="receipt-row ${className}"><span>${label}</span><span>${amount}</span></div>`
 
 const note = (text: string) => text && row(text, '', 'receipt-line-note')
 

@@ -23,17 +23,22 @@ export function guestChanges(payments: readonly PaymentRow[]) {
   return guests.length > 1 ? guests : []
 }
 
-/** What the till collected beyond the total, then each payment with what was handed over. */
-export function receiptPaymentRows(paper: Paper, sale: ReceiptRecord): ReceiptPaymentRow[] {
-  const { t, money } = paper.words
+/** What the till collected beyond the total. */
+export function beyondTotal(paper: Paper, sale: ReceiptRecord) {
   const { payments } = withPaymentNames(paper, sale)
   const { surcharge = sum(payments, (row) => row.surcharge), rounding = 0, total = 0, valueTotal: value = 0 } = sale
   const refund = sale.type === 'REFUND'
   const collected = { value, surcharge, rounding, refund, total: total + value + surcharge + rounding }
+  return collectedRows(payments, collected, documentFormat(paper))
+}
+
+/** The same, then each payment with what was handed over. */
+export function receiptPaymentRows(paper: Paper, sale: ReceiptRecord): ReceiptPaymentRow[] {
+  const { t, money } = paper.words
   return [
-    ...collectedRows(payments, collected, documentFormat(paper)),
+    ...beyondTotal(paper, sale),
     'rule',
-    ...payments.flatMap((row) => {
+    ...withPaymentNames(paper, sale).payments.flatMap((row) => {
       const { name, amount, reference } = row
       const tendered = handedOver(row)
       return [

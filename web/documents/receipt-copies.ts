@@ -1,6 +1,6 @@
-import { documentModel, type SaleDocument } from '../../shared/documents/document.ts'
+import { type CopyMark, documentModel, withoutHiddenApprover } from '../../shared/documents/document.ts'
 import { receiptCopies } from '../../shared/documents/issues.ts'
-import { approverShown, correctionHistory } from '../../shared/documents/marks.ts'
+import { correctionHistory } from '../../shared/documents/marks.ts'
 import { withPaymentNames } from '../../shared/documents/payment-names.ts'
 import { ofShop } from '../../shared/documents/presentation.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
@@ -15,12 +15,6 @@ import { withPresentation } from './paper.ts'
 
 /** A copy says on top that it is one, so that nobody takes it for a second sale. */
 
-export interface CopyMark {
-  index: number
-  actor: string
-  at: string
-}
-
 export const copyBanner = (state: State, presentation: Presentation | null, { index, actor, at }: CopyMark): Markup =>
   withPresentation(
     state,
@@ -32,11 +26,6 @@ export const copyBanner = (state: State, presentation: Presentation | null, { in
       )}</div>`,
   )
 
-function withoutApproval(model: SaleDocument): SaleDocument {
-  const { approved: _, ...status } = model.status
-  return { ...model, status }
-}
-
 /** The copy for printers that print text, in the words of the original. */
 export function copyText(state: State, sale: ReceiptRecord, presentation: Presentation | null, copy: CopyMark): string {
   const own = ofShop(state, sale.storeId)
@@ -44,7 +33,7 @@ export function copyText(state: State, sale: ReceiptRecord, presentation: Presen
     const { settings } = own
     const options = { settings, taxState: state, presentation, copy, language: paper.words.language }
     const model = documentModel('receipt', withPaymentNames(paper, sale), options)
-    return documentText(approverShown(state, sale) ? model : withoutApproval(model), documentFormat(paper))
+    return documentText(withoutHiddenApprover(model, sale, state), documentFormat(paper))
   })
 }
 

@@ -1,5 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { isAddress } from '../../shared/documents/emails.ts'
+import type { EmailRequest } from '../../shared/documents/rows.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { saleCustomerOf } from '../../shared/payments/sale-customer.ts'
 import type { Client } from '../app/client.ts'
@@ -13,22 +14,18 @@ import { receiptStatusNames } from './receipt-words.ts'
 
 /** A receipt by e-mail: this device only asks for it, the shop server sends it and tells how that went. */
 
-interface EmailRequest {
-  id: string
-  to: string
-  status?: string
-  error?: unknown
-}
+/** What is still on this device has no status. */
+type Sent = Pick<EmailRequest, 'id' | 'to'> & Partial<Pick<EmailRequest, 'status' | 'error'>>
 
-type EmailClient = Pick<Client, 'state' | 'envelope' | 't' | 'command' | 'showModal' | 'toast' | 'networkDown'>
+export type EmailClient = Pick<Client, 'state' | 'envelope' | 't' | 'command' | 'showModal' | 'toast' | 'networkDown'>
 
 export function createReceiptEmail(client: EmailClient, showReceipt: (id: string) => void) {
   const { t } = client
 
-  function statusTag({ id, status = '', error }: EmailRequest, waiting: ReadonlySet<string>): Markup {
+  function statusTag({ id, status = 'queued', error }: Sent, waiting: ReadonlySet<string>): Markup {
     if (waiting.has(id)) return tag(t('receipt.pendingSync'), 'orange')
-    const key = receiptStatusNames[status || 'queued']
-    const colour = status === 'failed' || error ? 'red' : status === 'queued' || !status ? 'orange' : undefined
+    const key = receiptStatusNames[status]
+    const colour = status === 'failed' || error ? 'red' : status === 'queued' ? 'orange' : undefined
     return tag(key ? t(key) : status, colour)
   }
 
@@ -42,7 +39,7 @@ export function createReceiptEmail(client: EmailClient, showReceipt: (id: string
     const fresh = queued
       .filter(({ id }) => !known.has(id))
       .map(({ id, data }) => ({ id, to: String((data as { to?: unknown }).to) }))
-    const rows: EmailRequest[] = [...stored, ...fresh]
+    const rows: Sent[] = [...stored, ...fresh]
     if (!rows.length) return ''
     const waiting = new Set(queued.map(({ id }) => id))
     return html`<section class="receipt-sends"><h3>${t('receipt.emails')}</h3>${listGroup(
@@ -67,18 +64,14 @@ export function createReceiptEmail(client: EmailClient, showReceipt: (id: string
       autocomplete: 'off',
     })}`
     const title = t(sale.type === 'REFUND' ? 'receipt.emailRefundTitle' : 'receipt.emailTitle')
-    client.showModal(
-      title,
-      body,
-      async (form) => {
-        const to = formText(form, 'to')
-        if (!isAddress(to)) throw new FieldRefused('to', t('receipt.emailInvalid'))
-        await client.command('receipt.email', { saleId, to })
-        showReceipt(saleId)
-        client.toast(doneText())
-      },
-      { kind: 'sheet', submit: t('receipt.emailSubmit'), name: 'receipt-email' },
-    )
+    async function submit(form: HTMLFormElement): Promise<void> {
+      const to = formText(form, 'to')
+      if (!isAddress(to)) throw new FieldRefused('to', t('receipt.emailInvalid'))
+      await client.command('receipt.email', { saleId, to })
+      showReceipt(saleId)
+      client.toast(doneText())
+    }
+    client.showModal(title, body, submit, { kind: 'sheet', submit: t('receipt.emailSubmit'), name: 'receipt-email' })
   }
 
   return { receiptEmailStatus, emailReceipt }

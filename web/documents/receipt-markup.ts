@@ -11,12 +11,12 @@ import {
 import { lineGoods } from '../../shared/sale/charges.ts'
 import { refundedMoney } from '../../shared/sale/receipt-lists.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
-import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { type Content, html, type Markup } from '../ui/html.ts'
 import { chargeLines, optionLines, orderNotes, type Paper, promotionNotes, reversalLines, shopLine } from './paper.ts'
 import { receiptPaymentRows } from './payment-rows.ts'
 import { renderReceiptTemplate, reviewHTML } from './receipt-template.ts'
 import type { ReceiptWords } from './receipt-words.ts'
-import { proofRows } from './side-rows.ts'
+import { proofRows, paperRow as row } from './side-rows.ts'
 
 /** The receipt as the customer holds it: the same on the screen and on paper. */
 
@@ -24,9 +24,6 @@ export interface MarkupDeps {
   /** The words of a stored reason, in the language of the receipt. */
   reasonLabel(id: string | null | undefined, text: string | undefined, t: ReceiptWords['t']): string
 }
-
-const row = (label: Content, amount: Content = '', className = ''): Markup =>
-  html`<div class="${classes('receipt-row', className)}"><span>${label}</span><span>${amount}</span></div>`
 
 const small = (text: Content) => text && html`<small class="receipt-line-note">${text}</small>`
 

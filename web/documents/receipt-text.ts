@@ -1,4 +1,3 @@
-import { approvalMark, approverShown, orderTypeBlock, orderTypeLine } from '../../shared/documents/marks.ts'
 import { DEFAULT_BUSINESS_NAME } from '../../shared/documents/presentation.ts'
 import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
 import {
@@ -15,7 +14,7 @@ import { chargeLines, optionLines, type Paper, promotionNotes, reversalLines, sh
 import { receiptPaymentRows } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { renderReceiptTemplate } from './receipt-template.ts'
-import { markWords, orderDeposits, valueLines } from './side-rows.ts'
+import { markTexts, orderDeposits, valueLines } from './side-rows.ts'
 
 /** The original receipt for printers that print text, and the short one that is shared. */
 
@@ -48,9 +47,7 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
   const { state, words } = paper
   const { t, money, date } = words
   const { businessName, receiptFooter } = state.settings
-  const marks = markWords(paper)
-  const orderType = orderTypeLine(orderTypeBlock(state, sale), marks)
-  const approval = approvalMark(approverShown(state, sale) ? sale.approval : null, marks)
+  const { orderType, approved } = markTexts(paper, sale)
   const place = shopLine(state, sale)
   const rows = [
     businessName || DEFAULT_BUSINESS_NAME,
@@ -66,7 +63,7 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
     ...(orderType ? [orderType] : []),
     ...orderDeposits(paper, sale).map(({ text }) => text),
     ...valueLines(paper, sale, cardCodes),
-    ...(approval ? [approval] : []),
+    ...(approved ? [approved] : []),
     ...(sale.change ? [`${t('receipt.change')}: ${money(sale.change)}`] : []),
     ...pluginSectionText(pluginSections(state, sale, { storeId: sale.storeId ?? null })),
     receiptFooter || t('receipt.footerDefault'),

@@ -15,10 +15,10 @@ import { refundedSoFar, refundStatus } from '../../shared/sale/refund-status.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { otherShop } from '../app/other-shop.ts'
-import { formatDate, type TextKey } from '../i18n.ts'
+import { formatDate } from '../i18n.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { payIcon, uiIcon } from '../ui/icons.ts'
-import { ghost, primary, textButton } from '../ui/kit.ts'
+import { ghost, primary, textButton, tile } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
 import { moneyBackRows, offBills } from '../ui/money-back.ts'
 import { showsCardCode } from './card-codes.ts'
@@ -27,29 +27,14 @@ import type { Issued } from './issued.ts'
 import { withPresentation } from './paper.ts'
 import { guestChanges } from './payment-rows.ts'
 import { copiesSection, copyBanner, copyText } from './receipt-copies.ts'
-import { createReceiptEmail } from './receipt-email.ts'
+import { createReceiptEmail, type EmailClient } from './receipt-email.ts'
 import { createReceiptMarkup, type MarkupDeps } from './receipt-markup.ts'
 import { ownReceiptText, receiptText, shortReceiptText } from './receipt-text.ts'
 import { receiptWords } from './receipt-words.ts'
 import type { ShareText } from './share-text.ts'
 import { receiptShareStatus } from './whatsapp.ts'
 
-export type ReceiptsClient = Pick<
-  Client,
-  | 'state'
-  | 'envelope'
-  | 'page'
-  | 't'
-  | 'money'
-  | 'command'
-  | 'showModal'
-  | 'toast'
-  | 'can'
-  | 'canView'
-  | 'networkDown'
-  | 'uid'
-  | 'now'
->
+export type ReceiptsClient = EmailClient & Pick<Client, 'page' | 'money' | 'can' | 'canView' | 'uid' | 'now'>
 
 export interface ReceiptsDeps extends MarkupDeps, DispatchDeps {
   canVoid(sale: ReceiptRow): boolean
@@ -133,14 +118,12 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const { id } = sale
     const print = printLabel(sale)
     const attrs = { title: printTitle(sale), hidden: !mayPrint(sale) }
+    const next = done ? ghost(print, 'print-sale', { id, attrs }) : primary(print, 'print-sale', id, { attrs })
     const sends = client.can('receipt.send')
-    const others: Array<[icon: string, label: TextKey, action: string]> = [['share', 'receipt.share', 'share-sale']]
-    if (sends) others.unshift(['whatsapp', 'whatsapp.button', 'whatsapp-receipt'])
+    const chat = sends && tile('whatsapp', t('whatsapp.button'), 'whatsapp-receipt', id)
     // The shop server mails sales and refunds only.
-    if (sends && sale.type !== 'SETTLEMENT') others.push(['mail', 'receipt.emailShort', 'email-receipt'])
-    return html`<div class="action-tiles">${done ? ghost(print, 'print-sale', { id, attrs }) : primary(print, 'print-sale', id, { attrs })}${others.map(
-      ([icon, label, action]) => ghost(html`${payIcon(icon)}<span>${t(label)}</span>`, action, { id }),
-    )}</div>`
+    const mail = sends && sale.type !== 'SETTLEMENT' && tile('mail', t('receipt.emailShort'), 'email-receipt', id)
+    return html`<div class="action-tiles">${next}${chat}${tile('share', t('receipt.share'), 'share-sale', id)}${mail}</div>`
   }
 
   /** Money leaves the drawer of the shop that took it. */
@@ -159,14 +142,11 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const voided = refundedSoFar(client.state, sale.id).some((refund) => refund.void)
     const isBack = voided || refundStatus(client.state, sale.id)?.status === 'refunded'
     const refundable = sale.type === 'SALE' && !isBack && client.can('sale.refund')
-    const choices: ReadonlyArray<{ label: TextKey; action: string; allowed: boolean; danger: boolean }> = [
-      { label: 'repay.action', action: 'repay-sale', allowed: deps.canRepay(sale), danger: false },
-      { label: 'voids.saleButton', action: 'void-sale', allowed: deps.canVoid(sale), danger: true },
-      { label: 'receipt.refund', action: 'refund-sale', allowed: refundable, danger: true },
-    ]
-    const offered = choices.filter(({ allowed }) => allowed)
-    const own = offered.map(({ label, action, danger }) => textButton(t(label), action, { id: sale.id, danger }))
-    return actionRow(record, html`${deps.moreActions(record)}${own}`)
+    const { id } = sale
+    const repay = deps.canRepay(sale) && textButton(t('repay.action'), 'repay-sale', { id })
+    const cancel = deps.canVoid(sale) && textButton(t('voids.saleButton'), 'void-sale', { id, danger: true })
+    const refund = refundable && textButton(t('receipt.refund'), 'refund-sale', { id, danger: true })
+    return actionRow(record, html`${deps.moreActions(record)}${repay}${cancel}${refund}`)
   }
 
   /** What the accounts owe that this receipt was charged to. */

@@ -13,15 +13,23 @@ import { pluginSections } from '../../shared/documents/sections.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { valueBlock, valueBlockLines } from '../../shared/documents/value-block.ts'
 import { nameOfMember } from '../../shared/documents/words.ts'
-import { attributes, html, type Markup } from '../ui/html.ts'
+import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { cardCodes } from './card-codes.ts'
 import type { Paper } from './paper.ts'
 
-export const markWords = ({ state, words }: Paper): MarkWords => ({
-  t: words.t,
-  time: words.date,
-  staffName: (id) => nameOfMember(state, id, words.t),
-})
+/** What it is on the left, how much on the right. */
+export const paperRow = (label: Content, amount: Content = '', className = ''): Markup =>
+  html`<div class="${classes('receipt-row', className)}"><span>${label}</span><span>${amount}</span></div>`
+
+/** Of what kind an order was, and who changed or allowed something. */
+export function markTexts({ state, words: { t, date: time } }: Paper, sale: ReceiptRecord) {
+  const marks: MarkWords = { t, time, staffName: (id) => nameOfMember(state, id, t) }
+  return {
+    orderType: orderTypeLine(orderTypeBlock(state, sale), marks),
+    corrected: correctionMark(sale, marks),
+    approved: approvalMark(approverShown(state, sale) ? sale.approval : null, marks),
+  }
+}
 
 /** What cards and balances the receipt sold or used. Only the paper that hands a card over may read its code. */
 export const valueLines = ({ state, words }: Paper, sale: ReceiptRecord, codes?: typeof cardCodes): string[] =>
@@ -40,8 +48,7 @@ const sideRow = (text: string, mark: string, value: string): Markup | '' =>
 /** Under the payments: what kind of order it was, how its payments were proved, and who changed or allowed something. */
 export function proofRows(paper: Paper, sale: ReceiptRecord, copy = false): Markup {
   const { state, words } = paper
-  const marks = markWords(paper)
-  const orderType = orderTypeBlock(state, sale)
+  const { orderType, corrected, approved } = markTexts(paper, sale)
   const deposits = orderDeposits(paper, sale).map(({ id, text }) => sideRow(text, 'data-receipt-order-deposit', id))
   const values = valueLines(paper, sale, copy ? undefined : cardCodes).map((text) =>
     sideRow(text, 'data-receipt-value', ''),
@@ -51,16 +58,14 @@ export function proofRows(paper: Paper, sale: ReceiptRecord, copy = false): Mark
     const text = proof && `${paymentName(paper, row)} · ${words.t(`documents.proof.${proof}`)}`
     return text && sideRow(text, 'data-receipt-proof', proof)
   })
-  const approval = approverShown(state, sale) ? sale.approval : null
   const sections = pluginSections(state, sale, { storeId: sale.storeId ?? null }).map(
     ({ kind, title, lines }) =>
       html`<div class="receipt-plugin-section" data-receipt-section="${kind}">${
         title && html`<div class="receipt-row"><b>${title}</b></div>`
-      }${lines.map((line) => html`<div class="receipt-row receipt-line-note"><span>${line}</span><span></span></div>`)}</div>`,
+      }${lines.map((line) => paperRow(line, '', 'receipt-line-note'))}</div>`,
   )
-  return html`${sideRow(orderTypeLine(orderType, marks), 'data-receipt-order-type', orderType?.id ?? '')}${deposits}${values}${proofs}${sideRow(
-    correctionMark(sale, marks),
-    'data-receipt-corrected',
-    '',
-  )}${sideRow(approvalMark(approval, marks), 'data-receipt-approved', approval?.staffId ?? '')}${sections}`
+  const kind = sideRow(orderType, 'data-receipt-order-type', sale.orderTypeId ?? '')
+  const changed = sideRow(corrected, 'data-receipt-corrected', '')
+  const allowed = sideRow(approved, 'data-receipt-approved', sale.approval?.staffId ?? '')
+  return html`${kind}${deposits}${values}${proofs}${changed}${allowed}${sections}`
 }

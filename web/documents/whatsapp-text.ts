@@ -1,13 +1,6 @@
 import { optionLabels } from '../../shared/catalogue/modifiers.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import {
-  approvalMark,
-  approverShown,
-  correctionMark,
-  orderTypeBlock,
-  orderTypeLine,
-} from '../../shared/documents/marks.ts'
 import { chargedLabel } from '../../shared/documents/payment-names.ts'
 import { DEFAULT_BUSINESS_NAME, shopPlace } from '../../shared/documents/presentation.ts'
 import { menuPartLabel, pieceOf } from '../../shared/documents/sale-body.ts'
@@ -20,7 +13,6 @@ import {
   sellsValueOnly,
 } from '../../shared/documents/source.ts'
 import { type ChargeKind, receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
-import { collectedRows, documentFormat } from '../../shared/documents/text.ts'
 import { PAPER_TIME } from '../../shared/documents/words.ts'
 import { lineGoods, pricesIncluded } from '../../shared/sale/charges.ts'
 import { refundedMoney } from '../../shared/sale/receipt-lists.ts'
@@ -28,10 +20,10 @@ import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import { formatDate } from '../i18n.ts'
 import { methodName } from '../ui/method-name.ts'
 import { orderNotes, type Paper, promotionNotes, reversalLines } from './paper.ts'
-import { handedOver } from './payment-rows.ts'
+import { beyondTotal, handedOver } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { reviewAddress } from './receipt-template.ts'
-import { markWords, orderDeposits, valueLines } from './side-rows.ts'
+import { markTexts, orderDeposits, valueLines } from './side-rows.ts'
 
 /** The receipt as a message: the words of the paper, laid out for a chat. */
 
@@ -105,14 +97,12 @@ function chargeRows(paper: Paper, sale: ReceiptRecord): Rows {
 
 function totalRows(paper: Paper, sale: ReceiptRecord): Rows {
   const { t, money } = paper.words
-  const { total = 0, valueTotal: value = 0, surcharge = 0, rounding = 0, payments = [] } = sale
-  const refund = sale.type === 'REFUND'
-  const collected = { value, surcharge, rounding, refund, total: total + value + surcharge + rounding }
+  const total = bold(`${t('receipt.totalCaps')}: ${money(sale.total ?? 0)}`)
   return [
-    ...(sellsValueOnly(sale) ? [] : [...chargeRows(paper, sale), bold(`${t('receipt.totalCaps')}: ${money(total)}`)]),
-    ...collectedRows(payments, collected, documentFormat(paper)).map(({ label, amount, bold: strong }) =>
-      strong ? bold(`${label}: ${amount}`) : `${label}: ${amount}`,
-    ),
+    ...(sellsValueOnly(sale) ? [] : [...chargeRows(paper, sale), total]),
+    ...beyondTotal(paper, sale).map(({ label, amount, bold: strong }) => {
+      return strong ? bold(`${label}: ${amount}`) : `${label}: ${amount}`
+    }),
   ]
 }
 
@@ -137,7 +127,7 @@ function reviewRow({ state: { settings }, words: { t } }: Paper): string {
 export function whatsappText(paper: Paper, sale: ReceiptRecord): string {
   const { state, words } = paper
   const { t, money } = words
-  const marks = markWords(paper)
+  const { orderType, corrected, approved } = markTexts(paper, sale)
   const refunds = sale.type === 'SALE' ? refundedSoFar(state, sale.id) : []
   const refunded = sum(refunds, refundedMoney)
   const rows: Rows = [
@@ -146,11 +136,11 @@ export function whatsappText(paper: Paper, sale: ReceiptRecord): string {
     ...(sale.lines.length ? [...sale.lines.flatMap((line) => lineRows(paper, line)), RULE] : []),
     ...totalRows(paper, sale),
     ...paymentRows(paper, sale),
-    orderTypeLine(orderTypeBlock(state, sale), marks),
+    orderType,
     ...orderDeposits(paper, sale).map(({ text }) => text),
     ...valueLines(paper, sale),
-    correctionMark(sale, marks),
-    approvalMark(approverShown(state, sale) ? sale.approval : null, marks),
+    corrected,
+    approved,
     sale.change ? `${t('receipt.changeGiven')}: ${money(sale.change)}` : '',
     refunded > 0 && `${t('receipt.refunded')}: ${money(refunded)}`,
     ...pluginSectionText(pluginSections(state, sale, { storeId: sale.storeId ?? null })),
