@@ -25,22 +25,21 @@ const MAX_STORES = 100
 const MAX_MEMBERS = 10
 const MAX_TERMS_DAYS = 365
 
-export type AccountFields = Partial<
-  Pick<
-    OpenedAccount,
-    | 'customerId'
-    | 'label'
-    | 'from'
-    | 'to'
-    | 'storeIds'
-    | 'creditLimit'
-    | 'limitPolicy'
-    | 'termsDays'
-    | 'overdraftToReceivable'
-    | 'note'
-    | 'members'
-  >
->
+export const ACCOUNT_FIELDS = [
+  'customerId',
+  'label',
+  'from',
+  'to',
+  'storeIds',
+  'creditLimit',
+  'limitPolicy',
+  'termsDays',
+  'overdraftToReceivable',
+  'note',
+  'members',
+] as const
+
+export type AccountFields = Partial<Pick<OpenedAccount, (typeof ACCOUNT_FIELDS)[number]>>
 
 const customerId = (state: State, value: unknown, path: string): string =>
   rowNamed('customer', state.customers, value, path).id

@@ -9,7 +9,7 @@ import { MAIN_STORE } from '../state/shops.ts'
 import { accountDuesOf, owedOf } from './dues.ts'
 import { receivableBalance } from './ledger.ts'
 import { type Account, termsOf } from './model.ts'
-import { accountNamed, assertOpen, reasonGiven } from './named.ts'
+import { accountNamed, assertOpen, type Reason, reasonGiven } from './named.ts'
 import { storeAccount } from './open.ts'
 import { accountPockets, type Pockets, pocketsSettled, TO_SETTLE } from './pockets.ts'
 import type { AccountMove, WriteOff } from './rows.ts'
@@ -73,22 +73,8 @@ function transferPair(state: State, transfer: Transfer, command: Command): [Acco
   return pair
 }
 
-const TRANSFER_KEYS = [
-  'id',
-  'fromAccountId',
-  'toAccountId',
-  'amount',
-  'saleId',
-  'reason',
-  'reasonId',
-  'dueAt',
-  'storeId',
-] as const
-
-interface Reason {
-  reason: string
-  reasonId?: string | null
-}
+const REASON = ['reason', 'reasonId'] as const
+const TRANSFER = ['id', 'fromAccountId', 'toAccountId', 'amount', 'saleId', 'dueAt', 'storeId', ...REASON] as const
 
 export interface BalanceTransfer extends Reason {
   id?: string
@@ -103,7 +89,7 @@ export interface BalanceTransfer extends Reason {
 
 /** `account.transfer` */
 export function transferBalance(state: State, command: Command<BalanceTransfer>): [AccountMove, AccountMove] {
-  const data = allowKeys(command.data, TRANSFER_KEYS, 'data')
+  const data = allowKeys(command.data, TRANSFER, 'data')
   const from = accountNamed(state, data.fromAccountId, 'data.fromAccountId')
   const to = accountNamed(state, data.toAccountId, 'data.toAccountId')
   if (from.id === to.id) fail('ACCOUNT_TRANSFER_SAME', 'an amount moves between two different accounts')
@@ -155,7 +141,7 @@ export interface AccountClosing extends Partial<Reason> {
 
 /** `account.close` */
 export function closeAccount(state: State, command: Command<AccountClosing>): void {
-  const data = allowKeys(command.data, ['id', 'carryTo', 'reason', 'reasonId', 'storeId'], 'data')
+  const data = allowKeys(command.data, ['id', 'carryTo', 'storeId', ...REASON], 'data')
   const account = accountNamed(state, data.id, 'data.id')
   if (account.status === 'closed') fail('ACCOUNT_CLOSED', `account "${account.label}" is already closed`)
   const store = storeNamed(state, data.storeId ?? MAIN_STORE)
@@ -178,7 +164,7 @@ export interface AccountReopening extends Reason {
 
 /** `account.reopen` */
 export function reopenAccount(state: State, command: Command<AccountReopening>): void {
-  const data = allowKeys(command.data, ['id', 'reason', 'reasonId'], 'data')
+  const data = allowKeys(command.data, ['id', ...REASON], 'data')
   const account = accountNamed(state, data.id, 'data.id')
   if (account.status !== 'closed') fail('INVALID_FIELD', `account "${account.label}" is open`)
   openAgain(state, account, reasonGiven(data).reason, command)
@@ -193,7 +179,7 @@ export interface BalanceWriteOff extends Reason {
 
 /** `account.writeoff`: what nobody will pay any more, outside revenue. */
 export function writeOffBalance(state: State, command: Command<BalanceWriteOff>): WriteOff {
-  const data = allowKeys(command.data, ['id', 'accountId', 'amount', 'reason', 'reasonId', 'storeId'], 'data')
+  const data = allowKeys(command.data, ['id', 'accountId', 'amount', 'storeId', ...REASON], 'data')
   const account = accountNamed(state, data.accountId, 'data.accountId')
   const why = reasonGiven(data)
   const store = storeNamed(state, data.storeId ?? MAIN_STORE)

@@ -16,6 +16,11 @@ export function assertOpen(account: Account): void {
   if (account.status === 'closed') fail('ACCOUNT_CLOSED', `account "${account.label}" is closed`)
 }
 
+export interface Reason {
+  reason: string
+  reasonId?: string | null
+}
+
 /** Why money moves without anybody paying. */
 export function reasonGiven(data: PlainObject): { reason: string; reasonId?: string } {
   const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }).trim()

@@ -5,7 +5,7 @@ import type { AccountRoute } from '../sale/rows.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { type AccountFields, accountFields, assertGroup, validateMembers } from './fields.ts'
+import { ACCOUNT_FIELDS, type AccountFields, accountFields, assertGroup, validateMembers } from './fields.ts'
 import type { Account } from './model.ts'
 import { accountNamed } from './named.ts'
 import { routeRules } from './routes.ts'
@@ -15,21 +15,7 @@ import type { AccountRow, OpenedAccount, OpenedKind } from './rows.ts'
 
 export const OPEN_KINDS: readonly OpenedKind[] = ['folio', 'agent', 'company', 'provider', 'authority', 'bearer']
 
-const FIELD_KEYS = [
-  'customerId',
-  'label',
-  'from',
-  'to',
-  'storeIds',
-  'creditLimit',
-  'limitPolicy',
-  'termsDays',
-  'overdraftToReceivable',
-  'note',
-  'parentId',
-  'routes',
-  'members',
-] as const
+const FIELD_KEYS = [...ACCOUNT_FIELDS, 'parentId', 'routes'] as const
 
 /** Writes what changed of an account; an empty list goes. That of a customer gets its row with the first change. */
 export function storeAccount(

@@ -2,8 +2,9 @@ import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { valueById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
+import { accountCode } from '../value/cards.ts'
 import { heldDeposits } from '../value/deposits.ts'
-import { prepaidLots } from '../value/lots.ts'
+import { heldIn, prepaidLots } from '../value/lots.ts'
 import { receivableBalance } from './ledger.ts'
 import { accountChildren, accountCustomerId } from './model.ts'
 import type { AccountRow, Pocket } from './rows.ts'
@@ -15,20 +16,10 @@ export type Pockets = Record<Pocket, number>
 
 /** After every instant that a lot may end at. */
 const NEVER = new Date(8.64e15).toISOString()
-const CARD = 'card:'
-
-/** What is left of prepaid value: a customer is told of all of it, a card holds what can still be spent. */
-function prepaidPockets(state: State, accountId: string, at: string): Pick<Pockets, 'stored' | 'units'> {
-  const card = accountId.startsWith(CARD)
-  const lots = prepaidLots(state, { account: accountId, at }).filter((lot) => !card || !lot.expired)
-  return {
-    stored: sum(lots, (lot) => (lot.units === undefined ? Math.max(0, lot.remaining) : 0)),
-    units: sum(lots, (lot) => Math.max(0, lot.remainingUnits ?? 0)),
-  }
-}
 
 export function accountPockets(state: State, accountId: string, at: string = NEVER): Pockets {
   const customerId = accountCustomerId(accountId)
+  const isCard = accountCode(accountId) !== null
   const pockets: Pockets = {
     receivable: receivableBalance(state, accountId),
     deposit: customerId === null ? 0 : heldDeposits(state, customerId),
@@ -37,7 +28,11 @@ export function accountPockets(state: State, accountId: string, at: string = NEV
     units: 0,
     payable: 0,
   }
-  if (customerId !== null || accountId.startsWith(CARD)) Object.assign(pockets, prepaidPockets(state, accountId, at))
+  if (customerId !== null || isCard) {
+    // A customer is told of all of it, a card holds what can still be spent.
+    const lots = prepaidLots(state, { account: accountId, at }).filter((lot) => !isCard || !lot.expired)
+    Object.assign(pockets, heldIn(lots))
+  }
   for (const { bucket, amount } of rowsWith(state.valueEntries, 'accountId', accountId)) {
     if (bucket !== 'receivable') pockets[bucket] += amount
   }

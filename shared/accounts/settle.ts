@@ -12,11 +12,11 @@ import {
   optionalText,
   type PlainObject,
 } from '../core/validate.ts'
-import type { PaymentInput, PaymentRow, TakenMoney } from '../sale/rows.ts'
-import { type Command, type Received, traceOf } from '../state/command.ts'
+import type { PaymentRow, TakenMoney } from '../sale/rows.ts'
+import { type Command, type DrawerTrace, type Received, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
-import { addPiece, isReceiptId, pieceStore } from '../value/new-piece.ts'
+import { addPiece, isReceiptId, type MoneyTaking, pieceStore, TAKING_KEYS } from '../value/new-piece.ts'
 import { accountDuesOf, byTime, type DueRow } from './dues.ts'
 import { receivableBalance, settlementPieces } from './ledger.ts'
 import { type Account, accountChildren, customerAccountId, findAccount } from './model.ts'
@@ -27,7 +27,7 @@ import { leftOfRow } from './taken-back.ts'
 /** Money received against what a customer, an account or a whole group owes. */
 
 const MAX_ALLOCATIONS = 200
-const SHARED_KEYS = ['id', 'amount', 'payments', 'storeId', 'shiftId', 'note', 'allocations'] as const
+const SHARED_KEYS = [...TAKING_KEYS, 'allocations'] as const
 
 type Store = ReturnType<typeof pieceStore>
 
@@ -85,9 +85,15 @@ function paidBy(state: State, account: Payable, amount: number, store: Store, da
   }
 }
 
+type Drawn = TakenMoney & Pick<DrawerTrace, 'shiftId' | 'staffId'>
+type Said = Pick<AccountSettlement, 'note' | 'reference'>
+
 /** What a settlement says of its money, in the order in which it is stored. */
-function moneyOf(amount: number, before: number, { payments, tendered, change, surcharge }: TakenMoney) {
+function moneyOf(store: Store, amount: number, before: number, money: Drawn, said: Said) {
+  const { payments, tendered, change, surcharge, shiftId, staffId } = money
   return {
+    storeId: store.id,
+    storeName: store.name,
     amount,
     payments,
     tendered,
@@ -95,16 +101,13 @@ function moneyOf(amount: number, before: number, { payments, tendered, change, s
     ...(surcharge && { surcharge }),
     balanceBefore: before,
     balanceAfter: before - amount,
+    ...said,
+    shiftId,
+    staffId,
   }
 }
 
-interface Settling {
-  id?: string
-  amount: number
-  payments: PaymentInput[]
-  storeId?: string
-  shiftId?: string | null
-  note?: string | null
+interface Settling extends MoneyTaking {
   allocations?: Allocation[] | null
 }
 
@@ -127,12 +130,7 @@ function settleCustomer(state: State, command: Command<CustomerSettling>): Custo
     type: 'SETTLEMENT',
     customerId: customer.id,
     customerName: customer.name,
-    storeId: store.id,
-    storeName: store.name,
-    ...moneyOf(amount, before, money),
-    note: noteOf(data),
-    shiftId: money.shiftId,
-    staffId: money.staffId,
+    ...moneyOf(store, amount, before, money, { note: noteOf(data) }),
     ...trail,
   }
   state.accountPayments ??= []
@@ -142,8 +140,8 @@ function settleCustomer(state: State, command: Command<CustomerSettling>): Custo
 
 /** A provider's notice that came before: the same money is recorded once, another amount is refused. */
 export function settledReference(state: State, data: PlainObject, amount: number): AccountSettlement | null {
-  if (data.reference == null || !state.valueReceipts) return null
-  const reference = assertString(data.reference, 'data.reference', { min: 1, max: 120 })
+  const { reference } = referenceOf(data)
+  if (!reference) return null
   const earlier = settlementPieces(state).filter(
     (row) =>
       row.reference === reference &&
@@ -269,7 +267,7 @@ function settleGroup(
     money.payments,
     shares.map((share) => share.amount),
   )
-  const [note, reference] = [noteOf(data), referenceOf(data)]
+  const said = { note: noteOf(data), ...referenceOf(data) }
   const ids = shares.map((_share, index) => (index === 0 ? id : `${id}:${index + 1}`))
   const taken = ids.slice(1).find((other) => isReceiptId(state, other))
   if (taken) fail('SETTLEMENT_EXISTS', `data.id: "${taken}" already exists`)
@@ -286,13 +284,7 @@ function settleGroup(
       groupAccountId: master.id,
       groupId: id,
       ...ofAccount(state, account),
-      storeId: store.id,
-      storeName: store.name,
-      ...moneyOf(share, balance, part),
-      note,
-      ...reference,
-      shiftId: money.shiftId,
-      staffId: money.staffId,
+      ...moneyOf(store, share, balance, part, said),
       ...traceOf(command),
       ...(allocations.length && { allocations }),
     }
@@ -325,13 +317,7 @@ export function settleAccount(
     accountId: account.id,
     accountName: account.label,
     ...ofAccount(state, account),
-    storeId: store.id,
-    storeName: store.name,
-    ...moneyOf(amount, before, money),
-    note: noteOf(data),
-    ...reference,
-    shiftId: money.shiftId,
-    staffId: money.staffId,
+    ...moneyOf(store, amount, before, money, { note: noteOf(data), ...reference }),
     ...trail,
   })
 }

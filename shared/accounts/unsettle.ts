@@ -11,7 +11,7 @@ import { addPiece, isReceiptId, pieceId } from '../value/new-piece.ts'
 import { receivableBalance, type Settlement, settledAccount, settlementById } from './ledger.ts'
 import { findAccount } from './model.ts'
 import { openAgain } from './moves.ts'
-import { reasonGiven } from './named.ts'
+import { type Reason, reasonGiven } from './named.ts'
 import type { SettlementRefund } from './rows.ts'
 import { splitPayments } from './settle.ts'
 import { leftOfRow, leftOfSettlement, rowsOfPayment } from './taken-back.ts'
@@ -35,7 +35,7 @@ function ownShift(state: State, { shiftId }: Settlement): Shift | null {
   return shift?.status === 'open' ? shift : null
 }
 
-export interface SettlementReturn {
+export interface SettlementReturn extends Reason {
   id?: string
   /** The payment. */
   saleId: string
@@ -44,8 +44,6 @@ export interface SettlementReturn {
   /** How it is handed out now. Without them the money had never come: it leaves the drawer that was said to have it. */
   payments?: RefundPaymentInput[] | null
   shiftId?: string | null
-  reason: string
-  reasonId?: string | null
 }
 
 const KEYS = ['id', 'saleId', 'amount', 'payments', 'shiftId', 'reason', 'reasonId'] as const

@@ -4,8 +4,8 @@ import { DAY_MS } from '../core/time.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { effectivePayments } from '../sale/records.ts'
 import type { State } from '../state/model.ts'
-import { lotKind, type PrepaidKind, prepaidLots } from '../value/lots.ts'
-import { accountLabel, endingLots } from './report.ts'
+import { prepaidLots } from '../value/lots.ts'
+import { accountLabel, endingLots, type UpcomingLot } from './report.ts'
 
 /** What a shift and a day sold ahead, and what was spent of it. */
 
@@ -68,7 +68,7 @@ export interface PrepaidOfDay {
   sold: number
   used: number
   /** What ends within a week. */
-  expiring: Array<{ type: PrepaidKind; account: string; remaining: number; units?: number; expiresAt: string }>
+  expiring: Array<Omit<UpcomingLot, 'lotId'>>
 }
 
 const SOON = 7 * DAY_MS
@@ -87,12 +87,8 @@ export function prepaidDigest(
     used += sign * sum(spent, ({ amount }) => amount)
   }
   const lots = prepaidLots(state, { at: new Date(end).toISOString() }).filter((lot) => lot.storeId === storeId)
-  const expiring = endingLots(lots, new Date(end + SOON).toISOString()).map((lot) => ({
-    type: lotKind(lot),
-    account: accountLabel(state, lot.account),
-    remaining: lot.remaining,
-    ...(lot.remainingUnits !== undefined && { units: lot.remainingUnits }),
-    expiresAt: lot.expiresAt,
-  }))
+  const nameOf = (account: string) => accountLabel(state, account)
+  const ending = endingLots(lots, new Date(end + SOON).toISOString(), nameOf)
+  const expiring = ending.map(({ lotId: _lotId, ...row }) => row)
   return sold || used || expiring.length ? { sold, used, expiring } : null
 }

@@ -2,39 +2,23 @@ import { giveMoney, moneyShift, takeMoney } from '../cash/outside-sales.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { allowKeys, assertId, assertMoney, assertString, optionalText } from '../core/validate.ts'
-import type { PaymentInput, RefundPaymentInput } from '../sale/rows.ts'
+import type { RefundPaymentInput } from '../sale/rows.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { depositNamed } from '../value/deposits.ts'
-import { addPiece, pieceCustomer, pieceId, pieceStore } from '../value/new-piece.ts'
+import { addPiece, type MoneyTaking, pieceCustomer, pieceId, pieceStore, TAKING_KEYS } from '../value/new-piece.ts'
 import { assertEngagementDeposit } from '../value/orders.ts'
 import { PREPAID_METHOD_ID } from '../value/payments.ts'
 import type { Deposit, DepositRefund } from '../value/rows.ts'
 
 /** Money that a customer leaves with the shop before a sale, and takes back. */
 
-const TAKE_KEYS = [
-  'id',
-  'customerId',
-  'amount',
-  'payments',
-  'storeId',
-  'shiftId',
-  'reference',
-  'note',
-  'engagementId',
-] as const
+const TAKE_KEYS = [...TAKING_KEYS, 'customerId', 'reference', 'engagementId'] as const
 const REFUND_KEYS = ['id', 'depositId', 'amount', 'payments', 'storeId', 'shiftId', 'reason', 'note'] as const
 
-export interface DepositTaking {
-  id?: string
+export interface DepositTaking extends MoneyTaking {
   customerId: string
-  amount: number
-  payments: PaymentInput[]
-  storeId?: string
-  shiftId?: string | null
   reference?: string | null
-  note?: string | null
   engagementId?: string | null
 }
 

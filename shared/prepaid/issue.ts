@@ -9,25 +9,13 @@ import {
   optionalText,
   type PlainObject,
 } from '../core/validate.ts'
-import type { PaymentInput } from '../sale/rows.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { assertCode, cardAccount, cardExists, cardTail, isCardRef, maskCode } from '../value/cards.ts'
-import { addPiece, pieceCustomer, pieceId, pieceStore } from '../value/new-piece.ts'
+import { addPiece, type MoneyTaking, pieceCustomer, pieceId, pieceStore, TAKING_KEYS } from '../value/new-piece.ts'
 import type { PrepaidIssue } from '../value/rows.ts'
 
-const ISSUE_KEYS = [
-  'id',
-  'customerId',
-  'code',
-  'topUp',
-  'amount',
-  'payments',
-  'expiresAt',
-  'storeId',
-  'shiftId',
-  'note',
-] as const
+const ISSUE_KEYS = [...TAKING_KEYS, 'customerId', 'code', 'topUp', 'expiresAt'] as const
 
 type Holder = Pick<PrepaidIssue, 'account' | 'customerId' | 'customerName' | 'last4' | 'code'>
 
@@ -63,18 +51,12 @@ function endOf(value: unknown, at: string): string | null {
   return end
 }
 
-export interface PrepaidIssuing {
-  id?: string
+export interface PrepaidIssuing extends MoneyTaking {
   /** Either of the two. */
   customerId?: string | null
   code?: string | null
   topUp?: boolean | null
-  amount: number
-  payments: PaymentInput[]
-  storeId?: string
-  shiftId?: string | null
   expiresAt?: string | null
-  note?: string | null
 }
 
 /** `prepaid.issue`: value sold outside a basket. */

@@ -1,7 +1,6 @@
-import { sum } from '../core/money.ts'
 import type { State } from '../state/model.ts'
 import { maskCode, resolveCard } from '../value/cards.ts'
-import { prepaidLots } from '../value/lots.ts'
+import { heldIn, prepaidLots } from '../value/lots.ts'
 
 /** What whoever holds a card may know of it; never whose it was. */
 export interface CardLookup {
@@ -20,8 +19,7 @@ export function cardLookup(state: State, code: string, at: string): CardLookup |
   // Used up long ago: the shop server still knows how.
   if (!lots.length) return null
   const live = lots.filter((lot) => !lot.expired)
-  const balance = sum(live, (lot) => (lot.units === undefined ? Math.max(0, lot.remaining) : 0))
-  const units = sum(live, (lot) => Math.max(0, lot.remainingUnits ?? 0))
+  const { stored: balance, units } = heldIn(live)
   const [expiresAt = null] = live.flatMap((lot) => lot.expiresAt ?? []).sort()
   return {
     code: maskCode(code),

@@ -27,16 +27,10 @@ export interface LotMove {
 
 type Move = Omit<LotMove, 'account' | 'type'>
 
-const issued = (lot: PrepaidLot): Move => ({
-  lotId: lot.lotId,
-  kind: 'issue',
-  amount: lot.amount,
-  paid: lot.paid ?? lot.amount,
-  units: lot.units ?? null,
-  storeId: lot.storeId ?? null,
-  at: lot.at,
-  ref: lot.saleId ?? lot.lotId,
-})
+function issued({ lotId, amount, at, ...lot }: PrepaidLot): Move {
+  const { paid = amount, units = null, storeId = null, saleId: ref = lotId } = lot
+  return { lotId, kind: 'issue', amount, paid, units, storeId, at, ref }
+}
 
 const minus = (units: number | undefined) => (units === undefined ? null : -units)
 
@@ -67,15 +61,8 @@ function pieceMoves(state: State): Move[] {
   }
   const expired = ({ lots, at, id: ref }: PrepaidExpiry): Move[] =>
     lots.map(({ lotId, amount, units, residual }) => {
-      return {
-        lotId,
-        kind: residual ? 'residual' : 'expire',
-        amount: -amount,
-        units: minus(units),
-        storeId: null,
-        at,
-        ref,
-      }
+      const kind = residual ? 'residual' : 'expire'
+      return { lotId, kind, amount: -amount, units: minus(units), storeId: null, at, ref }
     })
   const of = <Row>(type: string) => rowsWith(state.valueReceipts, 'type', type) as Row[]
   return [

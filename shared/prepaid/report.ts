@@ -16,14 +16,7 @@ const FLOWS = ['issued', 'paid', 'consumed', 'returned', 'refunded', 'adjusted',
 const FIGURES = [...FLOWS, 'outstanding', 'liability', 'lots', 'open'] as const
 type Figures = Sums<typeof FIGURES>
 
-export interface UpcomingLot {
-  lotId: string
-  type: PrepaidKind
-  account: string
-  remaining: number
-  units?: number
-  expiresAt: string
-}
+export type UpcomingLot = ReturnType<typeof endingLots>[number]
 
 export interface PrepaidReport {
   kind: 'prepaid'
@@ -95,10 +88,13 @@ function addLot(figures: Figures, lot: PrepaidLot): void {
   figures.liability += liability
 }
 
-/** Lots that still hold something and end between two instants, the first to end before the others. */
-export const endingLots = (lots: readonly PrepaidLot[], until: string): Array<PrepaidLot & { expiresAt: string }> =>
-  lots.filter((lot): lot is PrepaidLot & { expiresAt: string } => {
-    return !lot.expired && lot.expiresAt !== null && lot.expiresAt <= until && lotLiability(lot) > 0
+/** Lots that still hold something and end by an instant, the first to end before the others. */
+export const endingLots = (lots: readonly PrepaidLot[], until: string, nameOf: (account: string) => string) =>
+  lots.flatMap((lot) => {
+    const { lotId, account, remaining, remainingUnits: units, expiresAt, expired } = lot
+    if (expired || expiresAt === null || expiresAt > until || lotLiability(lot) <= 0) return []
+    const left = { remaining, ...(units !== undefined && { units }) }
+    return [{ lotId, type: lotKind(lot), account: nameOf(account), ...left, expiresAt }]
   })
 
 function cardHistory(state: State, code: string, lots: readonly PrepaidLot[], moves: readonly LotMove[]) {
@@ -134,14 +130,7 @@ export function prepaidReport(state: State, filters: PrepaidFilters = {}): Prepa
     to: to || null,
     totals,
     byType: byType.filter((row) => row.lots || row.issued),
-    upcoming: endingLots(lots, addDays(at, UPCOMING_DAYS)).map((lot) => ({
-      lotId: lot.lotId,
-      type: lotKind(lot),
-      account: maskAccount(lot.account),
-      remaining: lot.remaining,
-      ...(lot.remainingUnits !== undefined && { units: lot.remainingUnits }),
-      expiresAt: lot.expiresAt,
-    })),
+    upcoming: endingLots(lots, addDays(at, UPCOMING_DAYS), maskAccount),
     ...(code && { card: cardHistory(state, code, lots, moves) }),
   }
 }

@@ -1,6 +1,6 @@
 import { rowsWhere } from '../core/row-index.ts'
 import type { HistoryWindow, State } from '../state/model.ts'
-import { accountCode, isCardCode, isCardRef, usedCardMark } from '../value/cards.ts'
+import { accountCode, CARD_PIECES, isCardCode, isCardRef, usedCardMark } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
 import { givesCredit } from '../value/named-value.ts'
 import type { CompactLot, LotCarry, PrepaidLot, ValueReceipt } from '../value/rows.ts'
@@ -24,11 +24,10 @@ export interface PrepaidWindow {
   usedCards: string
 }
 
-const OPENS: readonly string[] = ['PREPAID_ISSUE', 'VALUE_SALE', 'CARD_CREDIT']
 const CHANGES: readonly string[] = ['PREPAID_ADJUST', 'PREPAID_EXPIRE']
 const RADIX = 36
 
-const opensLot = ({ type }: ValueReceipt) => OPENS.includes(type) || type === 'DEPOSIT_REFUND' || null
+const opensLot = ({ type }: ValueReceipt) => CARD_PIECES.includes(type) || type === 'DEPOSIT_REFUND' || null
 
 const hasPrepaid = (state: State): boolean =>
   rowsWhere(state.valueReceipts, opensLot, Boolean).length > 0 ||
@@ -65,7 +64,8 @@ export function prepaidWindow(
   const lots = new Map(prepaidLots(state).map((lot) => [lot.lotId, lot]))
   const leaves = (row: ValueReceipt) => {
     if (!compact || row.at >= from) return false
-    return CHANGES.includes(row.type) || (OPENS.includes(row.type) && accountCode(lots.get(row.id)?.account) !== null)
+    if (CHANGES.includes(row.type)) return true
+    return CARD_PIECES.includes(row.type) && accountCode(lots.get(row.id)?.account) !== null
   }
   const valueReceipts = (windowed.valueReceipts ?? []).filter((row) => !leaves(row))
   const { cards: _cards, prepaidCarry: _carry, ...history } = windowed.history ?? ({} as HistoryWindow)

@@ -112,7 +112,7 @@ export function maskCards<T>(value: T): T {
 }
 
 /** What opens a card. */
-const CARD_PIECES: readonly string[] = ['PREPAID_ISSUE', 'VALUE_SALE', 'CARD_CREDIT']
+export const CARD_PIECES: readonly string[] = ['PREPAID_ISSUE', 'VALUE_SALE', 'CARD_CREDIT']
 
 /** The account of a lot whose own row this device doesn't hold. */
 export const compactAccount = (key: string): string =>

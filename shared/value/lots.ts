@@ -27,31 +27,17 @@ type Opened = Omit<PrepaidLot, 'remaining' | 'remainingUnits' | 'expired'>
 
 /** The lot that a row of its own opens. */
 function pieceLot(row: ValueReceipt): Opened | null {
-  if (row.type === 'PREPAID_ISSUE') {
-    const { id: lotId, account, amount, expiresAt, at, storeId } = row
-    return { lotId, account, amount, expiresAt, at, source: 'issue', storeId }
-  }
   if (row.type === 'DEPOSIT_REFUND' && row.credit && row.lotId) {
     const { lotId, credit: amount, customerId, at, storeId } = row
     return { lotId, account: customerAccountId(customerId), amount, expiresAt: null, at, source: 'deposit', storeId }
   }
-  if (row.type !== 'VALUE_SALE') return null
-  const { id: lotId, account, amount, expiresAt, at, storeId, valueType, paid, saleId } = row
-  const { units, unitValue, eligible } = row
-  return {
-    lotId,
-    account,
-    amount,
-    expiresAt,
-    at,
-    source: 'sale',
-    storeId,
-    valueType,
-    paid,
-    saleId,
-    ...(units !== undefined && { units, unitValue: unitValue ?? 0 }),
-    ...(eligible && { eligible }),
-  }
+  if (row.type !== 'PREPAID_ISSUE' && row.type !== 'VALUE_SALE') return null
+  const { id: lotId, account, amount, expiresAt, at, storeId } = row
+  const opened = { lotId, account, amount, expiresAt, at, storeId }
+  if (row.type === 'PREPAID_ISSUE') return { ...opened, source: 'issue' }
+  const { valueType, paid, saleId, units, unitValue = 0, eligible } = row
+  const uses = units !== undefined && { units, unitValue }
+  return { ...opened, source: 'sale', valueType, paid, saleId, ...uses, ...(eligible && { eligible }) }
 }
 
 /** The store credit that a refund left. */
@@ -153,20 +139,24 @@ export function prepaidLots(state: State, { account, at }: { account?: string; a
     .sort(inUsageOrder)
 }
 
+/** The money that these lots still hold, and the uses of punch cards among them. */
+export const heldIn = (lots: readonly PrepaidLot[]) => ({
+  stored: sum(lots, (lot) => (lot.units === undefined ? Math.max(0, lot.remaining) : 0)),
+  units: sum(lots, (lot) => Math.max(0, lot.remainingUnits ?? 0)),
+})
+
+const spendable = (state: State, account: string, at: string) =>
+  heldIn(prepaidLots(state, { account, at }).filter((lot) => !lot.expired))
+
 /** What an account can spend on anything. */
-export function prepaidBalance(state: State, account: string, at: string): number {
-  const lots = prepaidLots(state, { account, at }).filter((lot) => lot.units === undefined && !lot.expired)
-  return sum(lots, (lot) => Math.max(0, lot.remaining))
-}
+export const prepaidBalance = (state: State, account: string, at: string): number =>
+  spendable(state, account, at).stored
 
 /**
  * The uses that are left on its punch cards.
  * @public
  */
-export function unitsBalance(state: State, account: string, at: string): number {
-  const lots = prepaidLots(state, { account, at }).filter((lot) => !lot.expired)
-  return sum(lots, (lot) => Math.max(0, lot.remainingUnits ?? 0))
-}
+export const unitsBalance = (state: State, account: string, at: string): number => spendable(state, account, at).units
 
 export function customerPrepaid(state: State, customerId: string, at: string) {
   const account = customerAccountId(customerId)

@@ -1,6 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { assertId, findById, type PlainObject } from '../core/validate.ts'
+import type { PaymentInput } from '../sale/rows.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { Command } from '../state/command.ts'
@@ -10,6 +11,18 @@ import { MAIN_STORE } from '../state/shops.ts'
 import type { ValueReceipt } from './rows.ts'
 
 /** What every row of money or value outside the sales starts with. */
+
+/** What every command says that takes money outside a sale. */
+export interface MoneyTaking {
+  id?: string
+  amount: number
+  payments: PaymentInput[]
+  storeId?: string
+  shiftId?: string | null
+  note?: string | null
+}
+
+export const TAKING_KEYS = ['id', 'amount', 'payments', 'storeId', 'shiftId', 'note'] as const
 
 /** Receipts, settlements and these rows are looked up by one id, so none takes that of another. */
 export const isReceiptId = (state: State, id: string): boolean =>
