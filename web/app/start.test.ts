@@ -38,35 +38,22 @@ test('a device that is made a till after it was switched on hears its built-in s
   expect(scanned).toHaveBeenCalledOnce()
 })
 
-test('a workspace that no page can draw sends its sales all the same, and fetches the shop’s data anew', async () => {
-  const stored = { version: 1, state: shop(), outbox: [command('shift.open')], deviceId: 'till-1', pullTag: 'known' }
-  const storage = createMemoryStorage(stored)
-  const root = { querySelector: () => null, innerHTML: '' }
+/** Starts a page with what its device has stored. */
+async function openStored<C extends object>(
+  stored: object,
+  own: C,
+  root = { querySelector: () => null, innerHTML: '' },
+) {
   const page = Object.assign(new EventTarget(), { getElementById: () => root }) as unknown as Document
-  const synced: unknown[] = []
-  const client = {
-    envelope: null as Envelope | null,
-    page: {},
-    async persist(change: (latest: Envelope) => Envelope) {
-      client.envelope = change(client.envelope as Envelope)
-    },
-    async sync() {
-      synced.push([client.envelope?.outbox, client.envelope?.pullTag])
-    },
-    render() {
-      throw new Error('A row without a name')
-    },
-    showError() {},
-  }
+  const client = Object.assign({ envelope: null as Envelope | null, page: {}, showError() {} }, own)
   const core = {
     client,
-    platform: { page, storage },
+    platform: { page, storage: createMemoryStorage({ version: 1, deviceId: 'till-1', ...stored } as never) },
     identity: { savedStore: () => '', applyBoundStore() {} },
     open(envelope: Envelope) {
       client.envelope = envelope
     },
   } as unknown as Core
-  vi.useFakeTimers()
   await createStart(core, {
     asked: new URLSearchParams(),
     applyLanguage: () => undefined,
@@ -74,6 +61,39 @@ test('a workspace that no page can draw sends its sales all the same, and fetche
     registerWorker: () => undefined,
     opened: () => undefined,
   })()
+  return client
+}
+
+test('a till whose cashier waits for a manager’s PIN goes on hearing the shop', async () => {
+  const sync = vi.fn(async () => undefined)
+  vi.useFakeTimers()
+  await openStored({ state: shop() }, { sync, render: () => undefined, page: { busy: true, basket: [] } })
+  sync.mockClear()
+  vi.advanceTimersByTime(30_000)
+  vi.useRealTimers()
+  expect(sync).toHaveBeenCalledOnce()
+})
+
+test('a workspace that no page can draw sends its sales all the same, and fetches the shop’s data anew', async () => {
+  const stored = { state: shop(), outbox: [command('shift.open')], pullTag: 'known' }
+  const root = { querySelector: () => null, innerHTML: '' }
+  const synced: unknown[] = []
+  vi.useFakeTimers()
+  await openStored(
+    stored,
+    {
+      async persist(this: { envelope: Envelope }, change: (latest: Envelope) => Envelope) {
+        this.envelope = change(this.envelope)
+      },
+      async sync(this: { envelope: Envelope }) {
+        synced.push([this.envelope.outbox, this.envelope.pullTag])
+      },
+      render() {
+        throw new Error('A row without a name')
+      },
+    },
+    root,
+  )
   vi.useRealTimers()
   expect(synced).toEqual([[stored.outbox, null]])
   expect(root.innerHTML).toContain('A row without a name')

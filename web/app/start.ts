@@ -70,7 +70,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     setInterval(() => {
       const real = client.envelope !== null && !client.envelope.demo
       const now = page.view === 'kitchen' || paysTable() ? QUICK_PERIOD : SYNC_PERIOD
-      if (real && !page.busy && now === period) void client.sync(false)
+      if (real && now === period) void client.sync(false)
     }, period)
   }
 
