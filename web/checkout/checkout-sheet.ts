@@ -50,7 +50,7 @@ export interface CheckoutDeps extends CompletionDeps {
   /** Gives a share of an open ticket back. */
   refundPart(partId: string): void
   /** A share that a cashier had ticked by mistake. */
-  unseePart(partId: string): void
+  unseePart(partId: string, then: () => void): void
   /** Asks why guests get back what they had paid of it. */
   askWhyBack(amount: number, then: (reason: string) => unknown): void
 }
@@ -364,7 +364,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     'qris-back': view.closeQris,
     'qris-confirm': qris.confirm,
     'pay-part': completion.payPart,
-    'ticket-part-unseen': ({ dataset }) => deps.unseePart(dataset.id ?? ''),
+    'ticket-part-unseen': ({ dataset }) => deps.unseePart(dataset.id ?? '', completion.follow),
     'ticket-part-refund': ({ dataset }) => {
       client.closeModal()
       deps.refundPart(dataset.id ?? '')

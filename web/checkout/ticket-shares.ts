@@ -128,9 +128,9 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
   const neverCame = ({ amount, name: method }: TicketPart): string =>
     t('ticketPay.neverCameBody', { amount: client.money(amount), method })
 
-  async function unsee({ id: paymentId, storeId }: TicketPart, reason: string): Promise<void> {
+  async function unsee({ id: paymentId, storeId }: TicketPart, reason: string, then = client.closeModal): Promise<void> {
     await client.command('ticket.unseePayment', { paymentId, reason, storeId, shiftId: moneyShift(client) })
-    client.closeModal()
+    then()
     client.render()
   }
 
@@ -168,12 +168,12 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     })
   }
 
-  /** Ticked by mistake: as long as the table is open, whoever takes money there takes that back. */
-  function unseePart(id: string): void {
+  /** Ticked by mistake: as long as the table is open, whoever takes money there takes that back, and goes on with `then`. */
+  function unseePart(id: string, then: () => void): void {
     const share = client.state.ticketPayments?.find((row): row is TicketPart => row.kind === 'payment' && row.id === id)
     if (!share) return
     const reason = t('ticketPay.neverCame')
-    client.showModal(reason, html`<p>${neverCame(share)}</p>`, () => unsee(share, reason), {
+    client.showModal(reason, html`<p>${neverCame(share)}</p>`, () => unsee(share, reason, then), {
       kind: 'dialog',
       submit: reason,
     })

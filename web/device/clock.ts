@@ -36,9 +36,10 @@ export function soldLater(sales: readonly Sold[], now: number): number | null {
   const isLater = ({ at }: Sold) => at >= tomorrow
   const later = sales.filter(isLater)
   const last = later.at(-1)
+  if (!last) return null
   // Also once some were sold by the wrong date.
   const together = sales.slice(-SOME).every(isLater) || daysOf(later) * 2 >= daysOf(sales)
-  return last && together ? Date.parse(last.at) : null
+  return together ? Date.parse(last.at) : null
 }
 
 /** The till sells on by a clock that is behind, and says so until somebody sets it. */

@@ -26,7 +26,7 @@ export interface KitchenView {
   columns?: number
 }
 
-const SLIP = { height: 160, beside: true }
+const SLIP = { height: 160, beside: true, above: 112 }
 
 export function renderKitchen(state: State, view: KitchenView): Markup {
   const { storeId, station: chosen, history = false, now, columns = 1 } = view

@@ -125,7 +125,9 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   /** It was another guest's, or hasn't come: the shop hears of that with the next that this till tells. */
   function wentBack(row: PayRow): void {
     const known = row.came && store().get(row.came.id)
-    if (known) store().put(known.attempt.id, { attempt: { ...known.attempt, state: 'cancelled' } })
+    // The demo has no shop that could hear of it.
+    if (known && client.envelope?.demo) store().forget(known.attempt.id)
+    else if (known) store().put(known.attempt.id, { attempt: { ...known.attempt, state: 'cancelled' } })
     row.came = null
   }
 

@@ -113,8 +113,11 @@ export const longList = <Row>(
 const LARGEST = { innerWidth: 1920, innerHeight: 1440 }
 const TOP_BAR = 56
 
-const mostOn = ({ width, height }: Space, size: Size): number =>
-  Math.max(1, Math.floor(width / (size.width ?? width))) * Math.ceil(height / size.height)
+/** Tiles are drawn in whole lines. */
+function mostOn({ width, height }: Space, size: Size): number {
+  const [across, lines] = [Math.floor(width / (size.width ?? width)), height / size.height]
+  return across > 1 ? across * Math.ceil(lines) : lines
+}
 
 const pageOn = ({ innerWidth, innerHeight }: typeof LARGEST) => ({
   width: pageWidth(Math.min(innerWidth, LARGEST.innerWidth)),
