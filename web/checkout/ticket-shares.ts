@@ -128,7 +128,11 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
   const neverCame = ({ amount, name: method }: TicketPart): string =>
     t('ticketPay.neverCameBody', { amount: client.money(amount), method })
 
-  async function unsee({ id: paymentId, storeId }: TicketPart, reason: string, then = client.closeModal): Promise<void> {
+  async function unsee(
+    { id: paymentId, storeId }: TicketPart,
+    reason: string,
+    then = client.closeModal,
+  ): Promise<void> {
     await client.command('ticket.unseePayment', { paymentId, reason, storeId, shiftId: moneyShift(client) })
     then()
     client.render()
