@@ -34,3 +34,7 @@ export const present = <Members extends object>(members: Members) =>
   Object.fromEntries(Object.entries(members).filter(([, member]) => member)) as {
     [Name in keyof Members]?: Held<Members[Name]>
   }
+
+/** Some members of a row, in this order. */
+export const pick = <Row extends object, Name extends keyof Row>(row: Row, names: readonly Name[]) =>
+  Object.fromEntries(names.map((name) => [name, row[name]])) as Pick<Row, Name>

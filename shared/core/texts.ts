@@ -8,6 +8,9 @@ export interface TextRow {
   fr: Text
 }
 
+/** A name, or figures without a word between them: the same in every language. */
+export const alike = (text: string) => ({ en: text, id: text, fr: text })
+
 /** The texts of one subject. Write `… satisfies TextRows`, so that the keys keep their own type. */
 export type TextRows = Record<string, TextRow>
 

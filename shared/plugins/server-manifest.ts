@@ -14,29 +14,13 @@ export const ROUTE_KEY =
 const WORKER_KEYS = ['everyMs', 'maxAttempts', 'idempotent']
 const DAY_MS = 86_400_000
 
-export interface ServerRoute {
-  readonly key: string
-  readonly method: string
-  readonly path: string
-  readonly segments: readonly string[]
-  readonly scopes: readonly RouteScope[]
-  readonly rate: RouteRate
-}
-
-export interface ServerManifest {
-  readonly routes: readonly ServerRoute[]
-  readonly afterCommit: boolean
-  readonly worker: { readonly everyMs: number; readonly maxAttempts: number; readonly idempotent: boolean } | null
-  readonly validate: boolean
-}
-
 function isWhole(value: unknown, min: number, max: number): value is number {
   return Number.isInteger(value) && (value as number) >= min && (value as number) <= max
 }
 
 const hasOnly = (value: PlainObject, keys: readonly string[]) => Object.keys(value).every((key) => keys.includes(key))
 
-function serverRoute(key: string, route: unknown, where: string): ServerRoute {
+function serverRoute(key: string, route: unknown, where: string) {
   const at = `${where}: route ${key}`
   if (!ROUTE_KEY.test(key)) stop(`${at} must be "<METHOD> /path" (lowercase segments or :param)`)
   const { scopes, rate = ROUTE_RATE, ...rest } = isPlainObject(route) ? route : {}
@@ -62,7 +46,7 @@ function serverRoute(key: string, route: unknown, where: string): ServerRoute {
   })
 }
 
-function serverWorker(worker: unknown, where: string): ServerManifest['worker'] {
+function serverWorker(worker: unknown, where: string) {
   if (worker === undefined) return null
   if (!isPlainObject(worker) || !hasOnly(worker, WORKER_KEYS)) {
     return stop(`${where}: server.worker takes everyMs, maxAttempts, idempotent`)
@@ -75,7 +59,7 @@ function serverWorker(worker: unknown, where: string): ServerManifest['worker'] 
 }
 
 /** The server declaration of a manifest, complete and checked. */
-export function serverManifest(server: unknown, where = 'Plugin'): ServerManifest {
+export function serverManifest(server: unknown, where = 'Plugin') {
   if (!isPlainObject(server)) return stop(`${where}: server must be an object`)
   const unknown = Object.keys(server).find((key) => !SERVER_KEYS.includes(key))
   if (unknown !== undefined) stop(`${where}: unknown server key ${unknown}`)

@@ -88,7 +88,7 @@ export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection,
   const shiftAt = shiftFinder(state)
   const rows = rowsWhere(state.audit, approvalDay, (day) => day === '' || nearDay(day))
     .map((row) => approvalRow(state, row as Approved, shiftAt))
-    .filter((row) => keep(row.at, row.storeId, row.shiftId))
+    .filter(keep)
   const selfOf = (group: readonly ApprovalRow[]) => group.filter((row) => row.self).length
   const approvers = [...groupBy(rows, (row) => row.approverId).values()].map((group) => {
     const { approverId: staffId, approverName: staffName } = group[0]
@@ -100,8 +100,6 @@ export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection,
     rows: rows.sort((one, other) => Date.parse(other.at) - Date.parse(one.at) || labelOrder(one.id, other.id)),
   }
 }
-
-export type ApprovalSummary = ReturnType<typeof approvalSummary>
 
 type RowKey = 'approvals.row' | 'approvals.flag.offline' | 'approvals.flag.self'
 

@@ -1,29 +1,28 @@
 import { rowById } from '../core/row-index.ts'
 import { roundQuantity } from '../core/validate.ts'
-import { type LaborReport, laborReport } from '../plugins/team/labor.ts'
+import { laborReport } from '../plugins/team/labor.ts'
 import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import { effectiveSale } from '../sale/records.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { amountOf, noSums, plus, rowOf, type Sums } from './amounts.ts'
-import { type ApprovalSummary, approvalSummary } from './approvals.ts'
-import { type CashOutSummary, cashOutSummary } from './cash-outs.ts'
-import { compared, type WithComparison } from './compare.ts'
-import { type ControlSummary, controlRows, controlSummary, staffNameOf } from './control.ts'
+import { approvalSummary } from './approvals.ts'
+import { cashOutSummary } from './cash-outs.ts'
+import { compared } from './compare.ts'
+import { controlRows, controlSummary, staffNameOf } from './control.ts'
 import type { ReportFilters } from './filters.ts'
 import { addGrant, type DiscountRow, grantsOf } from './granted.ts'
 import { newestFirst } from './groups.ts'
-import { type CategoryRow, createLineLists, type OptionRow, type TakerRow } from './line-lists.ts'
-import { type LossSummary, lossSummary } from './losses.ts'
-import type { MenuFigures } from './menu-figures.ts'
+import { createLineLists } from './line-lists.ts'
+import { lossSummary } from './losses.ts'
 import { addOrderType, averageOf, labelOrder, type OrderTypeRow, orderTypeRows } from './order-types.ts'
 import { addCharges, CHARGES, isValueOnly, type ReceiptFigures, receiptFigures } from './receipts.ts'
 import { reportScope } from './scope.ts'
-import { hasServices, type ServiceRow, serviceRows } from './services.ts'
-import { type ShareBackRow, sharesGivenBack } from './shares-back.ts'
-import { type ReportHead, reportHead } from './summary.ts'
+import { hasServices, serviceRows } from './services.ts'
+import { sharesGivenBack } from './shares-back.ts'
+import { reportHead } from './summary.ts'
 import { addTaxClasses, classRows, type TaxClassRow } from './tax-classes.ts'
-import { type WindowTips, windowTips } from './tips.ts'
+import { windowTips } from './tips.ts'
 import { addTurnover, byNet, COUNTED, type Counted } from './turnover.ts'
 import { writtenAt } from './written.ts'
 
@@ -39,8 +38,6 @@ const OF_WINDOW = [
 ] as const
 const OF_EMPLOYEE = [...COUNTED, 'refundTransactions', 'discounts', 'serviceCharge', 'averageTicket'] as const
 
-export type BreakdownTotals = Sums<typeof OF_WINDOW>
-
 export interface EmployeeRow extends Sums<typeof OF_EMPLOYEE> {
   staffId: string
   name: string | null
@@ -48,30 +45,6 @@ export interface EmployeeRow extends Sums<typeof OF_EMPLOYEE> {
 
 export interface HourRow extends Counted {
   hour: number
-}
-
-/** Who sold what, when and how, and what left the till without being sold. */
-export interface SalesBreakdown extends ReportHead, WithComparison<SalesBreakdown> {
-  totals: BreakdownTotals
-  taxClasses?: TaxClassRow[]
-  orderTypes?: OrderTypeRow[]
-  menus?: MenuFigures
-  employees: EmployeeRow[]
-  takers?: TakerRow[]
-  hours: HourRow[]
-  services?: ServiceRow[]
-  categories: CategoryRow[]
-  refunds: RefundReportRow[]
-  sharesBack: ShareBackRow[]
-  discounts: DiscountRow[]
-  options: OptionRow[]
-  voids: ControlSummary
-  cashOut: CashOutSummary
-  approvals: ApprovalSummary
-  losses: LossSummary
-  tips?: WindowTips
-  /** Only where the owner entered what an hour of work costs. */
-  labor?: LaborReport
 }
 
 type Receipt = EffectiveSale | RefundRow
@@ -95,7 +68,8 @@ function refundRow(state: State, refund: RefundRow, staffId: string) {
 
 export type RefundReportRow = ReturnType<typeof refundRow>
 
-function breakdownOf(state: State, filters: ReportFilters): SalesBreakdown {
+/** Who sold what, when and how, and what left the till without being sold. */
+function breakdownOf(state: State, filters: ReportFilters) {
   const scope = reportScope(state, filters)
   const totals = noSums(OF_WINDOW)
   const employees = new Map<string, EmployeeRow>()
@@ -181,14 +155,17 @@ function breakdownOf(state: State, filters: ReportFilters): SalesBreakdown {
     approvals: approvalSummary(state, selection),
     losses: lossSummary(state, selection),
     ...(tips && { tips }),
+    // Only where the owner entered what an hour of work costs.
     ...(labor && { labor }),
   }
 }
 
 /** The owner's detailed figures over the same window as the summary report. */
-export function salesBreakdown(state: State, filters: ReportFilters = {}): SalesBreakdown {
+export function salesBreakdown(state: State, filters: ReportFilters = {}) {
   return compared(filters, (own) => {
     const built = breakdownOf(state, own)
     return runHooks('report.section', state, built, { storeId: built.storeId, kind: 'breakdown', filters: own })
   })
 }
+
+export type SalesBreakdown = ReturnType<typeof salesBreakdown>

@@ -1,10 +1,9 @@
 import type { CashMovement } from '../cash/rows.ts'
-import { groupBy } from '../core/groups.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { amountOf } from './amounts.ts'
 import { staffNameOf } from './control.ts'
-import { amountsOf, newestFirst, reasonKey, type Selection } from './groups.ts'
+import { amountsOf, groupsOf, newestFirst, reasonKey, type Selection } from './groups.ts'
 import { labelOrder } from './order-types.ts'
 import { writtenAt } from './written.ts'
 
@@ -29,20 +28,14 @@ function cashOutRow(state: State, row: CashMovement) {
 export type CashOutRow = ReturnType<typeof cashOutRow>
 
 export function cashOutSummary(state: State, { keep }: Pick<Selection, 'keep'>) {
-  const counted = state.cashMovements.filter(
-    (row) => row.type === 'out' && keep(writtenAt(row), row.storeId ?? null, row.shiftId ?? null),
-  )
+  const counted = state.cashMovements.filter((row) => row.type === 'out' && keep(row))
   const rows = counted.map((row) => cashOutRow(state, row))
   const amount = (group: readonly CashOutRow[]) => amountsOf(group, (row) => row.amount)
-  const categories = [...groupBy(rows, reasonKey).values()].map((group) => {
-    const { reasonId, reason } = group[0]
-    return { reasonId, reason, count: group.length, amount: amount(group) }
-  })
+  const figures = (group: readonly CashOutRow[]) => ({ count: group.length, amount: amount(group) })
+  const categories = groupsOf(rows, reasonKey, ['reasonId', 'reason'], figures)
   return {
     totals: { count: rows.length, amount: amount(rows), photos: rows.filter((row) => row.photos).length },
     byCategory: categories.sort((one, other) => other.amount - one.amount || labelOrder(one.reason, other.reason)),
     rows: newestFirst(rows),
   }
 }
-
-export type CashOutSummary = ReturnType<typeof cashOutSummary>

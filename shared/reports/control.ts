@@ -38,7 +38,7 @@ export interface ControlRow {
 
 type Source = Pick<ReceiptRow, 'id' | 'at' | 'storeId' | 'shiftId' | 'actor'> & { staffId?: string }
 
-const origin = (row: Source) => ({
+export const origin = (row: Source) => ({
   ref: row.id,
   at: writtenAt(row),
   storeId: row.storeId ?? null,
@@ -98,14 +98,13 @@ const controlled = (row: ReceiptRow) =>
 
 /** Every line voided or given away among the rows that count, newest first. */
 export function controlRows(state: State, { receipts, keep }: Selection, voided: ReadonlySet<string>): ControlRow[] {
-  const counts = (row: Source) => keep(writtenAt(row), row.storeId ?? null, row.shiftId ?? null)
   return newestFirst([
     ...receipts.flatMap((row) => {
-      if (!controlled(row) || !counts(row)) return []
+      if (!controlled(row) || !keep(row)) return []
       if (row.type === 'REFUND') return voidedLines(state, row)
       return voided.has(row.id) || isCancelled(row) ? [] : compedLines(state, row)
     }),
-    ...(state.voids ?? []).filter(counts).flatMap((row) => kitchenLines(state, row)),
+    ...(state.voids ?? []).filter(keep).flatMap((row) => kitchenLines(state, row)),
   ])
 }
 

@@ -5,7 +5,7 @@ import { findById } from '../core/validate.ts'
 import { isSeededReason, type ReasonType, type SeededReason } from '../schemas/reasons.ts'
 import type { State } from '../state/model.ts'
 import { stateReasons } from '../state/reasons.ts'
-import { addSums, noSums, type Sums } from './amounts.ts'
+import { addSums, noSums, rowOf, type Sums } from './amounts.ts'
 import type { SalesBreakdown } from './breakdown.ts'
 import type { ControlRow, ControlType } from './control.ts'
 import { amountsOf } from './groups.ts'
@@ -87,17 +87,13 @@ export function weekRows(
   counts: ReadonlyArray<{ staffId: string; difference?: number }>,
 ): WeekRow[] {
   const rows = new Map<string, WeekRow>()
-  const rowOf = (id: string) => {
-    const row = rows.get(id) ?? { staff: personOf(state, id), ...noSums(OF_WEEK) }
-    rows.set(id, row)
-    return row
-  }
+  const of = (id: string) => rowOf(rows, id, () => ({ staff: personOf(state, id), ...noSums(OF_WEEK) }))
   for (const { type, holder, amount } of events) {
-    if (type === 'comp') addSums(rowOf(holder), { comps: 1, compAmount: amount })
-    else addSums(rowOf(holder), { voids: 1, voidAmount: amount })
+    if (type === 'comp') addSums(of(holder), { comps: 1, compAmount: amount })
+    else addSums(of(holder), { voids: 1, voidAmount: amount })
   }
   for (const { staffId, difference } of counts) {
-    if (difference) addSums(rowOf(staffId), { differences: 1, differenceAmount: Math.abs(difference) })
+    if (difference) addSums(of(staffId), { differences: 1, differenceAmount: Math.abs(difference) })
   }
   const weight = (row: WeekRow) => row.voidAmount + row.compAmount + row.differenceAmount
   return [...rows.values()].sort((one, other) => weight(other) - weight(one))

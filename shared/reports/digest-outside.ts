@@ -1,4 +1,5 @@
 import { shiftDay } from '../core/business-day.ts'
+import { pick } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { finiteOr0, isPlainObject } from '../core/validate.ts'
 import { pluginActive, runHooks } from '../state/hooks.ts'
@@ -64,13 +65,8 @@ export function fiscalReminder(
 }
 
 export function integrationsOf(given: Partial<DigestIntegrations> | null | undefined): DigestIntegrations | null {
-  const webhooksDisabled = (given?.webhooksDisabled ?? []).map(({ id, url, disabledAt }) => ({ id, url, disabledAt }))
-  const keysExpired = (given?.keysExpired ?? []).map(({ id, name, prefix, expiresAt }) => ({
-    id,
-    name,
-    prefix,
-    expiresAt,
-  }))
+  const webhooksDisabled = (given?.webhooksDisabled ?? []).map((row) => pick(row, ['id', 'url', 'disabledAt']))
+  const keysExpired = (given?.keysExpired ?? []).map((row) => pick(row, ['id', 'name', 'prefix', 'expiresAt']))
   return webhooksDisabled.length || keysExpired.length ? { webhooksDisabled, keysExpired } : null
 }
 

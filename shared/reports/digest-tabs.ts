@@ -9,6 +9,7 @@ import { rowById } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
+import { rowOf } from './amounts.ts'
 
 /** A tab is told from this age on. */
 const AGEING_DAYS = 7
@@ -28,8 +29,7 @@ function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
   const queues = new Map<string, Charge[]>()
   for (const move of moves) {
     const customerId = customerOf(move) as string
-    const queue = queues.get(customerId) ?? []
-    queues.set(customerId, queue)
+    const queue = rowOf(queues, customerId, () => [])
     const { at, storeId, amount } = move
     if (amount > 0) queue.push({ at, storeId: storeId ?? MAIN_STORE, amount })
     let paid = Math.max(0, -amount)

@@ -35,7 +35,7 @@ function createWriter(fmt: DigestFormatter) {
   function section<Row>(
     title: string,
     rows: readonly Row[] = [],
-    write: (row: Row) => string,
+    write: (row: Row) => string = String,
     { limit = rows.length, amount }: SectionOptions<Row> = {},
   ): string[] {
     if (!rows.length) return []
@@ -157,7 +157,7 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, rea
       { limit: DIGEST_LIMITS.cashOuts, amount: (row) => row.amount },
     ),
     ...section(
-      tr('digest.sharesBack'),
+      tr('reports.tab.sharesBack'),
       digest.sharesBack,
       (row) => tr('digest.sharesBackRow', { amount: money(row.amount), name: person(row.staff), reason: reason(row) }),
       { limit: DIGEST_LIMITS.cashOuts, amount: (row) => row.amount },
@@ -215,7 +215,6 @@ function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string
   const keys = (integrations?.keysExpired ?? []).map(({ name, expiresAt }) =>
     tr('digest.keyExpiredRow', { name, date: shortDay(expiresAt.slice(0, 10)) }),
   )
-  const asWritten = (line: string) => line
   return [
     ...section(
       tr('digest.openTickets'),
@@ -255,7 +254,7 @@ function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string
       incidents && (incidents.print || incidents.payment) ? [incidents] : [],
       ({ print, payment }) => tr('digest.incidentsRow', { print, payment }),
     ),
-    ...section(tr('digest.integrations'), [...webhooks, ...keys], asWritten),
+    ...section(tr('digest.integrations'), [...webhooks, ...keys]),
     ...section(tr('digest.fiscal'), fiscal ? [fiscal] : [], ({ month }) => tr('digest.fiscalRow', { month })),
   ]
 }
@@ -270,7 +269,7 @@ function approvalLines(digest: Digest, fmt: DigestFormatter, { section, person }
       ]
     : []
   return [
-    ...section(tr('digest.approvals'), approved, (line) => line),
+    ...section(tr('digest.approvals'), approved),
     ...section(
       tr('digest.corrections'),
       digest.corrections,
@@ -314,9 +313,9 @@ function stockLines(digest: Digest, { tr, time, number, money }: DigestFormatter
     : []
   const limit = DIGEST_LIMITS.lowStock
   return [
-    ...section(tr('digest.stockouts'), stockouts, (line) => line),
+    ...section(tr('digest.stockouts'), stockouts),
     ...section(tr('digest.keyItemsUnsold'), digest.keyItemsUnsold, (row) => row.name, { limit }),
-    ...section(tr('digest.replenish'), restocking, (line) => line),
+    ...section(tr('digest.replenish'), restocking),
     ...section(
       tr('digest.lowStock'),
       digest.lowStock,
@@ -351,7 +350,7 @@ function storeText(digest: Digest, fmt: DigestFormatter): string {
   const controls = [moneyLines, openLines, approvalLines, stockLines, weekLines].flatMap((write) =>
     write(digest, fmt, writer),
   )
-  const plugins = (digest.sections ?? []).flatMap(({ title, lines }) => writer.section(title, lines, (line) => line))
+  const plugins = (digest.sections ?? []).flatMap(({ title, lines }) => writer.section(title, lines))
   const signals = [...controls, ...plugins]
   return [
     bold(tr('digest.title', { store: digest.storeName })),

@@ -1,4 +1,4 @@
-import type { TextRows } from '../core/texts.ts'
+import { alike, type TextRows } from '../core/texts.ts'
 
 /** The words of the daily summary, which the shop server mails and every screen shows alike. */
 export const digestTexts = {
@@ -169,16 +169,12 @@ export const digestTexts = {
     id: '{name}, terbuka sejak {time}',
     fr: '{name}, ouverte depuis {time}',
   },
-  'digest.sharesBack': {
+  'reports.tab.sharesBack': {
     en: 'Shares given back to guests',
     id: 'Bayaran tamu yang dikembalikan',
     fr: 'Parts rendues aux clients',
   },
-  'digest.sharesBackRow': {
-    en: '{amount} — {name} · {reason}',
-    id: '{amount} — {name} · {reason}',
-    fr: '{amount} — {name} · {reason}',
-  },
+  'digest.sharesBackRow': alike('{amount} — {name} · {reason}'),
   'digest.cashOuts': {
     en: 'Cash outs to justify',
     id: 'Kas keluar perlu dijelaskan',
@@ -237,11 +233,7 @@ export const digestTexts = {
     id: 'Pesanan terlambat belum diambil',
     fr: 'Commandes en retard non retirées',
   },
-  'digest.orderRow': {
-    en: '{name} · {time} · {amount}',
-    id: '{name} · {time} · {amount}',
-    fr: '{name} · {time} · {amount}',
-  },
+  'digest.orderRow': alike('{name} · {time} · {amount}'),
   'digest.depositsOld': {
     en: 'Deposits held for more than 30 days',
     id: 'Uang muka disimpan lebih dari 30 hari',
@@ -350,11 +342,7 @@ export const digestTexts = {
     id: 'Metode pembayaran dikoreksi',
     fr: 'Modes de paiement corrigés',
   },
-  'digest.correctionRow': {
-    en: '#{number} {from} → {to} ({amount}) — {name} · {reason}',
-    id: '#{number} {from} → {to} ({amount}) — {name} · {reason}',
-    fr: '#{number} {from} → {to} ({amount}) — {name} · {reason}',
-  },
+  'digest.correctionRow': alike('#{number} {from} → {to} ({amount}) — {name} · {reason}'),
 
   // Daily summary: stock, then the week
   'digest.losses': {

@@ -2,6 +2,7 @@ import { stockoutSummary } from '../catalogue/stockouts.ts'
 import { type DayWindow, DIGEST_DEFAULTS, dayWindow, isDay, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { byText } from '../core/groups.ts'
+import { pick } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { firstNaming, rowById } from '../core/row-index.ts'
 import { findById, isActive, roundQuantity } from '../core/validate.ts'
@@ -281,15 +282,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     }),
     ...(summary.tips?.total && { tips: { total: summary.tips.total, count: summary.tips.count } }),
     ...(orderTypes && {
-      orderTypes: orderTypes.map(({ id, name, key, kind, tickets, total, commission }) => ({
-        id,
-        name,
-        key,
-        kind,
-        tickets,
-        total,
-        commission,
-      })),
+      orderTypes: orderTypes.map((row) => pick(row, ['id', 'name', 'key', 'kind', 'tickets', 'total', 'commission'])),
     }),
     ...(losses.totals.count && { losses: losses.totals }),
     ...namedAccounts(state, store.id, end),

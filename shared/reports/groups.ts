@@ -1,3 +1,5 @@
+import { groupBy } from '../core/groups.ts'
+import { pick } from '../core/json.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { plus } from './amounts.ts'
@@ -10,8 +12,16 @@ export interface Selection {
   receipts: readonly ReceiptRow[]
   /** The days in UTC on which any row that counts was written, and few others. */
   nearDay(day: string): boolean
-  keep(at: string, storeId: string | null, shiftId: string | null): boolean
+  keep(row: { at?: string; storeId?: string | null; shiftId?: string | null }): boolean
 }
+
+/** A row for each group: what its rows have in common, and what they add up to. */
+export const groupsOf = <Row extends object, Name extends keyof Row, Figures extends object>(
+  rows: readonly Row[],
+  key: (row: Row) => string,
+  common: readonly Name[],
+  figures: (group: readonly Row[]) => Figures,
+) => [...groupBy(rows, key).values()].map((group) => ({ ...pick(group[0], common), ...figures(group) }))
 
 /** A reason is the same when it has the same id or, typed by hand, the same words. */
 export function reasonKey({ reasonId, reason }: { reasonId: string | null; reason: string }): string {

@@ -1,12 +1,10 @@
-import { groupBy } from '../core/groups.ts'
 import type { ReceiptRow, RefundRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import { amountOf } from './amounts.ts'
-import { type ControlRow, staffNameOf } from './control.ts'
-import { amountsOf, eventsOf, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
+import { type ControlRow, origin, staffNameOf } from './control.ts'
+import { amountsOf, eventsOf, groupsOf, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
 import { dishToday } from './names.ts'
 import { isCancelled } from './receipts.ts'
-import { writtenAt } from './written.ts'
 
 /** Goods given back that did not return to stock. */
 export interface LossRow extends Omit<ControlRow, 'kind' | 'type' | 'saleId' | 'ticketName' | 'note'> {
@@ -21,18 +19,14 @@ const lossy = (row: ReceiptRow): row is RefundRow =>
   row.type === 'REFUND' && row.lines.some((line) => line.restocked === false) && !isCancelled(row)
 
 function lossRows(state: State, row: RefundRow): LossRow[] {
-  const staffId = row.actor ?? row.staffId ?? 'unknown'
+  const from = origin(row)
   return row.lines
     .filter((line) => line.restocked === false)
     .map((line) => ({
-      ref: row.id,
+      ...from,
       saleId: row.originalSaleId ?? null,
-      at: writtenAt(row),
-      storeId: row.storeId ?? null,
-      shiftId: row.shiftId ?? null,
       kind: row.void ? 'void' : 'refund',
-      staffId,
-      staffName: staffNameOf(state, staffId),
+      staffName: staffNameOf(state, from.staffId),
       reasonId: row.reasonId ?? null,
       reason: row.reason ?? '',
       itemId: line.itemId,
@@ -55,21 +49,12 @@ type Lost = ReturnType<typeof figures>
 const dearest = (one: Lost, other: Lost) => other.cost - one.cost || other.amount - one.amount
 
 export function lossSummary(state: State, { receipts, keep }: Selection) {
-  const rows = receipts
-    .filter(lossy)
-    .filter((row) => keep(writtenAt(row), row.storeId ?? null, row.shiftId ?? null))
-    .flatMap((row) => lossRows(state, row))
+  const refunds = receipts.filter(lossy).filter(keep)
+  const rows = refunds.flatMap((row) => lossRows(state, row))
   return {
     totals: figures(rows),
-    byReason: [...groupBy(rows, reasonKey).values()]
-      .map((group) => ({ reasonId: group[0].reasonId, reason: group[0].reason, ...figures(group) }))
-      .sort(dearest),
-    byItem: [...groupBy(rows, itemKey).values()]
-      .map((group) => {
-        const { itemId, name, variantName } = group[0]
-        return { itemId, name, variantName, ...figures(group) }
-      })
-      .sort(dearest),
+    byReason: groupsOf(rows, reasonKey, ['reasonId', 'reason'], figures).sort(dearest),
+    byItem: groupsOf(rows, itemKey, ['itemId', 'name', 'variantName'], figures).sort(dearest),
     rows: newestFirst(rows),
   }
 }

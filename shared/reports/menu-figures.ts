@@ -16,38 +16,38 @@ export interface MenuRow extends Sums<typeof OF_MENU> {
 
 export type MenuPartRow = Omit<MenuPartShare, 'supplement' | 'modifiers' | 'total' | 'tax' | 'serviceCharge' | 'cost'>
 
-export interface MenuLineRow {
-  at: string
-  saleId: string
-  number: string
-  type: 'SALE' | 'REFUND'
-  storeId: string
-  menuItemId: string
-  menuName: string
-  stepName: string
-  itemId: string
-  name: string
-  variantName: string | null
-  categoryId: string | null
-  quantity: number
-  net: number
-  tax: number
+type Names = ReturnType<typeof dishToday> & { menuName: string }
+
+/** What was chosen in a set menu that a receipt sold, or gave back. */
+function lineOf(sale: ReceiptRow, at: string, part: MenuPartShare, { menuName, name, variantName }: Names) {
+  const sign = sale.type === 'REFUND' ? -1 : 1
+  return {
+    at,
+    saleId: sale.id,
+    number: (sale.type === 'SALE' && sale.number) || sale.id,
+    type: sale.type,
+    storeId: sale.storeId,
+    menuItemId: part.menuItemId,
+    menuName,
+    stepName: part.stepName,
+    itemId: part.itemId,
+    name,
+    variantName,
+    categoryId: part.categoryId,
+    quantity: sign * part.quantity,
+    net: sign * part.total || 0,
+    tax: sign * part.tax || 0,
+  }
 }
 
-export interface MenuFigures {
-  rows: MenuRow[]
-  parts: MenuPartRow[]
-  lines: MenuLineRow[]
-}
-
-const numberOf = (sale: ReceiptRow) => (sale.type === 'SALE' && sale.number) || sale.id
+export type MenuLineRow = ReturnType<typeof lineOf>
 
 export function createMenuFigures(state: Pick<State, 'items'>) {
   const menus = new Map<string, MenuRow>()
   const parts = new Map<string, MenuPartRow>()
   const lines: MenuLineRow[] = []
 
-  function addPart(part: MenuPartShare, names: ReturnType<typeof dishToday>, menuName: string, sign: number): void {
+  function addPart(part: MenuPartShare, { menuName, name, variantName }: Names, sign: number): void {
     const { menuItemId, stepId, stepName, itemId, variantId, categoryId } = part
     const row = rowOf(parts, `${menuItemId}|${stepId}|${itemId}|${variantId}`, () => ({
       menuItemId,
@@ -63,8 +63,8 @@ export function createMenuFigures(state: Pick<State, 'items'>) {
       net: 0,
     }))
     row.menuName = menuName
-    row.name = names.name
-    row.variantName = names.variantName
+    row.name = name
+    row.variantName = variantName
     addQuantity(row, sign * part.quantity)
     row.net = plus(row.net, sign * part.total)
   }
@@ -80,30 +80,14 @@ export function createMenuFigures(state: Pick<State, 'items'>) {
     for (const part of shares) {
       addTurnover(menu, part.total, sign)
       menu.cost = plus(menu.cost, sign * part.cost)
-      const names = dishToday(state, part)
-      addPart(part, names, menuName, sign)
-      lines.push({
-        at,
-        saleId: sale.id,
-        number: numberOf(sale),
-        type: sale.type,
-        storeId: sale.storeId,
-        menuItemId,
-        menuName,
-        stepName: part.stepName,
-        itemId: part.itemId,
-        name: names.name,
-        variantName: names.variantName,
-        categoryId: part.categoryId,
-        quantity: sign * part.quantity,
-        net: sign * part.total || 0,
-        tax: sign * part.tax || 0,
-      })
+      const names = { menuName, ...dishToday(state, part) }
+      addPart(part, names, sign)
+      lines.push(lineOf(sale, at, part, names))
     }
   }
 
   const text = (one: string, other: string) => one.localeCompare(other)
-  const result = (): MenuFigures | null =>
+  const result = () =>
     menus.size
       ? {
           rows: [...menus.values()].sort((one, other) => other.net - one.net || text(one.name, other.name)),

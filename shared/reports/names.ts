@@ -1,5 +1,6 @@
 import { rowById } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
+import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 
 /** One name on all reports of a day: today's. What is gone keeps the one that it was last sold by. */
@@ -11,6 +12,15 @@ interface Named {
 
 export const nameToday = (rows: readonly Named[] | undefined, id: string, sold: string | undefined): string =>
   (rows && rowById(rows, id)?.name) || sold || id
+
+type Paid = Partial<PaymentRow> & Pick<PaymentRow, 'methodId'>
+
+/** A payment method, with what it is called today. */
+export const methodToday = (rows: readonly Named[], { methodId, name, type }: Paid) => {
+  return { methodId, name: nameToday(rows, methodId, name), type: type || 'other' }
+}
+
+export type MethodToday = ReturnType<typeof methodToday>
 
 /** The same at once for all rows of a report, by id, which bear the names that they were last sold by. */
 export function takeTodaysNames(rows: ReadonlyMap<string, { name: string }>, known: readonly Named[]): void {

@@ -1,12 +1,13 @@
 import { clockMinutes, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { placesWhere, rowsWhere } from '../core/row-index.ts'
-import { DAY_MS, dayIn, instantAt, zoneOffset } from '../core/time.ts'
+import { DAY_MS, dayBefore, dayIn, instantAt, zoneOffset } from '../core/time.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { rowOf } from './amounts.ts'
 import { type CheckedFilters, checkedFilters, type ReportFilters } from './filters.ts'
+import type { Selection } from './groups.ts'
 import { isCancelled, isVoid, voidedSales } from './receipts.ts'
 import { KNOWN_TYPES, SUSPECT, utcDay, writtenAt } from './written.ts'
 
@@ -21,7 +22,7 @@ export interface ReportDocument {
 }
 
 /** On a report only where a store in scope starts its day at another time than midnight. */
-export interface DayStart {
+interface DayStart {
   /** Null where each store has its own. */
   dayStartsAt?: string | null
   dayStartsMixed?: boolean
@@ -80,6 +81,10 @@ export function receiptsBetween(state: Pick<State, 'sales'>, from: string, to: s
     return Number.isNaN(at) || (at >= start && at < end)
   })
 }
+
+/** Two ends that hold all that was written on some days, whatever the zone; open where no day is named. */
+export const aroundDays = (from: string, to: string) =>
+  [dayBefore(Date.parse(from) || -Infinity), dayIn((Date.parse(to) || Infinity) + 2 * DAY_MS)] as const
 
 /** Tells the days in UTC that a business day of the window may touch; null when all may. */
 function nearbyDays({ from, to }: CheckedFilters, latestStart: number): ((day: string) => boolean) | null {
@@ -142,7 +147,11 @@ export function reportScope(state: State, filters: ReportFilters = {}) {
     receiptsWith: (test: (row: ReceiptRow) => boolean) =>
       near.filter((row) => test(row) && inWindow(writtenAt(row), row.storeId)),
     inWindow,
-    selection: { receipts: near, nearDay: isNear ?? (() => true), keep: inWindow },
+    selection: {
+      receipts: near,
+      nearDay: isNear ?? (() => true),
+      keep: (row) => inWindow(writtenAt(row), row.storeId),
+    } satisfies Selection,
     dayOf: (at: string, store: string | null | undefined) => businessDay(stampOf(at), store),
     /** The minute of the day on the wall clock, whenever the business day starts. */
     minuteOf: (stamp: number) => Math.floor((((local(stamp) % DAY_MS) + DAY_MS) % DAY_MS) / MINUTE),

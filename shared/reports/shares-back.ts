@@ -9,7 +9,7 @@ const backDay = ({ kind, at }: TicketPayment) => (kind === 'refund' ? at.slice(0
 
 /** What guests got back of the shares that they had paid, who gave it to them, and why. It is no refund: nothing was sold yet. */
 export function sharesGivenBack(state: State, { nearDay, keep }: Omit<Selection, 'receipts'>) {
-  const rows = rowsWhere(state.ticketPayments, backDay, nearDay).filter((row) => keep(row.at, row.storeId, row.shiftId))
+  const rows = rowsWhere(state.ticketPayments, backDay, nearDay).filter(keep)
   return newestFirst(rows).map(({ id, at, storeId, actor, amount, tip = 0, methodId, name, ...row }) => ({
     id,
     at,

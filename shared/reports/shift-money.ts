@@ -5,7 +5,7 @@ import type { EffectiveSale, RefundRow } from '../sale/receipt-rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { addSums, amountOf, noSums, plus, rowOf, type Sums, signedAmountOf } from './amounts.ts'
-import { nameToday } from './names.ts'
+import { type MethodToday, methodToday } from './names.ts'
 import { labelOrder } from './order-types.ts'
 import { addTurnover, TURNOVER } from './turnover.ts'
 
@@ -37,23 +37,14 @@ const OF_METHOD = [...TURNOVER, 'surcharge'] as const
 const SETTLED = ['amount', 'surcharge'] as const
 
 /** What one payment method took and gave back in a shift. */
-export interface ShiftMethodRow extends Sums<typeof OF_METHOD> {
-  methodId: string
-  name: string
-  type: string
+interface ShiftMethodRow extends Sums<typeof OF_METHOD>, MethodToday {
   /** Of rounded cash that went back by this method. */
   rounding?: number
   provider?: string
 }
 
-export interface SettlementMethodRow extends Sums<typeof SETTLED> {
-  methodId: string
-  name: string
-  type: string
-}
-
 /** What was charged to one account in the shift. */
-export interface ImputationRow {
+interface ImputationRow {
   accountId: string | null
   count: number
   amount: number
@@ -72,17 +63,9 @@ export function createShiftMoney({ paymentMethods }: State, totals: ShiftTotals)
   const methods = new Map<string, ShiftMethodRow>()
 
   function add(row: Money, label: string, sign: number): void {
-    const { methodId, name, type, attemptId, provider } = row
-    const method = rowOf(
-      methods,
-      methodId,
-      (): ShiftMethodRow => ({
-        methodId,
-        name: nameToday(paymentMethods, methodId, name),
-        type: type || 'other',
-        ...noSums(OF_METHOD),
-      }),
-    )
+    const { type, attemptId, provider } = row
+    const make = (): ShiftMethodRow => ({ ...methodToday(paymentMethods, row), ...noSums(OF_METHOD) })
+    const method = rowOf(methods, row.methodId, make)
     const amount = amountOf(row.amount, `${label}.amount`)
     addTurnover(method, amount, sign)
     // Voids together may have given back money by a method, and fewer fees than it took.
@@ -141,22 +124,17 @@ export function createImputations(state: State) {
 
 /** Money received against what accounts owe; each way to pay without what was taken back of it. */
 export function shiftSettlements(state: State, shiftId: string) {
-  const methods = new Map<string, SettlementMethodRow>()
+  const methods = new Map<string, MethodToday & Sums<typeof SETTLED>>()
   const [rows, back] = [settledInShift(state, shiftId), unsettledInShift(state, shiftId)]
   const total = (list: ReadonlyArray<{ amount: number }>) =>
     list.reduce((before, { amount }) => plus(before, amountOf(amount, 'settlement.amount')), 0)
   let cashSettlements = 0
   const add = ({ payments = [] }: { payments?: ReadonlyArray<Partial<PaymentRow>> }, sign: 1 | -1) => {
-    for (const { methodId = '', name, type, ...row } of payments) {
-      const make = () => ({
-        methodId,
-        name: nameToday(state.paymentMethods, methodId, name),
-        type: type || 'other',
-        ...noSums(SETTLED),
-      })
+    for (const { methodId = '', ...row } of payments) {
+      const make = () => ({ ...methodToday(state.paymentMethods, { ...row, methodId }), ...noSums(SETTLED) })
       const amount = amountOf(row.amount, 'payment.amount')
       addSums(rowOf(methods, methodId, make), { amount, surcharge: amountOf(row.surcharge, 'payment.surcharge') }, sign)
-      if (type === 'cash') cashSettlements = plus(cashSettlements, sign * amount)
+      if (row.type === 'cash') cashSettlements = plus(cashSettlements, sign * amount)
     }
   }
   for (const row of rows) add(row, 1)

@@ -181,7 +181,7 @@ export function shiftReport(state: State, shiftId: string) {
   const selection: Selection = {
     receipts: rowsWith(state.sales, 'shiftId', id),
     nearDay: () => true,
-    keep: (_at, _storeId, ofShift) => ofShift === id,
+    keep: ({ shiftId: ofShift }) => ofShift === id,
   }
   const tips = shiftTips(state, id)
   const bills = billSummary(state, shift)

@@ -7,22 +7,13 @@ import { itemHasVariants, stockOf } from '../stock/ledger.ts'
 import { alerting, isKeptIn, lowStockThreshold, statusOf } from '../stock/thresholds.ts'
 import { amountOf, plus } from './amounts.ts'
 
-export interface LowStockRow {
+interface LowStockRow {
   itemId: string
   /** Null where all variants share one quantity. */
   variantId: string | null
   name: string
   storeId: string
   quantity: number
-}
-
-/** What lies in the stores now; the window of the report has no say in it. */
-export interface StockOnHand {
-  stockValue: number
-  stockRetailValue: number
-  stockQuantity: number
-  lowStock: LowStockRow[]
-  inventoryAsOf: 'current'
 }
 
 function slotsOf(item: Item, storeId: string): Array<string | null> {
@@ -36,14 +27,10 @@ function plusValue(total: number, unitPrice: number, quantity: number): number {
   return Math.abs(value) > MAX_MONEY ? total : plus(total, value)
 }
 
-export function stockOnHand(state: State, storeId: string | null): StockOnHand {
-  const stock: StockOnHand = {
-    stockValue: 0,
-    stockRetailValue: 0,
-    stockQuantity: 0,
-    lowStock: [],
-    inventoryAsOf: 'current',
-  }
+/** What lies in the stores now; the window of the report has no say in it. */
+export function stockOnHand(state: State, storeId: string | null) {
+  const lowStock: LowStockRow[] = []
+  const stock = { stockValue: 0, stockRetailValue: 0, stockQuantity: 0, lowStock, inventoryAsOf: 'current' as const }
   const stores = storeId === null ? state.stores.map((store) => store.id) : [storeId]
   for (const item of state.items) {
     // A recipe has no stock of its own: its ingredients do.
@@ -60,7 +47,7 @@ export function stockOnHand(state: State, storeId: string | null): StockOnHand {
         stock.stockRetailValue = plusValue(stock.stockRetailValue, price, quantity)
         stock.stockQuantity = roundQuantity(stock.stockQuantity + quantity)
         if (!alerting(statusOf(quantity, threshold)) || !isKeptIn(state, item, store)) continue
-        stock.lowStock.push({ itemId: item.id, variantId, name: item.name, storeId: store, quantity })
+        lowStock.push({ itemId: item.id, variantId, name: item.name, storeId: store, quantity })
       }
     }
   }

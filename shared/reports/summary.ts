@@ -23,7 +23,7 @@ import {
 } from './amounts.ts'
 import { compared, type WithComparison } from './compare.ts'
 import type { ReportFilters } from './filters.ts'
-import { nameToday, takeTodaysNames } from './names.ts'
+import { type MethodToday, methodToday, takeTodaysNames } from './names.ts'
 import { averageOf } from './order-types.ts'
 import {
   addCharges,
@@ -36,10 +36,10 @@ import {
   receiptFigures,
   revenueShare,
 } from './receipts.ts'
-import { type DayStart, type ReportScope, reportScope } from './scope.ts'
-import { type StockOnHand, stockOnHand } from './stock-on-hand.ts'
+import { type ReportScope, reportScope } from './scope.ts'
+import { stockOnHand } from './stock-on-hand.ts'
 import { addTax, addTaxClasses, classRows, type TaxClassRow, type TaxRow } from './tax-classes.ts'
-import { type WindowTips, windowTips } from './tips.ts'
+import { windowTips } from './tips.ts'
 
 const OF_METHOD = ['amount', 'surcharge', 'rounding'] as const
 const OF_ITEM = ['quantity', 'total', 'netSales', 'tax', 'serviceCharge', 'cost', 'margin'] as const
@@ -61,55 +61,24 @@ const OF_WINDOW = [
   'refundTransactions',
 ] as const
 
-export interface MethodRow extends Sums<typeof OF_METHOD> {
-  methodId: string
-  name: string
-  type: string
-}
+type MethodRow = Sums<typeof OF_METHOD> & MethodToday
 
-export interface ItemRow extends Sums<typeof OF_ITEM> {
+interface ItemRow extends Sums<typeof OF_ITEM> {
   itemId: string
   name: string
 }
 
-export interface DayRow extends Sums<typeof OF_DAY> {
+interface DayRow extends Sums<typeof OF_DAY> {
   date: string
 }
 
-export interface PrepaidSold {
+interface PrepaidSold {
   sold: number
   refunded: number
-  payments: Array<{ methodId: string; name: string; type: string; amount: number }>
+  payments: Array<MethodToday & { amount: number }>
 }
 
-export interface ReportHead extends DayStart {
-  currency: string
-  timeZone: string
-  storeId: string | null
-  from: string | null
-  to: string | null
-}
-
-/** What the shop sold, took and gave back in a window. */
-export interface SummaryReport extends ReportHead, Sums<typeof OF_WINDOW>, StockOnHand, WithComparison<SummaryReport> {
-  /** Sales with payment fees and cash rounding: what customers paid for goods. */
-  customerPaid: number
-  otherTax: number
-  taxes: TaxRow[]
-  margin: number
-  averageTicket: number
-  marginRate: number
-  payments: MethodRow[]
-  topItems: ItemRow[]
-  salesByDay: DayRow[]
-  prepaid?: PrepaidSold
-  total: number
-  costTotal: number
-  taxClasses?: TaxClassRow[]
-  tips?: WindowTips
-}
-
-export function reportHead(state: State, scope: ReportScope, { from, to }: ReportFilters): ReportHead {
+export function reportHead(state: State, scope: ReportScope, { from, to }: ReportFilters) {
   const { timeZone, storeId, dayStart } = scope
   return {
     currency: state.settings.currency || 'IDR',
@@ -165,14 +134,14 @@ function addPrepaid({ paymentMethods }: State, report: { prepaid?: PrepaidSold }
   const value = amountOf(sale.valueTotal, 'sale.valueTotal')
   if (sign > 0) prepaid.sold = plus(prepaid.sold, value)
   else prepaid.refunded = plus(prepaid.refunded, value)
-  for (const { methodId, name, type, value: paid } of sale.payments) {
-    if (!paid) continue
-    let row = prepaid.payments.find((other) => other.methodId === methodId)
+  for (const payment of sale.payments) {
+    if (!payment.value) continue
+    let row = prepaid.payments.find(({ methodId }) => methodId === payment.methodId)
     if (!row) {
-      row = { methodId, name: nameToday(paymentMethods, methodId, name), type: type || 'other', amount: 0 }
+      row = { ...methodToday(paymentMethods, payment), amount: 0 }
       prepaid.payments.push(row)
     }
-    row.amount = plus(row.amount, sign * amountOf(paid, 'payment.value'))
+    row.amount = plus(row.amount, sign * amountOf(payment.value, 'payment.value'))
   }
 }
 
@@ -192,7 +161,8 @@ function countReceipt(
 const marginRateOf = (margin: number, netSales: number) =>
   netSales ? Math.round((margin / netSales) * 10_000) / 100 || 0 : 0
 
-function summaryOf(state: State, filters: ReportFilters): SummaryReport {
+/** What the shop sold, took and gave back in a window. */
+function summaryOf(state: State, filters: ReportFilters) {
   const scope = reportScope(state, filters)
   const totals = noSums(OF_WINDOW)
   const lists = createLists()
@@ -235,6 +205,7 @@ function summaryOf(state: State, filters: ReportFilters): SummaryReport {
   return {
     ...reportHead(state, scope, filters),
     ...totals,
+    /** Sales with payment fees and cash rounding: what customers paid for goods. */
     customerPaid: totalSales + totals.surcharges + totals.rounding,
     otherTax: totals.tax - totals.pb1,
     taxes: [...lists.taxes.values()],
@@ -252,6 +223,9 @@ function summaryOf(state: State, filters: ReportFilters): SummaryReport {
     ...(tips && { tips }),
   }
 }
+
+type Summary = ReturnType<typeof summaryOf>
+export type SummaryReport = Summary & WithComparison<Summary>
 
 type OfKind<Kind> = ReportFilters & { kind: Kind; at?: string }
 

@@ -1,4 +1,4 @@
-import type { TextRows } from '../../shared/core/texts.ts'
+import { alike, type TextRows } from '../../shared/core/texts.ts'
 
 /** The overview, the reports with their exports, the panel of the daily summary and the Z report. */
 export const reports = {
@@ -187,11 +187,6 @@ export const reports = {
   'reports.tab.hours': { en: 'By hour', id: 'Per jam', fr: 'Par heure' },
   'reports.tab.categories': { en: 'By category', id: 'Per kategori', fr: 'Par catégorie' },
   'reports.tab.refunds': { en: 'Refunds', id: 'Refund', fr: 'Remboursements' },
-  'reports.tab.sharesBack': {
-    en: 'Shares given back to guests',
-    id: 'Bayaran tamu yang dikembalikan',
-    fr: 'Parts rendues aux clients',
-  },
   'reports.tab.discounts': { en: 'Discounts granted', id: 'Diskon diberikan', fr: 'Remises accordées' },
   'reports.tab.voids': { en: 'Voids and comps', id: 'Pembatalan dan komplimen', fr: 'Annulations et offerts' },
   'reports.tab.voidReasons': { en: 'By reason', id: 'Per alasan', fr: 'Par motif' },
@@ -929,11 +924,7 @@ export const reports = {
     id: 'Kas keluar per kategori',
     fr: 'Sorties d’espèces par catégorie',
   },
-  'zreport.cashOutCategory': {
-    en: '{category} ({count})',
-    id: '{category} ({count})',
-    fr: '{category} ({count})',
-  },
+  'zreport.cashOutCategory': alike('{category} ({count})'),
   'zreport.uncategorized': { en: 'Uncategorised', id: 'Tanpa kategori', fr: 'Sans catégorie' },
   'zreport.drawerSection': { en: 'Cash drawer', id: 'Laci kas', fr: 'Tiroir-caisse' },
   'zreport.drawerOpenings': { en: 'Opening orders', id: 'Perintah buka laci', fr: 'Ordres d’ouverture' },

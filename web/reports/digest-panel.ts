@@ -9,7 +9,7 @@ import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import { type ServerError, withParams } from '../device/transport.ts'
-import { formatDate, hasKey, localeOf, t, translate } from '../i18n.ts'
+import { hasKey, localeOf, t, translate } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -17,6 +17,7 @@ import { ghost } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { reportStores } from '../ui/report-stores.ts'
 import { notice, skeleton } from '../ui/states.ts'
+import { dayText } from './periods.ts'
 
 /** The summary of one business day as its owner gets it by mail: to read, and to pass on as a message. */
 
@@ -175,12 +176,7 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
 
   function scopeText(reported: string): string {
     const { storeId, store, day } = digestScope(reported)
-    const date = formatDate(`${day}T12:00:00+08:00`, {
-      weekday: 'short',
-      day: '2-digit',
-      month: 'short',
-      year: 'numeric',
-    })
+    const date = dayText(day, { weekday: 'short', year: 'numeric' })
     return `${storeId === ALL ? t('reports.allStores') : (store?.name ?? storeId)} · ${date}`
   }
 

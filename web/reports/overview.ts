@@ -240,7 +240,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
     const [filters, { activeStore: storeId }] = [period(), client.page]
     const rows = await reports.salesRows({ ...filters, storeId })
     const name = `tobrena-${t('export.file.sales')}-${today()}.csv`
-    download(document, name, csv(rows), 'text/csv;charset=utf-8')
+    download(document, name, csv(rows))
     // The list of receipts exports too, and shows no period. The accountant's file counts calendar days, as the tax
     // office does, where the figures of a bar keep the night with its evening.
     const nights = clockMinutes(activeStore()?.dayStartsAt) > 0

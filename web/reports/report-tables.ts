@@ -92,20 +92,12 @@ export interface ReportTable<Row> {
 type More = Omit<Column<unknown>, 'label' | 'value' | 'type'>
 type Value<Row> = Column<Row>['value']
 
-const text = <Row>(label: TextKey, value: Value<Row>, more: More = {}): Column<Row> => ({
-  label: t(label),
-  value,
-  type: 'text',
-  ...more,
-})
-const count = <Row>(label: TextKey, value: Value<Row>): Column<Row> => ({ label: t(label), value, type: 'number' })
-const money = <Row>(label: TextKey, value: Value<Row>, more: More = {}): Column<Row> => ({
-  label: t(label),
-  value,
-  type: 'money',
-  ...more,
-})
+const column =
+  (type: Column<unknown>['type']) =>
+  <Row>(label: TextKey, value: Value<Row>, more: More = {}): Column<Row> => ({ label: t(label), value, type, ...more })
+const [text, count, money] = [column('text'), column('number'), column('money')]
 const main = { main: true } as const
+const named = { named: true } as const
 
 type Turnover = { sales: number; refunds: number; net: number }
 const turnover = <Row extends Turnover>(): Column<Row>[] => [
@@ -124,9 +116,7 @@ const dated = <Row extends { at: string }>(): Column<Row> => text('reports.col.d
 /** What is missing has a sign that stays with its sum. */
 const sumText = (amount: number) => (amount < 0 ? signedMoney(amount, formatMoney) : formatMoney(amount))
 const orDash = (words: string) => words || '—'
-/** A day as a date: noon, where the business is. */
-const noon = (day: string) => `${day}T12:00:00+08:00`
-const dayName = (day: string) => formatDate(noon(day), { day: '2-digit', month: 'short', year: 'numeric' })
+const dayName = (day: string) => dayText(day, { year: 'numeric' })
 /** Whatever a role may do with a manager's PIN: by its own words, else by those of its right. */
 const operation = (type: string) =>
   tIf(`approvals.op.${type}`) ?? tIf(`syncStatus.type.${type}`) ?? tIf(`permission.${type}`) ?? type
@@ -237,10 +227,10 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     rows: ({ breakdown }) => breakdown.refunds,
     columns: (labels) => [
       dated(),
-      text('reports.col.original', (row) => labels.receipt(row.originalSaleId), { named: true }),
+      text('reports.col.original', (row) => labels.receipt(row.originalSaleId), named),
       ...storeColumn<RefundReportRow>(labels),
-      text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), { named: true }),
-      text('reports.col.reason', (row) => row.reason, { named: true }),
+      text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), named),
+      text('reports.col.reason', (row) => row.reason, named),
       count('reports.col.items', (row) => row.itemCount),
       money('reports.col.amount', (row) => row.total, main),
     ],
@@ -250,8 +240,8 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     columns: (labels) => [
       dated(),
       ...storeColumn<ShareBackRow>(labels),
-      text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), { named: true }),
-      text('reports.col.reason', (row) => orDash(row.reason), { named: true }),
+      text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), named),
+      text('reports.col.reason', (row) => orDash(row.reason), named),
       text('payment.method', (row) => row.method),
       money('reports.col.amount', (row) => row.amount, main),
     ],
@@ -295,7 +285,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       text('reports.col.category', (row) => labels.reason(row.reasonId, row.reason) || t('shift.uncategorized')),
       text('reports.col.supplier', (row) => row.supplier),
       text('reports.col.note', (row) => row.note),
-      text('reports.col.photo', (row) => (row.photos ? t('common.yes') : ''), { named: true }),
+      text('reports.col.photo', (row) => (row.photos ? t('common.yes') : ''), named),
       money('reports.col.amount', (row) => row.amount, main),
     ],
   },
@@ -332,17 +322,15 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     rows: ({ breakdown }) => breakdown.voids.rows,
     columns: (labels) => [
       dated(),
-      text('reports.col.kind', (row) => t(`voids.kind.${row.kind}`), { named: true }),
+      text('reports.col.kind', (row) => t(`voids.kind.${row.kind}`), named),
       ...storeColumn<Group<'rows'>>(labels),
-      text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), { named: true }),
-      text('reports.col.item', itemLabel, { named: true }),
+      text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), named),
+      text('reports.col.item', itemLabel, named),
       count('reports.col.quantity', (row) => row.quantity),
       text(
         'reports.col.reason',
         (row) => [labels.reason(row.reasonId, row.reason), row.note].filter(Boolean).join(' · '),
-        {
-          named: true,
-        },
+        named,
       ),
       money('reports.col.amount', (row) => row.amount, main),
     ],
@@ -386,14 +374,14 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     columns: (labels) => [
       dated(),
       ...storeColumn<ApprovalRow>(labels),
-      text('reports.col.requester', (row) => labels.staff(row.requesterId, row.requesterName), { named: true }),
-      text('reports.col.approver', (row) => labels.staff(row.approverId, row.approverName), { named: true }),
+      text('reports.col.requester', (row) => labels.staff(row.requesterId, row.requesterName), named),
+      text('reports.col.approver', (row) => labels.staff(row.approverId, row.approverName), named),
       text('reports.col.operation', (row) => operation(row.type)),
       text('reports.col.action', (row) => row.actions.map((need) => approvalActionText(t, sumText, need)).join(' + ')),
       text('reports.col.reason', (row) => row.reason),
-      text('reports.col.shift', (row) => labels.shift(row.shiftId), { named: true }),
+      text('reports.col.shift', (row) => labels.shift(row.shiftId), named),
       text('reports.col.mode', (row) => t(row.offline ? 'approvals.mode.offline' : 'approvals.mode.online')),
-      text('reports.col.selfApproved', (row) => t(row.self ? 'approvals.self' : 'approvals.notSelf'), { named: true }),
+      text('reports.col.selfApproved', (row) => t(row.self ? 'approvals.self' : 'approvals.notSelf'), named),
     ],
   },
   tipsStaff: {
@@ -434,9 +422,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       text('stock.report.order', paperName),
       text('reports.col.supplier', (row) => row.supplier),
       text('reports.col.item', itemLabel),
-      text('stock.report.ordered', (row) => [formatNumber(row.ordered), row.unitName].filter(Boolean).join(' '), {
-        named: true,
-      }),
+      text('stock.report.ordered', (row) => [formatNumber(row.ordered), row.unitName].filter(Boolean).join(' '), named),
       count('stock.report.received', (row) => row.received),
       count('stock.report.damaged', (row) => row.damaged),
       count('stock.report.remaining', (row) => row.remaining),
@@ -447,8 +433,8 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     rows: ({ stock }) => stock.payables,
     columns: () => [
       text('reports.col.supplier', (row) => row.supplier),
-      text('stock.report.invoice', (row) => row.invoiceNumber, { named: true }),
-      text('stock.report.due', (row) => row.dueDate && dayText(row.dueDate, { year: 'numeric' }), { named: true }),
+      text('stock.report.invoice', (row) => row.invoiceNumber, named),
+      text('stock.report.due', (row) => row.dueDate && dayName(row.dueDate), named),
       money('reports.col.amount', (row) => row.amount),
       money('stock.report.paid', (row) => row.paid),
       money('stock.report.balance', (row) => row.balance, main),

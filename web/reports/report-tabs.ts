@@ -4,6 +4,7 @@ import type { StockReport } from '../../shared/reports/stock-report.ts'
 import type { State } from '../../shared/state/model.ts'
 import { formatNumber, type TextKey, t } from '../i18n.ts'
 import type { Figure } from '../ui/column-table.ts'
+import type { Content } from '../ui/html.ts'
 import type { IconName } from '../ui/icons.ts'
 import type { ReportTable, TableName } from './report-tables.ts'
 
@@ -48,6 +49,7 @@ export interface OwnReports {
 }
 
 const count = (key: TextKey, value: number, more = {}) => t(key, { count: value, ...more })
+const figure = (label: TextKey, value: Content, note: string): Figure => ({ label: t(label), value, note })
 
 const ROWS = [
   {
@@ -59,7 +61,7 @@ const ROWS = [
       const { hours, cost, percent, openEntries: open } = labor
       const share = percent === null ? t('reports.noBaseline') : `${formatNumber(Math.round(percent * 10) / 10)} %`
       const note = t('reports.laborHelp', { hours: formatNumber(Math.round(hours * 100) / 100), open })
-      return [{ label: t('reports.labor'), value: `${money(Math.round(cost))} · ${share}`, note }]
+      return [figure('reports.labor', `${money(Math.round(cost))} · ${share}`, note)]
     },
   },
   { id: 'services', icon: 'categories', tables: ['services'] },
@@ -74,28 +76,13 @@ const ROWS = [
     file: 'voidRows',
     figures({ breakdown, money }) {
       const { totals } = breakdown.voids
-      const sales = { sales: totals.saleVoids }
+      const voids = count('voids.stat.voidsFoot', totals.voids, { sales: totals.saleVoids })
+      const lines = count('voids.stat.linesFoot', totals.lineVoids + totals.ticketVoids)
       return [
-        {
-          label: t('voids.stat.voids'),
-          value: money(totals.voidAmount),
-          note: count('voids.stat.voidsFoot', totals.voids, sales),
-        },
-        {
-          label: t('voids.stat.lines'),
-          value: money(totals.lineVoidAmount + totals.ticketVoidAmount),
-          note: count('voids.stat.linesFoot', totals.lineVoids + totals.ticketVoids),
-        },
-        {
-          label: t('voids.stat.comps'),
-          value: money(totals.compAmount),
-          note: count('voids.stat.compsFoot', totals.comps),
-        },
-        {
-          label: t('reports.stat.discounts'),
-          value: money(breakdown.totals.discounts),
-          note: t('voids.stat.discountsFoot'),
-        },
+        figure('voids.stat.voids', money(totals.voidAmount), voids),
+        figure('voids.stat.lines', money(totals.lineVoidAmount + totals.ticketVoidAmount), lines),
+        figure('voids.stat.comps', money(totals.compAmount), count('voids.stat.compsFoot', totals.comps)),
+        figure('reports.stat.discounts', money(breakdown.totals.discounts), t('voids.stat.discountsFoot')),
       ]
     },
   },
@@ -108,12 +95,8 @@ const ROWS = [
     figures({ breakdown, money }) {
       const { totals } = breakdown.losses
       return [
-        {
-          label: t('losses.stat.cost'),
-          value: money(totals.cost),
-          note: count('losses.stat.costFoot', totals.count),
-        },
-        { label: t('losses.stat.amount'), value: money(totals.amount), note: t('losses.stat.amountFoot') },
+        figure('losses.stat.cost', money(totals.cost), count('losses.stat.costFoot', totals.count)),
+        figure('losses.stat.amount', money(totals.amount), t('losses.stat.amountFoot')),
       ]
     },
   },
@@ -125,13 +108,7 @@ const ROWS = [
     file: 'cashOutRows',
     figures({ breakdown, money }) {
       const { amount, count: outs, photos } = breakdown.cashOut.totals
-      return [
-        {
-          label: t('reports.cashOutTotal'),
-          value: money(amount),
-          note: count('reports.cashOutFoot', outs, { photos }),
-        },
-      ]
+      return [figure('reports.cashOutTotal', money(amount), count('reports.cashOutFoot', outs, { photos }))]
     },
   },
   {
@@ -140,9 +117,7 @@ const ROWS = [
     tables: ['approvals'],
     figures({ breakdown }) {
       const { count: approved, offline, self } = breakdown.approvals.totals
-      return [
-        { label: t('reports.approvalsTotal'), value: approved, note: t('reports.approvalsFoot', { offline, self }) },
-      ]
+      return [figure('reports.approvalsTotal', approved, t('reports.approvalsFoot', { offline, self }))]
     },
   },
   {
@@ -165,7 +140,7 @@ const ROWS = [
     tables: ['tipsStaff', 'tipsMethods', 'tipsDays'],
     nothing: 'tip.empty',
     figures({ breakdown: { tips }, money }) {
-      return tips ? [{ label: t('tip.total'), value: money(tips.total), note: count('tip.count', tips.count) }] : []
+      return tips ? [figure('tip.total', money(tips.total), count('tip.count', tips.count))] : []
     },
   },
   {
@@ -174,21 +149,9 @@ const ROWS = [
     tables: ['stockValuation', 'stockOrders', 'stockPayables', 'stockProduction', 'stockSerials'],
     figures({ stock: { totals }, money }) {
       return [
-        {
-          label: t('stock.report.totalValue'),
-          value: money(totals.value),
-          note: count('stock.report.slots', totals.slots),
-        },
-        {
-          label: t('stock.report.withoutCost'),
-          value: totals.withoutCost,
-          note: count('stock.report.estimated', totals.estimated),
-        },
-        {
-          label: t('stock.report.payable'),
-          value: money(totals.payable),
-          note: count('stock.report.openOrders', totals.openOrders),
-        },
+        figure('stock.report.totalValue', money(totals.value), count('stock.report.slots', totals.slots)),
+        figure('stock.report.withoutCost', totals.withoutCost, count('stock.report.estimated', totals.estimated)),
+        figure('stock.report.payable', money(totals.payable), count('stock.report.openOrders', totals.openOrders)),
       ]
     },
   },

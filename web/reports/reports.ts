@@ -298,7 +298,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     const file = ['tobrena', added(tab.id)?.file ?? t(`reports.file.${tab.id}` as TextKey), `${from}_${to}`, store]
       .filter(Boolean)
       .join('-')
-    download(deps.document, `${file}.csv`, text, 'text/csv;charset=utf-8')
+    download(deps.document, `${file}.csv`, text)
     client.toast(t('export.done'))
   }
 

@@ -6,7 +6,8 @@ import { assertLeaves } from '../device/stays-here.ts'
 /** A slow device is still reading the file when the tap has long been answered. */
 const READING_TIME = 30_000
 
-export function download(page: Document, name: string, content: string, type: string): void {
+/** A table, unless its type says otherwise. */
+export function download(page: Document, name: string, content: string, type = 'text/csv;charset=utf-8'): void {
   assertLeaves(page)
   saveFile(page, name, content, type)
 }

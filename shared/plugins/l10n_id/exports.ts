@@ -124,36 +124,19 @@ export function fiscalCsv(rows: readonly FiscalTransaction[]): string {
   )
 }
 
-export interface SptpdRow {
-  key:
-    | 'classBase'
-    | 'classPbjt'
-    | 'service'
-    | 'nonTaxable'
-    | 'refunds'
-    | 'voids'
-    | 'regularisationBase'
-    | 'regularisationPbjt'
-    | 'declaredBase'
-    | 'declaredPbjt'
-    | 'changeBase'
-    | 'changePbjt'
-  label: string
-  value: number
-  params: { taxClass?: FiscalClass; month?: string }
-}
+/** A figure of the return; paper names it by its key. */
+const row = <const Key extends string>(
+  key: Key,
+  label: string,
+  value: number,
+  params: { taxClass?: FiscalClass; month?: string } = {},
+) => ({ key, label, value, params })
 
 type Recap = Pick<FiscalRecap, 'classes' | 'totals' | 'refunds' | 'voids' | 'regularisation' | 'declared' | 'previous'>
 
 /** The figures of the monthly return, as its form asks for them. Screen, paper and file all show these. */
-export function sptpdRows(recap: Recap): SptpdRow[] {
+export function sptpdRows(recap: Recap) {
   const { classes, totals, refunds, voids, regularisation, declared, previous } = recap
-  const row = (key: SptpdRow['key'], label: string, value: number, params: SptpdRow['params'] = {}): SptpdRow => ({
-    key,
-    label,
-    value,
-    params,
-  })
   return [
     ...classes.flatMap(({ taxClass, base, pbjt }) => [
       row('classBase', `DPP ${taxClass} / Base ${taxClass}`, base, { taxClass }),

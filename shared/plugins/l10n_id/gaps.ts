@@ -16,18 +16,15 @@ export interface RefusalEntry {
   accepted?: boolean
 }
 
-export interface Gap {
-  number: string
-  prefix: string
-  n: number
-  justified: boolean
-  code: string | null
-  message: string | null
-  at: string | null
-  rejectedAt: string | null
-  deviceId: string | null
-  commandId: string | null
+/** With what its refusal says, if there is one. */
+function gapOf(prefix: string, n: number, refusal: RefusalEntry | undefined) {
+  const { code = null, message = null, at = null } = refusal ?? {}
+  const { rejectedAt = null, deviceId = null, commandId = null } = refusal ?? {}
+  const missing = { number: `${prefix}-${n}`, prefix, n, justified: refusal !== undefined }
+  return { ...missing, code, message, at, rejectedAt, deviceId, commandId }
 }
+
+export type Gap = ReturnType<typeof gapOf>
 
 function readNumber(value: unknown): { prefix: string; n: number } | null {
   const found = typeof value === 'string' ? /^(.*)-(\d{1,9})$/s.exec(value) : null
@@ -109,19 +106,7 @@ export function receiptGaps({ sales, rejections, storeId, inRange = () => true }
       for (let n = first; n <= last; n++) {
         const refusal = refusals.get(n)
         const at = refusal?.at || below?.[2]
-        if (at && !inRange(at)) continue
-        gaps.push({
-          number: `${prefix}-${n}`,
-          prefix,
-          n,
-          justified: refusal !== undefined,
-          code: refusal?.code ?? null,
-          message: refusal?.message ?? null,
-          at: refusal?.at ?? null,
-          rejectedAt: refusal?.rejectedAt ?? null,
-          deviceId: refusal?.deviceId ?? null,
-          commandId: refusal?.commandId ?? null,
-        })
+        if (!at || inRange(at)) gaps.push(gapOf(prefix, n, refusal))
       }
     }
     return { prefix, highest, accepted: countOf(accepted), gaps: gaps.length - before }

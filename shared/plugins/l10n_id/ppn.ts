@@ -1,5 +1,5 @@
 import { roundMoney, sum } from '../../core/money.ts'
-import { addSums } from '../../reports/amounts.ts'
+import { addSums, noSums, rowOf, type Sums } from '../../reports/amounts.ts'
 import { receiptsBetween } from '../../reports/scope.ts'
 import { fiscalTimeZone } from '../../sale/fiscal-month.ts'
 import type { TaxDetail } from '../../sale/rows.ts'
@@ -10,21 +10,8 @@ import { config, isRegistered, ppnRows } from './rules.ts'
 
 /** The VAT of a month, for a shop that is registered for it. Each receipt counts in its own month. */
 
-interface PpnFlow {
-  documents: number
-  dpp: number
-  ppn: number
-}
-
-export interface PpnRate extends PpnFlow {
-  rate: number
-  sales: PpnFlow
-  refunds: PpnFlow
-  /** The other base that the law sets for the rate of 12%. */
-  dppNilaiLain: number
-}
-
-const noFlow = (): PpnFlow => ({ documents: 0, dpp: 0, ppn: 0 })
+const OF_FLOW = ['documents', 'dpp', 'ppn'] as const
+type PpnFlow = Sums<typeof OF_FLOW>
 
 interface TaxedLine {
   taxable?: number
@@ -36,16 +23,15 @@ function receiptRates(state: State, storeId: string, lines: readonly TaxedLine[]
   const rates = new Map<number, PpnFlow>()
   for (const line of lines) {
     for (const { rate, included, amount } of ppnRows(state, { storeId, lines: [line] })) {
-      const flow = rates.get(rate) ?? { ...noFlow(), documents: 1 }
+      const flow = rowOf(rates, rate, () => ({ documents: 1, dpp: 0, ppn: 0 }))
       flow.dpp += whole(line.taxable) - (included ? amount : 0)
       flow.ppn += amount
-      rates.set(rate, flow)
     }
   }
   return rates
 }
 
-function rateRow(rate: number, sales: PpnFlow, refunds: PpnFlow): PpnRate {
+function rateRow(rate: number, sales: PpnFlow, refunds: PpnFlow) {
   const dpp = sales.dpp - refunds.dpp
   return {
     rate,
@@ -54,6 +40,7 @@ function rateRow(rate: number, sales: PpnFlow, refunds: PpnFlow): PpnRate {
     documents: sales.documents + refunds.documents,
     dpp,
     ppn: sales.ppn - refunds.ppn,
+    /** The other base that the law sets for the rate of 12%. */
     dppNilaiLain: rate === 12 ? roundMoney((dpp * 11) / 12) : 0,
   }
 }
@@ -77,8 +64,7 @@ export function ppnRecap(
     const found = receiptRates(state, storeId, (sale.lines ?? []) as readonly TaxedLine[])
     if (found.size) documents += 1
     for (const [rate, flow] of found) {
-      const flows = rates.get(rate) ?? { sales: noFlow(), refunds: noFlow() }
-      rates.set(rate, flows)
+      const flows = rowOf(rates, rate, () => ({ sales: noSums(OF_FLOW), refunds: noSums(OF_FLOW) }))
       addSums(sign > 0 ? flows.sales : flows.refunds, flow)
     }
   }

@@ -3,7 +3,7 @@ import { fail } from '../../core/errors.ts'
 import { groupBy } from '../../core/groups.ts'
 import { inOrder, rowById } from '../../core/row-index.ts'
 import { findById } from '../../core/validate.ts'
-import { addSums, noSums, type Sums } from '../../reports/amounts.ts'
+import { addSums, noSums, rowOf, type Sums } from '../../reports/amounts.ts'
 import { isVoid, voidedSales } from '../../reports/receipts.ts'
 import { receiptsBetween } from '../../reports/scope.ts'
 import { writtenAt } from '../../reports/written.ts'
@@ -59,10 +59,9 @@ export function receiptClasses(state: State, sale: ReceiptRow): Map<FiscalClass,
     const [total, tax, service] = [whole(line.total), whole(line.tax), whole(line.serviceCharge)]
     let pbjt = 0
     for (const detail of line.taxDetails ?? []) if (isOrderTax(detail)) pbjt += whole(detail.amount)
-    const amounts = classes.get(taxClass) ?? noSums(AMOUNTS)
-    classes.set(taxClass, amounts)
     const net = total - tax - service
     const base = priced.serviceInTaxBase === false ? net : net + service
+    const amounts = rowOf(classes, taxClass, () => noSums(AMOUNTS))
     addSums(amounts, { net, service, base, pbjt, otherTax: tax - pbjt, total })
   }
   return classes
@@ -107,22 +106,17 @@ export function fiscalDocuments(
   return documents
 }
 
-export interface ClassRow extends ClassAmounts {
+interface ClassRow extends ClassAmounts {
   taxClass: FiscalClass
   documents: number
 }
-export interface FiscalTotals extends ClassAmounts {
-  taxableBase: number
-  nonTaxableBase: number
-}
-interface Flow extends ClassAmounts {
-  count: number
-}
+
+const noFlow = () => ({ count: 0, ...noSums(AMOUNTS) })
 
 /** Sums up some documents. */
 export function summarise(state: State, documents: readonly FiscalDocument[]) {
   const classes = new Map<FiscalClass, ClassRow>()
-  const [sales, refunds]: Flow[] = [0, 0].map((count) => ({ count, ...noSums(AMOUNTS) })) as [Flow, Flow]
+  const [sales, refunds] = [noFlow(), noFlow()]
   const voids = { count: 0, total: 0 }
   const totals = noSums(AMOUNTS)
   let nonTaxableBase = 0
@@ -133,11 +127,10 @@ export function summarise(state: State, documents: readonly FiscalDocument[]) {
       voids.total += whole(sale.total)
       continue
     }
-    const flow = (sign > 0 ? sales : refunds) as Flow
+    const flow = sign > 0 ? sales : refunds
     flow.count += 1
     for (const [taxClass, amounts] of receiptClasses(state, sale)) {
-      const row = classes.get(taxClass) ?? { taxClass, documents: 0, ...noSums(AMOUNTS) }
-      classes.set(taxClass, row)
+      const row = rowOf(classes, taxClass, () => ({ taxClass, documents: 0, ...noSums(AMOUNTS) }))
       row.documents += 1
       addSums(row, amounts, sign)
       addSums(totals, amounts, sign)
@@ -147,14 +140,12 @@ export function summarise(state: State, documents: readonly FiscalDocument[]) {
   }
   return {
     classes: FISCAL_CLASSES.flatMap((taxClass) => classes.get(taxClass) ?? []),
-    sales: sales as Flow,
-    refunds: refunds as Flow,
+    sales,
+    refunds,
     voids,
     totals: { ...totals, taxableBase: totals.base - nonTaxableBase, nonTaxableBase },
   }
 }
-
-export type FiscalSummary = ReturnType<typeof summarise>
 
 /** A month that was closed, with what it declared. */
 export interface Closure {
@@ -165,31 +156,12 @@ export interface Closure {
   totals?: { base: number; pbjt: number }
 }
 
-export interface FiscalRecap extends FiscalSummary {
-  storeId: string
-  storeName: string
-  npwpd: string
-  nitku: string
-  month: string
-  timeZone: string
-  from: string
-  to: string
-  currency: string
-  /** Receipts of months already closed, which count in this one. */
-  regularisation: { months: string[]; documents: number; classes: ClassRow[]; totals: FiscalTotals }
-  declared: FiscalTotals
-  previous: { month: string; base: number; pbjt: number; change: { base: number; pbjt: number } } | null
-  saleIds: string[]
-}
-
 export function fiscalStore(state: State, storeId: unknown): Store {
   return findById(state.stores, storeId) ?? fail('UNKNOWN_STORE', 'Unknown fiscal store')
 }
 
 export function declaredElsewhere(closures: readonly Closure[], month: string): Set<string> {
-  const declared = new Set<string>()
-  for (const closure of closures) if (closure.month !== month) for (const id of closure.saleIds) declared.add(id)
-  return declared
+  return new Set(closures.flatMap((closure) => (closure.month === month ? [] : closure.saleIds)))
 }
 
 /** Whether a receipt was written while the shop declared its taxes here. */
@@ -239,16 +211,11 @@ function takenDocuments(
   return taken.filter(({ sale, kind, counted }) => counted || kind !== 'SALE' || voids.has(sale.id))
 }
 
-function sumOf(one: FiscalTotals, other: FiscalTotals): FiscalTotals {
-  const keys = Object.keys(one) as Array<keyof FiscalTotals>
-  return Object.fromEntries(keys.map((key) => [key, one[key] + other[key]])) as unknown as FiscalTotals
-}
-
 /** The figures of a store's monthly return. */
 export function fiscalRecap(
   state: State,
   { storeId, month: asked, closures = [] }: { storeId: string; month: string; closures?: readonly Closure[] },
-): FiscalRecap {
+) {
   const month = assertMonth(asked)
   const store = fiscalStore(state, storeId)
   const timeZone = fiscalTimeZone(state, storeId)
@@ -259,7 +226,8 @@ export function fiscalRecap(
   )
   const late = taken.filter(({ local }) => local.month !== month)
   const carried = summarise(state, late)
-  const totals = sumOf(own.totals, carried.totals)
+  const totals = { ...own.totals }
+  addSums(totals, carried.totals)
   const before = closures.find((closure) => closure.month === previousMonth(month))
   const { base = 0, pbjt = 0 } = before?.totals ?? {}
   return {
@@ -272,6 +240,7 @@ export function fiscalRecap(
     ...monthRange(month, timeZone),
     currency: state.settings.currency || 'IDR',
     ...own,
+    /** Receipts of months already closed, which count in this one. */
     regularisation: {
       months: [...new Set(late.map(({ local }) => local.month))].sort(),
       documents: late.filter(({ counted }) => counted).length,
@@ -286,12 +255,7 @@ export function fiscalRecap(
   }
 }
 
-export interface FiscalDay extends Pick<FiscalSummary, 'classes' | 'totals'> {
-  date: string
-  sales: number
-  refunds: number
-  voids: number
-}
+export type FiscalRecap = ReturnType<typeof fiscalRecap>
 
 /** The documents of a period, both days included, with nothing declared yet. */
 export function documentsBetween(state: State, scope: { storeId: string; from: string; to: string }): FiscalDocument[] {
@@ -301,7 +265,7 @@ export function documentsBetween(state: State, scope: { storeId: string; from: s
   return fiscalDocuments(state, receipts, { storeId }).filter(({ local }) => local.date >= from && local.date <= to)
 }
 
-export function fiscalDaily(state: State, scope: { storeId: string; from: string; to: string }): FiscalDay[] {
+export function fiscalDaily(state: State, scope: { storeId: string; from: string; to: string }) {
   return [...groupBy(documentsBetween(state, scope), ({ local }) => local.date)]
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([date, documents]) => {

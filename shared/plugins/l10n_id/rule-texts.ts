@@ -1,25 +1,13 @@
-import type { TextRows } from '../../core/texts.ts'
+import { alike, type TextRows } from '../../core/texts.ts'
 
 /** What the rules say by themselves. They stand apart from the other texts, which a till gets later than its rules. */
 export const ruleTexts = {
   // On receipts, in Indonesian whatever the language
-  'plugin.l10n_id.ppn.invoice': {
-    en: 'Faktur Pajak Sederhana',
-    id: 'Faktur Pajak Sederhana',
-    fr: 'Faktur Pajak Sederhana',
-  },
-  'plugin.l10n_id.ppn.npwp': { en: 'NPWP {npwp}', id: 'NPWP {npwp}', fr: 'NPWP {npwp}' },
-  'plugin.l10n_id.ppn.row': { en: 'PPN {rate}%: {amount}', id: 'PPN {rate}%: {amount}', fr: 'PPN {rate}%: {amount}' },
-  'plugin.l10n_id.ppn.rowIncluded': {
-    en: 'Termasuk PPN {rate}%: {amount}',
-    id: 'Termasuk PPN {rate}%: {amount}',
-    fr: 'Termasuk PPN {rate}%: {amount}',
-  },
-  'plugin.l10n_id.meterai.receipt': {
-    en: 'Bea meterai diperlukan (e-meterai {amount})',
-    id: 'Bea meterai diperlukan (e-meterai {amount})',
-    fr: 'Bea meterai diperlukan (e-meterai {amount})',
-  },
+  'plugin.l10n_id.ppn.invoice': alike('Faktur Pajak Sederhana'),
+  'plugin.l10n_id.ppn.npwp': alike('NPWP {npwp}'),
+  'plugin.l10n_id.ppn.row': alike('PPN {rate}%: {amount}'),
+  'plugin.l10n_id.ppn.rowIncluded': alike('Termasuk PPN {rate}%: {amount}'),
+  'plugin.l10n_id.meterai.receipt': alike('Bea meterai diperlukan (e-meterai {amount})'),
 
   // In the daily summary, on the exemption threshold
   'plugin.l10n_id.threshold.title': {

@@ -1,6 +1,7 @@
 import { dayWindow } from '../../core/business-day.ts'
 import { fail } from '../../core/errors.ts'
 import { findById } from '../../core/validate.ts'
+import { filled } from '../../core/words.ts'
 import type { DigestSection } from '../../reports/digest-outside.ts'
 import { digestLanguage } from '../../reports/digest-schedule.ts'
 import type { report } from '../../reports/summary.ts'
@@ -45,12 +46,8 @@ type OwnKey = keyof typeof ruleTexts extends infer Key
   : never
 
 /** Receipts are read by the tax office: their mentions are Indonesian, whatever the language of the receipt. */
-function say(language: PluginLanguage, key: OwnKey, params: Readonly<Record<string, string>> = {}): string {
-  return ruleTexts[`plugin.l10n_id.${key}`][language].replace(
-    /\{(\w+)\}/g,
-    (_whole, name: string) => params[name] ?? '',
-  )
-}
+const say = (language: PluginLanguage, key: OwnKey, params: Readonly<Record<string, string>> = {}): string =>
+  filled(ruleTexts[`plugin.l10n_id.${key}`][language], params, language)
 
 const amounts = new Intl.NumberFormat('id-ID', { maximumFractionDigits: 0 })
 const rates = new Intl.NumberFormat('id-ID', { maximumFractionDigits: 2 })

@@ -94,6 +94,7 @@ export function assertScales(table: ScaleTable): ScaleTable {
 
 const firm = <T>(value: T): Told<T> => ({ value, confirm: false })
 const unsure = <T>(value: T): Told<T> => ({ value, confirm: true })
+const none = unsure(null)
 
 /** The one version that each regency has so far. */
 function regency(
@@ -102,7 +103,6 @@ function regency(
   [food, entertainment, hotel]: readonly Told<number | null>[],
   { threshold = unsure<number | null>(null), serviceInBase = firm(true) } = {},
 ): Regency {
-  const none = unsure(null)
   const rates = {
     food_beverage: food ?? none,
     entertainment: entertainment ?? none,
@@ -111,8 +111,6 @@ function regency(
   }
   return { name, versions: [{ from: '2024-01-01', source, rates, threshold, serviceInBase }] }
 }
-
-const none = unsure(null)
 
 export const REGENCIES: ScaleTable = assertScales({
   lombok_utara: regency('Kabupaten Lombok Utara', 'Perda KLU 9/2023 (revisi belum disahkan per 28/10/2026)', [
@@ -141,13 +139,6 @@ export const REGENCIES: ScaleTable = assertScales({
 
 /** @public */
 export const REGENCY_IDS: readonly string[] = Object.keys(REGENCIES)
-
-export interface ScaleRate {
-  taxClass: ScaleClass
-  rate: number | null
-  confirm: boolean
-  label: string
-}
 
 export const regencyOf = (id: unknown, table: ScaleTable = REGENCIES): Regency | null =>
   typeof id === 'string' && hasOwn(table, id) ? (table[id] ?? null) : null
@@ -179,16 +170,13 @@ export function scaleOn(id: unknown, day: string, table: ScaleTable = REGENCIES)
 
 export type Scale = NonNullable<ReturnType<typeof scaleOn>>
 
+type ScaleRate = Scale['rates'][number]
+
 export interface ProposalRow extends ScaleRate {
   rate: number
   action: 'create' | 'update' | 'same'
   taxId: string | null
   current: { rate: number; receiptLabel: string; name: string } | null
-}
-
-export interface ScaleProposal extends Scale {
-  rows: ProposalRow[]
-  unknown: ScaleClass[]
 }
 
 /** The order taxes that a store charges; without a store, those of all. */
@@ -215,7 +203,7 @@ function proposalRow(taxes: readonly Tax[], row: ScaleRate, rate: number): Propo
 export function scaleProposal(
   state: Pick<State, 'taxes'>,
   scope: { regency: unknown; day: string; storeId?: string | null; table?: ScaleTable },
-): ScaleProposal | null {
+) {
   const scale = scaleOn(scope.regency, scope.day, scope.table)
   if (!scale) return null
   const taxes = orderTaxesIn(state, scope.storeId)
@@ -225,6 +213,8 @@ export function scaleProposal(
     unknown: scale.rates.filter((row) => row.rate === null).map((row) => row.taxClass),
   }
 }
+
+export type ScaleProposal = NonNullable<ReturnType<typeof scaleProposal>>
 
 export interface ScaleOrder {
   classes?: readonly string[]

@@ -1,4 +1,4 @@
-import type { TextRows } from '../../core/texts.ts'
+import { alike, type TextRows } from '../../core/texts.ts'
 import { ruleTexts } from './rule-texts.ts'
 
 /** Texts of the Indonesian regional tax: the tax page, its prints, and what the rules say. */
@@ -306,7 +306,7 @@ export const texts = {
     id: 'Rekap PPN bulanan toko PKP, dari jumlah yang tersimpan di struk. Alat bantu untuk SPT Masa PPN, bukan faktur pajak.',
     fr: 'Récapitulatif PPN mensuel d’une boutique PKP, d’après les montants figés sur les reçus. Une aide pour la déclaration mensuelle de TVA, pas une facture fiscale.',
   },
-  'plugin.l10n_id.ppn.rate': { en: 'PPN {rate}%', id: 'PPN {rate}%', fr: 'PPN {rate}%' },
+  'plugin.l10n_id.ppn.rate': alike('PPN {rate}%'),
   'plugin.l10n_id.ppn.rowHelp': {
     en: '{count} receipts · base {dpp} · other-value base {lain}',
     id: '{count} struk · DPP {dpp} · DPP nilai lain {lain}',
@@ -517,7 +517,7 @@ export const texts = {
   },
   'plugin.l10n_id.state.on': { en: 'On', id: 'Aktif', fr: 'Activé' },
   'plugin.l10n_id.state.off': { en: 'Off', id: 'Nonaktif', fr: 'Désactivé' },
-  'plugin.l10n_id.pkp.npwp': { en: 'NPWP {npwp}', id: 'NPWP {npwp}', fr: 'NPWP {npwp}' },
+  'plugin.l10n_id.pkp.npwp': alike('NPWP {npwp}'),
 
   // Outages to report
   'plugin.l10n_id.banner.outage': {
@@ -556,20 +556,12 @@ export const texts = {
   'value.l10n_id.serviceInBase.yes': { en: 'Yes', id: 'Ya', fr: 'Oui' },
   'value.l10n_id.serviceInBase.no': { en: 'No', id: 'Tidak', fr: 'Non' },
   'value.l10n_id.regency.': { en: 'None', id: 'Tidak ada', fr: 'Aucun' },
-  'value.l10n_id.regency.lombok_utara': {
-    en: 'Kabupaten Lombok Utara',
-    id: 'Kabupaten Lombok Utara',
-    fr: 'Kabupaten Lombok Utara',
-  },
-  'value.l10n_id.regency.lombok_barat': {
-    en: 'Kabupaten Lombok Barat',
-    id: 'Kabupaten Lombok Barat',
-    fr: 'Kabupaten Lombok Barat',
-  },
-  'value.l10n_id.regency.mataram': { en: 'Kota Mataram', id: 'Kota Mataram', fr: 'Kota Mataram' },
-  'value.l10n_id.regency.denpasar': { en: 'Kota Denpasar', id: 'Kota Denpasar', fr: 'Kota Denpasar' },
-  'value.l10n_id.regency.gianyar': { en: 'Kabupaten Gianyar', id: 'Kabupaten Gianyar', fr: 'Kabupaten Gianyar' },
-  'value.l10n_id.regency.badung': { en: 'Kabupaten Badung', id: 'Kabupaten Badung', fr: 'Kabupaten Badung' },
+  'value.l10n_id.regency.lombok_utara': alike('Kabupaten Lombok Utara'),
+  'value.l10n_id.regency.lombok_barat': alike('Kabupaten Lombok Barat'),
+  'value.l10n_id.regency.mataram': alike('Kota Mataram'),
+  'value.l10n_id.regency.denpasar': alike('Kota Denpasar'),
+  'value.l10n_id.regency.gianyar': alike('Kabupaten Gianyar'),
+  'value.l10n_id.regency.badung': alike('Kabupaten Badung'),
 
   // Its page in the menu
   'nav.fiscal': { en: 'Tax', id: 'Pajak', fr: 'Taxes' },

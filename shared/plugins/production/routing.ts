@@ -29,22 +29,20 @@ export function defaultStation(state: State): string | null {
   return (findById(prep, productionSetting(state, 'defaultStationId')) ?? prep[0])?.id ?? null
 }
 
-export interface StationRoute {
-  stationIds: string[]
-  from: 'item' | 'category' | 'default'
-}
-
-export function routeOf(state: State, itemId: string): StationRoute {
-  const item = findById(state.items, itemId)
-  const own = ownRoute(item)
-  const route = own ?? ownRoute(findById(state.categories, item?.categoryId))
-  const from = own ? 'item' : route ? 'category' : 'default'
-  // An empty route is a choice: served directly.
-  if (route && !route.length) return { stationIds: [], from }
+/** Where a route leads today; an empty one is a choice: served directly. */
+export function stationsOn(state: State, route: readonly string[] | null): string[] {
+  if (route?.length === 0) return []
   const prep = prepStations(state)
   const known = (route ?? []).filter((id) => findById(prep, id))
   const fallback = defaultStation(state)
-  return { stationIds: known.length ? known : fallback ? [fallback] : [], from }
+  return known.length ? known : fallback ? [fallback] : []
+}
+
+export function routeOf(state: State, itemId: string) {
+  const item = findById(state.items, itemId)
+  const own = ownRoute(item)
+  const route = own ?? ownRoute(findById(state.categories, item?.categoryId))
+  return { stationIds: stationsOn(state, route), from: own ? 'item' : route ? 'category' : 'default' } as const
 }
 
 /** The part of the floor in which a ticket's guests sit. */

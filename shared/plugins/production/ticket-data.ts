@@ -10,8 +10,6 @@ import type { RoutedPart } from './routing.ts'
 
 /** What a send changes on its ticket: which lines wait, what the guests can't eat, and what each line already sent. */
 
-const MAX_LINES = 500
-
 function mark(ticket: Ticket, wanted: (line: Ticket['lines'][number], index: number) => boolean, held: boolean): void {
   ticket.lines = ticket.lines.map((line, index) => {
     if (!wanted(line, index)) return line
@@ -23,7 +21,7 @@ function mark(ticket: Ticket, wanted: (line: Ticket['lines'][number], index: num
 
 function lineIds(ticket: Ticket, value: unknown, path: string, refused: string, heldOnly: boolean): string[] {
   const known = ticket.lines.flatMap((line, index) => (heldOnly && !lineHeld(line) ? [] : lineIdOf(line, index)))
-  return assertEach(value, path, { min: 1, max: MAX_LINES }, (entry, at) => {
+  return assertEach(value, path, { min: 1 }, (entry, at) => {
     const id = idText(entry)
     // A line that was split before has a longer id than a command may invent.
     if (known.includes(id)) return id

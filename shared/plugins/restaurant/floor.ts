@@ -1,5 +1,5 @@
 import { groupBy } from '../../core/groups.ts'
-import { findById, type PlainObject } from '../../core/validate.ts'
+import { findById, isActive, type PlainObject } from '../../core/validate.ts'
 import type { Table, Zone } from '../../schemas/floor.ts'
 import { pluginActive } from '../../state/hooks.ts'
 import type { State } from '../../state/model.ts'
@@ -34,15 +34,13 @@ export const ticketsAt = (state: State, table: Pick<Table, 'id' | 'storeId'>): T
 /** The table of that name at which nobody sits. */
 export function freeTable(state: State, storeId: string, name: string): Table | undefined {
   const key = ticketKey(name)
-  const isNamed = (table: Table) => table.storeId === storeId && isOn(table) && ticketKey(table.name) === key
+  const isNamed = (table: Table) => table.storeId === storeId && isActive(table) && ticketKey(table.name) === key
   const table = restaurantOn(state, storeId) ? state.restaurantTables?.find(isNamed) : undefined
   return table && !ticketsAt(state, table).length ? table : undefined
 }
 
 const inOrder = (one: Zone, other: Zone) =>
   (one.sortOrder ?? 0) - (other.sortOrder ?? 0) || byName(one.name, other.name)
-
-export const isOn = ({ active }: Pick<Zone, 'active'>): boolean => active !== false
 
 /** The tickets of each table, looked up once for the whole floor. */
 const seats = (state: State, storeId: string): Map<string, Ticket[]> =>
@@ -62,9 +60,9 @@ export function floorPlan(state: State, storeId: string = MAIN_STORE): FloorZone
   const tables = (state.restaurantTables ?? []).filter(here).sort(inOrder).map(place)
   const zones = (state.restaurantZones ?? []).filter(here).sort(inOrder)
   return zones.flatMap((zone) => {
-    const isShown = ({ table, occupied }: FloorTable) => occupied || (isOn(zone) && isOn(table))
+    const isShown = ({ table, occupied }: FloorTable) => occupied || (isActive(zone) && isActive(table))
     const own = tables.filter((row) => row.table.zoneId === zone.id && isShown(row))
-    return isOn(zone) || own.length ? { zone, tables: own } : []
+    return isActive(zone) || own.length ? { zone, tables: own } : []
   })
 }
 

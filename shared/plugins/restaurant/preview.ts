@@ -44,25 +44,25 @@ export interface PreviewRequest {
   at: string
 }
 
+/** The bill as it stands, and what speaks against the change. */
+const unchanged =
+  (mode: TablePreview['mode'], before: NonNullable<TablePreview['before']>) =>
+  (refusal: ErrorCode | null, more: Partial<TablePreview> = {}): TablePreview => {
+    return { mode, refusal, before, after: { total: before.total }, delta: 0, notes: [], ...more }
+  }
+
 const discounted = ({ discount }: Ticket): boolean => Number(isPlainObject(discount) ? discount.value : discount) > 0
 
 function movePreview(state: State, ticket: Ticket, request: PreviewRequest): TablePreview {
   const { at, actor, toTableId } = request
   const total = ticketTotal(state, pricedTicket(ticket), at)
-  const figures = { before: { source: total, total }, after: { total }, delta: 0 }
-  const refused = (refusal: ErrorCode, more: Partial<TablePreview> = {}): TablePreview => ({
-    mode: 'move',
-    refusal,
-    ...figures,
-    notes: [],
-    ...more,
-  })
+  const told = unchanged('move', { source: total, total })
   const table = findById(state.restaurantTables, toTableId)
-  if (!table || table.active === false) return refused('TABLE_UNKNOWN')
-  if (table.storeId !== ticketStore(ticket)) return refused('TABLE_STORE_MISMATCH')
+  if (!table || table.active === false) return told('TABLE_UNKNOWN')
+  if (table.storeId !== ticketStore(ticket)) return told('TABLE_STORE_MISMATCH')
   const claim = ticketClaim(ticket, at)
-  if (claim && claim.by !== actor) return refused('TICKET_CLAIMED', { claim })
-  if (tableOf(ticket) === table.id) return refused('TABLE_SAME')
+  if (claim && claim.by !== actor) return told('TICKET_CLAIMED', { claim })
+  if (tableOf(ticket) === table.id) return told('TABLE_SAME')
 
   const others = ticketsAt(state, table).filter((row) => row.id !== ticket.id)
   const covers = [ticket, ...others].reduce((sum, row) => sum + coversOf(row), 0)
@@ -71,7 +71,7 @@ function movePreview(state: State, ticket: Ticket, request: PreviewRequest): Tab
     notes.push({ code: 'occupied', count: others.length, names: others.map((row) => row.name || row.id) })
   }
   if (isFull(table, covers)) notes.push({ code: 'overCapacity', capacity: table.capacity, covers })
-  return { mode: 'move', refusal: null, ...figures, notes, occupied: others.length > 0 }
+  return told(null, { notes, occupied: others.length > 0 })
 }
 
 const isFull = ({ capacity }: Table, covers: number): boolean => capacity > 0 && covers > capacity
@@ -102,20 +102,11 @@ function mergePreview(state: State, source: Ticket, { at, actor, targetId }: Pre
   const own = price(source)
   const target = findById(state.tickets, targetId)
   if (!target || target === source) {
-    const before = { source: own, target: null, total: own }
-    return { mode: 'merge', refusal: 'INVALID_TARGET', before, after: { total: own }, delta: 0, notes: [] }
+    return unchanged('merge', { source: own, target: null, total: own })('INVALID_TARGET')
   }
   const other = price(target)
   const before = { source: own, target: other, total: own + other }
-  const refused = (refusal: ErrorCode, more: Partial<TablePreview> = {}): TablePreview => ({
-    mode: 'merge',
-    refusal,
-    before,
-    after: { total: before.total },
-    delta: 0,
-    notes: [],
-    ...more,
-  })
+  const refused = unchanged('merge', before)
   const claims = [source, target].map((ticket) => ticketClaim(ticket, at))
   const foreign = claims.find((claim) => claim && claim.by !== actor)
   if (foreign) return refused('TICKET_CLAIMED', { claim: foreign })

@@ -16,7 +16,7 @@ import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { storeNamed } from '../../state/named.ts'
 import { saveRule } from './commission-rules.ts'
-import { computeCommissions } from './commissions.ts'
+import { computeCommissions, noCommission } from './commissions.ts'
 import type { CommissionAdjustment, CommissionStatement, StaffCommission } from './rows.ts'
 import { daysIn } from './wita.ts'
 
@@ -76,8 +76,7 @@ function adjustmentsOf(state: State, value: unknown, earned: readonly StaffCommi
 function rowsWith(earned: readonly StaffCommission[], adjustments: readonly CommissionAdjustment[]): Row[] {
   const known = new Set(earned.map(({ staffId }) => staffId))
   const others = [...new Set(adjustments.map(({ staffId }) => staffId))].filter((id) => !known.has(id))
-  const nothing = { base: 0, sold: 0, returns: 0, commission: 0, lines: 0, rules: [] }
-  return [...earned, ...others.map((staffId) => ({ staffId, ...nothing }))].map((row) => {
+  return [...earned, ...others.map(noCommission)].map((row) => {
     const own = adjustments.filter(({ staffId }) => staffId === row.staffId)
     return { ...row, adjustments: own, total: row.commission + sum(own, ({ amount }) => amount) }
   })
@@ -85,12 +84,8 @@ function rowsWith(earned: readonly StaffCommission[], adjustments: readonly Comm
 
 const VALIDATION = ['id', 'storeId', 'from', 'to', 'fingerprint', 'adjustments', 'note'] as const
 
-export interface StatementValidation {
-  id: string
-  storeId: string
-  from: string
-  to: string
-  fingerprint: string
+export interface StatementValidation
+  extends Pick<CommissionStatement, 'id' | 'storeId' | 'from' | 'to' | 'fingerprint'> {
   adjustments?: Array<Omit<CommissionAdjustment, 'by'>>
   note?: string
 }

@@ -1,11 +1,12 @@
 import { byText } from '../../core/groups.ts'
 import { roundMoney } from '../../core/money.ts'
 import { rowById } from '../../core/row-index.ts'
-import { DAY_MS, DEFAULT_TIME_ZONE, dayBefore, dayIn, instantAt, localDay } from '../../core/time.ts'
+import { DEFAULT_TIME_ZONE, instantAt, localDay } from '../../core/time.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
 import { fingerprint } from '../../documents/fingerprint.ts'
+import { rowOf } from '../../reports/amounts.ts'
 import { isCancelled } from '../../reports/receipts.ts'
-import { receiptsBetween } from '../../reports/scope.ts'
+import { aroundDays, receiptsBetween } from '../../reports/scope.ts'
 import { KNOWN_TYPES, writtenAt } from '../../reports/written.ts'
 import type { ReceiptRow, RefundLine, SaleRow } from '../../sale/receipt-rows.ts'
 import type { State } from '../../state/model.ts'
@@ -86,17 +87,14 @@ export function computeCommissions(state: State, storeId: string | null, from: s
       const net = whole(line.taxable) - whole(line.taxInclusive)
       const amount = sign * (version.basis === 'margin' ? net - whole(line.costTotal) : net)
       const key = `${staffId} ${version.id}`
-      const sum = earned.get(key) ?? { staffId, version, sold: 0, returns: 0, units: 0, lines: 0 }
-      earned.set(key, sum)
+      const sum = rowOf(earned, key, () => ({ staffId, version, sold: 0, returns: 0, units: 0, lines: 0 }))
       sum[sign > 0 ? 'sold' : 'returns'] += amount
       sum.units += sign * line.quantity
       sum.lines += 1
     }
   }
 
-  // Whatever the zone, a day more on both sides holds them all.
-  const near = [dayBefore(Date.parse(from)), dayIn(Date.parse(to) + 2 * DAY_MS)] as const
-  for (const row of versions.length ? receiptsBetween(state, ...near) : []) {
+  for (const row of versions.length ? receiptsBetween(state, ...aroundDays(from, to)) : []) {
     if ((storeId && row.storeId !== storeId) || isCancelled(row) || !KNOWN_TYPES.includes(row.type)) continue
     const day = dayOf(writtenAt(row))
     if (day && day >= from && day <= to) addReceipt(row)
@@ -114,6 +112,10 @@ export function computeCommissions(state: State, storeId: string | null, from: s
 
 export type CommissionPreview = ReturnType<typeof computeCommissions>
 
+export const noCommission = (staffId: string): StaffCommission => {
+  return { staffId, base: 0, sold: 0, returns: 0, commission: 0, lines: 0, rules: [] }
+}
+
 function staffRows(earned: Earned[]): StaffCommission[] {
   earned.sort((one, other) => byText(one.staffId, other.staffId) || byText(one.version.id, other.version.id))
   const members = new Map<string, StaffCommission>()
@@ -121,9 +123,7 @@ function staffRows(earned: Earned[]): StaffCommission[] {
     const { id: versionId, ruleId, name, basis, type, value } = version
     const [base, units] = [sold + returns, roundQuantity(exact)]
     const commission = ruleCommission(version, base, units)
-    const nothing = { staffId, base: 0, sold: 0, returns: 0, commission: 0, lines: 0, rules: [] }
-    const member: StaffCommission = members.get(staffId) ?? nothing
-    members.set(staffId, member)
+    const member = rowOf(members, staffId, () => noCommission(staffId))
     member.base += base
     member.sold += sold
     member.returns += returns

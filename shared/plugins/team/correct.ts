@@ -21,7 +21,7 @@ import type { State } from '../../state/model.ts'
 import { openStore } from '../../state/named.ts'
 import { assertOrder, noteCorrection, reasonOf, snapshotOf } from './correction-notes.ts'
 import type { Break, TimeclockConfig, TimeEntry } from './rows.ts'
-import { clockConfig, isLive, recorded, SELFIE_MODES } from './time-entries.ts'
+import { clockConfig, isLive, newEntry, recorded, SELFIE_MODES } from './time-entries.ts'
 
 /** What managers put right in the time that others recorded, and how the shop records it. */
 
@@ -131,7 +131,7 @@ export function correctEntry(state: State, command: Command<EntryCorrection>): v
   if (cancels && !stored) fail('UNKNOWN_TIME_ENTRY', 'Choose the entry to cancel')
 
   const before = stored ? snapshotOf(stored) : null
-  const entry = stored ? editRow(entries, stored) : newEntry(state, command, data, id)
+  const entry = stored ? editRow(entries, stored) : unpunched(state, command, data, id)
   if (cancels) entry.voided = true
   else {
     Object.assign(entry, correctedTimes(state, data, stored, command.at))
@@ -143,24 +143,10 @@ export function correctEntry(state: State, command: Command<EntryCorrection>): v
 }
 
 /** An entry that nobody punched; its times follow. */
-function newEntry(state: State, { at, deviceId }: Command, data: Correction, id: string): TimeEntry {
+function unpunched(state: State, command: Command, data: Correction, id: string): TimeEntry {
   const member = findById(state.staff, assertId(data.staffId, 'data.staffId'))
   if (!member) return fail('UNKNOWN_STAFF', 'Unknown employee')
-  return {
-    id,
-    staffId: member.id,
-    staffName: member.name,
-    storeId: '',
-    deviceId,
-    clockIn: at,
-    clockOut: null,
-    breaks: [],
-    photos: [],
-    source: 'manual',
-    corrections: [],
-    createdAt: at,
-    updatedAt: at,
-  }
+  return newEntry(command, member, { id, storeId: '', photos: [], source: 'manual' })
 }
 
 function entriesOf(value: unknown, path: string): Array<[id: string, value: unknown]> {

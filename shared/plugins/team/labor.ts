@@ -7,19 +7,9 @@ import { shopTimeZone } from '../../state/time-zone.ts'
 import { pluginConfig } from '../switches.ts'
 import { manifest } from './manifest.ts'
 import type { TimeEntry } from './rows.ts'
-import { isLive } from './time-entries.ts'
+import { isLive, pausedMs } from './time-entries.ts'
 
 /** What the paid time of a period costs at an average rate: an estimate, never a payroll. */
-
-export interface LaborReport {
-  hours: number
-  cost: number
-  revenue: number
-  /** Null without revenue. */
-  percent: number | null
-  /** Left out, because nobody knows yet how long they take. */
-  openEntries: number
-}
 
 export interface LaborOptions {
   storeId?: string | null
@@ -48,21 +38,12 @@ function windowOf(state: State, { dayStartsAt = '00:00' }: Store, from: string, 
   }
 }
 
-const inside = ({ from, to }: Window, start: number, end: number) =>
-  Math.max(0, Math.min(end, to) - Math.max(start, from))
-
 function workedHours(entry: TimeEntry, left: string, window: Window): number {
-  const [start, end] = [Date.parse(entry.clockIn), Date.parse(left)]
-  if (Number.isNaN(start) || Number.isNaN(end)) return 0
-  const paused = entry.breaks.reduce(
-    (sum, pause) =>
-      sum + inside(window, Math.max(start, Date.parse(pause.start)), Math.min(end, Date.parse(pause.end ?? left))),
-    0,
-  )
-  return Math.max(0, inside(window, start, end) - paused) / HOUR_MS
+  const [start, end] = [Math.max(Date.parse(entry.clockIn), window.from), Math.min(Date.parse(left), window.to)]
+  return Math.max(0, end - start - pausedMs(entry, start, end)) / HOUR_MS || 0
 }
 
-export function laborReport(state: State, options: LaborOptions): LaborReport | null {
+export function laborReport(state: State, options: LaborOptions) {
   const { storeId, from, to, revenue = 0, now } = options
   const stores = state.stores.filter(({ id }) => (!storeId || id === storeId) && hourlyCost(state, id) > 0)
   if (!stores.length || !from || !to) return null
@@ -70,6 +51,7 @@ export function laborReport(state: State, options: LaborOptions): LaborReport | 
   for (const store of stores) {
     const window = windowOf(state, store, from, to)
     const rate = hourlyCost(state, store.id)
+    // Of those who are still at work nobody knows yet how long it takes.
     for (const entry of (state.timeEntries ?? []).filter((row) => row.storeId === store.id && isLive(row))) {
       const left = entry.clockOut ?? now
       if (left) {

@@ -3,9 +3,9 @@ import { allowKeys, assertId, assertString, findById } from '../../core/validate
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { storeNamed } from '../../state/named.ts'
-import { type Void, voidReason } from './commission-statements.ts'
-import { OPTION_KEYS, POOL_PRESETS, poolOptions } from './pool-options.ts'
-import type { PoolOverride, ServicePool } from './rows.ts'
+import { type StatementValidation, type Void, voidReason } from './commission-statements.ts'
+import { OPTION_KEYS, POOL_PRESETS, type PoolOptions, poolOptions } from './pool-options.ts'
+import type { ServicePool } from './rows.ts'
 import { computeServicePool, standingPools } from './service-pool.ts'
 
 /** A pool that somebody validated is never worked out again: what its period still collects reaches the next one. */
@@ -15,23 +15,9 @@ export const POOL_COMMANDS = ['team.pool.validate', 'team.pool.void'] as const
 
 const VALIDATION = ['id', 'storeId', 'from', 'to', 'fingerprint', 'note', ...OPTION_KEYS] as const
 
-export interface PoolValidation {
-  id: string
-  storeId: string
-  from: string
-  to: string
-  fingerprint: string
-  note?: string
-  preset?: ServicePool['preset']
-  basis?: ServicePool['options']['basis']
-  rounding?: ServicePool['options']['rounding']
-  includeUnsettled?: boolean
-  retention?: number
-  breakage?: number
-  training?: number
-  equalShare?: number
-  participants?: PoolOverride[]
-}
+export type PoolValidation = Omit<StatementValidation, 'adjustments'> &
+  Partial<Omit<PoolOptions, 'from' | 'to' | 'retentions'>> &
+  Partial<Record<'retention' | 'breakage' | 'training', number>>
 
 function validate(state: State, { data: sent, actor, at }: Command<PoolValidation>): void {
   const data = allowKeys(sent, VALIDATION, 'data')

@@ -1,6 +1,6 @@
 import { toCSV } from '../../core/csv.ts'
 import { sum } from '../../core/money.ts'
-import { DAY_MS, dayBefore, dayIn } from '../../core/time.ts'
+import { aroundDays } from '../../reports/scope.ts'
 import { tipRows } from '../../sale/tip-movements.ts'
 import type { State } from '../../state/model.ts'
 import { dayFormatter } from './commissions.ts'
@@ -41,9 +41,8 @@ function directTips(state: State, { storeId, period, base }: AnyPool): Map<strin
   const tips = new Map<string, number>()
   if (base.tipsPooled) return tips
   const dayOf = dayFormatter(state)
-  // Whatever the zone, a day more on both sides holds them all.
-  const near = { from: dayBefore(Date.parse(period.from)), to: dayIn(Date.parse(period.to) + 2 * DAY_MS) }
-  const shares = tipRows(state, { storeId, ...near })
+  const [from, to] = aroundDays(period.from, period.to)
+  const shares = tipRows(state, { storeId, from, to })
     .filter(({ at }) => dayOf(at) >= period.from && dayOf(at) <= period.to)
     .flatMap(({ staff }) => staff)
   for (const { staffId, amount } of shares) tips.set(staffId, (tips.get(staffId) ?? 0) + amount)

@@ -8,7 +8,7 @@ import type { State } from '../../state/model.ts'
 import { openStore } from '../../state/named.ts'
 import { assertOrder, noteCorrection, reasonOf, snapshotOf } from './correction-notes.ts'
 import type { TimeEntry } from './rows.ts'
-import { isLive, openBreakOf, openEntryOf, recorded, selfieMode } from './time-entries.ts'
+import { isLive, newEntry, openBreakOf, openEntryOf, recorded, selfieMode } from './time-entries.ts'
 
 /** What people record of their own time, each with their own PIN. */
 
@@ -42,28 +42,15 @@ export function clockIn(state: State, command: Command<ClockingIn>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'photos'], 'data')
   const member = puncher(state, command)
   const storeId = openStore(state, data.storeId).id
-  const { at, deviceId } = command
   const entries = recorded(state)
   const id = assertId(data.id ?? command.id, 'data.id')
   if (findById(entries, id)) fail('TIME_ENTRY_EXISTS', 'This punch was already recorded')
   if (openEntryOf(state, member.id)) fail('CLOCK_ALREADY_IN', 'Already clocked in')
   const left = entries.filter((entry) => entry.staffId === member.id && isLive(entry))
-  if (left.some(({ clockOut }) => Date.parse(clockOut ?? '') > Date.parse(at))) fail('CLOCK_TIME_ORDER', EARLIER)
-  entries.push({
-    id,
-    staffId: member.id,
-    staffName: member.name,
-    storeId,
-    deviceId,
-    clockIn: at,
-    clockOut: null,
-    breaks: [],
-    photos: selfies(state, storeId, data.photos),
-    source: 'pin',
-    corrections: [],
-    createdAt: at,
-    updatedAt: at,
-  })
+  if (left.some(({ clockOut }) => Date.parse(clockOut ?? '') > Date.parse(command.at)))
+    fail('CLOCK_TIME_ORDER', EARLIER)
+  const photos = selfies(state, storeId, data.photos)
+  entries.push(newEntry(command, member, { id, storeId, photos, source: 'pin' }))
 }
 
 /** The member's open entry, ready to be written to, after the last thing that happened in it. */

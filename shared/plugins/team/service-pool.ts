@@ -18,7 +18,7 @@ import { MAIN_STORE } from '../../state/shops.ts'
 import { dayFormatter } from './commissions.ts'
 import { POOL_PRESETS, type PoolInput, type PoolOptions, poolOptions } from './pool-options.ts'
 import type { PoolShare, ServicePool } from './rows.ts'
-import { isLive } from './time-entries.ts'
+import { isLive, pausedMs } from './time-entries.ts'
 import { dayStartMs, MINUTE_MS, witaDay } from './wita.ts'
 
 /** The service money of a period and who gets how much of it, to the rupiah: nothing is lost, the rest is carried on. */
@@ -138,15 +138,10 @@ export function poolPresence(state: Pick<State, 'timeEntries'>, storeId: string,
     const left = entry.clockOut ? Math.min(Date.parse(entry.clockOut), end) : arrived
     const counts = open ? clockIn >= start && clockIn < end : left > arrived
     if ((entry.storeId || MAIN_STORE) !== storeId || !counts) continue
-    const paused = sum(entry.breaks, (pause) =>
-      Math.max(
-        0,
-        Math.min(pause.end ? Date.parse(pause.end) : left, left) - Math.max(Date.parse(pause.start), arrived),
-      ),
-    )
-    const minutes = open ? 0 : Math.round(Math.max(0, left - arrived - paused) / MINUTE_MS)
-    const member = members.get(entry.staffId) ?? { minutes: 0, days: new Set(), name: entry.staffName, open: false }
-    members.set(entry.staffId, member)
+    const worked = left - arrived - pausedMs(entry, arrived, left)
+    const minutes = open ? 0 : Math.round(Math.max(0, worked) / MINUTE_MS)
+    const make = () => ({ minutes: 0, days: new Set<string>(), name: entry.staffName, open: false })
+    const member = rowOf(members, entry.staffId, make)
     member.minutes += minutes
     member.open ||= open
     if (open || minutes > 0) member.days.add(witaDay(arrived))

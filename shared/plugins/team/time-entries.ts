@@ -1,4 +1,7 @@
+import { sum } from '../../core/money.ts'
 import { valueById } from '../../core/validate.ts'
+import type { Staff } from '../../schemas/people.ts'
+import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import type { Break, TimeclockConfig, TimeEntry } from './rows.ts'
 import { witaDay } from './wita.ts'
@@ -20,6 +23,29 @@ export function recorded(state: State): TimeEntry[] {
   return state.timeEntries
 }
 
+/** Somebody begins to work. */
+export function newEntry(
+  { at, deviceId }: Command,
+  { id: staffId, name: staffName }: Staff,
+  { id, storeId, photos, source }: Pick<TimeEntry, 'id' | 'storeId' | 'photos' | 'source'>,
+): TimeEntry {
+  return {
+    id,
+    staffId,
+    staffName,
+    storeId,
+    deviceId,
+    clockIn: at,
+    clockOut: null,
+    breaks: [],
+    photos,
+    source,
+    corrections: [],
+    createdAt: at,
+    updatedAt: at,
+  }
+}
+
 export const isLive = (entry: TimeEntry): boolean => !entry.voided
 
 export function openEntryOf({ timeEntries }: ClockState, staffId: string): TimeEntry | null {
@@ -29,6 +55,12 @@ export function openEntryOf({ timeEntries }: ClockState, staffId: string): TimeE
 export function openBreakOf(entry: TimeEntry | null): Break | null {
   return entry?.breaks.find((pause) => !pause.end) ?? null
 }
+
+/** How long somebody paused between two instants; a break that still runs lasts until the second. */
+export const pausedMs = ({ breaks }: TimeEntry, from: number, to: number): number =>
+  sum(breaks, ({ start, end }) =>
+    Math.max(0, Math.min(end ? Date.parse(end) : to, to) - Math.max(Date.parse(start), from)),
+  )
 
 export function clockStatus(state: ClockState, staffId: string): ClockStatus {
   const entry = openEntryOf(state, staffId)

@@ -1,11 +1,12 @@
 import { shiftDay } from '../../core/business-day.ts'
 import { toCSV } from '../../core/csv.ts'
 import { groupBy } from '../../core/groups.ts'
+import { sum } from '../../core/money.ts'
 import { findById } from '../../core/validate.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE } from '../../state/shops.ts'
 import type { TimeEntry } from './rows.ts'
-import { clockConfig, isLive } from './time-entries.ts'
+import { clockConfig, isLive, pausedMs } from './time-entries.ts'
 import { dayStartMs, MINUTE_MS, weekStartOf, witaDay, witaTime } from './wita.ts'
 
 /** Recorded time as hours to pay: by entry, by member and week, and by shift of the drawer. */
@@ -13,17 +14,13 @@ import { dayStartMs, MINUTE_MS, weekStartOf, witaDay, witaTime } from './wita.ts
 type People = Pick<State, 'staff'> & Partial<Pick<State, 'timeEntries' | 'timeclockConfig' | 'stores'>>
 
 /** Up to now, where somebody is still at work. */
-export function entryTotals({ clockIn, clockOut, breaks }: TimeEntry, now: number) {
-  const end = clockOut ? Date.parse(clockOut) : now
-  const span = Math.max(0, end - Date.parse(clockIn))
-  const paused = breaks.reduce(
-    (sum, pause) => sum + Math.max(0, Math.min(pause.end ? Date.parse(pause.end) : now, end) - Date.parse(pause.start)),
-    0,
-  )
+export function entryTotals(entry: TimeEntry, now: number) {
+  const [start, end] = [Date.parse(entry.clockIn), entry.clockOut ? Date.parse(entry.clockOut) : now]
+  const paused = pausedMs(entry, start, end)
   return {
-    workedMinutes: Math.round(Math.max(0, span - paused) / MINUTE_MS),
+    workedMinutes: Math.round(Math.max(0, end - start - paused) / MINUTE_MS),
     breakMinutes: Math.round(paused / MINUTE_MS),
-    open: !clockOut,
+    open: !entry.clockOut,
   }
 }
 
@@ -101,16 +98,14 @@ export function timesheet(state: People, options: SheetOptions = {}): Timesheet 
 
 function sheetRows(state: People, entries: readonly SheetEntry[]) {
   const members = groupBy(entries.filter(isLive), ({ staffId }) => staffId)
-  const sum = (list: readonly SheetEntry[], key: 'workedMinutes' | 'breakMinutes' | 'lateMinutes') =>
-    list.reduce((total, entry) => total + entry[key], 0)
   const rows = [...members].map(([staffId, own]) => ({
     staffId,
     name: nameOfStaff(state, staffId, own[0].staffName),
     days: new Set(own.map(({ day }) => day)).size,
-    workedMinutes: sum(own, 'workedMinutes'),
-    breakMinutes: sum(own, 'breakMinutes'),
+    workedMinutes: sum(own, (entry) => entry.workedMinutes),
+    breakMinutes: sum(own, (entry) => entry.breakMinutes),
     lateCount: own.filter((entry) => entry.lateMinutes > 0).length,
-    lateMinutes: sum(own, 'lateMinutes'),
+    lateMinutes: sum(own, (entry) => entry.lateMinutes),
     open: own.some(({ open }) => open),
     entries: own.length,
   }))

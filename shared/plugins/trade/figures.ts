@@ -4,13 +4,14 @@ import type { OpenedAccount } from '../../accounts/rows.ts'
 import { isDay, shiftDay } from '../../core/business-day.ts'
 import { sum } from '../../core/money.ts'
 import { rowById, rowsWhere } from '../../core/row-index.ts'
-import { DAY_MS, DEFAULT_TIME_ZONE, dayBefore, dayIn, instantAt, localDay } from '../../core/time.ts'
+import { DEFAULT_TIME_ZONE, instantAt, localDay } from '../../core/time.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
 import { missesTransfer, paymentReviewRows } from '../../payments/review.ts'
 import { unproven } from '../../payments/unproven.ts'
+import { rowOf } from '../../reports/amounts.ts'
 import { dishToday } from '../../reports/names.ts'
 import { netOf, voidedSales } from '../../reports/receipts.ts'
-import { receiptsBetween } from '../../reports/scope.ts'
+import { aroundDays, receiptsBetween } from '../../reports/scope.ts'
 import type { EffectiveSale, RefundRow } from '../../sale/receipt-rows.ts'
 import { effectiveSale } from '../../sale/records.ts'
 import type { PaymentRow } from '../../sale/rows.ts'
@@ -39,17 +40,6 @@ export interface Debtor {
   name: string
   due: number
   accountId?: string
-}
-
-export interface TradeProduct {
-  itemId: string | null
-  variantId: string | null
-  name: string
-  unit: string
-  /** In the unit that the item is kept in. */
-  quantity: number
-  amount: number
-  notas: number
 }
 
 export interface TradeBuyer {
@@ -99,34 +89,30 @@ function scopeOf({ storeId = null, from = '', to = '', timeZone = DEFAULT_TIME_Z
   return { dayOf, holds }
 }
 
-function salesIn(state: State, { from, to }: TradeOptions, holds: (row: Dated) => boolean): Sale[] {
-  // Whatever the zone, a day more on both sides holds them all.
-  const first = dayBefore(Date.parse(from ?? '') || -Infinity)
-  const last = dayIn((Date.parse(to ?? '') || Infinity) + 2 * DAY_MS)
-  return receiptsBetween(state, first, last)
+function salesIn(state: State, { from = '', to = '' }: TradeOptions, holds: (row: Dated) => boolean): Sale[] {
+  return receiptsBetween(state, ...aroundDays(from, to))
     .filter(holds)
     .map((sale) => effectiveSale(state, sale))
 }
 
 // ---------- by product and by customer ----------
 
-function productsOf(state: State, sales: readonly Sale[]): TradeProduct[] {
-  const items = new Map(state.items.map((item) => [item.id, item]))
-  const rows = new Map<string, TradeProduct & { sold: Set<string> }>()
+function productOf(state: State, line: Sale['lines'][number]) {
+  const { itemId = null, variantId = null } = line
+  const named = itemId ? dishToday(state, { ...line, itemId }) : line
+  const name = named.variantName ? `${named.name} · ${named.variantName}` : named.name || ''
+  const unit = rowById(state.items, itemId)?.unit || ('unit' in line && line.unit) || ''
+  // The quantity is in the unit that the item is kept in.
+  return { itemId, variantId, name, unit, quantity: 0, amount: 0, sold: new Set<string>() }
+}
+
+function productsOf(state: State, sales: readonly Sale[]) {
+  const rows = new Map<string, ReturnType<typeof productOf>>()
   for (const sale of sales) {
     const sign = signOf(sale)
     for (const line of sale.lines ?? []) {
-      const { itemId = null, variantId = null } = line
-      const key = JSON.stringify([itemId || line.name, variantId])
-      let row = rows.get(key)
-      if (!row) {
-        const item = itemId ? items.get(itemId) : undefined
-        const named = itemId ? dishToday(state, { ...line, itemId }) : line
-        const name = named.variantName ? `${named.name} · ${named.variantName}` : named.name || ''
-        const unit = item?.unit || ('unit' in line && line.unit) || ''
-        row = { itemId, variantId, name, unit, quantity: 0, amount: 0, notas: 0, sold: new Set() }
-        rows.set(key, row)
-      }
+      const key = JSON.stringify([line.itemId || line.name, line.variantId ?? null])
+      const row = rowOf(rows, key, () => productOf(state, line))
       row.quantity = roundQuantity(row.quantity + sign * (line.baseQuantity ?? line.quantity ?? 0))
       row.amount += sign * (line.total ?? 0)
       if (sign > 0) row.sold.add(sale.id)
@@ -144,8 +130,7 @@ function buyersOf(state: State, sales: readonly Sale[], balances: Balances): Tra
   const rows = new Map<string | null, TradeBuyer>()
   for (const sale of sales) {
     const id = sale.customerId || null
-    const row = rows.get(id) ?? { id, name: '', notas: 0, amount: 0, due: 0 }
-    rows.set(id, row)
+    const row = rowOf(rows, id, () => ({ id, name: '', notas: 0, amount: 0, due: 0 }))
     row.name ||= sale.customerName ?? ''
     row.amount += signOf(sale) * (sale.total ?? 0)
     if (signOf(sale) > 0) row.notas += 1
@@ -164,6 +149,7 @@ export function tradeSales(state: State, sales: readonly Sale[], balances = rece
 }
 
 export type TradeBreakdown = ReturnType<typeof tradeSales>
+export type TradeProduct = TradeBreakdown['products'][number]
 
 export function tradeBreakdown(state: State, options: TradeOptions = {}) {
   return tradeSales(state, salesIn(state, options, scopeOf(options).holds))

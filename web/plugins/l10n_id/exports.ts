@@ -3,7 +3,7 @@ import type { PpnRecap } from '../../../shared/plugins/l10n_id/ppn.ts'
 import type { ActionTable, Client } from '../../app/client.ts'
 import { type Bridge, doInApp } from '../../device/hardware/bridge.ts'
 import { withParams } from '../../device/transport.ts'
-import { type TextKey, t } from '../../i18n.ts'
+import { t } from '../../i18n.ts'
 import { download } from '../../shell/files.ts'
 import { type Content, fill, html, type Markup, raw } from '../../ui/html.ts'
 import { type IconName, uiIcon } from '../../ui/icons.ts'
@@ -70,7 +70,7 @@ export function createExports(client: ExportsClient, { document, bridge, shown }
         ...(params.taxClass && { taxClass: taxClassName(params.taxClass) }),
         ...(params.month && { month: monthName(params.month) }),
       }
-      return { title: t(`plugin.l10n_id.print.${key}` as TextKey, names), value: money(value) }
+      return { title: x(`print.${key}`, names), value: money(value) }
     })
     const head = listGroup([
       listRow({ title: storeName, subtitle: `NPWPD ${number(npwpd)} · NITKU ${number(nitku)}` }),

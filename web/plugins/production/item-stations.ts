@@ -1,7 +1,7 @@
 import type { PlainObject } from '../../../shared/core/validate.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { ownRoute } from '../../../shared/plugins/production/routes.ts'
-import { activeStations, defaultStation, prepStations } from '../../../shared/plugins/production/routing.ts'
+import { activeStations, stationsOn } from '../../../shared/plugins/production/routing.ts'
 import { ALLERGENS, DIETS } from '../../../shared/schemas/allergens.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import type { Client } from '../../app/client.ts'
@@ -26,10 +26,11 @@ export function createItemStations(client: Pick<Client, 'state'>): ItemPart {
   function inherited(item: Item | undefined): string {
     const { state } = client
     const route = ownRoute(findById(state.categories, item?.categoryId))
-    const known = prepStations(state).filter(({ id }) => route?.includes(id))
-    const fallback = route?.length === 0 ? null : defaultStation(state)
-    const ids = known.length ? known.map(({ id }) => id) : fallback ? [fallback] : []
-    return ids.map((id) => stationName(state, id)).join(', ') || t('plugin.production.item.direct')
+    return (
+      stationsOn(state, route)
+        .map((id) => stationName(state, id))
+        .join(', ') || t('plugin.production.item.direct')
+    )
   }
 
   function itemSection(item: Item | undefined): Content {

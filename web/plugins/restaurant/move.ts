@@ -109,14 +109,15 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
 
   const offline = (preview: TablePreview): boolean => preview.mode === 'merge' && client.networkDown()
 
-  function previewBody({ refusal, before, after, delta = 0, notes, ...preview }: TablePreview): Markup {
+  function previewBody(preview: TablePreview): Markup {
+    const { refusal, before, after, delta = 0, notes } = preview
     const warning = (text: string) => html`<div role="alert">${notice(text, 'warn')}</div>`
     const sums = before && [
       summaryRow(t('plugin.restaurant.before'), money(before.total)),
       summaryRow(t('plugin.restaurant.after'), money((after ?? before).total)),
       summaryRow(t('plugin.restaurant.delta'), signed(delta), 'total'),
     ]
-    const waits = offline({ refusal, notes, ...preview }) && warning(t('plugin.restaurant.mergeOffline'))
+    const waits = offline(preview) && warning(t('plugin.restaurant.mergeOffline'))
     return html`${refusal && warning(t(`error.${refusal}`))}${waits}<div class="table-sums">${sums}</div>
       <ul class="table-notes">${notes.map((note) => html`<li>${noteText(note, signed)}</li>`)}</ul>`
   }
@@ -158,8 +159,7 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
 
   function keepTwo(row: HTMLElement): void {
     const [id, tableId] = both(row)
-    const ticket = ticketOf(id)
-    previewMove(ticket, tableId, true)
+    previewMove(ticketOf(id), tableId, true)
   }
 
   function mergeInto(row: HTMLElement): void {

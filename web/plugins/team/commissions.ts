@@ -13,7 +13,7 @@ import { sendToServer } from '../../app/send-to-server.ts'
 import { watchPresses } from '../../app/watch-presses.ts'
 import { failure } from '../../device/failure.ts'
 import { withParams } from '../../device/transport.ts'
-import { formatNumber, t } from '../../i18n.ts'
+import { formatNumber, signedMoney, t } from '../../i18n.ts'
 import { download } from '../../shell/files.ts'
 import { showInForm } from '../../shell/form-check.ts'
 import { field } from '../../ui/fields.ts'
@@ -24,7 +24,7 @@ import { avatar, ghost, listGroup, listRow } from '../../ui/kit.ts'
 import { notice, tag } from '../../ui/states.ts'
 import { openRule } from './commission-rule.ts'
 import { seesCommissions } from './commissions-row.ts'
-import { asksServer, dayMonth, memberName, signed } from './earned.ts'
+import { asksServer, dayMonth, memberName } from './earned.ts'
 
 /** What everyone earned in a period, one button to make it final, and what is still to be paid. */
 
@@ -84,7 +84,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
         title: name,
         subtitle: t('plugin.team.commission.rowSub', {
           base: client.money(sold),
-          returns: signed(client, returns),
+          returns: signedMoney(returns, client.money),
           rules: names,
         }),
         leading: avatar(name),
@@ -223,7 +223,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
     const row = findById(client.state.commissionStatements, id)
     if (!row) return
     const text = `\uFEFF${statementCsv(row, (staffId) => memberName(client.state, staffId))}`
-    download(document, `commissions-${row.storeId}-${row.from}-${row.to}.csv`, text, 'text/csv;charset=utf-8')
+    download(document, `commissions-${row.storeId}-${row.from}-${row.to}.csv`, text)
   }
 
   async function act({ dataset }: HTMLElement): Promise<void> {

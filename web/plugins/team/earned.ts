@@ -20,10 +20,6 @@ export const storeName = ({ stores }: Client['state'], id: string): string => fi
 export const choices = <const T extends string>(ids: readonly T[], name: (id: T) => string) =>
   ids.map((id) => ({ id, name: name(id) }))
 
-/** What is taken away stands with a sign as wide as a figure. */
-export const signed = ({ money }: Pick<Client, 'money'>, amount: number): string =>
-  amount === 0 ? money(0) : `${amount > 0 ? '+' : '−'}${money(Math.abs(amount))}`
-
 /** Figures over the whole past come from the server; a demo has it all. */
 export const asksServer = ({ envelope, networkDown }: Pick<Client, 'envelope' | 'networkDown'>): boolean =>
   envelope?.demo !== true && !networkDown()

@@ -1,6 +1,11 @@
 import { shiftDay } from '../../../shared/core/business-day.ts'
-import { MAX_POOL_DAYS, POOL_BASES, POOL_ROUNDINGS } from '../../../shared/plugins/team/pool-options.ts'
-import type { PoolOverride, ServicePool } from '../../../shared/plugins/team/rows.ts'
+import {
+  MAX_POOL_DAYS,
+  POOL_BASES,
+  POOL_ROUNDINGS,
+  type PoolOptions,
+} from '../../../shared/plugins/team/pool-options.ts'
+import type { ServicePool } from '../../../shared/plugins/team/rows.ts'
 import { formatNumber, t } from '../../i18n.ts'
 import { field, switchRow } from '../../ui/fields.ts'
 import { html, type Markup } from '../../ui/html.ts'
@@ -11,16 +16,7 @@ import { choices, periodText } from './earned.ts'
 
 /** Which days are shared, and how. */
 
-export interface Terms {
-  from: string
-  to: string
-  preset: ServicePool['preset']
-  basis: ServicePool['options']['basis']
-  rounding: ServicePool['options']['rounding']
-  retention: number
-  includeUnsettled: boolean
-  participants: PoolOverride[]
-}
+export type Terms = Omit<PoolOptions, 'retentions' | 'equalShare'> & { retention: number }
 
 /** The days since the last pool, up to yesterday, shared as then. */
 export function usualTerms(last: ServicePool | undefined, today: string): Terms {

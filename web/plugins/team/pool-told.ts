@@ -22,7 +22,6 @@ import { poolPeople } from './pool-people.ts'
 const A4_MM = 210
 const ROLL_MM = 80
 const MIN_REASON = 3
-const FILE_TYPE = 'text/csv;charset=utf-8'
 
 export interface ToldDeps {
   document: Document
@@ -107,11 +106,11 @@ export function createPoolTold(client: Client, { document, print, openExternal }
     'pool-whatsapp': ({ dataset }) => openExternal(whatsappUrl(null, message(poolOf(dataset.id)))),
     'pool-csv': ({ dataset }) => {
       const pool = poolOf(dataset.id)
-      download(document, fileName('service-pool', pool), poolCsv(pool), FILE_TYPE)
+      download(document, fileName('service-pool', pool), poolCsv(pool))
     },
     'pool-payroll': async ({ dataset }) => {
       const pool = poolOf(dataset.id)
-      download(document, fileName('payroll', pool), await payrollOf(pool), FILE_TYPE)
+      download(document, fileName('payroll', pool), await payrollOf(pool))
     },
   }
   return { openTold, actions }

@@ -15,11 +15,11 @@ import type { Screen } from '../../app/screen.ts'
 import { sendToServer } from '../../app/send-to-server.ts'
 import { codeOf, failure } from '../../device/failure.ts'
 import { withParams } from '../../device/transport.ts'
-import { formatDate, formatNumber, t } from '../../i18n.ts'
+import { formatDate, formatNumber, signedMoney, t } from '../../i18n.ts'
 import { type Content, classes, html, type Markup } from '../../ui/html.ts'
 import { ghost, listGroup, listRow, primary, summaryRow } from '../../ui/kit.ts'
 import { empty, notice, skeleton, tag } from '../../ui/states.ts'
-import { asksServer, dayMonth, memberName, periodText, signed } from './earned.ts'
+import { asksServer, dayMonth, memberName, periodText } from './earned.ts'
 import { editShare, poolPeople, withOverride } from './pool-people.ts'
 import { inputOf, readTerms, type Terms, termsForm, usualTerms } from './pool-terms.ts'
 import { createPoolTold, type ToldDeps } from './pool-told.ts'
@@ -121,7 +121,7 @@ export function createServicePoolUI(
   // ---------- what is shown ----------
 
   function sums({ base, late, retentions, carriedIn }: PoolPreview): Markup {
-    const row = (label: Content, amount: number) => amount !== 0 && summaryRow(label, signed(client, amount))
+    const row = (label: Content, amount: number) => amount !== 0 && summaryRow(label, signedMoney(amount, client.money))
     return html`<div class="pool-sums">${summaryRow(t('plugin.team.pool.collected'), client.money(base.serviceCharge))}${row(t('plugin.team.pool.refunds'), -base.refunds)}${row(t('plugin.team.pool.unsettled'), -base.unsettledExcluded)}${row(t('plugin.team.pool.tips'), base.tips)}
       ${late.map(({ from, to, amount }) => row(t('plugin.team.pool.late', { from: dayMonth(from), to: dayMonth(to) }), amount))}${retentions.map(({ key, percent, amount }) => row(html`${t(`plugin.team.pool.retention.${key}`)} ${formatNumber(percent)} %`, -amount))}${row(t('plugin.team.pool.carriedIn'), carriedIn)}</div>`
   }

@@ -27,7 +27,6 @@ import { entryList, type WeekView, weekTotals } from './week-table.ts'
 /** Everybody's own day, and the week of the team. */
 
 const TICK_MS = 10_000
-const FILE_TYPE = 'text/csv;charset=utf-8'
 
 export const teamOn = (state: State, storeId: string): boolean => pluginActive(state, 'team', storeId)
 
@@ -155,7 +154,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
     const head = [...columns, ...more].map((name) => t(`timeclock.csv.${name}`))
     const labels = { head, entry: t('timeclock.csv.entry'), total: t('timeclock.csv.total') }
     const name = `tobrena-timesheet-${sheet.week.start}.csv`
-    download(document, name, timesheetCsv(client.state, sheet, { labels }), FILE_TYPE)
+    download(document, name, timesheetCsv(client.state, sheet, { labels }))
   }
 
   function moveWeek(shift: number): void {

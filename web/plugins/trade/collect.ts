@@ -44,6 +44,8 @@ const ADDED: PaymentProofRow['action'] = 'add'
 /** What a payment's reference may have. */
 const NOTE_MAX = 120
 
+const openOf = ({ remaining }: DueRow): number => remaining
+
 /** What each ticked nota gets of an amount, the oldest first; and what none of them takes. */
 export function spread(rows: ReadonlyArray<Pick<DueRow, 'saleId' | 'remaining'>>, amount: number) {
   let rest = amount
@@ -133,6 +135,11 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
     const isRecorded = () => settlementById(client.state, id) !== undefined
     photo = null
 
+    function chosenIn(form: HTMLFormElement): DueRow[] {
+      const ticked = checkedValues(form, 'notas')
+      return notas.filter(({ saleId }) => ticked.includes(saleId))
+    }
+
     /** The money as it was typed, or why it can't be taken. */
     function settlement(form: HTMLFormElement) {
       const amount = Number(formText(form, 'amount'))
@@ -141,10 +148,9 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       if (!Number.isInteger(amount) || amount < 1 || amount > due || !method) throw invalid(due)
       const shift = client.currentShift()
       if (!shift && client.state.settings.requireShift !== false) throw new Error(t('plugin.trade.needsShift'))
-      const ticked = checkedValues(form, 'notas')
-      const chosen = notas.filter(({ saleId }) => ticked.includes(saleId))
+      const chosen = chosenIn(form)
       const { allocations, rest } = spread(chosen, amount)
-      if (chosen.length && rest > 0) throw invalid(sum(chosen, ({ remaining }) => remaining))
+      if (chosen.length && rest > 0) throw invalid(sum(chosen, openOf))
       const note = formText(form, 'note')
       return {
         id,
@@ -184,12 +190,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
     function follow({ form }: HTMLInputElement): void {
       const field = form?.querySelector<HTMLInputElement>('[name="amount"]')
       if (!form || !field || ![offered, due].includes(Number(formText(form, 'amount')))) return
-      const ticked = checkedValues(form, 'notas')
-      const chosen = notas.filter(({ saleId }) => ticked.includes(saleId))
-      offered = Math.min(
-        due,
-        sum(chosen, ({ remaining }) => remaining),
-      )
+      offered = Math.min(due, sum(chosenIn(form), openOf))
       field.value = String(offered || '')
       field.dispatchEvent(new Event('input', { bubbles: true }))
     }

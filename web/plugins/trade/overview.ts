@@ -8,7 +8,7 @@ import type { ActionTable, Client } from '../../app/client.ts'
 import type { Identity } from '../../app/identity.ts'
 import type { Screen } from '../../app/screen.ts'
 import { formatDate, formatNumber, shortNumber, TIME_ZONE, t } from '../../i18n.ts'
-import { daysOf, dayText, type Period, tradingDay } from '../../reports/periods.ts'
+import { daysOf, dayText, type Period, tradingDay, weekdayText } from '../../reports/periods.ts'
 import { noticesOf } from '../../reports/served-notice.ts'
 import type { Served, ServedReports } from '../../reports/served-reports.ts'
 import type { Motion } from '../../shell/motion.ts'
@@ -124,7 +124,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
       const share = Math.max(0.02, Math.round((Math.abs(sales) / highest) * 100) / 100)
       const said = [dayText(date, { weekday: 'long' }), money(sales), t('plugin.trade.notaCount', { count: notas })]
       const own = attributes({ class: classes('bar', date === today() && 'now'), title: said.join(' · ') })
-      const label = dense ? Number(date.slice(8)) : formatDate(`${date}T12:00:00+08:00`, { weekday: 'short' })
+      const label = dense ? Number(date.slice(8)) : weekdayText(date)
       return html`<div ${own}><div class="bar-track"><span class="amount">${!dense && sales !== 0 && shortNumber(sales)}</span><i class="bar-fill" style="--share:${share}"></i></div><span class="bar-label">${label}</span></div>`
     })
     const sum = days.reduce((total, { sales }) => total + sales, 0)
