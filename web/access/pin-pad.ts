@@ -1,5 +1,6 @@
 import { codeOf } from '../device/failure.ts'
 import { t } from '../i18n.ts'
+import { selectOptions } from '../ui/fields.ts'
 import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { initialsOf } from '../ui/kit.ts'
@@ -44,14 +45,11 @@ export function pinPadHtml(options: PinPadOptions = {}): Markup {
     const own = attributes({ 'data-pin-person': id, 'aria-checked': String(on) })
     return html`<button type="button" class="person${on && ' active'}" role="radio" ${own}><span class="avatar" aria-hidden="true">${initials(name)}</span><span class="person-name">${name}</span>${role && html`<small>${roleName(role)}</small>`}</button>`
   })
-  const choices = staff.map(
-    ({ id, name }) => html`<option ${attributes({ value: id, selected: id === selected })}>${name}</option>`,
-  )
   const digit = (key: string) => html`<button type="button" data-pin-key="${key}">${key}</button>`
   const fieldId = `field-${pinField}`
   return html`<div class="pin-pad" data-pin-pad>
     <div class="people" role="radiogroup" aria-label="${t('pin.staff')}">${people}</div>
-    <select name="${staffField}" data-pin-staff tabindex="-1" aria-hidden="true" hidden><option value=""></option>${choices}</select>
+    <select name="${staffField}" data-pin-staff tabindex="-1" aria-hidden="true" hidden><option value=""></option>${selectOptions(staff, selected)}</select>
     ${between}
     <div class="pin-entry"><label for="${fieldId}">${t('pin.pin')}</label><input id="${fieldId}" name="${pinField}" type="password" inputmode="none" autocomplete="off" maxlength="${LONGEST_PIN}" required data-pin-input><span class="pin-dots" data-typed="0" aria-hidden="true">${pinDots(0)}</span></div>
     <div class="pin-keys" role="group" aria-label="${t('pin.keypad')}">

@@ -19,7 +19,7 @@ import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { roleChoices, roleLabel } from '../shell/role-name.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { type Content, html, joined, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 
@@ -57,14 +57,12 @@ export function createRolesUI(client: RolesClient) {
   function subtitleOf(role: Role): string {
     const count = rolePermissions(role).length
     const members = client.state.staff.filter((member) => member.active !== false && member.role === role.id).length
-    return [
+    return joined([
       !isSeededRole(role.id) && baseName(role),
       t('roles.permissionCount', { count, total: PERMISSION_IDS.length }),
       t('roles.members', { count: members }),
       role.active === false && t('roles.inactive'),
-    ]
-      .filter(Boolean)
-      .join(' · ')
+    ])
   }
 
   const roleRow = (role: Role, subtitle: string, action: string): Markup =>

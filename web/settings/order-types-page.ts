@@ -7,7 +7,7 @@ import type { FieldListener, Screen } from '../app/screen.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { fieldGroup } from '../ui/fields.ts'
-import { attributes, type Content, html, type Markup } from '../ui/html.ts'
+import { attributes, type Content, html, joined, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { dataAttr, iconButton, listGroup, listRow, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
@@ -34,15 +34,13 @@ export function createOrderTypeSettings(client: OrderTypeClient) {
     const rate = serviceChargeRate ?? null
     const service =
       rate === null ? t('orderTypes.service.store') : t('orderTypes.service.rate', { rate: formatNumber(rate) })
-    return [
+    return joined([
       t(`orderTypes.kind.${kind}`),
       serviceCharge === false ? t('orderTypes.service.none') : service,
       fee && t('orderTypes.feeBrief', { amount: client.money(fee.amount) }),
       findById(client.state.priceLists, priceListId)?.name,
       active === false && t('orderTypes.inactive'),
-    ]
-      .filter(Boolean)
-      .join(' · ')
+    ])
   }
 
   function typeRow(type: OrderType, at: number, all: readonly OrderType[]): Markup {

@@ -7,7 +7,7 @@ import { t } from '../i18n.ts'
 import { FieldRefused, neededText } from '../shell/form-check.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { formChoice, formValues } from '../ui/forms.ts'
-import type { Content, Markup } from '../ui/html.ts'
+import { type Content, joined, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
 import { applyAtOnce } from './at-once.ts'
@@ -44,13 +44,11 @@ export function createOrdersPage(client: OrdersClient) {
 
   function depositText({ deposit, required, refundWindowHours = WINDOW_HOURS }: CancellationPolicy): string {
     const asked = { percent: `${deposit.value} %`, fixed: client.money(deposit.value), none: t('orders.depositNone') }
-    return [
+    return joined([
       asked[deposit.type],
       required && t('orders.policy.requiredShort'),
       t('orders.policy.windowShort', { hours: refundWindowHours }),
-    ]
-      .filter(Boolean)
-      .join(' · ')
+    ])
   }
 
   function general({ enabled, layaway, layawayDays, reserveStock }: OrderSettings): Markup {

@@ -18,7 +18,7 @@ import type { Client } from '../app/client.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import type { PageKey } from '../shell/page-list.ts'
-import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { type Content, classes, html, joined, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { type Buttons, dataAttr, ghost, listGroup, listRow, statusLine } from '../ui/kit.ts'
 import { empty, notice, tag } from '../ui/states.ts'
@@ -117,14 +117,12 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   }
 
   function facts({ createdAt, author, lines, photos, type }: StaffDocument, withAuthor: boolean): string {
-    return [
+    return joined([
       formatDate(createdAt, WHEN),
       withAuthor && author?.name,
       type !== 'task_done' && t('staff.declaredItems', { count: lines?.length ?? 0 }),
       photos?.length && t('staff.photos', { count: photos.length }),
-    ]
-      .filter(Boolean)
-      .join(' · ')
+    ])
   }
 
   const documentRow = (document: StaffDocument): Markup =>

@@ -63,6 +63,10 @@ export function attributes(given: Attributes | undefined): Markup {
 export const classes = (...names: readonly (string | false | null | undefined)[]): string =>
   names.filter(Boolean).join(' ')
 
+/** Puts what there is in one line. */
+export const joined = (facts: ReadonlyArray<string | number | false | null | undefined>): string =>
+  facts.filter(Boolean).join(' · ')
+
 /** Facts with dots between them. A dot stays with the one before it: no line begins with it. */
 export const dotted = (facts: Content): Markup =>
   raw(html`${facts}`.text.replace(/ ·(?= )(?![^<>]*>)/g, '<span class="dot-between"> ·</span>'))

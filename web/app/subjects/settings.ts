@@ -54,7 +54,6 @@ export function createSettingsScreen({ client, identity, platform, slots, adds }
   const prepaid = createPrepaidPage(client)
   const fiscal = createFiscalPage(client, createChargesPreset(client))
   const { pages: shopPages, ...shop } = createShopPages(client, { ...till.photos, ...rules })
-  const profiles = createProfileSheet(client)
   const { replenishSettings, ...restocking } = createReplenishSettings(client)
 
   const fleet = createFleetPanel(client, {
@@ -87,11 +86,7 @@ export function createSettingsScreen({ client, identity, platform, slots, adds }
     prepaid: prepaid.page,
     customization: custom.page,
     printers: createPrinterPanel(client, platform.bridge),
-    team: createTeamPage(client, {
-      rolesSummary: access.rolesSummary,
-      roleList: roles.list,
-      enrollRow: fleet.enrollRow,
-    }),
+    team: createTeamPage(client, { ...access, ...fleet, roleList: roles.list }),
     ...added,
   }
   const settings = createSettings(client, {
@@ -117,7 +112,7 @@ export function createSettingsScreen({ client, identity, platform, slots, adds }
       account,
       access,
       roles,
-      profiles,
+      createProfileSheet(client),
       createConfigTransfer(client, platform),
       shop,
       rules,

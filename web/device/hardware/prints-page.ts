@@ -2,7 +2,7 @@ import type { ActionTable, Client } from '../../app/client.ts'
 import type { FieldListener, Screen } from '../../app/screen.ts'
 import { formatDate, type TextKey, t, tIf } from '../../i18n.ts'
 import { fieldGroup, switchRow } from '../../ui/fields.ts'
-import { html, type Markup } from '../../ui/html.ts'
+import { html, joined, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, statusLine, type Tone } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
@@ -77,14 +77,13 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
 
   function about(row: PrintRow): string {
     const { destination, profileId, attempts = 0, copyOf, copyIndex, createdAt } = row
-    const parts = [
+    return joined([
       destination && (tIf(`hw.dest.${destination}`) ?? destination),
       profileId && t('hw.row.profile', { name: profileName(profileId) }),
       attempts > 1 && t('hw.row.attempt', { count: attempts }),
       copyOf && t('hw.row.copy', { n: copyIndex || 1 }),
       createdAt > 0 && formatDate(createdAt),
-    ]
-    return parts.filter(Boolean).join(' · ')
+    ])
   }
 
   function decisions({ state, requestId, operation }: PrintRow): Markup | false {

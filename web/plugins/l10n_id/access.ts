@@ -4,12 +4,12 @@ import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { field, fieldGroup, tickRows } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'
-import { html, type Markup } from '../../ui/html.ts'
+import { html, joined, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, listGroup, listRow, statusLine, summaryRow } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
 import { type Access, type LoggedCall, ROOT } from './answers.ts'
-import { count, joined, moment, x } from './words.ts'
+import { count, moment, x } from './words.ts'
 
 /** Who of the tax office may read the shop's figures, and each call that they made. */
 

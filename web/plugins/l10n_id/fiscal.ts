@@ -10,7 +10,7 @@ import { type ServerError, withParams } from '../../device/transport.ts'
 import { t } from '../../i18n.ts'
 import { field } from '../../ui/fields.ts'
 import { formText } from '../../ui/forms.ts'
-import { type Content, classes, html, type Markup } from '../../ui/html.ts'
+import { type Content, classes, html, joined, type Markup } from '../../ui/html.ts'
 import { ghost, listGroup, listRow } from '../../ui/kit.ts'
 import { live, type Piece } from '../../ui/live.ts'
 import { notice, skeleton } from '../../ui/states.ts'
@@ -20,7 +20,7 @@ import { createExports, type ExportsDeps } from './exports.ts'
 import { createFolds } from './folds.ts'
 import { closingPanel, gapsPanel, monthButton, recapPanel, verifyPanel } from './month.ts'
 import { createScale } from './scale.ts'
-import { joined, moment, monthName, panel, x } from './words.ts'
+import { moment, monthName, panel, x } from './words.ts'
 
 /**
  * The month's tax: what there is to declare, what still stands in the way, and the button that closes it. Every figure is

@@ -2,11 +2,11 @@ import { ppnTable } from '../../../shared/plugins/l10n_id/exports.ts'
 import type { Gap, GapReport } from '../../../shared/plugins/l10n_id/gaps.ts'
 import type { PpnRecap } from '../../../shared/plugins/l10n_id/ppn.ts'
 import { signedMoney, tIf } from '../../i18n.ts'
-import { type Content, html, type Markup } from '../../ui/html.ts'
+import { type Content, html, joined, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, statusLine, summaryRow } from '../../ui/kit.ts'
 import type { Monthly, Period, Verified } from './answers.ts'
-import { count, dayName, joined, moment, monthName, panel, ppnName, taxClassName, x } from './words.ts'
+import { count, dayName, moment, monthName, panel, ppnName, taxClassName, x } from './words.ts'
 
 /** The parts of the tax page that show one month, as the server answered it. */
 

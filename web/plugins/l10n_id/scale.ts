@@ -18,12 +18,12 @@ import { t } from '../../i18n.ts'
 import { saveEntity } from '../../shell/entities.ts'
 import { switchRow } from '../../ui/fields.ts'
 import { checkedValues } from '../../ui/forms.ts'
-import { type Content, html, type Markup } from '../../ui/html.ts'
+import { type Content, html, joined, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, statusLine } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
 import type { Fold } from './folds.ts'
-import { dayName, joined, percent, taxClassName, x } from './words.ts'
+import { dayName, percent, taxClassName, x } from './words.ts'
 
 /** The scale of the shop's region, and the taxes that it implies beside those that the shop has. */
 

@@ -35,9 +35,5 @@ export const ppnName = (rate: number): string => x('ppn.rate', { rate: String(ra
 
 export const count = (value: number): string => formatNumber(value)
 
-/** Puts what there is in one line. */
-export const joined = (parts: ReadonlyArray<string | false | null | undefined>): string =>
-  parts.filter(Boolean).join(' · ')
-
 export const panel = (name: string, title: string, content: Content, help?: string): Markup =>
   html`<section class="panel tax-${name}"><h3>${title}</h3>${help && html`<p class="muted">${help}</p>`}${content}</section>`
