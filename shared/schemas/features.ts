@@ -3,9 +3,7 @@ import { clone } from '../core/json.ts'
 import {
   assertBoolean,
   assertEach,
-  assertEnum,
   assertId,
-  assertInteger,
   assertMoney,
   assertPlainObject,
   assertString,
@@ -15,6 +13,8 @@ import {
   reader,
 } from '../core/validate.ts'
 import { findPlugin } from '../state/hooks.ts'
+import { oneOf } from './fields.ts'
+import { integerIn } from './validators.ts'
 
 /** The optional blocks of the shop settings: a shop that never wrote one has no such key, and the feature is off. */
 
@@ -37,30 +37,6 @@ export interface CancellationPolicy {
   noShow: OutcomeRule
 }
 
-export interface OrderSettings {
-  enabled: boolean
-  layaway?: boolean
-  layawayDays?: number
-  leadDays?: number
-  reserveStock?: boolean
-  unpaidCancelHours?: number
-  policies?: CancellationPolicy[]
-  defaultPolicyId?: string
-}
-
-export interface PrepaidSettings {
-  enabled: boolean
-  autoRedeem?: boolean
-  storeCredit?: boolean
-  rechargeBonus?: boolean
-}
-
-export interface GiftcardSettings {
-  enabled: boolean
-  expiryMonths?: number
-  offlineLimit?: number
-}
-
 export interface PluginStoreRow {
   enabled?: boolean
   config?: PlainObject
@@ -73,39 +49,22 @@ export interface PluginSettings {
   stores?: Record<string, PluginStoreRow>
 }
 
-const ORDER_KEYS = [
-  'enabled',
-  'layaway',
-  'layawayDays',
-  'leadDays',
-  'reserveStock',
-  'unpaidCancelHours',
-  'policies',
-  'defaultPolicyId',
-]
 const POLICY_KEYS = ['id', 'name', 'deposit', 'required', 'refundWindowHours', 'beforeWindow', 'afterWindow', 'noShow']
-const PREPAID_KEYS = ['enabled', 'autoRedeem', 'storeCredit', 'rechargeBonus']
-const GIFTCARD_KEYS = ['enabled', 'expiryMonths', 'offlineLimit']
 export const PLUGIN_SETTING_KEYS = ['enabled', 'dataVersion', 'config', 'stores']
 const DEFAULT_POLICY_ID = 'default'
-
-const within =
-  (min: number, max: number): Read<number> =>
-  (value, path) =>
-    assertInteger(value, path, { min, max })
 
 function outcomeRule(value: unknown, path: string): OutcomeRule {
   const read = reader(value, ['outcome', 'percent'], path)
   return {
-    outcome: read.required('outcome', (outcome, at) => assertEnum(outcome, OUTCOMES, at)),
-    percent: read.or('percent', within(0, 100), 100),
+    outcome: read.required('outcome', oneOf(OUTCOMES)),
+    percent: read.or('percent', integerIn(0, 100), 100),
   }
 }
 
 function depositRule(value: unknown, path: string): CancellationPolicy['deposit'] {
   const read = reader(value, ['type', 'value', 'min'], path)
-  const type = read.required('type', (kind, at) => assertEnum(kind, ['none', 'percent', 'fixed'], at))
-  const amount = type === 'percent' ? within(0, 100) : assertMoney
+  const type = read.required('type', oneOf(['none', 'percent', 'fixed']))
+  const amount = type === 'percent' ? integerIn(0, 100) : assertMoney
   return {
     type,
     value: type === 'none' ? 0 : read.or('value', amount, 0),
@@ -121,25 +80,36 @@ export function normalizePolicy(value: unknown, path: string): CancellationPolic
     name: read.or('name', (name, at) => assertString(name, at, { max: 120 }), ''),
     deposit: read.or('deposit', depositRule, { type: 'none', value: 0, min: 0 }),
     required: read.or('required', assertBoolean, false),
-    refundWindowHours: read.or('refundWindowHours', within(0, 8760), 24),
-    beforeWindow: read.or('beforeWindow', (kind, at) => assertEnum(kind, ['refund', 'credit'], at), 'refund'),
+    refundWindowHours: read.or('refundWindowHours', integerIn(0, 8760), 24),
+    beforeWindow: read.or('beforeWindow', oneOf(['refund', 'credit']), 'refund'),
     afterWindow: read.or('afterWindow', outcomeRule, refundAll()),
     noShow: read.or('noShow', outcomeRule, refundAll()),
   }
 }
 
+type Members = Readonly<Record<string, Read<unknown>>>
+/** What is stored of a feature that can be off: a member is absent until somebody sets it. */
+type Feature<Of extends Members> = { enabled: boolean } & { -readonly [Name in keyof Of]?: ReturnType<Of[Name]> }
+
+function readFeature<Of extends Members>(value: unknown, members: Of, path: string): Feature<Of> {
+  const read = reader(value, ['enabled', ...Object.keys(members)], path)
+  const enabled = read.or('enabled', assertBoolean, false)
+  return Object.assign({ enabled }, ...Object.entries(members).map(([name, member]) => read.optional(name, member)))
+}
+
+const ORDERS = {
+  layaway: assertBoolean,
+  layawayDays: integerIn(1, 365),
+  leadDays: integerIn(0, 60),
+  reserveStock: assertBoolean,
+  unpaidCancelHours: integerIn(1, 168),
+  policies: (policies: unknown, at: string) => assertEach(policies, at, { max: 50 }, normalizePolicy),
+  defaultPolicyId: (id: unknown, at: string) => assertId(id, at),
+}
+export type OrderSettings = Feature<typeof ORDERS>
+
 export function normalizeOrderSettings(value: unknown, path = 'data.orders'): OrderSettings {
-  const read = reader(value, ORDER_KEYS, path)
-  const settings: OrderSettings = {
-    enabled: read.or('enabled', assertBoolean, false),
-    ...read.optional('layaway', assertBoolean),
-    ...read.optional('layawayDays', within(1, 365)),
-    ...read.optional('leadDays', within(0, 60)),
-    ...read.optional('reserveStock', assertBoolean),
-    ...read.optional('unpaidCancelHours', within(1, 168)),
-    ...read.optional('policies', (policies, at) => assertEach(policies, at, { max: 50 }, normalizePolicy)),
-    ...read.optional('defaultPolicyId', assertId),
-  }
+  const settings = readFeature(value, ORDERS, path)
   const ids = settings.policies?.map((policy) => policy.id) ?? []
   const twice = ids.find((id, index) => ids.indexOf(id) !== index)
   if (twice !== undefined) fail('DUPLICATE', `${path}.policies: duplicate id "${twice}"`)
@@ -150,24 +120,17 @@ export function normalizeOrderSettings(value: unknown, path = 'data.orders'): Or
   return settings
 }
 
-export function normalizePrepaidSettings(value: unknown, path = 'data.prepaid'): PrepaidSettings {
-  const read = reader(value, PREPAID_KEYS, path)
-  return {
-    enabled: read.or('enabled', assertBoolean, false),
-    ...read.optional('autoRedeem', assertBoolean),
-    ...read.optional('storeCredit', assertBoolean),
-    ...read.optional('rechargeBonus', assertBoolean),
-  }
+const PREPAID = { autoRedeem: assertBoolean, storeCredit: assertBoolean, rechargeBonus: assertBoolean }
+
+export const normalizePrepaidSettings = (value: unknown, path = 'data.prepaid') => readFeature(value, PREPAID, path)
+
+const GIFTCARDS = {
+  expiryMonths: integerIn(0, 120),
+  offlineLimit: (limit: unknown, at: string) => assertMoney(limit, at),
 }
 
-export function normalizeGiftcardSettings(value: unknown, path = 'data.giftcards'): GiftcardSettings {
-  const read = reader(value, GIFTCARD_KEYS, path)
-  return {
-    enabled: read.or('enabled', assertBoolean, false),
-    ...read.optional('expiryMonths', within(0, 120)),
-    ...read.optional('offlineLimit', (amount, at) => assertMoney(amount, at)),
-  }
-}
+export const normalizeGiftcardSettings = (value: unknown, path = 'data.giftcards') =>
+  readFeature(value, GIFTCARDS, path)
 
 /** A store's switch; its own configuration is set aside by the plugin commands before they come here. */
 function pluginStores(value: unknown, path: string): Record<string, PluginStoreRow> {
@@ -186,7 +149,7 @@ export function normalizePluginSettings(value: unknown, path = 'data.plugins'): 
     const read = reader(entry, PLUGIN_SETTING_KEYS, `${path}.${id}`)
     settings[id] = {
       enabled: read.required('enabled', assertBoolean),
-      ...read.optional('dataVersion', within(0, 1_000_000)),
+      ...read.optional('dataVersion', integerIn(0, 1_000_000)),
       ...read.optional('config', (config, at) => clone(assertPlainObject(config, at))),
       ...read.optional('stores', pluginStores),
     }
