@@ -4,6 +4,7 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { cardAccount, cardRef } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
+import { dice } from './random-day.ts'
 import { command, run } from './shop.ts'
 import { byBalance, giftCard, giveBack, sell, studio, withPass } from './studio.ts'
 
@@ -15,16 +16,6 @@ const DAY = 86_400_000
 const CLASS = 50_000
 export const PASS_USE = 9_500
 
-/** The same months for the same seed. */
-function dice(seed: number) {
-  let state = seed
-  const roll = () => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0
-    return state / 2 ** 32
-  }
-  return { roll, pick: <T>(list: readonly T[]) => list[Math.floor(roll() * list.length)] as T }
-}
-
 /** What people did, told without a look at the lots. */
 type Books = Map<string, number>
 interface Paper {
@@ -33,7 +24,8 @@ interface Paper {
 }
 
 export function prepaidMonths(seed: number): { server: State; books: Books } {
-  const { roll, pick } = dice(seed)
+  const { below, pick } = dice(seed)
+  const roll = () => below(1_000_000) / 1_000_000
   let server = run(studio())
   const tills = ['one', 'two', 'three'].map((deviceId) => ({ deviceId, state: server, queue: [] as Paper[] }))
   const books: Books = new Map()
