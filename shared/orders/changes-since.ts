@@ -5,7 +5,7 @@ import type { Engagement, EngagementLine } from './rows.ts'
 
 /** What a till changed on its copy of an order, laid over the order as it is now: both changes hold, and no line is lost. */
 
-const MEMBERS = ['dueAt', 'mode', 'address', 'note', 'pickupBy'] as const satisfies ReadonlyArray<keyof Engagement>
+export const ORDER_MEMBERS = ['dueAt', 'mode', 'address', 'note', 'pickupBy'] as const
 export const LINE_MEMBERS = [
   'id',
   'itemId',
@@ -30,12 +30,12 @@ export const asOrdered = (line: EngagementLine): SentLine =>
   Object.fromEntries(LINE_MEMBERS.flatMap((name) => (line[name] === undefined ? [] : [[name, line[name]]])))
 
 /** What a till tells of the order that it changed. */
-export interface ToldOrder extends Partial<Pick<Engagement, (typeof MEMBERS)[number]>> {
+export interface ToldOrder extends Partial<Pick<Engagement, (typeof ORDER_MEMBERS)[number]>> {
   lines: SentLine[]
 }
 
 export const toldOf = (order: Engagement): ToldOrder => ({
-  ...Object.fromEntries(MEMBERS.flatMap((name) => (order[name] === undefined ? [] : [[name, order[name]]]))),
+  ...Object.fromEntries(ORDER_MEMBERS.flatMap((name) => (order[name] === undefined ? [] : [[name, order[name]]]))),
   lines: order.lines.map(asOrdered),
 })
 
@@ -85,9 +85,9 @@ export function savedOver<Data extends { lines?: unknown; changedFrom?: unknown 
   { changedFrom, ...sent }: Data,
 ): Omit<Data, 'changedFrom'> {
   if (!stored || changedFrom === undefined) return sent
-  const before = allowKeys(changedFrom, [...MEMBERS, 'lines'], 'data.changedFrom')
+  const before = allowKeys(changedFrom, [...ORDER_MEMBERS, 'lines'], 'data.changedFrom')
   const data: PlainObject = sent
-  const untouched = MEMBERS.filter((name) => isSame(before[name], data[name]))
+  const untouched = ORDER_MEMBERS.filter((name) => isSame(before[name], data[name]))
   const told = sentLines<SentLine>(before.lines, 'data.changedFrom.lines')
   const lines = linesOver(told, sentLines(sent.lines, 'data.lines'), stored.lines)
   return { ...sent, ...Object.fromEntries(untouched.map((name) => [name, stored[name]])), lines }

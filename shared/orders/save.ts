@@ -13,7 +13,7 @@ import { sameGoods } from '../stock/slots.ts'
 import { orderTicket } from '../tickets/ticket-delete.ts'
 import { pieceCustomer, pieceStore } from '../value/new-piece.ts'
 import { engagementDeposits, engagementHeld, findEngagement, isClosed } from '../value/orders.ts'
-import { LINE_MEMBERS, savedOver, type ToldOrder } from './changes-since.ts'
+import { LINE_MEMBERS, ORDER_MEMBERS, savedOver, type ToldOrder } from './changes-since.ts'
 import { byCommand, engagementLine, engagementRow } from './record.ts'
 import { reservationsOf } from './reservations.ts'
 import type { Engagement, EngagementKind, EngagementLine } from './rows.ts'
@@ -25,16 +25,12 @@ import { type ToOrderInput, withToOrder } from './special-lines.ts'
 export const ENGAGEMENT_KINDS = ['order', 'layaway', 'special_order'] as const satisfies readonly EngagementKind[]
 
 const SAVE_KEYS = [
+  ...ORDER_MEMBERS,
   'id',
   'kind',
   'customerId',
-  'pickupBy',
   'storeId',
-  'dueAt',
-  'mode',
-  'address',
   'lines',
-  'note',
   'policyId',
   'deposit',
   'changedFrom',

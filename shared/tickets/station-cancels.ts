@@ -4,12 +4,35 @@ import { allowKeys, assertBoolean, assertEach, assertString, linesWithout, MAX_L
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { closeSlip } from './hand-over.ts'
-import { nextSlip, slipsAround } from './next-slip.ts'
 import { notMadeAmong } from './not-made.ts'
+import type { KitchenOrder, SlipLine } from './rows.ts'
+import { slipNow } from './slip-now.ts'
+import { latestSlip, newSlip } from './slips.ts'
+import { slipPicture } from './station-picture.ts'
 import { takenOff } from './taken-off.ts'
-import { slipNamed } from './ticket-slips.ts'
+import { slipNamed, slipsAround } from './ticket-slips.ts'
 
 /** A station cancels dishes that its guests wait for, and somebody deals with it. */
+
+const KEPT = ['stationName', 'saleId', 'source', 'copies', 'printMode', 'allergy'] as const
+
+/**
+ * Dishes of a slip on one of their own. What the station holds of the table stays as it was, so that nothing counts twice.
+ */
+function nextSlip(state: State, command: Command, slip: KitchenOrder, lines: SlipLine[]): KitchenOrder {
+  const { ticketId, stationId, storeId, note, diningOption } = slip
+  const previous = ticketId ? latestSlip(state, ticketId, stationId) : slip
+  const { ticketName } = slipNow(state, { ...slip, lines })
+  const snapshot = previous ? slipPicture(previous) : lines
+  const content = { ticketId, ticketName, stationId, storeId, lines, snapshot, note, diningOption, previous }
+  const { kind, sendId } = slip
+  return {
+    ...newSlip(state, command, command.id, content),
+    ...(kind && { kind: kind === 'expo' ? kind : 'items' }),
+    ...(sendId && { sendId: command.id }),
+    ...Object.fromEntries(KEPT.flatMap((key) => (slip[key] ? [[key, slip[key]]] : []))),
+  }
+}
 
 export interface DishesCancelled {
   /** The slip on which they stand. */

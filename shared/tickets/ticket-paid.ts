@@ -129,31 +129,27 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
   }
   pay(isLine)
   pay(isPart)
-  // What somebody took off meanwhile is on no bill, and these guests have paid it: they pay no like dish of others.
-  const offOf = (name: string) => {
-    const taken = tickets.map(({ takenOff = {} }) => Object.entries(takenOff).filter(([id]) => mayBeOf(name, [id])))
-    return Math.max(0, ...taken.map((rows) => sum(rows, ([, quantity]) => quantity)))
-  }
-  const off = (copy ? due : []).flatMap(({ name, line }) => {
-    const quantity = Math.min(line.quantity, offOf(name))
-    line.quantity = roundQuantity(line.quantity - quantity)
-    return quantity > 0 ? { ...line, quantity } : []
-  })
-  const never = neverHeard(state, sale.changedFrom)
-  const withoutUnheard = () =>
+  /** What is on no bill, and why is known: nobody looks for that much of a dish. */
+  const explain = (known: (name: string) => Pick<BasketLine, 'id' | 'quantity'>) =>
     due.flatMap(({ name, line }) => {
-      const ordered = never(name)
-      const quantity = Math.min(line.quantity, ordered.quantity)
+      const found = known(name)
+      const quantity = Math.min(line.quantity, found.quantity)
       line.quantity = roundQuantity(line.quantity - quantity)
-      return quantity > 0 ? { ...line, id: ordered.id, quantity } : []
+      return quantity > 0 ? { ...line, ...found, quantity } : []
     })
+  const takenOff = (name: string) => {
+    const taken = tickets.map(({ takenOff = {} }) => Object.entries(takenOff).filter(([id]) => mayBeOf(name, [id])))
+    return { quantity: Math.max(0, ...taken.map((rows) => sum(rows, ([, quantity]) => quantity))) }
+  }
+  // What somebody took off meanwhile, these guests have paid: they pay no like dish of others.
+  const off = copy ? explain(takenOff) : []
   // Another till may have noted the same dish at their table. Guests who joined them, or pay apart, keep their own.
   const theirs = tickets.findIndex(({ id, cameFrom }) => id === sale.ticketId && !cameFrom)
   const atTheirs = payable.filter(({ line }) => left[theirs]?.some((row) => row === line))
   const giveBack = setAside(payable, sale.changedFrom)
   pay(isAlike, atTheirs)
   pay(isDish, atTheirs)
-  const unheard = withoutUnheard()
+  const unheard = explain(neverHeard(state, sale.changedFrom))
   giveBack()
   pay(isAlike)
   pay(isDish)

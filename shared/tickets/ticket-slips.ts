@@ -20,6 +20,16 @@ export const slipsBefore = ({ kitchenOrders }: Slips, ticketId: string): Kitchen
 export const concerning = (state: Slips, ticketId: string): KitchenOrder[] =>
   inOrder(state.kitchenOrders ?? [], [...slipsOf(state, ticketId), ...slipsBefore(state, ticketId)])
 
+/** The slips of its guests, also of those who took some of its dishes to another table. */
+export function slipsAround(state: Slips, slip: KitchenOrder): KitchenOrder[] {
+  if (!slip.ticketId) return rowsWith(state.kitchenOrders, 'saleId', slip.saleId ?? '')
+  const tickets = new Set([slip.ticketId])
+  // A set hands out what is added while it is read.
+  for (const id of tickets) for (const to of slipsOf(state, id).flatMap(wentTo)) tickets.add(to)
+  const slips = [...tickets].flatMap((id) => slipsOf(state, id))
+  return inOrder(state.kitchenOrders, slips)
+}
+
 /** The slip that a command is about. */
 export const slipNamed = ({ kitchenOrders }: Slips, id: unknown, path = 'data.id'): KitchenOrder =>
   rowById(kitchenOrders, assertId(id, path, { command: true })) ??

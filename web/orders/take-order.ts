@@ -5,8 +5,10 @@ import type { SentLine } from '../../shared/orders/changes-since.ts'
 import type { Engagement, EngagementKind } from '../../shared/orders/rows.ts'
 import { orderTotal } from '../../shared/orders/save.ts'
 import { orderSettings } from '../../shared/orders/settings.ts'
+import { ticketPaid } from '../../shared/sale/held-parts.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
+import { heldDishes } from '../../shared/tickets/station-picture.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../app/client.ts'
 import { sheetDone } from '../app/sheet-done.ts'
@@ -19,7 +21,6 @@ import { createOrderTerms } from './order-terms.ts'
 import { readWhen, whenChanges, whenFields } from './order-when.ts'
 import { numbered, shownWith } from './order-words.ts'
 import { orderedInFields, readOrderedIn } from './ordered-in.ts'
-import { orderOfTicket } from './ticket-order.ts'
 
 /** Turns the basket into an order for another day: when, for whom, and what is paid now. */
 
@@ -58,6 +59,18 @@ export function orderedLine({ items }: State, line: BasketLine): SentLine {
 /** What the basket holds, as an order keeps it. */
 export const basketLines = ({ page }: Pick<Client, 'page'>, catalog: State): SentLine[] =>
   page.basket.map((line) => orderedLine(catalog, line))
+
+/** A ticket that becomes an order is open no more: nobody pays it twice. What is paid or cooked already is no order. */
+function orderOfTicket({ state, page }: Pick<Client, 'state' | 'page'>) {
+  const { currentTicket: id, ticketLines } = page
+  if (!id) return {}
+  const ticket = findById(state.tickets, id)
+  if (!ticket) throw new Error(t('error.TICKET_CLOSED'))
+  if (ticketPaid(state, id) > 0) throw new Error(t('error.TICKET_HAS_PAYMENTS'))
+  if (heldDishes(state, id).length) throw new Error(t('orders.ticketSent'))
+  const { lines, firstIds } = ticket
+  return { ticketId: id, ticketCopy: { lines: ticketLines ?? lines, ...(firstIds && { firstIds }) } }
+}
 
 export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
   const { page, money } = client
