@@ -81,13 +81,17 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
   const made = findById(state.ticketPayments, data.id ?? command.id)
   const row = made ?? findById(state.ticketPayments, data.paymentId)
   const methodId = firstText(made?.methodId, data.methodId, row?.methodId)
-  const type = firstText(made?.type, findById(state.paymentMethods, methodId)?.type)
-  const amount = moneyOf(data) ? 0 : sign * (number(row?.amount ?? data.amount) + number(row?.tip ?? data.heldTip))
+  const method = findById(state.paymentMethods, methodId)
+  const type = firstText(made?.type, method?.type)
+  const asked = number(row?.amount ?? data.amount) + number(row?.tip ?? data.heldTip)
+  const beside = isBack ? number(type === 'cash' && row?.rounding) : surchargeFor(method, number(data.amount))
+  // With its fee, and in the coins that there were: that is what its guest handed over.
+  const amount = moneyOf(data) ? 0 : sign * (made ? moved(made) : asked + beside)
   const given = row?.kind === 'payment' ? row : null
   return {
     ticketId: firstText(data.ticketId, row?.ticketId),
     amount,
-    cash: type === 'cash' ? amount + sign * (row?.rounding ?? 0) : 0,
+    cash: type === 'cash' ? amount : 0,
     methodId,
     type,
     reference: firstText(given?.reference, data.reference),

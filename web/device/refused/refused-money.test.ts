@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { command, openShift, run, shop } from '../../../shared/testing/shop.ts'
+import { command, item, openShift, run, shop } from '../../../shared/testing/shop.ts'
 import { PREPAID_METHOD_ID } from '../../../shared/value/payments.ts'
 import { cashShare, saleFacts } from '../../../shared/wire/money-facts.ts'
 import type { RejectedRow } from '../envelope.ts'
@@ -74,6 +74,24 @@ test('a share that was given back while its table was paid elsewhere is missed i
   const refused = row('a', 'ticket.refundPayment', back)
   const facts = saleFacts(state, refused.command) ?? {}
   expect(pendingRefunds([{ ...refused, ...facts }], { shiftId: 'mine' })).toMatchObject({ count: 1, cash: -20_000 })
+})
+
+test('a refused share is told as its guest had handed it over: with its fee, and in coins that there were', () => {
+  const card = { id: 'card', name: 'Card', type: 'card', surchargePercent: 2, active: true } as const
+  const { stores, paymentMethods } = shop()
+  const state = shop({
+    items: [item('tea', 10_300)],
+    stores: stores.map((store) => ({ ...store, cashRounding: 1_000 })),
+    paymentMethods: [...paymentMethods, card],
+  })
+  const lines = [{ id: 'a', itemId: 'tea', quantity: 1 }]
+  const table = run(state, command('ticket.save', { id: 't1', name: 'T1', lines }))
+  const taken = (methodId: string) => {
+    const refused = row('p1', 'ticket.pay', { id: 'p1', ticketId: 't1', methodId, amount: 10_300 })
+    return moneyTaken({ ...refused, ...saleFacts(run(table, refused.command), refused.command) })
+  }
+  expect(taken('cash')).toMatchObject({ amount: 10_000, cash: 10_000 })
+  expect(taken('card')).toMatchObject({ amount: 10_506, cash: 0 })
 })
 
 test('refused money beside the sales is in the drawer too, or missing there', () => {
