@@ -1,5 +1,6 @@
 import type { CashMove } from '../../shared/cash/cash-move.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { MAX_REASON_TEXT } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client, OpensSheets, SubmitHandler } from '../app/client.ts'
 import { sendToServer } from '../app/send-to-server.ts'
 import { sheetDone } from '../app/sheet-done.ts'
@@ -124,7 +125,9 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       const values = formValues(form)
       const paid = moneyId ? amount : Number(values.amount)
       const photos = photosOf(values, paid, limit)
-      const data = { shiftId: shift.id, type: 'out' as const, amount: paid, reason, ...photos }
+      // With the name of a table and of a way to pay it may be longer than the books take.
+      const why = reason.slice(0, MAX_REASON_TEXT)
+      const data = { shiftId: shift.id, type: 'out' as const, amount: paid, reason: why, ...photos }
       await first?.(paid)
       await (moneyId ? giveBack({ id, ...data, moneyId }) : client.command('cash.move', data))
       sheetDone(client, t('shift.cashDone'))

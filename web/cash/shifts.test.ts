@@ -286,6 +286,16 @@ describe('petty cash', () => {
     expect(await send(values)).toEqual(wanted)
   })
 
+  test('money goes back to its guests, however long their table is called', async () => {
+    const { client, sheets, sent } = clientOf(state, 'ana')
+    const deps = { reasonChoices: () => '', readReason: () => ({ reason: '' }), pickPhoto() {}, openShift() {} }
+    const reason = `Returned to the customer · QRIS · ${'Arisan RT 05 '.repeat(9)}`
+    createCashMoves(client, deps).payOut({ amount: 5_000, reason, after() {} })
+    await sheets[0]?.submit?.(formOf({ amount: '5000' }))
+    const [type, data] = sent[0] ?? ['', {}]
+    expect(run(state, command(type, data as never)).cashMovements).toHaveLength(1)
+  })
+
   test('a cashier without a shift of their own is led to open one', () => {
     const { client, sheets } = clientOf(state, 'budi')
     const openShift = vi.fn()
