@@ -3,9 +3,11 @@ import { roundQuantity } from '../core/validate.ts'
 import type { OrderType } from '../schemas/order-types.ts'
 import { type PaymentMethod, REGULATED_SURCHARGE_TYPES } from '../schemas/payment-methods.ts'
 import { paymentProvider } from '../state/hooks.ts'
+import type { TicketPaying } from '../tickets/payments.ts'
 import { isStoredValue } from '../value/payments.ts'
 import { type CashRounding, cashRoundingFor } from './cash-rounding.ts'
 import { NO_TIP_TYPES } from './payment-tips.ts'
+import type { PaymentInput } from './rows.ts'
 import { surchargeRate } from './settlement.ts'
 
 /** What the till works out about a payment before the engine settles it, with the same arithmetic. */
@@ -71,17 +73,10 @@ interface Payable {
   rounding: CashRounding | null
 }
 
-export interface PaymentTotals {
-  rounding: number
-  /** What is collected for the total, once the cash share is rounded. */
-  target: number
-  remaining: number
-  change: number
-}
-
 /** @public */
-export function paymentTotals({ total, rows = [], rounding }: Payable): PaymentTotals {
+export function paymentTotals({ total, rows = [], rounding }: Payable) {
   const rounded = cashRoundingFor(total, rows, rounding)
+  // What is collected for the total, once the cash share is rounded.
   const target = total + rounded
   const paid = paidBy(rows)
   return { rounding: rounded, target, remaining: Math.max(0, target - paid), change: Math.max(0, paid - target) }
@@ -129,7 +124,7 @@ export function regulatedSurcharges(methods: readonly PaymentMethod[] = []): Pay
   return methods.filter((row) => REGULATED_SURCHARGE_TYPES.includes(row.type) && (row.surchargePercent ?? 0) > 0)
 }
 
-export function dueLine({ remaining, change }: Pick<PaymentTotals, 'remaining' | 'change'>) {
+export function dueLine({ remaining, change }: { remaining: number; change: number }) {
   const owed = remaining > 0
   return { key: owed ? 'checkout.remaining' : 'checkout.change', amount: owed ? remaining : change, owed } as const
 }
@@ -154,6 +149,10 @@ export function typeNeedsRef(type: TypeRules | null | undefined): boolean {
 const carriesMoney = (method: { type: string } | null | undefined): boolean =>
   Boolean(method) && !TIPLESS_TYPES.includes(method?.type ?? '')
 
+/** A provider gives money back on its own word alone, and the shop's QRIS code only takes it. */
+export const paysOut = (method: Pick<PaymentMethod, 'type' | 'provider'>): boolean =>
+  method.type !== 'qris' && method.type !== 'account' && paymentProvider(method) === 'manual'
+
 /** Money that somebody takes or gives by hand: no account, and no provider who has to confirm it. */
 export const isByHand = (method: Pick<PaymentMethod, 'type' | 'active' | 'provider'>): boolean =>
   method.active !== false && method.type !== 'account' && paymentProvider(method) === 'manual'
@@ -163,41 +162,23 @@ export const tipEligible = (method: Charged | null | undefined): boolean =>
   carriesMoney(method) && paymentProvider(method ?? {}) === 'manual'
 export const proofEligible = carriesMoney
 
-export interface ShareRow extends PaidShare {
-  methodId: string
-  reference?: string | undefined
-  verified?: boolean | undefined
-  /** The provider that confirmed it. */
-  attemptId?: string | undefined
-  /** What a cashier saw come. */
-  moneyId?: string | undefined
+/** A payment of the till's sheet that becomes a share of an open ticket. */
+export interface ShareRow
+  extends PaidShare,
+    Pick<PaymentInput, 'methodId' | 'reference' | 'verified' | 'attemptId' | 'moneyId'> {
   payer?: string | undefined
   /** What its guest owes; whatever is handed over above it comes back as change. */
   due?: number | undefined
-}
-
-export interface PartData {
-  ticketId: string
-  storeId: string
-  shiftId: string | null
-  methodId: string
-  amount: number
-  tendered?: number
-  reference?: string
-  verified?: true
-  attemptId?: string
-  moneyId?: string
-  payer?: string
 }
 
 /** One share of an open ticket for each row, as far as something is due; only cash is handed over above it. */
 export function partCommands(
   rows: readonly ShareRow[],
   due: number,
-  place: Pick<PartData, 'ticketId' | 'storeId' | 'shiftId'>,
-): PartData[] {
+  place: Pick<TicketPaying, 'ticketId' | 'storeId' | 'shiftId'>,
+): TicketPaying[] {
   let left = Math.max(0, Number(due) || 0)
-  const parts: PartData[] = []
+  const parts: TicketPaying[] = []
   for (const { methodId, type, amount, reference, verified, attemptId, moneyId, payer, due = amount } of rows) {
     const applied = Math.min(amount, due, left)
     if (!(applied > 0) || (type !== 'cash' && amount > applied)) continue

@@ -12,6 +12,7 @@ import { findDeposit, returnDeposits } from '../value/deposits.ts'
 import { findEngagement, isClosed } from '../value/orders.ts'
 import { PREPAID_METHOD_ID } from '../value/payments.ts'
 import { returnPrepaid } from '../value/prepaid-payments.ts'
+import { paysOut } from './payment-rules.ts'
 import type { EffectiveSale } from './receipt-rows.ts'
 import { isCredit, isQris } from './refund-payments.ts'
 import { type RefundPreview, refundMoney, refundPreview } from './refund-preview.ts'
@@ -26,20 +27,6 @@ import type { PaymentRow, RefundPaymentInput } from './rows.ts'
 export const AS_PAID = 'as-paid'
 /** The shop keeps the money, and the customer may spend it later. */
 export const STORE_CREDIT = 'value:credit'
-
-export interface WayBack {
-  preview: RefundPreview
-  /** Of the goods and the value; fees, coins and tips come on top. */
-  total: number
-  /** For the command; none where nothing is owed. */
-  payments: RefundPaymentInput[] | undefined
-  /** What each way really brings back. */
-  rows: PaymentRow[]
-}
-
-/** A provider gives money back on its own word alone, and the shop's QRIS code only takes it. */
-export const paysOut = (method: PaymentMethod): boolean =>
-  method.type !== 'qris' && method.type !== 'account' && paymentProvider(method) === 'manual'
 
 /** What the shop hands out where money can't go back the way it came. */
 function handedOut(state: State): PaymentMethod | undefined {
@@ -58,19 +45,8 @@ export const cannotReturn = (state: State, row: PaymentRow): boolean =>
 
 type Goods = ReadonlyArray<Pick<Returned, 'lineId' | 'quantity'>>
 
-interface PaidDebts {
-  /** Of each row, the debt of an account that was paid since. */
-  debts: number[]
-  byAccount: Map<string, number>
-}
-
-function paidDebts(
-  state: State,
-  sale: EffectiveSale,
-  rows: readonly PaymentRow[],
-  goods: Goods,
-  at: string,
-): PaidDebts {
+/** Of each row, the debt of an account that was paid since, and all of them by their accounts. */
+function paidDebts(state: State, sale: EffectiveSale, rows: readonly PaymentRow[], goods: Goods, at: string) {
   // Deposits and balances that fell short had left the rest on the customer's account.
   const booked = rows.map((row) => ({ ...row }))
   returnDeposits(state, sale, booked)
@@ -168,12 +144,22 @@ interface Asked {
 }
 
 /** Refused where the engine would refuse it. */
-export function wayBack(state: State, sale: EffectiveSale, { lines, by, at, voided = false }: Asked): WayBack {
+export function wayBack(state: State, sale: EffectiveSale, { lines, by, at, voided = false }: Asked) {
   const preview = refundPreview(state, { saleId: sale.id, lines, at })
   const payments = paymentsBy(state, sale, preview, by, at)
   const rows = refundMoney(state, sale, payments, preview, voided)
-  return { preview, total: preview.total + (preview.valueTotal ?? 0), payments, rows }
+  return {
+    preview,
+    /** Of the goods and the value; fees, coins and tips come on top. */
+    total: preview.total + (preview.valueTotal ?? 0),
+    /** For the command; none where nothing is owed. */
+    payments,
+    /** What each way really brings back. */
+    rows,
+  }
 }
+
+export type WayBack = ReturnType<typeof wayBack>
 
 /** What of the money that goes back accounts had paid, however it is handed out. */
 export function paidByAccounts(state: State, sale: EffectiveSale, { preview, total }: WayBack, at: string) {

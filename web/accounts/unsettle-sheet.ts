@@ -1,7 +1,7 @@
 import { receivableBalance, type Settlement, settledAccount, settlementById } from '../../shared/accounts/ledger.ts'
 import { leftOfRow, leftOfSettlement, openSettlements } from '../../shared/accounts/taken-back.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { paysOut } from '../../shared/sale/way-back.ts'
+import { paysOut } from '../../shared/sale/payment-rules.ts'
 import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { otherShop } from '../app/other-shop.ts'

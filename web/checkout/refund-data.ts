@@ -1,11 +1,11 @@
 import { findById } from '../../shared/core/validate.ts'
 import { storeCashRounding } from '../../shared/sale/cash-rounding.ts'
-import { rowDueAmount } from '../../shared/sale/payment-rules.ts'
+import { paysOut, rowDueAmount } from '../../shared/sale/payment-rules.ts'
 import type { EffectiveSale } from '../../shared/sale/receipt-rows.ts'
 import { isCredit } from '../../shared/sale/refund-payments.ts'
 import { refundStatus } from '../../shared/sale/refund-status.ts'
 import type { SaleLine } from '../../shared/sale/rows.ts'
-import { AS_PAID, cannotReturn, openWays, paysOut, STORE_CREDIT } from '../../shared/sale/way-back.ts'
+import { AS_PAID, cannotReturn, openWays, STORE_CREDIT } from '../../shared/sale/way-back.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
@@ -14,13 +14,6 @@ import { methodName } from '../ui/method-name.ts'
 
 /** What the refund and void sheets offer for a sale, and read out of their fields. */
 
-export interface RefundMethods {
-  /** Some of it can't go back the way it came. */
-  qris: boolean
-  selected: string
-  options: { id: string; name: string }[]
-}
-
 /** The ways in which the money of a sale may go back, the likeliest one chosen. The sheets offer those that `isOpen`. */
 export function refundMethods(
   state: State,
@@ -28,9 +21,10 @@ export function refundMethods(
   t: Client['t'],
   at: string,
   isOpen: (by: string) => boolean = () => true,
-): RefundMethods {
+) {
   const { prepaid } = state.settings
   const used = new Set(sale.payments.map((row) => row.methodId))
+  // Some of it can't go back the way it came.
   const qris = sale.payments.some((row) => cannotReturn(state, row))
   const { rows, accounts } = openWays(state, sale, at)
   const offered = state.paymentMethods.filter(
@@ -55,6 +49,8 @@ export function refundMethods(
   const selected = options.some(({ id }) => id === likeliest) ? likeliest : (options[0]?.id ?? '')
   return { qris, selected, options }
 }
+
+export type RefundMethods = ReturnType<typeof refundMethods>
 
 /** A service has nothing to put back; what the catalogue no longer knows counts as goods. */
 export function touchesStock(state: State, line: SaleLine): boolean {

@@ -3,13 +3,18 @@ import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
 import { createTicketShares } from './ticket-shares.ts'
 
-test('a share goes back in cash once its method was deleted', async () => {
+const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true } as const
+const gone = command('entity.delete', { id: 'transfer' }, { entity: 'paymentMethods' })
+
+test.each([
+  ['its method was deleted', { methodId: 'transfer' }, [gone]],
+  ['a provider took it, which nobody asks to return it', { methodId: 'terminal', attemptId: 'attempt-1' }, []],
+])('a share goes back in cash where %s', async (_, paid, since) => {
   const lines = [{ itemId: 'coffee', quantity: 1 }]
-  const share = command('ticket.pay', { ticketId: 't1', methodId: 'transfer', amount: 10_000 })
-  const open = run(shop(), command('ticket.save', { id: 't1', lines }), share)
-  const gone = command('entity.delete', { id: 'transfer' }, { entity: 'paymentMethods' })
+  const share = command('ticket.pay', { ticketId: 't1', ...paid, amount: 10_000 })
+  const start = shop({ paymentMethods: [...shop().paymentMethods, TERMINAL] })
   const client = {
-    state: run(open, gone),
+    state: run(start, command('ticket.save', { id: 't1', lines }), share, ...since),
     money: String,
     currentShift: () => undefined,
     uid: () => 'back',

@@ -1,11 +1,12 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isOnWord } from '../../shared/payments/came.ts'
-import { partCommands, type ShareRow } from '../../shared/sale/payment-rules.ts'
+import { partCommands, paysOut, type ShareRow } from '../../shared/sale/payment-rules.ts'
 import { partBack } from '../../shared/sale/shares-back.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import { heldOf, namesOfLines } from '../../shared/tickets/ticket-shares.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, OpensSheets } from '../app/client.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { switchRow } from '../ui/fields.ts'
@@ -21,17 +22,7 @@ import { payFigures } from './rehearsal.ts'
 
 export type SharesClient = Pick<
   Client,
-  | 'state'
-  | 'page'
-  | 'role'
-  | 'showModal'
-  | 'command'
-  | 'closeModal'
-  | 'render'
-  | 'toast'
-  | 'money'
-  | 'currentShift'
-  | 'uid'
+  'state' | 'page' | 'role' | 'command' | 'money' | 'currentShift' | 'uid' | OpensSheets
 >
 
 export interface SharesDeps {
@@ -128,12 +119,12 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
   const neverCame = ({ amount, name: method }: TicketPart): string =>
     t('ticketPay.neverCameBody', { amount: client.money(amount), method })
 
-  async function unsee(
-    { id: paymentId, storeId }: TicketPart,
-    reason: string,
-    then = client.closeModal,
-  ): Promise<void> {
-    await client.command('ticket.unseePayment', { paymentId, reason, storeId, shiftId: moneyShift(client) })
+  const undoing = ({ id: paymentId, storeId }: TicketPart, reason: string) => {
+    return { paymentId, reason, storeId, shiftId: moneyShift(client) }
+  }
+
+  async function unsee(share: TicketPart, reason: string, then = client.closeModal): Promise<void> {
+    await client.command('ticket.unseePayment', undoing(share, reason))
     then()
     client.render()
   }
@@ -144,9 +135,8 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     const methods = client.state.paymentMethods
     const own = findById(methods, share.methodId)
     const cash = methods.find(({ type, active }) => type === 'cash' && active !== false)
-    // Nothing goes back by QRIS, nor by a method that the shop has deleted since.
-    const returns = own !== undefined && !['qris', 'account'].includes(own.type)
-    const method = returns ? own : (cash ?? { id: share.methodId, name: share.name, type: share.type })
+    // Nothing goes back by QRIS or a provider's terminal, nor by a method that the shop has deleted since.
+    const method = own && paysOut(own) ? own : (cash ?? { id: share.methodId, name: share.name, type: share.type })
     const back = [partBack(share, method)]
     const title = t('ticketPay.refund')
     // Ticked by mistake, it leaves no drawer.
@@ -156,19 +146,9 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
     const amount = client.money(handedOver(back))
     askReason('void', { title, notice: backRows, submit: title, amount }, async ({ reason }, { unseen } = {}) => {
       if (unseen) return unsee(share, reason)
-      const { storeId } = share
-      const data = {
-        id: client.uid(),
-        paymentId: id,
-        methodId: method.id,
-        reason,
-        storeId,
-        shiftId: moneyShift(client),
-      }
+      const data = { id: client.uid(), methodId: method.id, ...undoing(share, reason) }
       await client.command('ticket.refundPayment', data)
-      client.closeModal()
-      client.render()
-      client.toast(`${t('ticketPay.refunded')} · ${waysText(client, back)}`)
+      sheetDone(client, `${t('ticketPay.refunded')} · ${waysText(client, back)}`)
     })
   }
 
