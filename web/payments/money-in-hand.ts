@@ -78,15 +78,16 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   const backOf = (id: string, known = store().all()) =>
     known.find((entry) => entry.body.refundOf === id && !isOver(entry))?.attempt
 
-  /** All that has no sale yet, the latest last. */
-  function open(): InHand[] {
+  /** All that has no sale yet, the latest last, with what is `left` of each and of its tip. */
+  function open(): Array<InHand & { left: number }> {
     if (!client.envelope) return []
     const known = store().all()
     return known.flatMap((entry) => {
       const { attempt, sheet } = entry
       if (!sheet || isOver(entry) || isAllocated(attempt)) return []
       const read = { ...entry, sheet: readSheet(sheet) }
-      return left(read) > 0 && backOf(attempt.id, known)?.state !== 'succeeded' ? read : []
+      const open = { ...read, left: left(read) }
+      return open.left > 0 && backOf(attempt.id, known)?.state !== 'succeeded' ? open : []
     })
   }
 
@@ -148,7 +149,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
       if (!entry || !hasCome(entry)) return row
       const { id } = entry.attempt
       // Some of it may have gone back, since the bill became smaller.
-      const amount = left(entry) - (entry.sheet.onTop ?? 0)
+      const amount = entry.left - (entry.sheet.onTop ?? 0)
       if (row.came) return row.amount > amount ? { ...row, amount } : row
       const reference = row.reference || ('providerRef' in entry.attempt && entry.attempt.providerRef) || ''
       return { ...row, amount, reference, came: { id, amount, ...(isSeen(entry) && { seen: true }) } }
