@@ -10,7 +10,7 @@ import {
   isGiven,
   type PlainObject,
 } from '../core/validate.ts'
-import { type Command, traceOf } from '../state/command.ts'
+import { type Command, type Trace, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { parseReason } from '../state/reasons.ts'
 import type { CashMovement } from './rows.ts'
@@ -44,19 +44,8 @@ function cashOut(state: State, data: PlainObject, movement: CashMovement): Parti
   }
 }
 
-export interface CashMove {
-  id?: string
-  shiftId: string
-  type: CashMovement['type']
-  amount: number
-  note?: string | null
-  reasonId?: string | null
-  reason?: string | null
-  supplierId?: string | null
-  supplierName?: string | null
-  photos?: string[] | null
-  moneyId?: string
-}
+export type CashMove = Pick<CashMovement, 'shiftId' | 'type' | 'amount'> &
+  Partial<Omit<CashMovement, 'storeId' | keyof Trace>>
 
 /** Puts cash into the drawer of an open shift, or takes it out. */
 export function cashMove(state: State, command: Command<CashMove>): CashMovement {

@@ -1,9 +1,9 @@
 import { fail } from '../core/errors.ts'
-import { rowById } from '../core/row-index.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertString, findById, isGiven, type PlainObject } from '../core/validate.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import { openShiftOf } from '../sale/shift.ts'
-import { type Command, traceOf } from '../state/command.ts'
+import { type Command, type Trace, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { openStore } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
@@ -66,16 +66,8 @@ function reasonOf(state: State, storeId: string, value: unknown): string {
   return reason
 }
 
-export interface DrawerOpened {
-  id?: string
-  origin: DrawerOrigin
-  /** The receipt or the movement that opened it; an opening without sale names its shop instead. */
-  refId?: string | null
-  storeId?: string | null
-  shiftId?: string | null
-  reason?: string | null
-  note?: string | null
-}
+/** It names the receipt or the movement that opened it; an opening without sale names its shop instead. */
+export type DrawerOpened = Pick<DrawerOpening, 'origin'> & Partial<Omit<DrawerOpening, keyof Trace>>
 
 /** The sale that opened the drawer was refused: nobody can do anything about the opening alone, which follows it. */
 export const lacksSource = ({ type }: Pick<Command, 'type'>, code: unknown): boolean =>
@@ -105,21 +97,14 @@ export function drawerCommand(state: State, command: Command<DrawerOpened>): Dra
   return opening
 }
 
-export interface DrawerSummary {
-  count: number
-  byOrigin: Record<DrawerOrigin, number>
-  noSale: Array<Pick<DrawerOpening, 'id' | 'actor' | 'deviceId' | 'at'> & { reason: string }>
-}
-
 /** The openings of one shift, those without a sale one by one. */
-export function drawerSummary(state: State, shiftId: string): DrawerSummary {
-  const openings = state.drawerOpenings?.filter((opening) => opening.shiftId === shiftId) ?? []
+export function drawerSummary(state: State, shiftId: string) {
+  const openings = rowsWith(state.drawerOpenings, 'shiftId', shiftId)
   const of = (origin: DrawerOrigin) => openings.filter((opening) => opening.origin === origin)
+  const counts = DRAWER_ORIGINS.map((origin) => [origin, of(origin).length])
   return {
     count: openings.length,
-    byOrigin: Object.fromEntries(
-      DRAWER_ORIGINS.map((origin) => [origin, of(origin).length]),
-    ) as DrawerSummary['byOrigin'],
+    byOrigin: Object.fromEntries(counts) as Record<DrawerOrigin, number>,
     noSale: of('no_sale').map(({ id, actor, deviceId, at, reason = '' }) => ({ id, actor, deviceId, at, reason })),
   }
 }

@@ -55,9 +55,8 @@ export function holdsShift({ history }: State, shift: Shift): boolean {
 export function shiftExpected(state: State, shift: Shift): number {
   const sales = receipts(state, shift, (row) => row.type === 'cash', cashIn)
   const parts = ticketMoney(state, shift, (part) => part.type === 'cash', cashIn)
-  const movements = sum(state.cashMovements, (movement) =>
-    movement.shiftId === shift.id ? signed(movement.type === 'out', movement.amount) : 0,
-  )
+  const moves = rowsWith(state.cashMovements, 'shiftId', shift.id)
+  const movements = sum(moves, ({ type, amount }) => signed(type === 'out', amount))
   const expected =
     shift.startingCash + sales + parts + movements + pieceCash(state, shift.id) + tipCash(state, shift.id)
   return runHooks('shift.expected', state, expected, { storeId: shift.storeId, shift })

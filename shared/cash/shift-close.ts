@@ -1,15 +1,7 @@
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
-import { editRow } from '../core/row-index.ts'
-import {
-  allowKeys,
-  assertEach,
-  assertMoney,
-  assertQuantity,
-  assertString,
-  assertUnique,
-  findById,
-} from '../core/validate.ts'
+import { editRow, rowById } from '../core/row-index.ts'
+import { allowKeys, assertEach, assertMoney, assertQuantity, assertString, assertUnique } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
@@ -78,7 +70,7 @@ export function assertSmallDifferences(
   cashDifference: number,
   slips: readonly MethodCount[],
 ): void {
-  const threshold = findById(state.stores, shift.storeId)?.maxCashDifference ?? 0
+  const threshold = rowById(state.stores, shift.storeId)?.maxCashDifference ?? 0
   const differences = [cashDifference, ...slips.map((slip) => slip.difference)]
   const large = !holdsShift(state, shift) || differences.some((gap) => Math.abs(gap) > threshold)
   if (threshold > 0 && large) {
@@ -86,14 +78,11 @@ export function assertSmallDifferences(
   }
 }
 
-export interface ShiftClosing {
-  id: string
-  /** Without it, what the counted notes and coins make. */
-  actualCash?: number | null
-  denominations?: DenominationCount[] | null
-  counts?: Array<Pick<MethodCount, 'methodId' | 'actual'>> | null
-  differenceReason?: string | null
-  note?: string | null
+/** Without its cash, that is what the counted notes and coins make. */
+export interface ShiftClosing
+  extends Pick<Shift, 'id'>,
+    Partial<Pick<Shift, 'actualCash' | 'denominations' | 'differenceReason' | 'note'>> {
+  counts?: Array<Pick<MethodCount, 'methodId' | 'actual'>>
 }
 
 export function closeShift(state: State, command: Command<ShiftClosing>): Shift {

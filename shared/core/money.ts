@@ -70,12 +70,45 @@ export function allocateWithin(total: number, weights: readonly number[]): numbe
   return shares
 }
 
+/** Splits a total over rows by weight and hands each its share; the shares add up to the total. */
+export function spread<T>(
+  total: number,
+  rows: readonly T[],
+  weigh: (row: T) => number,
+  give: (row: T, share: number) => void,
+): void {
+  const shares = allocate(total, rows.map(weigh))
+  for (const [index, row] of rows.entries()) give(row, shares[index] ?? 0)
+}
+
+/** The same by what each row comes to; those that get nothing stay as they are. */
+export function spreadByAmount<T extends { amount: number }>(
+  total: number,
+  rows: readonly T[],
+  give: (row: T, share: number) => void,
+): void {
+  const weigh = (row: T) => row.amount
+  spread(total, rows, weigh, (row, share) => {
+    if (share) give(row, share)
+  })
+}
+
 export function sum(values: readonly number[]): number
 export function sum<T>(values: readonly T[], pick: (value: T) => number | null | undefined): number
 export function sum<T>(values: readonly T[], pick: (value: T) => number | null | undefined = (value) => Number(value)) {
   let total = 0
   for (const value of values) total += pick(value) || 0
   return total
+}
+
+/** What rows add up to by a key that they name, in the order in which the keys are first met. */
+export function sumsBy<Row, Key>(
+  rows: readonly Row[],
+  pick: (row: Row) => readonly [key: Key, value: number],
+): Map<Key, number> {
+  const sums = new Map<Key, number>()
+  for (const [key, value] of rows.map(pick)) sums.set(key, (sums.get(key) ?? 0) + value)
+  return sums
 }
 
 export function roundCash(amount: number, step = 0, mode: string = 'nearest'): number {

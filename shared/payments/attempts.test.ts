@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { refusal } from '../testing/shop.ts'
 import {
-  ATTEMPT_STATES,
   assertStartBody,
   confirmationTotals,
   correlate,
@@ -12,7 +11,7 @@ import {
   redact,
   settlementCheck,
 } from './attempts.ts'
-import type { AttemptState, PaymentAttempt } from './rows.ts'
+import { ATTEMPT_STATES, type AttemptState, type PaymentAttempt } from './rows.ts'
 
 const told = (source: string, state: AttemptState, status: Evidence['status']) => {
   const next = nextState(state, { source, status })

@@ -18,18 +18,6 @@ export const OPEN_STATES = [
   'cancel_requested',
   'outcome_unknown',
 ] as const
-/** @public */
-export const ATTEMPT_STATES: readonly AttemptState[] = [
-  'created',
-  'awaiting_customer',
-  'processing',
-  'succeeded',
-  'failed',
-  'cancel_requested',
-  'cancelled',
-  'expired',
-  'outcome_unknown',
-]
 export const PROVIDER_STATUSES = [
   'awaiting_customer',
   'processing',
@@ -210,18 +198,11 @@ export function settlementCheck(
   return [...(gross === amount ? [] : ['gross']), ...(net === gross - fee ? [] : ['net'])]
 }
 
-export interface AttemptActions {
-  consult: boolean
-  cancel: boolean
-  /** Always a new attempt, and only once this one took no money for certain. */
-  retry: boolean
-  use: boolean
-}
-
-export function nextActions({ state, exception, allocatedTo }: Partial<PaymentAttempt>): AttemptActions {
+export function nextActions({ state, exception, allocatedTo }: Partial<PaymentAttempt>) {
   return {
     consult: !isTerminal(state) || Boolean(exception),
     cancel: state === 'created' || state === 'awaiting_customer' || state === 'processing',
+    /** Always a new attempt, and only once this one took no money for certain. */
     retry: isTerminal(state) && state !== 'succeeded',
     use: state === 'succeeded' && !allocatedTo,
   }

@@ -1,5 +1,5 @@
 import { sum } from '../core/money.ts'
-import { firstNaming, rowById } from '../core/row-index.ts'
+import { firstNaming, rowById, rowsWith } from '../core/row-index.ts'
 import type { ReceiptRow } from '../sale/receipt-rows.ts'
 import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
@@ -50,6 +50,6 @@ export function paidWith({ sales, ticketPayments }: Books, { id, methodId, saleI
 
 /** What of it lies in no receipt and no share, and didn't go back out of a drawer either. */
 export function leftOf(state: Books, came: Came): number {
-  const back = state.cashMovements.filter(({ moneyId }) => moneyId === came.id)
+  const back = rowsWith(state.cashMovements, 'moneyId', came.id)
   return came.amount - (paidWith(state, came)?.amount ?? 0) - sum(back, ({ amount }) => amount)
 }

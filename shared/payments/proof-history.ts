@@ -2,15 +2,7 @@ import { type Settlement, settlementById } from '../accounts/ledger.ts'
 import { fail } from '../core/errors.ts'
 import { cashPhotos } from '../core/photos.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
-import {
-  allowKeys,
-  assertEnum,
-  assertId,
-  assertInteger,
-  assertString,
-  findById,
-  type PlainObject,
-} from '../core/validate.ts'
+import { allowKeys, assertEnum, assertId, assertInteger, assertString, type PlainObject } from '../core/validate.ts'
 import type { SaleRow } from '../sale/receipt-rows.ts'
 import { refundedSoFar } from '../sale/refund-status.ts'
 import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
@@ -115,7 +107,7 @@ export function missingProofPhotos(
   payments: readonly Pick<PaymentInput, 'methodId' | 'proof'>[],
 ): number[] {
   return payments.flatMap(({ methodId, proof }, index) =>
-    proofRequiredOf(findById(paymentMethods, methodId)) && !proof?.photos?.length ? index : [],
+    proofRequiredOf(rowById(paymentMethods, methodId)) && !proof?.photos?.length ? index : [],
   )
 }
 
@@ -168,17 +160,8 @@ function isSame(known: PaymentProofRow, row: PaymentProofRow): boolean {
   return what(known) === what(row) && known.photos.every((photo, at) => photo === row.photos[at] || MEDIA.test(photo))
 }
 
-export interface ProofChange {
-  id?: string
-  saleId: string
-  /** Which of the receipt's payments. */
-  payment: number
-  action: (typeof PROOF_ACTIONS)[number]
-  photos?: string[] | null
-  photoRef?: string | null
-  label?: string | null
-  tags?: string[] | null
-}
+export type ProofChange = Pick<PaymentProofRow, 'saleId' | 'payment' | 'action'> &
+  Partial<Omit<PaymentProofRow, 'storeId' | 'at' | 'by'>>
 
 /** `sale.paymentProof`: a photo added or taken away, or other words for it. */
 export function paymentProofCommand(state: State, command: Command<ProofChange>): PaymentProofRow {

@@ -1,5 +1,6 @@
 import { type Settlement, settlementPieces, settlementRefunds } from '../accounts/ledger.ts'
-import { sum } from '../core/money.ts'
+import { groupBy } from '../core/groups.ts'
+import { sum, sumsBy } from '../core/money.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import type { ReceiptRow, SaleRow } from '../sale/receipt-rows.ts'
 import type { State } from '../state/model.ts'
@@ -10,7 +11,7 @@ import { saleCustomerOf } from './sale-customer.ts'
 
 export type ReviewStatus = 'ok' | 'refunded' | 'voided'
 
-export interface ReviewRow {
+export interface ReviewRow extends Pick<EffectiveProof, 'label' | 'tags' | 'required' | 'missing'> {
   key: string
   saleId: string
   number: string
@@ -24,10 +25,6 @@ export interface ReviewRow {
   /** Its share of the receipt, without what was handed over beyond it. Of a payment that was taken back in part, the rest. */
   amount: number
   photos: number
-  label: string | null
-  tags: string[]
-  required: boolean
-  missing: boolean
   status: ReviewStatus
   /** Who paid off what they owed: that has no number of its own. */
   payer?: string
@@ -122,10 +119,7 @@ export function paymentReviewRows(state: ReviewState, { storeId }: { storeId?: s
       refunded.set(row.originalSaleId, row.void ? 'voided' : 'refunded')
     }
   }
-  const takenBack = new Map<string, number>()
-  for (const { settlementId, amount } of settlementRefunds(state)) {
-    takenBack.set(settlementId, (takenBack.get(settlementId) ?? 0) + amount)
-  }
+  const takenBack = sumsBy(settlementRefunds(state), ({ settlementId, amount }) => [settlementId, amount])
   const touched = new Set([...(state.paymentProofs ?? []), ...(state.saleCustomers ?? [])].map(({ saleId }) => saleId))
   const rowsOf = (row: Receipt) => {
     const status = refunded.get(row.id) ?? 'ok'
@@ -174,25 +168,16 @@ export function filterPaymentRows(rows: readonly ReviewRow[], filter: ReviewFilt
   })
 }
 
-export interface MethodTotal {
-  methodId: string
-  name: string
-  count: number
-  total: number
+/** What a voided sale or a payment that was taken back had brought is no money of the shop. */
+export function paymentTotalsByMethod(rows: readonly ReviewRow[]) {
+  const kept = rows.filter(({ status }) => status !== 'voided')
+  const totals = [...groupBy(kept, ({ methodId }) => methodId)].map(([methodId, own]) => {
+    return { methodId, name: own[0].name, count: own.length, total: sum(own, ({ amount }) => amount) }
+  })
+  return totals.sort((one, other) => other.total - one.total || (one.name < other.name ? -1 : 1))
 }
 
-/** What a voided sale or a payment that was taken back had brought is no money of the shop. */
-export function paymentTotalsByMethod(rows: readonly ReviewRow[]): MethodTotal[] {
-  const totals = new Map<string, MethodTotal>()
-  for (const { methodId, name, amount, status } of rows) {
-    if (status === 'voided') continue
-    const known = totals.get(methodId) ?? { methodId, name, count: 0, total: 0 }
-    known.count += 1
-    known.total += amount
-    totals.set(methodId, known)
-  }
-  return [...totals.values()].sort((one, other) => other.total - one.total || (one.name < other.name ? -1 : 1))
-}
+export type MethodTotal = ReturnType<typeof paymentTotalsByMethod>[number]
 
 export function customerPaymentReview(state: ReviewState, customerId: string) {
   const rows = paymentReviewRows(state).filter((row) => row.customerId === customerId)

@@ -34,16 +34,18 @@ export interface SaleCustomerRow {
   by: string
 }
 
-export type AttemptState =
-  | 'created'
-  | 'awaiting_customer'
-  | 'processing'
-  | 'succeeded'
-  | 'failed'
-  | 'cancel_requested'
-  | 'cancelled'
-  | 'expired'
-  | 'outcome_unknown'
+export const ATTEMPT_STATES = [
+  'created',
+  'awaiting_customer',
+  'processing',
+  'succeeded',
+  'failed',
+  'cancel_requested',
+  'cancelled',
+  'expired',
+  'outcome_unknown',
+] as const
+export type AttemptState = (typeof ATTEMPT_STATES)[number]
 
 /** One request to a provider to take or return money, as the shop server tells of it. */
 export interface PaymentAttempt {

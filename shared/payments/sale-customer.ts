@@ -71,22 +71,13 @@ function newCustomer(state: State, value: unknown): Customer | null {
   return customer
 }
 
-/** Nobody gives back more points than they hold. */
-function takeBack(state: State, known: Customer, points: number, total: number): number {
+/** One sale more, or less, of a customer. Value sold, tips and surcharges never count. */
+export function countSale(state: State, known: Customer, by: 1 | -1, points: number, total: number): Customer {
   const customer = editRow(state.customers, known)
-  const removed = Math.min(customer.points ?? 0, points)
-  customer.points = (customer.points ?? 0) - removed
-  customer.visits = Math.max(0, (customer.visits ?? 0) - 1)
-  customer.totalSpent = Math.max(0, (customer.totalSpent ?? 0) - total)
-  return removed
-}
-
-function reward(state: State, known: Customer, points: number, { total, at }: SaleRow): void {
-  const customer = editRow(state.customers, known)
-  customer.points = (customer.points ?? 0) + points
-  customer.visits = (customer.visits ?? 0) + 1
-  customer.totalSpent = (customer.totalSpent ?? 0) + total
-  if (!customer.lastVisitAt || customer.lastVisitAt < at) customer.lastVisitAt = at
+  customer.points = (customer.points ?? 0) + by * points
+  customer.visits = Math.max(0, (customer.visits ?? 0) + by)
+  customer.totalSpent = Math.max(0, (customer.totalSpent ?? 0) + by * total)
+  return customer
 }
 
 export interface SaleCustomerChange {
@@ -115,8 +106,13 @@ export function saleCustomerCommand(state: State, command: Command<SaleCustomerC
   const earned = to ? (current.customerId ? current.points : earnedNow) : 0
 
   const previous = findById(state.customers, current.customerId)
-  const removed = previous ? takeBack(state, previous, current.points, sale.total) : 0
-  if (to) reward(state, to, earned, sale)
+  // Nobody gives back more points than they hold.
+  const removed = Math.min(previous?.points ?? 0, current.points)
+  if (previous) countSale(state, previous, -1, removed, sale.total)
+  if (to) {
+    const customer = countSale(state, to, 1, earned, sale.total)
+    if (!customer.lastVisitAt || customer.lastVisitAt < sale.at) customer.lastVisitAt = sale.at
+  }
   const row: SaleCustomerRow = {
     id,
     saleId: sale.id,

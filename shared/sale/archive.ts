@@ -216,27 +216,8 @@ function known<T extends { id: string }>(rows: readonly T[], value: unknown, key
   return findById(rows, id) ?? fail('UNKNOWN_REFERENCE', `data.${key} references unknown ${what} "${id}"`)
 }
 
-export interface ArchivedReceipt {
-  id: string
-  type?: ReceiptRow['type'] | null
-  originalSaleId?: string | null
-  storeId?: string | null
-  customerId?: string | null
-  staffId?: string | null
-  staffName?: string | null
-  at: string
-  lines: Array<Partial<Record<(typeof LINE_KEYS)[number], unknown>>>
-  payments: Array<Pick<PaymentRow, 'methodId' | 'amount' | 'surcharge'>>
-  note?: string | null
-  diningOption?: string | null
-  reason?: string | null
-  loyaltyEarned?: number | null
-  redeemedPoints?: number | null
-  source: { system: string; ref: string; device?: string | null }
-}
-
-/** `sale.archive`: one receipt of the system that the shop used before. */
-export function archiveCommand(state: State, command: Command<ArchivedReceipt>): ReceiptRow {
+/** `sale.archive`: one receipt of the system that the shop used before. No screen sends it. */
+export function archiveCommand(state: State, command: Command): ReceiptRow {
   const data = allowKeys(command.data, RECEIPT_KEYS, 'data')
   const id = assertSaleIdFree(state, assertId(data.id, 'data.id'), 'data.id')
   const type = isGiven(data.type) ? assertEnum(data.type, ['SALE', 'REFUND'], 'data.type') : 'SALE'

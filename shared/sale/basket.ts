@@ -5,7 +5,7 @@ import { itemQuantities } from '../catalogue/price-lists.ts'
 import { runningPromotions } from '../catalogue/promotions.ts'
 import { itemAvailability } from '../catalogue/recipes.ts'
 import { fail } from '../core/errors.ts'
-import { allocateWithin, sum, wholePercentOf } from '../core/money.ts'
+import { allocateWithin, sum, sumsBy, wholePercentOf } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import {
   allowKeys,
@@ -126,8 +126,7 @@ const dishOf = ({ itemId, variantId, choices }: BasketLine) => JSON.stringify([i
 
 /** Tells of each line whether its dishes were ordered already, whatever its id: a merge gives it another. */
 function heldDishes(ordered: readonly BasketLine[]): (line: BasketLine) => boolean {
-  const held = new Map<string, number>()
-  for (const line of ordered) held.set(dishOf(line), (held.get(dishOf(line)) ?? 0) + line.quantity)
+  const held = sumsBy(ordered, (line) => [dishOf(line), line.quantity])
   return (line) => {
     const left = Number.isFinite(line.quantity) ? (held.get(dishOf(line)) ?? 0) - line.quantity : -1
     if (roundQuantity(left) < 0) return false

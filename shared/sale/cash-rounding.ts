@@ -1,4 +1,4 @@
-import { allocate, roundCash, sum } from '../core/money.ts'
+import { roundCash, spreadByAmount, sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { PaymentRow } from './rows.ts'
@@ -33,14 +33,8 @@ export function cashRoundingFor(
 /** Takes the rounding of a paid receipt out of its cash rows, so that the rows add up to what was due. */
 export function spreadRounding(rows: readonly PaymentRow[], rounding: number): void {
   const cash = rows.filter((row) => row.type === 'cash')
-  const parts = allocate(
-    rounding,
-    cash.map((row) => row.amount),
-  )
-  for (const [index, row] of cash.entries()) {
-    const part = parts[index]
-    if (!part) continue
+  spreadByAmount(rounding, cash, (row, part) => {
     row.amount -= part
     row.rounding = part
-  }
+  })
 }

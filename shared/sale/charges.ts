@@ -9,7 +9,7 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import type { SaleLine, TaxDetail } from './rows.ts'
+import type { OrderCharges, SaleLine, TaxDetail } from './rows.ts'
 
 /** The usual rate of the regional restaurant tax. */
 export const PB1_DEFAULT_RATE = 10
@@ -55,27 +55,15 @@ export function includedChargeLine(
   return orderTaxes.length > 0 || (storeServiceRate(store) > 0 && !serviceExempt(state, line))
 }
 
-/** The charges of a stored receipt, as documents and reports break them down. */
-export interface ChargesBreakdown {
-  serviceCharge: number
-  serviceChargeRate: number
-  serviceChargeName: string
-  pb1: Array<Pick<TaxDetail, 'taxId' | 'name' | 'rate' | 'amount'>>
-  pb1Total: number
-  otherTax: number
-  restaurant: boolean
-}
-
-export interface ChargedReceipt {
+export interface ChargedReceipt
+  extends Partial<Pick<OrderCharges, 'serviceCharge' | 'serviceChargeRate' | 'serviceChargeName'>> {
   lines?: ReadonlyArray<{ taxDetails?: readonly TaxDetail[] }>
   tax?: number
-  serviceCharge?: number
-  serviceChargeRate?: number
-  serviceChargeName?: string
 }
 
-export function saleCharges(sale: ChargedReceipt): ChargesBreakdown {
-  const rows = new Map<string, ChargesBreakdown['pb1'][number]>()
+/** The charges of a stored receipt, as documents and reports break them down. */
+export function saleCharges(sale: ChargedReceipt) {
+  const rows = new Map<string, Pick<TaxDetail, 'taxId' | 'name' | 'rate' | 'amount'>>()
   for (const line of sale.lines ?? []) {
     for (const { taxId, name, rate, amount } of (line.taxDetails ?? []).filter(isOrderTax)) {
       const row = rows.get(taxId)

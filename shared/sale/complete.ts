@@ -2,8 +2,9 @@ import { recordSaleAvailability } from '../catalogue/availability.ts'
 import { assertMenuRules } from '../catalogue/menus.ts'
 import { assertModifierRules } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
-import { editRow, rowsWith } from '../core/row-index.ts'
+import { rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertId, assertString, findById, isPlainObject } from '../core/validate.ts'
+import { countSale } from '../payments/sale-customer.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import { pluginActive, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
@@ -68,15 +69,10 @@ function priceSale(state: State, data: SalePayload, at: string): PricedBasket {
   return { ...basket, lines: basket.lines.map((line) => ({ ...line, taxClass: lineTaxClass(state, line) })) }
 }
 
-/** Points, visits and spending of the customer; value sold, tips and surcharges never count. */
 function rewardCustomer(state: State, basket: PricedBasket, at: string): void {
   const known = findById(state.customers, basket.customerId)
-  if (!known) return
-  const customer = editRow(state.customers, known)
-  customer.points = (customer.points ?? 0) - basket.redeemedPoints + basket.loyaltyEarned
-  customer.visits = (customer.visits ?? 0) + 1
-  customer.totalSpent = (customer.totalSpent ?? 0) + basket.total
-  customer.lastVisitAt = at
+  const points = basket.loyaltyEarned - basket.redeemedPoints
+  if (known) countSale(state, known, 1, points, basket.total).lastVisitAt = at
 }
 
 function storeValueLines(state: State, sale: SaleRow): void {

@@ -5,19 +5,11 @@ import { fail, unlessRefused } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
-import {
-  allowKeys,
-  assertArray,
-  assertId,
-  assertString,
-  findById,
-  isPlainObject,
-  optionalText,
-} from '../core/validate.ts'
+import { allowKeys, assertArray, assertId, assertString, isPlainObject, optionalText } from '../core/validate.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { receiptNamed } from '../state/named.ts'
-import { MAX_REASON_TEXT, parseReason } from '../state/reasons.ts'
+import { reasonIdOf } from '../state/reasons.ts'
 import { storeCashRounding } from './cash-rounding.ts'
 import { heldPart } from './held-parts.ts'
 import type { PaymentCorrection, SaleRow } from './receipt-rows.ts'
@@ -74,19 +66,11 @@ function assertStillOpen(state: State, sale: SaleRow, at: string): void {
   )
 }
 
-function correctionReason(state: State, data: Record<string, unknown>): { reason: string; reasonId: string | null } {
-  const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }).trim()
-  if (!reason) fail('INVALID_STRING', 'data.reason is required')
-  // The lists keep shorter texts than a correction may hold.
-  const listed = { reasonId: data.reasonId, reason: reason.slice(0, MAX_REASON_TEXT) }
-  return { reason, reasonId: parseReason(state, listed, 'void', 'data', { note: false })?.reasonId ?? null }
-}
-
 function settleAgain(state: State, sale: SaleRow, value: unknown): Settlement {
   const path = 'data.payments'
   const payments = assertArray(value, path, { min: 1, max: MAX_PAYMENTS })
   const others = payments.filter(
-    (payment) => isPlainObject(payment) && findById(state.paymentMethods, payment.methodId)?.type !== 'cash',
+    (payment) => isPlainObject(payment) && rowById(state.paymentMethods, payment.methodId)?.type !== 'cash',
   ) as Array<{ amount?: unknown }>
   if (sum(others, ({ amount }) => (Number.isSafeInteger(amount) ? (amount as number) : 0)) > sale.total) {
     fail('REPAY_TOTAL_MISMATCH', `the payments exceed the ${sale.total} of the receipt`)
@@ -115,7 +99,9 @@ export function repaySale(state: State, command: Command<PaymentChange>): Paymen
   if (rowById(state.paymentCorrections, id)) fail('CORRECTION_EXISTS', `data.id: correction "${id}" already exists`)
   const sale = correctableSale(state, data.saleId)
   assertStillOpen(state, sale, command.at)
-  const { reason, reasonId } = correctionReason(state, data)
+  const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON }).trim()
+  if (!reason) fail('INVALID_STRING', 'data.reason is required')
+  const reasonId = reasonIdOf(state, data.reasonId, reason, 'void')
   const note = optionalText(data.note, 'data.note', { max: 1000 })
 
   const { payments: to, tendered, change, surcharge, rounding } = settleAgain(state, sale, data.payments)

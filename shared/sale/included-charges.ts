@@ -1,9 +1,9 @@
-import { allocate, roundMoney, sum } from '../core/money.ts'
+import { allocate, roundMoney, spread, sum } from '../core/money.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { includedChargeLine, isOrderTax, serviceExempt } from './charges.ts'
-import { retotal, spread } from './line-totals.ts'
+import { retotal } from './line-totals.ts'
 import type { SaleLine, TaxDetail } from './rows.ts'
 
 export function orderTaxDetail(tax: Tax, included: boolean, amount: number): TaxDetail {

@@ -3,7 +3,6 @@ import { listUnitPrice, negotiatePrice, resolveLinePrice } from '../catalogue/pr
 import { fail } from '../core/errors.ts'
 import { assertMoney } from '../core/validate.ts'
 import type { Item, Variant } from '../schemas/items.ts'
-import type { OrderType } from '../schemas/order-types.ts'
 import type { PriceList } from '../schemas/price-lists.ts'
 import type { Promotion } from '../schemas/promotions.ts'
 import type { ItemUnit } from '../schemas/units.ts'
@@ -12,9 +11,10 @@ import { unitSalePrice } from '../stock/units.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import type { TakenUses } from '../value/punch-cards.ts'
 import type { BasketLine, ListProvenance, SaleLine } from './rows.ts'
+import type { SaleTerms } from './sale-terms.ts'
 
 /** What all lines of one basket share while they are priced. */
-export interface PricingContext {
+export interface PricingContext extends Pick<SaleTerms, 'orderType' | 'ownList' | 'lists'> {
   state: State
   storeId: string
   /** The clock of price lists and promotions. */
@@ -22,11 +22,6 @@ export interface PricingContext {
   /** The clock of prepaid value: the sale's own time. */
   valueAt: string
   customerId: string | null
-  orderType: OrderType | null
-  /** The price list that belongs to the order type alone. */
-  ownList: PriceList | null
-  /** Every list that applies, in the order in which they are tried. */
-  lists: readonly PriceList[]
   /** The promotions running now, in the order in which they apply. */
   promotions: readonly Promotion[]
   /** How much of each item the whole basket holds. */
@@ -48,7 +43,7 @@ export interface LinePrice {
   chosen?: true
 }
 
-interface QuotedLine {
+export interface QuotedLine {
   item: Item
   variant: Variant | null
   unit: ItemUnit | null

@@ -1,18 +1,7 @@
-import { allocate, sum } from '../core/money.ts'
+import { sum } from '../core/money.ts'
 import { roundQuantity } from '../core/validate.ts'
 import { summarizeTaxes } from './records.ts'
 import type { DiscountDetail, SaleLine } from './rows.ts'
-
-/** Splits a total over rows by weight and hands each its share; the shares add up to the total. */
-export function spread<T>(
-  total: number,
-  rows: readonly T[],
-  weigh: (row: T) => number,
-  give: (row: T, share: number) => void,
-): void {
-  const shares = allocate(total, rows.map(weigh))
-  for (const [index, row] of rows.entries()) give(row, shares[index] ?? 0)
-}
 
 /** The sums of a line before the ticket's discount, its taxes and the order's charges are known. */
 export function uncharged(taxable: number) {

@@ -24,7 +24,7 @@ import { baseQuantity, unitCodes } from '../stock/units.ts'
 import { redeemUnits } from '../value/punch-cards.ts'
 import { parseDiscount } from './discounts.ts'
 import { lineCost } from './line-cost.ts'
-import { type LinePrice, linePrice, type PricingContext } from './line-price.ts'
+import { type LinePrice, linePrice, type PricingContext, type QuotedLine } from './line-price.ts'
 import { uncharged } from './line-totals.ts'
 import type { BasketLine, DiscountDetail, FrozenModifier, FrozenPromotion, RedeemedUnits, SaleLine } from './rows.ts'
 import { resolveTaxes } from './taxes.ts'
@@ -111,14 +111,9 @@ interface Reduction {
   promotions: FrozenPromotion[]
 }
 
-interface ReducedLine {
-  item: Item
-  line: BasketLine
-  unit: ItemUnit | null
+interface ReducedLine extends Omit<QuotedLine, 'variant'> {
   price: LinePrice
-  quantity: number
   subtotal: number
-  path: string
 }
 
 /** A punch card brings the line down to what its units are worth; nothing else reduces it. */

@@ -1,6 +1,6 @@
 import { orderTypeServiceRate } from '../catalogue/order-types.ts'
 import { fail } from '../core/errors.ts'
-import { percentOf, sum } from '../core/money.ts'
+import { percentOf, spread, sum } from '../core/money.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { OrderType } from '../schemas/order-types.ts'
 import type { Store } from '../schemas/stores.ts'
@@ -8,7 +8,7 @@ import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
 import { isOrderTax, pricesIncluded, serviceExempt, storeServiceRate } from './charges.ts'
 import { applyIncludedCharges, extractCharges, orderTaxDetail } from './included-charges.ts'
-import { retotal, spread } from './line-totals.ts'
+import { retotal } from './line-totals.ts'
 import type { OrderCharges, SaleLine } from './rows.ts'
 
 interface ChargedLine {

@@ -1,7 +1,6 @@
 import type { ToldCharge } from '../accounts/rows.ts'
-import type { ValueItemType } from '../schemas/items.ts'
 import type { DrawerTrace, FrozenApproval, Trace } from '../state/command.ts'
-import type { PaymentRow, PricedBasket, SaleLine, TipShare } from './rows.ts'
+import type { PaymentRow, PricedBasket, SaleLine, TipShare, ValueLine } from './rows.ts'
 
 /**
  * Receipts as they are stored, and what is written down about them later. Rows are never edited; a key that does not
@@ -9,8 +8,13 @@ import type { PaymentRow, PricedBasket, SaleLine, TipShare } from './rows.ts'
  * in which keys are written is part of the format.
  */
 
-/** Members that every receipt row ends with. */
+/** What every receipt says beside its goods: how its money moved, and by whom. */
 interface ReceiptTrail extends DrawerTrace {
+  payments: PaymentRow[]
+  surcharge?: number
+  rounding?: number
+  tip?: number
+  tipStaff?: TipShare[]
   approval?: FrozenApproval
   archived?: true
   source?: { system: string; ref: string; device?: string }
@@ -29,20 +33,15 @@ export interface SaleRow extends PricedBasket, ReceiptTrail {
   id: string
   type: 'SALE'
   number?: string
-  payments: PaymentRow[]
   paid: number
   tendered: number
   change: number
-  surcharge?: number
-  rounding?: number
   /** Shares of its table that went back in cash: another payment had come for them. */
   sharesBack?: number
   sharesOwed?: SharesOwed
   offlineAt?: string
   /** Who took the order, where somebody else was at the till. */
   servedBy?: string
-  tip?: number
-  tipStaff?: TipShare[]
   batch?: { itemId: string; accountId: string; count: number }
   system?: string
   /** By account, on a device that fetched it: the shop server stores none. */
@@ -60,16 +59,11 @@ export interface RefundLine
   restocked?: false
 }
 
-export interface RefundValueLine {
+export interface RefundValueLine
+  extends Pick<ValueLine, 'itemId' | 'name' | 'valueType' | 'account' | 'amount' | 'units'> {
   lineId: number
-  itemId: string
-  name: string
-  valueType: ValueItemType
   lotId: string
-  account: string
-  amount: number
   lotAmount: number
-  units?: number
 }
 
 export interface RefundRow
@@ -85,11 +79,6 @@ export interface RefundRow
   originalSaleId: string
   lines: RefundLine[]
   valueLines?: RefundValueLine[]
-  payments: PaymentRow[]
-  surcharge?: number
-  rounding?: number
-  tip?: number
-  tipStaff?: TipShare[]
   loyaltyReversed: number
   redeemedPointsRestored: number
   reason: string
@@ -100,22 +89,16 @@ export interface RefundRow
 export type ReceiptRow = SaleRow | RefundRow
 
 /** How a stored sale was paid, as put right later; the sale itself never changes. */
-export interface PaymentCorrection extends Trace {
+export interface PaymentCorrection
+  extends Trace,
+    Pick<SaleRow, 'storeId' | 'number' | 'total' | 'tendered' | 'change' | 'surcharge' | 'rounding' | 'shiftId'> {
   id: string
   saleId: string
-  storeId: string
-  number?: string
-  total: number
   from: PaymentRow[]
   to: PaymentRow[]
-  tendered: number
-  change: number
-  surcharge?: number
-  rounding?: number
   reason: string
   reasonId?: string
   note?: string
-  shiftId: string | null
 }
 
 /** A sale with its latest payment correction and customer change read into it. */
@@ -124,16 +107,12 @@ export interface EffectiveSale extends SaleRow {
 }
 
 /** A tip added to a sale after it was paid: cash left on the table, or a tip written on a card slip. */
-export interface TipRow extends Trace {
+export interface TipRow extends Trace, Pick<PaymentRow, 'methodId' | 'name' | 'type' | 'amount'> {
   id: string
   saleId: string
   storeId: string
   number?: string
   shiftId: string | null
-  methodId: string
-  name: string
-  type: string
-  amount: number
   staff: TipShare[]
   note?: string
 }

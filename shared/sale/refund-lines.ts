@@ -1,7 +1,7 @@
 import { componentKey, refundComponents } from '../catalogue/recipes.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
-import { prorate, sum } from '../core/money.ts'
+import { prorate, sum, sumsBy } from '../core/money.ts'
 import {
   allowKeys,
   assertBoolean,
@@ -66,12 +66,8 @@ function soldLine(sale: EffectiveSale, { lineId, itemId }: PlainObject, path: st
 }
 
 function returnedComponents(earlier: ReadonlyArray<readonly FrozenComponent[] | undefined>): Map<string, number> {
-  const returned = new Map<string, number>()
-  for (const component of earlier.flatMap((components) => components ?? [])) {
-    const key = componentKey(component)
-    returned.set(key, (returned.get(key) ?? 0) + component.totalQuantity)
-  }
-  return returned
+  const returned = earlier.flatMap((components) => components ?? [])
+  return sumsBy(returned, (component) => [componentKey(component), component.totalQuantity])
 }
 
 /**

@@ -1,6 +1,6 @@
 import { refundAccountRows } from '../accounts/charges.ts'
 import { fail } from '../core/errors.ts'
-import { allocate, type CashRoundingMode, prorate, roundCash, sum } from '../core/money.ts'
+import { type CashRoundingMode, prorate, roundCash, spreadByAmount, sum, sumsBy } from '../core/money.ts'
 import {
   allowKeys,
   assertArray,
@@ -175,15 +175,10 @@ export function refundSurcharges(state: State, sale: EffectiveSale, rows: readon
     const cumulative = amountOf(before) + amountOf(now)
     const collected = sum(paid, (row) => row.surcharge)
     const due = Math.max(0, prorate(collected, cumulative, amountOf(paid)) - sum(before, (row) => row.surcharge))
-    const shares = allocate(
-      due,
-      now.map((row) => row.amount),
-    )
     const rate = paid.find((row) => row.surchargeRate !== undefined)?.surchargeRate
-    for (const [index, row] of now.entries()) {
-      const share = shares[index]
-      if (share) Object.assign(row, { surcharge: share }, rate !== undefined && { surchargeRate: rate })
-    }
+    spreadByAmount(due, now, (row, surcharge) => {
+      Object.assign(row, { surcharge }, rate !== undefined && { surchargeRate: rate })
+    })
     total += due
   }
   return total
@@ -197,10 +192,8 @@ const movedBy = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount +
 
 /** How much of what these rows give back had been paid in cash: each other method first returns its own. */
 function drawnFromCash(sale: EffectiveSale, rows: readonly PaymentRow[]): number {
-  const paid = new Map<string, number>()
-  for (const row of sale.payments) {
-    if (!isCash(row)) paid.set(row.methodId, (paid.get(row.methodId) ?? 0) + row.amount)
-  }
+  const others = sale.payments.filter((row) => !isCash(row))
+  const paid = sumsBy(others, ({ methodId, amount }) => [methodId, amount])
   let own = 0
   for (const row of rows) {
     const left = paid.get(row.methodId) ?? 0

@@ -3,7 +3,7 @@ import { sum } from '../core/money.ts'
 import { assertArray, assertISODate, assertPlainObject, type PlainObject } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { receiptNamed } from '../state/named.ts'
-import type { EffectiveSale, RefundLine, RefundRow, RefundValueLine } from './receipt-rows.ts'
+import type { EffectiveSale, RefundRow } from './receipt-rows.ts'
 import { effectiveSale } from './records.ts'
 import { type RefundedLines, refundedLines } from './refund-lines.ts'
 import { isQris, refundPayments, refundRoundings, refundSurcharges, returnValueMoney } from './refund-payments.ts'
@@ -13,18 +13,12 @@ import type { PaymentRow } from './rows.ts'
 import { refundTip, type TipFields } from './tips.ts'
 
 /** What a refund would give back, worked out without writing anything. */
-export interface RefundPreview {
+export interface RefundPreview
+  extends Pick<RefundRow, 'lines' | 'total' | 'subtotal' | 'discount' | 'tax' | 'serviceCharge'>,
+    Pick<RefundRow, 'valueLines' | 'valueTotal'> {
   saleId: string
-  lines: RefundLine[]
-  total: number
-  subtotal: number
-  discount: number
-  tax: number
-  serviceCharge: number
   /** The payments of a refund that names none; null when it has to name them. */
   asPaid: PaymentRow[] | null
-  valueLines?: RefundValueLine[]
-  valueTotal?: number
 }
 
 /** The sale as it reads now: its money goes back by the payments, and its points from the customer, that it has today. */

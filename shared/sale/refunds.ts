@@ -16,7 +16,7 @@ import {
 import { type Command, traceOf } from '../state/command.ts'
 import { runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
-import { parseReason } from '../state/reasons.ts'
+import { reasonIdOf } from '../state/reasons.ts'
 import { returnDeposits } from '../value/deposits.ts'
 import { returnPrepaid } from '../value/prepaid-payments.ts'
 import { asSeen, closeOnSold, slackOf } from './as-seen.ts'
@@ -45,16 +45,6 @@ export const REFUND_KEYS = [
   'refundTip',
   'seen',
 ] as const
-
-function refundReason(state: State, data: PlainObject, voided: boolean): { reason: string; reasonId: string | null } {
-  const reason = assertString(data.reason, 'data.reason', { min: 1, max: 300 })
-  if (data.reasonId == null) return { reason, reasonId: null }
-  const listed = { reasonId: data.reasonId, reason }
-  return {
-    reason,
-    reasonId: parseReason(state, listed, voided ? 'void' : 'refund', 'data', { note: false })?.reasonId ?? null,
-  }
-}
 
 /** A void undoes a sale as if it had never been: nothing may have happened to it yet. */
 function assertUntouched(sale: EffectiveSale, refunds: readonly RefundRow[]): void {
@@ -155,7 +145,8 @@ function issueCards(state: State, refund: RefundRow): void {
 /** What the command asks for, beside the sale that it names. */
 function refundRequest(state: State, data: PlainObject, commandId: string) {
   const voided = data.void !== undefined && assertBoolean(data.void, 'data.void')
-  const { reason, reasonId } = refundReason(state, data, voided)
+  const reason = assertString(data.reason, 'data.reason', { min: 1, max: 300 })
+  const reasonId = reasonIdOf(state, data.reasonId, reason, voided ? 'void' : 'refund')
   const note = optionalText(data.note, 'data.note', { max: 1000 })
   const entries = assertArray(data.lines, 'data.lines', { min: 1 })
   const id = assertSaleIdFree(state, data.id == null ? commandId : assertId(data.id, 'data.id'), 'data.id')

@@ -160,30 +160,16 @@ export interface LotShare {
   units?: number
 }
 
-/** One payment of a sale or refund, in whichever form its method gives it. */
-export interface PaymentRow {
-  methodId: string
+/** One payment of a sale or refund, as it was given and with what the shop made of it. */
+export interface PaymentRow extends PaymentInput {
   name: string
   type: string
   /** The row's share of what the receipt owes; surcharge, rounding and tip lie outside it. */
   amount: number
-  tendered?: number
   surchargeRate?: number
   surcharge?: number
-  reference?: string
   verified?: true
-  attemptId?: string
-  moneyId?: string
   provider?: string
-  part?: SplitPart
-  depositId?: string
-  code?: string
-  dueAt?: string
-  accountId?: string
-  balanceSeen?: number
-  routes?: AccountRoute[]
-  tip?: number
-  proof?: PaymentProof
   proofRequired?: true
   rounding?: number
   value?: number
@@ -272,18 +258,13 @@ export interface FrozenComponent {
   tracked: boolean
 }
 
-export interface MenuPart {
+/** A dish of a set menu: it is told as a line of its own would be. */
+export interface MenuPart
+  extends Pick<SaleLine, 'itemId' | 'name' | 'variantId' | 'variantName' | 'categoryId' | 'quantity'>,
+    Pick<SaleLine, 'modifierIds' | 'modifiers'> {
   stepId: string
   stepName: string
-  itemId: string
-  name: string
-  variantId: string | null
-  variantName: string | null
-  categoryId: string | null
-  quantity: number
   supplement: number
-  modifierIds: string[]
-  modifiers: FrozenModifier[]
   weight: number
   net: number
 }
@@ -303,7 +284,21 @@ export interface RedeemedUnits {
   overdraft?: number
 }
 
-export interface SaleLine {
+/** What a line comes to, and what all of them do. */
+interface Sums {
+  subtotal: number
+  discount: number
+  promotion?: number
+  ticketDiscount: number
+  taxable: number
+  tax: number
+  taxExclusive: number
+  taxInclusive: number
+  total: number
+  costTotal: number
+}
+
+export interface SaleLine extends Sums {
   id: number
   itemId: string
   name: string
@@ -323,28 +318,18 @@ export interface SaleLine {
   modifiers: FrozenModifier[]
   basePrice: number
   unitPrice: number
-  subtotal: number
-  discount: number
   discountDetail: DiscountDetail | null
-  promotion?: number
   promotions?: FrozenPromotion[]
   priceList?: ListProvenance
   negotiated?: { listPrice: number; price: number; floor: number }
   menu?: { allocation: MenuAllocation; parts: MenuPart[] }
-  costTotal: number
   stockComponents?: FrozenComponent[]
   optionComponents?: FrozenComponent[]
   note: string
   engagementLineId?: number
   ext?: Ext
   redeem?: RedeemedUnits
-  ticketDiscount: number
-  taxable: number
-  tax: number
-  taxExclusive: number
-  taxInclusive: number
   taxDetails: TaxDetail[]
-  total: number
   serviceCharge: number
   orderFee?: number
   pricesInclude?: 'all'
@@ -395,26 +380,16 @@ export interface FrozenOrderType {
   slipBanner?: string
 }
 
-export interface PricedBasket extends OrderCharges {
+export interface PricedBasket extends OrderCharges, Sums {
   storeId: string
   storeName: string
   customerId: string | null
   customerName: string | null
   lines: SaleLine[]
   itemCount: number
-  subtotal: number
   lineDiscount: number
-  promotion?: number
-  ticketDiscount: number
   ticketDiscountDetail: DiscountDetail | null
-  discount: number
-  taxable: number
-  tax: number
-  taxExclusive: number
-  taxInclusive: number
   taxSummary: TaxDetail[]
-  total: number
-  costTotal: number
   redeemedPoints: number
   loyaltyEarned: number
   note: string

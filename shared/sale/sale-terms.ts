@@ -4,25 +4,11 @@ import { fail } from '../core/errors.ts'
 import { optionalText } from '../core/validate.ts'
 import type { OrderType } from '../schemas/order-types.ts'
 import type { Customer } from '../schemas/people.ts'
-import type { PriceList } from '../schemas/price-lists.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { rowNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { SalePayload } from './rows.ts'
-
-/** Where, to whom and how a basket is sold: what decides its prices before any line is read. */
-export interface SaleTerms {
-  store: Store
-  orderType: OrderType | null
-  customer: Customer | null
-  diningOption: string | null
-  customerGroupId: string | null
-  /** The price list that belongs to the order type alone. */
-  ownList: PriceList | null
-  /** Every list that applies, in the order in which they are tried. */
-  lists: readonly PriceList[]
-}
 
 /** Whether the guests ordered on a ticket with this store, customer or order type: it is theirs until they pay. */
 export type Kept = (key: 'storeId' | 'customerId' | 'orderTypeId', id: string) => boolean
@@ -63,14 +49,8 @@ function saleCustomer(
   return customer
 }
 
-export function saleTerms(
-  state: State,
-  store: Store,
-  data: SalePayload,
-  at: string,
-  path: string,
-  kept: Kept,
-): SaleTerms {
+/** To whom and how a basket is sold: what decides its prices before any line is read. */
+export function saleTerms(state: State, store: Store, data: SalePayload, at: string, path: string, kept: Kept) {
   const given = optionalText(data.diningOption, `${path}.diningOption`, { max: 40 })
   const orderType = resolveOrderType(state, data, store.id, path, (id) => kept('orderTypeId', id))
   const diningOption = given || (orderType ? orderTypeDining(orderType) : null)
@@ -82,5 +62,17 @@ export function saleTerms(
   const reserved = general.length ? typeListIds(state) : null
   const lists = general.filter((list) => !reserved?.has(list.id))
   if (ownList) lists.unshift(ownList)
-  return { store, orderType, customer, diningOption, customerGroupId, ownList, lists }
+  return {
+    store,
+    orderType,
+    customer,
+    diningOption,
+    customerGroupId,
+    /** The price list that belongs to the order type alone. */
+    ownList,
+    /** Every list that applies, in the order in which they are tried. */
+    lists,
+  }
 }
+
+export type SaleTerms = ReturnType<typeof saleTerms>

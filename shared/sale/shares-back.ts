@@ -3,7 +3,6 @@ import { assertArray, assertMoney, isPlainObject, optionalText } from '../core/v
 import type { State } from '../state/model.ts'
 import type { TicketPart, TicketPartRefund } from '../tickets/rows.ts'
 import { billOf } from './held-parts.ts'
-import type { SharesOwed } from './receipt-rows.ts'
 import type { PaymentInput, PaymentRow, SalePayload } from './rows.ts'
 
 /**
@@ -40,17 +39,6 @@ export const moneyThere = (payments: unknown = []): number =>
 export const sharesOver = (held: number, due: number, there: number): number =>
   Math.min(held, Math.max(0, held + there - due))
 
-export interface SharesBack {
-  /** Whoever makes the sale had read of it, and hands it out. */
-  amount: number
-  /** What its till had not heard of. */
-  owed?: SharesOwed
-  /** The shares that the sale still settles, each with what of it pays for the table. */
-  kept: TicketPart[]
-  /** What is written down beside it. */
-  rows: TicketPartRefund[]
-}
-
 type Trail = Pick<TicketPart, 'shiftId' | 'staffId' | 'actor' | 'deviceId' | 'at'>
 
 const MAX_REASON = 300
@@ -63,7 +51,7 @@ export function sharesBack(
   due: number,
   saleId: string,
   trail: Trail,
-): SharesBack {
+) {
   const held = sum(parts, (part) => part.amount)
   const there = moneyThere(payments)
   const reason = givesBack === true ? '' : optionalText(givesBack, 'data.givesBack', { max: MAX_REASON }).trim()
@@ -74,7 +62,7 @@ export function sharesBack(
   const unheard = isTaken && expectedPaid != null ? held - expectedPaid : 0
   const cash = state.paymentMethods.find(({ type, active }) => type === 'cash' && active !== false)
   const said = cash ? over(Math.min(held, expectedPaid ?? held)) : 0
-  // One with a tip is the last that goes back: the staff would lose that too.
+  // The shares that the sale still settles. One with a tip is the last that goes back: the staff would lose that too.
   const kept = parts.toSorted((one, other) => Number(!one.tip) - Number(!other.tip))
 
   /** Takes so much off the shares, part by part. */
@@ -100,8 +88,9 @@ export function sharesBack(
     const place = { ticketId, storeId, ...trail }
     return [{ id: `${saleId}:back${at + 1}`, kind: 'refund', refundOf: id, ...place, ...money, reason }]
   })
+  // Whoever makes the sale had read of it, and hands it out.
   const amount = sum(rows, ({ amount, tip = 0 }) => amount + tip)
-  // It lies where its guests had paid it, until somebody hands it out.
+  // What its till had not heard of lies where its guests had paid it, until somebody hands it out.
   const unsaid = takeOff(Math.max(unheard, over(held)) - said)
   const [first] = unsaid
   if (!first) return { amount, kept, rows }
@@ -109,3 +98,5 @@ export function sharesBack(
   const theirs = sum(unsaid, ({ part, less, isWhole }) => less + (isWhole ? (part.tip ?? 0) : 0))
   return { amount, owed: { amount: theirs, methodId: first.part.methodId, ...(table && { table }) }, kept, rows }
 }
+
+export type SharesBack = ReturnType<typeof sharesBack>

@@ -1,9 +1,9 @@
-import { allocate, sum } from '../core/money.ts'
+import { groupBy } from '../core/groups.ts'
+import { allocate, sum, sumsBy } from '../core/money.ts'
 import { rowsBetween, rowsWith } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
 import { heldPart } from './held-parts.ts'
 import type { ReceiptRow, TipRow } from './receipt-rows.ts'
-import type { TipShare } from './rows.ts'
 
 /** One list of signed movements out of every place where a tip is frozen; all tip figures are read from it. */
 
@@ -20,19 +20,6 @@ export interface TipScope {
   shiftId?: string | null
   from?: string | null
   to?: string | null
-}
-
-export interface TipSummary {
-  total: number
-  count: number
-  byMethod: Array<{ methodId: string; name: string; type: string; amount: number }>
-  byStaff: TipShare[]
-}
-
-export interface ShiftTips extends TipSummary {
-  cash: number
-  paidOut: number
-  cashLeft: number
 }
 
 /** The reason of a cash out that hands the tips to the staff. */
@@ -106,26 +93,23 @@ export function tipMovements(receipts: readonly ReceiptRow[], later: readonly Ti
   return [...receipts.filter((receipt) => receipt.tip).flatMap(receiptTips), ...later.map(laterTip)]
 }
 
-export function tipSummary(movements: readonly TipMovement[]): TipSummary {
-  const methods = new Map<string, TipSummary['byMethod'][number]>()
-  const members = new Map<string, TipShare>()
-  for (const { methodId, name, type, amount, staff } of movements) {
-    const method = methods.get(methodId) ?? { methodId, name, type, amount: 0 }
-    method.amount += amount
-    methods.set(methodId, method)
-    for (const share of staff) {
-      const member = members.get(share.staffId) ?? { staffId: share.staffId, amount: 0 }
-      member.amount += share.amount
-      members.set(share.staffId, member)
-    }
-  }
+export function tipSummary(movements: readonly TipMovement[]) {
+  const total = (rows: readonly TipMovement[]) => sum(rows, ({ amount }) => amount)
+  const methods = Array.from(groupBy(movements, ({ methodId }) => methodId).values(), (rows) => {
+    const { methodId, name, type } = rows[0]
+    return { methodId, name, type, amount: total(rows) }
+  })
+  const shares = movements.flatMap(({ staff }) => staff)
+  const members = sumsBy(shares, ({ staffId, amount }) => [staffId, amount])
   return {
-    total: sum(movements, (movement) => movement.amount),
+    total: total(movements),
     count: movements.filter((movement) => movement.amount > 0).length,
-    byMethod: [...methods.values()].filter((method) => method.amount !== 0),
-    byStaff: [...members.values()].filter((member) => member.amount !== 0),
+    byMethod: methods.filter((method) => method.amount !== 0),
+    byStaff: [...members].flatMap(([staffId, amount]) => (amount ? { staffId, amount } : [])),
   }
 }
+
+export type TipSummary = ReturnType<typeof tipSummary>
 
 const cashOf = (movements: readonly TipMovement[]) =>
   sum(movements, (movement) => (movement.type === 'cash' ? movement.amount : 0))
@@ -139,7 +123,7 @@ export function tipPaidOut(state: State, shiftId: string): number {
 }
 
 /** The tips block of a shift's report; null when no tip came in and none was paid out. */
-export function shiftTips(state: State, shiftId: string): ShiftTips | null {
+export function shiftTips(state: State, shiftId: string) {
   const movements = tipRows(state, { shiftId })
   const paidOut = tipPaidOut(state, shiftId)
   if (!movements.length && !paidOut) return null

@@ -1,7 +1,7 @@
 import { DEPLOYMENT_OWNER } from '../access/owner-key.ts'
 import { roleBase, runsShop, staffRole } from '../access/roles.ts'
 import { fail, unlessRefused } from '../core/errors.ts'
-import { allocate, sum } from '../core/money.ts'
+import { allocate, spreadByAmount, sum, sumsBy } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertEach, assertId, findById, isPlainObject, optionalText } from '../core/validate.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
@@ -100,8 +100,7 @@ export function saleTip(
 
 /** One share for each member. */
 function together(shares: readonly TipShare[]): TipShare[] {
-  const held = new Map<string, number>()
-  for (const { staffId, amount } of shares) held.set(staffId, (held.get(staffId) ?? 0) + amount)
+  const held = sumsBy(shares, ({ staffId, amount }) => [staffId, amount])
   return [...held].map(([staffId, amount]) => ({ staffId, amount })).filter((share) => share.amount > 0)
 }
 
@@ -136,17 +135,6 @@ function tipsByMethod(state: State, sale: SaleRow): Map<string, number> {
   return held
 }
 
-function spreadTip(rows: readonly PaymentRow[], tip: number): void {
-  const shares = allocate(
-    tip,
-    rows.map((row) => row.amount),
-  )
-  for (const [index, row] of rows.entries()) {
-    const share = shares[index] ?? 0
-    if (share > 0) row.tip = (row.tip ?? 0) + share
-  }
-}
-
 /**
  * Gives the tips back on top of the refund's money: always with a void, on request with the refund that completes the
  * sale. They go back the way they came as far as the refund pays that way.
@@ -171,7 +159,9 @@ export function refundTip(
   for (const [methodId, held] of tipsByMethod(state, sale)) {
     const same = money.filter((row) => row.methodId === methodId)
     const part = same.length ? Math.min(Math.max(held, 0), left) : 0
-    spreadTip(same, part)
+    spreadByAmount(part, same, (row, share) => {
+      row.tip = (row.tip ?? 0) + share
+    })
     left -= part
   }
   // Tips of another method stand on one row, and on coins last: spread over several, rounding would swallow some of it.
@@ -224,15 +214,11 @@ function tipShift(state: State, sale: SaleRow, cash: boolean, command: Command):
   return unlessRefused(findShift)
 }
 
-export interface TipTaking {
-  id?: string
-  saleId: string
-  methodId: string
-  amount: number
+export interface TipTaking
+  extends Pick<TipRow, 'saleId' | 'methodId' | 'amount'>,
+    Partial<Pick<TipRow, 'id' | 'note' | 'shiftId'>> {
   /** Without amounts it is shared equally. */
-  staff?: Array<Pick<TipShare, 'staffId'> & Partial<TipShare>> | null
-  note?: string | null
-  shiftId?: string | null
+  staff?: SalePayload['tipStaff']
 }
 
 /** `sale.tip`: a tip written on a card slip, or cash left on the table. */

@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { allocate, sum } from '../core/money.ts'
+import { spreadByAmount, sum } from '../core/money.ts'
 import { assertId } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { imputeDeposit } from '../value/deposits.ts'
@@ -73,9 +73,7 @@ export function freezeValueShares(basket: PricedBasket, rows: PaymentRow[], good
 
 /** Notes on each row how much of it is for value, and no revenue. */
 export function shareValue(money: readonly PaymentRow[], valueTotal: number): void {
-  const shares = allocate(
-    valueTotal,
-    money.map((row) => row.amount),
-  )
-  for (const [index, row] of money.entries()) if (shares[index]) row.value = shares[index]
+  spreadByAmount(valueTotal, money, (row, share) => {
+    row.value = share
+  })
 }

@@ -9,22 +9,30 @@ import { html, type Markup } from '../ui/html.ts'
 import { methodName } from '../ui/method-name.ts'
 import { notice } from '../ui/states.ts'
 
+/** What the server refused of a shift, and nobody has settled yet. */
+export function refusedMoney({ envelope }: Pick<Client, 'envelope'>, shiftId: string) {
+  const rejected = envelope?.demo ? [] : envelope?.rejected
+  // Refusals that an older version of the till set aside kept no figures.
+  const price = (command: ClientCommand) => {
+    const snapshot = envelope?.catalogSnapshots?.[command.catalogVersion ?? '']
+    return (envelope && saleFacts(envelope.state, command, snapshot)?.sale) ?? null
+  }
+  return {
+    sales: pendingRefusals(rejected, { shiftId }, price),
+    refunds: pendingRefunds(rejected, { shiftId }),
+    moves: pendingMoves(rejected, { shiftId }),
+  }
+}
+
 /** Money of what the server refused, which lies in the drawer or is missing there although nothing counts it. */
 export function createRefusedNotice(
   client: Pick<Client, 'envelope' | 'state' | 'money'>,
   openMoney: (shiftId: string) => readonly OpenMoney[],
 ) {
-  return function refusedNotice(shift: Pick<Shift, 'id'>): Markup | '' {
-    const { envelope } = client
-    if (!envelope || envelope.demo) return ''
-    // Refusals that an older version of the till set aside kept no figures.
-    const price = (command: ClientCommand) =>
-      saleFacts(envelope.state, command, envelope.catalogSnapshots?.[command.catalogVersion ?? ''])?.sale ?? null
-    const where = { shiftId: shift.id }
-    const sales = pendingRefusals(envelope.rejected, where, price)
-    const refunds = pendingRefunds(envelope.rejected, where)
-    const moves = pendingMoves(envelope.rejected, where)
-    const open = openMoney(shift.id)
+  return function refusedNotice({ id }: Pick<Shift, 'id'>): Markup | '' {
+    if (!client.envelope || client.envelope.demo) return ''
+    const { sales, refunds, moves } = refusedMoney(client, id)
+    const open = openMoney(id)
     const payments = open
       .map((row) => [client.money(row.amount), methodName(client.state, row), row.table])
       .map((parts) => parts.filter(Boolean).join(' · '))

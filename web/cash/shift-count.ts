@@ -1,6 +1,6 @@
 import { shiftMethodExpected } from '../../shared/cash/expected.ts'
-import type { DenominationCount, Shift } from '../../shared/cash/rows.ts'
-import { gridTotal } from '../../shared/cash/shift-close.ts'
+import type { Shift } from '../../shared/cash/rows.ts'
+import { gridTotal, type ShiftClosing } from '../../shared/cash/shift-close.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { DEFAULT_DENOMINATIONS } from '../../shared/schemas/settings.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -13,14 +13,7 @@ import { FieldRefused } from '../shell/form-check.ts'
 
 export type CountValues = Readonly<Record<string, string | boolean>>
 
-export interface ShiftClose {
-  id: string
-  actualCash: number
-  note: string
-  denominations?: DenominationCount[]
-  counts?: Array<{ methodId: string; actual: number }>
-  differenceReason?: string
-}
+export type ShiftClose = ShiftClosing & { actualCash: number; note: string }
 
 export interface CountSheet {
   shift: Shift

@@ -1,4 +1,6 @@
 import type { Shift } from '../../shared/cash/rows.ts'
+import { sum } from '../../shared/core/money.ts'
+import { rowsWith } from '../../shared/core/row-index.ts'
 import { voidedSales } from '../../shared/reports/receipts.ts'
 import { signedTotal } from '../../shared/sale/receipt-lists.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -17,23 +19,12 @@ export function openingOf(shift: Shift & { createdAt?: string; at?: string }): s
 
 export const openingTime = (shift: Shift): string => formatDate(openingOf(shift))
 
-export interface ShiftSales {
-  /** Sales that hold, as the Z report will count them. */
-  receipts: number
-  /** Refunds deducted. */
-  total: number
-}
-
-export function shiftSales(state: State, shiftId: string): ShiftSales {
+/** The sales that hold, as the Z report will count them, and what they come to without what went back. */
+export function shiftSales(state: State, shiftId: string): { receipts: number; total: number } {
   const voided = voidedSales(state)
-  let receipts = 0
-  let total = 0
-  for (const sale of state.sales) {
-    if (sale.shiftId !== shiftId) continue
-    if (sale.type === 'SALE' && !voided.has(sale.id)) receipts += 1
-    total += signedTotal(sale)
-  }
-  return { receipts, total }
+  const sales = rowsWith(state.sales, 'shiftId', shiftId)
+  const receipts = sales.filter(({ id, type }) => type === 'SALE' && !voided.has(id)).length
+  return { receipts, total: sum(sales, signedTotal) }
 }
 
 /** Whether the drawer holds too much, too little, or what it should. */

@@ -7,7 +7,7 @@ import { sheetDone } from '../app/sheet-done.ts'
 import { RESIGN_CODES } from '../device/refused/sign-again.ts'
 import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
-import { formValues } from '../ui/forms.ts'
+import { type FormValues, formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { primary } from '../ui/kit.ts'
@@ -38,11 +38,6 @@ export interface ShiftOpenDeps {
   checkout(): unknown
   /** Opens the form of a first member of the team. */
   newMember(saved: () => unknown): unknown
-}
-
-export interface ShiftStart {
-  staffId?: string | boolean | undefined
-  startingCash?: string | boolean | undefined
 }
 
 const cashField = (name: string): Markup =>
@@ -131,7 +126,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     place.hidden = warning === ''
   }
 
-  async function startShift({ staffId, startingCash }: ShiftStart): Promise<void> {
+  async function startShift({ staffId, startingCash }: Partial<FormValues>): Promise<void> {
     if (refusedOpening()) throw new Error(resignHint())
     await client.command('shift.open', {
       id: client.uid(),

@@ -4,6 +4,7 @@ import { approvalRowText } from '../../shared/reports/approvals.ts'
 import type { ShiftReport } from '../../shared/reports/shift.ts'
 import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
+import type { pendingRefusals } from '../device/refused/refused-money.ts'
 import { signedMoney, type TextKey, type translator } from '../i18n.ts'
 import type { OpenMoney } from '../payments/open-money.ts'
 
@@ -17,11 +18,7 @@ export interface RefusedMoney extends RefusedSum {
   moves?: RefusedSum
   open?: readonly OpenMoney[]
 }
-interface RefusedSum {
-  count: number
-  amount: number
-  cash: number
-}
+type RefusedSum = ReturnType<typeof pendingRefusals>
 
 export interface ZWords {
   tr: ReturnType<typeof translator>

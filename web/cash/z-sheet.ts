@@ -1,7 +1,6 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ActionTable, Client } from '../app/client.ts'
-import { pendingMoves, pendingRefunds, pendingRefusals } from '../device/refused/refused-money.ts'
 import type { PrintJob, Route } from '../documents/dispatch.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import type { ShareText } from '../documents/share-text.ts'
@@ -11,6 +10,7 @@ import { type Content, html } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
 import { staffName } from '../ui/staff-name.ts'
+import { refusedMoney } from './refused-notice.ts'
 import { verdict } from './shift-facts.ts'
 import type { ZDocument } from './z-document.ts'
 
@@ -40,18 +40,13 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
       import('../../shared/reports/shift.ts'),
       import('./z-document.ts'),
     ])
-    const { state, envelope } = client
+    const { state } = client
     const { settings } = state
     const words = receiptWords(settings)
-    const rejected = envelope?.demo ? [] : envelope?.rejected
+    const { sales, ...others } = refusedMoney(client, shiftId)
     return zReportDocument(
       shiftReport(state, shiftId),
-      {
-        ...pendingRefusals(rejected, { shiftId }),
-        refunds: pendingRefunds(rejected, { shiftId }),
-        moves: pendingMoves(rejected, { shiftId }),
-        open: deps.openMoney(shiftId),
-      },
+      { ...sales, ...others, open: deps.openMoney(shiftId) },
       {
         tr: words.t,
         money: words.money,

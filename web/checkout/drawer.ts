@@ -2,17 +2,12 @@ import { movesCash } from '../../shared/cash/drawer.ts'
 import { fail } from '../../shared/core/errors.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../app/client.ts'
-import type { DrawerOrigin } from '../device/hardware/printers.ts'
+import type { DrawerOrder, DrawerOrigin } from '../device/hardware/printers.ts'
 import { t } from '../i18n.ts'
 
 export interface DrawerDeps {
   /** The hardware service: one opening for each operation, skipped where the till has no drawer. */
-  openDrawerFor(order: {
-    origin: DrawerOrigin
-    refId: string
-    label: string
-    record(): Promise<unknown>
-  }): Promise<{ skipped?: string }>
+  openDrawerFor(order: DrawerOrder): Promise<{ skipped?: string }>
 }
 
 /** Somebody has to open the till before its next sale. */

@@ -24,8 +24,9 @@ import {
 import { paymentProvider } from '../../shared/state/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAX_REASON_NOTE } from '../../shared/state/reasons.ts'
-import type { ActionTable, Client } from '../app/client.ts'
+import type { ActionTable, Client, OpensSheets } from '../app/client.ts'
 import { type HearingClient, hearOthers } from '../app/hear-others.ts'
+import { sheetDone } from '../app/sheet-done.ts'
 import type { DrawerOrigin } from '../device/hardware/printers.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { lineTitle, lineWords } from '../tickets/ticket-words.ts'
@@ -55,10 +56,7 @@ import {
 import type { createVoidRules } from './void-rules.ts'
 
 export type RefundClient = HearingClient &
-  Pick<
-    Client,
-    'state' | 'money' | 'command' | 'render' | 'showModal' | 'closeModal' | 'toast' | 'uid' | 'now' | 'currentShift'
-  >
+  Pick<Client, 'state' | 'money' | 'command' | 'uid' | 'now' | 'currentShift' | OpensSheets>
 
 export interface RefundDeps
   extends Pick<Reasons, 'reasonChoices' | 'readReason'>,
@@ -140,10 +138,8 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
     const drawer = drawerOf(sale, data.void === true)
     const seen = seenOf(state, sale.id)
     const { id } = await client.command('sale.refund', { saleId: sale.id, ...drawer, ...data, seen })
-    client.closeModal()
-    client.render()
-    const ways = waysText(client, findById(client.state.sales, data.id ?? id)?.payments ?? [])
-    client.toast(ways ? `${done} ${ways}` : done)
+    const ways = waysText(client, findById(client.state.sales, id)?.payments ?? [])
+    sheetDone(client, ways ? `${done} ${ways}` : done)
     await deps.showReceipt(sale.id)
     const issued = data.payments?.find((row) => row.issue)
     if (issued?.code) deps.vouchers()?.show(issued.code, issued.amount)
@@ -322,9 +318,7 @@ export function createRefundUI(client: RefundClient, deps: RefundDeps) {
       if (!method) throw new Error(t('checkout.noMethod'))
       const payments = [repayment(client.state, sale, method)]
       await client.command('sale.repay', { id: client.uid(), saleId: sale.id, payments, ...why })
-      client.closeModal()
-      client.render()
-      client.toast(t('repay.done'))
+      sheetDone(client, t('repay.done'))
       await deps.showReceipt(sale.id)
     }
     const { input } = amounts

@@ -77,45 +77,31 @@ function book(session: PaySession): Booked {
   return booked(settled, taken, over)
 }
 
-export interface RowFee {
-  rate: number
-  fee: number
-  /** What the customer pays by this row, the fee included. */
-  charge: number
-}
-
-export interface PayFigures {
-  /** What is left of the ticket. */
-  bill: number
-  remaining: number
-  change: number
-  rounding: number
-  over: number
-  fees: number
-  /** Tips. */
-  onTop: number
-  /** What is collected in all, where that is not simply the total. */
-  collect: number | null
-  rows: RowFee[]
-}
-
 /** Every running figure of the sheet. */
-export function payFigures(session: PaySession): PayFigures {
+export function payFigures(session: PaySession) {
   const { of, due, change, rounding, surcharge: fees, over } = book(session)
   const bill = payDue(session)
   const onTop = sum(session.rows, (row) => onTopOf(session, row))
   return {
+    /** What is left of the ticket. */
     bill,
     remaining: due,
     change,
     rounding,
     over,
     fees,
+    /** Tips. */
     onTop,
+    /** What is collected in all, where that is not simply the total. */
     collect: fees || rounding || onTop ? bill + fees + rounding + onTop : null,
     rows: session.rows.map(({ id }) => {
       const { amount = 0, surchargeRate: rate = 0, surcharge: fee = 0 } = of.get(id) ?? {}
-      return { rate, fee, charge: amount + fee }
+      /** What the customer pays by this row, the fee included. */
+      const charge = amount + fee
+      return { rate, fee, charge }
     }),
   }
 }
+
+export type PayFigures = ReturnType<typeof payFigures>
+export type RowFee = PayFigures['rows'][number]

@@ -50,12 +50,6 @@ const SENT_BACK: readonly string[] = [
 const isSentBack = ({ code, attemptId, atCounter }: PaymentException): boolean =>
   SENT_BACK.includes(code) && attemptId !== undefined && !atCounter
 
-const screen = (id: string, label: string, inside: Content): Markup =>
-  html`<section id="${id}" class="qris-screen left-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${label}">${inside}</section>`
-
-const bar = (title: string, subtitle: string) =>
-  appBar({ title, subtitle, leading: { label: t('payStatus.back'), attrs: { 'data-pay-list': 'close', ...BACK } } })
-
 type LeftClient = Pick<Client, 'money' | 'can' | 'role' | 'showError' | 'errorText' | 'toast'>
 
 export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
@@ -135,7 +129,8 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   function rows(): Markup {
     const all = [...status.exceptions().map(exceptionRow), ...status.unclear().map(unclearRow), ...beside]
     const none = html`<div class="panel">${empty(t('payStatus.noExceptions'), '', { icon: 'check' })}</div>`
-    return html`${bar(t('payStatus.exceptions'), t('payStatus.exceptionsHelp'))}<div class="left-body">${all.length ? listGroup(all) : none}</div>`
+    const leading = { label: t('payStatus.back'), attrs: { 'data-pay-list': 'close', ...BACK } }
+    return html`${appBar({ title: t('payStatus.exceptions'), subtitle: t('payStatus.exceptionsHelp'), leading })}<div class="left-body">${all.length ? listGroup(all) : none}</div>`
   }
 
   function draw(): void {
@@ -223,7 +218,9 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   async function openList(more: readonly Markup[] = []): Promise<void> {
     if (list) return draw()
     beside = more
-    list = openLayer(document, screen('pay-exceptions-sheet', t('payStatus.exceptions'), rows()), () => {
+    const label = t('payStatus.exceptions')
+    const screen = html`<section id="pay-exceptions-sheet" class="qris-screen left-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${label}">${rows()}</section>`
+    list = openLayer(document, screen, () => {
       list = null
     })
     list.root.addEventListener('click', (event) => {

@@ -1,3 +1,4 @@
+import { PROOF_TAGS_MAX } from '../../shared/payments/proofs.ts'
 import { t } from '../i18n.ts'
 import { type Attributes, attributes, classes, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -25,6 +26,10 @@ export function proofThumbsHTML({ photos, src, remove, attrs }: ProofThumbs): Ma
   })
   return html`${thumbs}`
 }
+
+/** A payment with more tags would be refused as a whole. */
+export const toggled = (tags: readonly string[], name: string): string[] =>
+  tags.includes(name) ? tags.filter((tag) => tag !== name) : [...tags, name].slice(0, PROOF_TAGS_MAX)
 
 export const proofTagChips = (
   tags: readonly string[],

@@ -175,32 +175,27 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   // ---------- money that came for a table which others have paid ----------
 
-  /** Out of the drawer, by a cashier's hand too, once a manager agrees. */
-  const mayHandOut = (row: PayRow): boolean => !rowAttempt(row) && client.can('cash.move')
+  const sendButton = ({ id, amount }: PayRow): Markup =>
+    ghost(t('payBack.send', { amount: client.money(amount) }), 'pay-send-back', { id })
 
-  const maySendBack = (row: PayRow): boolean => rowAttempt(row) !== null && givesBack(client)
-
-  const cashButton = ({ id }: PayRow, amount: string): Markup =>
-    ghost(t('payBack.cash', { amount }), 'pay-back-cash', { id })
+  /** By its provider it goes back where a manager says so; out of the drawer by a cashier's hand too, once one agrees. */
+  function wayBack(row: PayRow, amount: string): Markup | false {
+    if (rowAttempt(row)) return givesBack(client) && sendButton(row)
+    return client.can('cash.move') && ghost(t('payBack.cash', { amount }), 'pay-back-cash', { id: row.id })
+  }
 
   function tooMuch(row: PayRow, session: PaySession): Markup {
     const amount = client.money(tooMuchOf(row, session))
     const method = findById(session.methods, row.methodId)?.name ?? row.methodId
-    if (mayHandOut(row)) {
-      return html`${notice(t('payBack.inCash', { amount, method }), 'warn')}${cashButton(row, amount)}`
-    }
-    if (!maySendBack(row)) return notice(t('payBack.byManager', { amount, method }), 'warn')
-    return html`${notice(t('payBack.sendIt', { amount, method }), 'warn')}${sendButton(row)}`
+    const way = wayBack(row, amount)
+    const byHand = rowAttempt(row) ? 'payBack.sendIt' : 'payBack.inCash'
+    return html`${notice(t(way ? byHand : 'payBack.byManager', { amount, method }), 'warn')}${way}`
   }
-
-  const sendButton = ({ id, amount }: PayRow): Markup =>
-    ghost(t('payBack.send', { amount: client.money(amount) }), 'pay-send-back', { id })
 
   /** The bill became smaller than what a provider took for it: no sale takes a part of that. */
   function moreThanDue(row: PayRow, session: PaySession): Markup {
     const amount = client.money(rowAttempt(row) ? row.amount : tooMuchOf(row, session))
-    if (mayHandOut(row)) return cashButton(row, amount)
-    return maySendBack(row) ? sendButton(row) : notice(t('payBack.managerSends', { amount }), 'warn')
+    return wayBack(row, amount) || notice(t('payBack.managerSends', { amount }), 'warn')
   }
 
   /** The provider returns it to where it came from. Asked twice, it is the same refund. */

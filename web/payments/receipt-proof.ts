@@ -3,7 +3,7 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { type EffectiveProof, paymentProofsOf } from '../../shared/payments/proof-history.ts'
-import { PROOF_LABEL_MAX, PROOF_TAGS_MAX, storeProofTags } from '../../shared/payments/proofs.ts'
+import { PROOF_LABEL_MAX, storeProofTags } from '../../shared/payments/proofs.ts'
 import type { PaymentProofRow } from '../../shared/payments/rows.ts'
 import { customerLock, saleCustomerOf } from '../../shared/payments/sale-customer.ts'
 import type { SaleRow } from '../../shared/sale/receipt-rows.ts'
@@ -18,7 +18,7 @@ import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, listRow } from '../ui/kit.ts'
 import { notice, searchBox, tag } from '../ui/states.ts'
-import { proofTagChips, proofThumbsHTML } from './proof-markup.ts'
+import { proofTagChips, proofThumbsHTML, toggled } from './proof-markup.ts'
 
 /** What proves the payments of an open receipt, and whose sale it is: both can be put right afterwards. */
 
@@ -184,9 +184,7 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
       const name = (event.target as Element).closest<HTMLElement>('[data-proof-tag]')?.dataset.proofTag
       const group = layer.root.querySelector('.chips')
       if (!name || !group) return
-      chosen = chosen.includes(name)
-        ? chosen.filter((other) => other !== name)
-        : [...chosen, name].slice(0, PROOF_TAGS_MAX)
+      chosen = toggled(chosen, name)
       fill(group, chips())
     })
   }

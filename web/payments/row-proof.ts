@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { PROOF_LABEL_MAX, PROOF_TAGS_MAX, proofRequiredOf, storeProofTags } from '../../shared/payments/proofs.ts'
+import { PROOF_LABEL_MAX, proofRequiredOf, storeProofTags } from '../../shared/payments/proofs.ts'
 import { PROOF_ROW_PHOTOS, proofEligible } from '../../shared/sale/payment-rules.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
@@ -18,15 +18,11 @@ import { field } from '../ui/fields.ts'
 import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { tag } from '../ui/states.ts'
-import { proofTagChips, proofThumbsHTML } from './proof-markup.ts'
+import { proofTagChips, proofThumbsHTML, toggled } from './proof-markup.ts'
 
 /** The proof that is taken with a payment: a photo, its label, and the shop's own tags. */
 
 const proofOf = noteOf('proof', () => ({ photos: [] as string[], label: '', tags: [] as string[] }))
-
-/** A payment with more tags would be refused as a whole. */
-const toggled = (tags: readonly string[], name: string): string[] =>
-  tags.includes(name) ? tags.filter((tag) => tag !== name) : [...tags, name].slice(0, PROOF_TAGS_MAX)
 
 export interface RowProofDeps {
   sheet: OpenSheet
@@ -58,6 +54,14 @@ export function createRowProof(
   function missing(row: PayRow, session: PaySession): string | null {
     if (!(row.amount > 0) || proofOf(row).photos.length || !isRequired(session, row)) return null
     return t('proof.requiredBlock', { method: rowMethod(session, row)?.name ?? row.methodId })
+  }
+
+  type Proof = ReturnType<typeof proofOf>
+  function change(id: string | undefined, to: (proof: Proof) => Partial<Proof>): void {
+    const row = sheet.row(id)
+    if (!row) return
+    Object.assign(proofOf(row), to(proofOf(row)))
+    sheet.paint()
   }
 
   return {
@@ -110,20 +114,10 @@ export function createRowProof(
         if (!proof.photos.includes(photo)) proof.photos = [...proof.photos, photo]
         sheet.paint()
       },
-      'pay-proof-remove': ({ dataset }) => {
-        const row = sheet.row(dataset.id)
-        if (!row) return
-        const proof = proofOf(row)
-        proof.photos = proof.photos.filter((_, index) => index !== Number(dataset.at))
-        sheet.paint()
-      },
-      'pay-proof-tag': ({ dataset }) => {
-        const row = sheet.row(dataset.id)
-        if (!row) return
-        const proof = proofOf(row)
-        proof.tags = toggled(proof.tags, dataset.proofTag ?? '')
-        sheet.paint()
-      },
+      'pay-proof-remove': ({ dataset: { id, at } }) =>
+        change(id, ({ photos }) => ({ photos: photos.filter((_, index) => index !== Number(at)) })),
+      'pay-proof-tag': ({ dataset: { id, proofTag = '' } }) =>
+        change(id, ({ tags }) => ({ tags: toggled(tags, proofTag) })),
       // Under a receipt too, which names its payment instead.
       'proof-view'(button) {
         const photo = button.querySelector('img')

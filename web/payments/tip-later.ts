@@ -1,6 +1,5 @@
 import { rowById } from '../../shared/core/row-index.ts'
-import type { ReceiptRecord } from '../../shared/documents/source.ts'
-import { receiptNumber } from '../../shared/documents/source.ts'
+import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source.ts'
 import { tipEligible } from '../../shared/sale/payment-rules.ts'
 import { tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
