@@ -12,6 +12,8 @@ import { type DocumentFormat, lineRows, RULE, textOf } from './text.ts'
 /** What a customer takes home of an order that is still to come: the voucher to pick it up with, or the deposit paid. */
 
 const HOUR_MS = 3_600_000
+/** No fee, no change and no proof of its own. */
+const PAID_AHEAD = { surcharge: 0, surchargeRate: 0, rounding: 0, tendered: 0, reference: '', proof: null }
 
 export type OrderVariant = 'voucher' | 'deposit'
 
@@ -33,7 +35,9 @@ export function orderDocument(state: State, order: Order, options: OrderOptions 
   const { id: engagementId, kind, storeId = null, customerId = null, customerName = null, total = 0, policy } = order
   const number = orderNumber(engagementId)
   const received = sum(deposits, (row) => row.amount)
-  const lastRefund = Date.parse(order.dueAt) - (policy?.refundWindowHours ?? 0) * HOUR_MS
+  const { refundWindowHours = null, beforeWindow = null, afterWindow = null, noShow = null } = policy ?? {}
+  const terms = { refundWindowHours, beforeWindow, afterWindow, noShow }
+  const lastRefund = Date.parse(order.dueAt) - (refundWindowHours ?? 0) * HOUR_MS
   return {
     type: 'order' as const,
     renderVersion: RENDER_VERSION,
@@ -55,20 +59,9 @@ export function orderDocument(state: State, order: Order, options: OrderOptions 
       amount: line.total,
     })),
     totals: [{ key: 'total', amount: total }],
-    payments: deposits.map(({ id, reference = '', amount, at }) => ({
-      methodId: id,
-      name: reference,
-      type: 'deposit',
-      amount,
-      share: amount,
-      surcharge: 0,
-      surchargeRate: 0,
-      rounding: 0,
-      tendered: 0,
-      reference: '',
-      proof: null,
-      at,
-    })),
+    payments: deposits.map(({ id: methodId, reference: name = '', amount, at }) => {
+      return { methodId, name, type: 'deposit', amount, share: amount, ...PAID_AHEAD, at }
+    }),
     order: {
       number,
       engagementId,
@@ -78,13 +71,7 @@ export function orderDocument(state: State, order: Order, options: OrderOptions 
       received,
       remaining: Math.max(0, total - received),
       pickupBy: order.pickupBy ?? null,
-      policy: {
-        refundWindowHours: policy?.refundWindowHours ?? null,
-        beforeWindow: policy?.beforeWindow ?? null,
-        afterWindow: policy?.afterWindow ?? null,
-        noShow: policy?.noShow ?? null,
-        ...(lastRefund <= Date.parse(at) && { lapsed: true }),
-      },
+      policy: { ...terms, ...(lastRefund <= Date.parse(at) && { lapsed: true }) },
       qr: number,
     },
     texts: { note: order.note || '', footer: settings.receiptFooter || '', reviewUrl: '', reviewTitle: '' },

@@ -6,22 +6,12 @@ import type { KitchenOrder } from '../tickets/rows.ts'
 /** The bodies of documents that sell nothing: preparation slips, shift reports and item labels. */
 
 export function kitchenBody(order: KitchenOrder) {
+  const { id: orderId, ticketId = null, ticketName = '', stationId, storeId = null } = order
+  const { revision = 1, previousOrderId = null, createdAt: at = null } = order
+  const { metadataOnly = false, diningOption = null, status = null } = order
   return {
-    refs: {
-      orderId: order.id,
-      ticketId: order.ticketId ?? null,
-      ticketName: order.ticketName || '',
-      stationId: order.stationId,
-      storeId: order.storeId ?? null,
-      revision: order.revision ?? 1,
-      previousOrderId: order.previousOrderId ?? null,
-      at: order.createdAt ?? null,
-    },
-    status: {
-      metadataOnly: order.metadataOnly === true,
-      diningOption: order.diningOption ?? null,
-      status: order.status ?? null,
-    },
+    refs: { orderId, ticketId, ticketName, stationId, storeId, revision, previousOrderId, at },
+    status: { metadataOnly, diningOption, status },
     lines: (order.lines ?? []).map((line) => ({
       itemId: line.itemId,
       quantity: line.quantity,
@@ -71,17 +61,9 @@ export interface ShiftFigures extends PlainObject {
 }
 
 export function zreportBody(report: ShiftFigures) {
-  const { shiftId, storeId, staffId, deviceId, openedAt, closedAt } = report
+  const { shiftId = null, storeId = null, staffId = null, deviceId = null, openedAt = null, closedAt = null } = report
   return {
-    refs: {
-      shiftId: shiftId ?? null,
-      storeId: storeId ?? null,
-      staffId: staffId ?? null,
-      deviceId: deviceId ?? null,
-      openedAt: openedAt ?? null,
-      closedAt: closedAt ?? null,
-      at: closedAt ?? openedAt ?? null,
-    },
+    refs: { shiftId, storeId, staffId, deviceId, openedAt, closedAt, at: closedAt ?? openedAt },
     status: { closed: report.closed ?? Boolean(closedAt) },
     lines: [],
     totals: Z_FIGURES.flatMap((key) => {

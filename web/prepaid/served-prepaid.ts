@@ -1,4 +1,5 @@
 import { type PrepaidReport, prepaidReport } from '../../shared/prepaid/report.ts'
+import { cardRef, isCardCode } from '../../shared/value/cards.ts'
 import type { Client } from '../app/client.ts'
 import { type ReportReader, serverReports } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
@@ -28,7 +29,9 @@ export function createServedPrepaid(client: ServedClient, arrived: () => void) {
     if (known === undefined && history?.partial && serverReports(client) && !client.networkDown()) {
       if (answers.size >= MAX_KEPT) answers.clear()
       answers.set(key, null)
-      client.request('GET', withParams('/api/reports', { kind: 'prepaid', ...asked, at })).then(
+      // Whatever passes an address on may write it down: an old card's own code never stands in one.
+      const code = isCardCode(asked.code) ? cardRef(asked.code) : asked.code
+      client.request('GET', withParams('/api/reports', { kind: 'prepaid', ...asked, code, at })).then(
         (answer) => {
           answers.set(key, answer as unknown as PrepaidReport)
           arrived()
