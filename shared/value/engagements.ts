@@ -95,10 +95,6 @@ export function pickupComplete(state: State, { id: saleId, engagementId }: SaleR
   if (!engagementId) return
   const { at, actor, deviceId } = command
   const engagement = openEngagement(state, engagementId, 'data.engagementId')
-  closeEngagement(
-    state,
-    engagement,
-    { status: 'picked_up', saleId },
-    { status: 'picked_up', at, actor, deviceId, saleId },
-  )
+  const event = { status: 'picked_up', at, actor, deviceId, saleId } as const
+  closeEngagement(state, engagement, { status: 'picked_up', saleId }, event)
 }
