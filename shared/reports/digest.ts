@@ -2,7 +2,7 @@ import { stockoutSummary } from '../catalogue/stockouts.ts'
 import { type DayWindow, DIGEST_DEFAULTS, dayWindow, isDay, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { byText } from '../core/groups.ts'
-import { pick } from '../core/json.ts'
+import { pick, present } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { firstNaming, rowById } from '../core/row-index.ts'
 import { findById, isActive, roundQuantity } from '../core/validate.ts'
@@ -286,11 +286,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     }),
     ...(losses.totals.count && { losses: losses.totals }),
     ...namedAccounts(state, store.id, end),
-    ...(orders && { orders }),
-    ...(prepaid && { prepaid }),
-    ...(integrations && { integrations }),
-    ...(fiscal && { fiscal }),
-    ...(incidents && { incidents }),
+    ...present({ orders, prepaid, integrations, fiscal, incidents }),
     ...(sections.length && { sections }),
     ...(replenish && (replenish.stockouts || replenish.latePurchases) && { replenish }),
     week: {

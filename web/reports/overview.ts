@@ -65,8 +65,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   // ---------- the period ----------
 
   function tiles(value: SummaryReport, counting: Content): Markup {
-    const tile = (label: Content, amount: number, foot: string) =>
-      stat(label, money(amount), html`<small>${foot}</small>`)
+    const tile = (label: Content, amount: number, foot: string) => stat(label, money(amount), foot)
     const averageLabel = html`<span title="${t('dashboard.averageHelp')}">${t('dashboard.average')}</span>`
     const average = tile(averageLabel, value.averageTicket, t('dashboard.averageFoot'))
     return html`<div class="stats">

@@ -157,7 +157,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   }
 
   function stats({ totals, employees }: SalesBreakdown, counting: Content): Markup {
-    const figure = (name: TextKey, value: Content, foot: string) => stat(t(name), value, html`<small>${foot}</small>`)
+    const figure = (name: TextKey, value: Content, foot: string) => stat(t(name), value, foot)
     const { net, transactions, refunds, refundTransactions, discounts } = totals
     return html`<div class="stats">
       ${figure('reports.stat.net', money(net), t('reports.stat.receipts', { count: transactions }))}

@@ -196,8 +196,8 @@ export const panel = (title: string, content: Content, more?: Content): Markup =
   html`<section class="panel"><header class="panel-head"><h2>${title}</h2>${more}</header>${content}</section>`
 
 /** A figure to look at from afar, with what it is and how it moved. */
-export const stat = (label: Content, value: Content, note?: Content): Markup =>
-  html`<div class="panel stat"><small>${label}</small><b class="amount">${value}</b>${note}</div>`
+export const stat = (label: Content, value: Content, foot?: Content): Markup =>
+  html`<div class="panel stat"><small>${label}</small><b class="amount">${value}</b>${foot && html`<small>${foot}</small>`}</div>`
 
 export interface AppBar {
   title: string

@@ -9,7 +9,7 @@ import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { lineSent } from '../../tickets/kitchen-data.ts'
 import { servedAt } from '../../tickets/places.ts'
-import type { KitchenOrder, SlipLine, Ticket, VoidRow } from '../../tickets/rows.ts'
+import type { KitchenOrder, SlipLine, VoidRow } from '../../tickets/rows.ts'
 import {
   assertPrepared,
   dishKey,
@@ -34,16 +34,6 @@ import { dishesOf, madeForSale, unsentParts } from './unsent.ts'
 
 /** `changes` produces nothing new: it only tells the stations what was voided, moved or renamed. */
 export type SendMode = 'all' | 'changes'
-
-export interface SendSource {
-  open: boolean
-  ticket: Ticket | null
-  storeId: string
-  lines: Ticket['lines']
-  name: string
-  note: string
-  diningOption: string
-}
 
 export interface PlannedSlip {
   station: Station
@@ -72,7 +62,7 @@ export interface SendPlan {
 
 const MAX_NOTE = 1000
 
-function ticketSource(state: State, ticketId: string, mode: SendMode): SendSource {
+function ticketSource(state: State, ticketId: string, mode: SendMode) {
   const ticket = findById(state.tickets, ticketId)
   if (ticket) {
     return {
@@ -91,6 +81,8 @@ function ticketSource(state: State, ticketId: string, mode: SendMode): SendSourc
   const { storeId, ticketName, note, diningOption } = last
   return { open: false, ticket: null, storeId, lines: [], name: ticketName, note, diningOption }
 }
+
+export type SendSource = ReturnType<typeof ticketSource>
 
 // ---------- what was voided ----------
 
@@ -271,11 +263,6 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all')
   }
 }
 
-export interface SaleSlip {
-  station: Station
-  lines: SlipLine[]
-}
-
 /**
  * What a sale asks of each station: an order that was ready when it was picked up is not made again, nor what its table had
  * before it paid, and nobody waits for what was given back.
@@ -293,7 +280,7 @@ function partsOfSale(state: State, sale: SaleRow): RoutedPart[] {
 /** What of a sale no station was told of. */
 export const unsentOfSale = (state: State, sale: SaleRow): SlipLine[] => dishesOf(partsOfSale(state, sale))
 
-export function planSale(state: State, sale: SaleRow): SaleSlip[] {
+export function planSale(state: State, sale: SaleRow) {
   const parts = partsOfSale(state, sale)
   return prepStations(state).flatMap((station) => {
     const lines = grouped(rows(parts.filter((row) => row.stations.includes(station.id))))

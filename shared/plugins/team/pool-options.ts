@@ -37,18 +37,6 @@ export const OPTION_KEYS = [
 /** As a command or a query gives them. */
 export type PoolInput = Partial<Record<(typeof OPTION_KEYS)[number] | 'storeId' | 'from' | 'to' | 'exceptId', unknown>>
 
-export interface PoolOptions {
-  from: string
-  to: string
-  preset: ServicePool['preset']
-  basis: ServicePool['options']['basis']
-  rounding: ServicePool['options']['rounding']
-  includeUnsettled: boolean
-  retentions: ReadonlyArray<Omit<ServicePool['retentions'][number], 'amount'>>
-  equalShare: number
-  participants: PoolOverride[]
-}
-
 function percentOf(value: unknown, key: string, max: number): number {
   const percent = assertFiniteNumber(value, key, { min: -1000, max: 1000 })
   return percent >= 0 && percent <= max && hasTwoDecimals(percent)
@@ -56,7 +44,7 @@ function percentOf(value: unknown, key: string, max: number): number {
     : fail('TEAM_POOL_RETENTION_INVALID', `${key} must be 0–${max} % with at most 2 decimals`)
 }
 
-function retentionsOf(input: PoolInput, preset: ServicePool['preset']): PoolOptions['retentions'] {
+function retentionsOf(input: PoolInput, preset: ServicePool['preset']) {
   const { breakage, training } = POOL_PRESETS.hotel
   const rows =
     preset === 'hotel'
@@ -95,7 +83,7 @@ function overridesOf(value: unknown): PoolOverride[] {
   return isTwice ? fail('INVALID_FIELD', 'participants lists a staff member twice') : rows
 }
 
-export function poolOptions(input: PoolInput): PoolOptions {
+export function poolOptions(input: PoolInput) {
   const { from, to } = input
   if (!isDayString(from) || !isDayString(to) || from > to) {
     return fail('TEAM_POOL_PERIOD_INVALID', 'from and to must be YYYY-MM-DD days, from first')
@@ -115,3 +103,5 @@ export function poolOptions(input: PoolInput): PoolOptions {
   const participants = overridesOf(input.participants)
   return { from, to, preset, basis, rounding, includeUnsettled, retentions, equalShare, participants }
 }
+
+export type PoolOptions = ReturnType<typeof poolOptions>

@@ -102,8 +102,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
 
   function tiles(figures: TradeSummary, counting: Content): Markup {
     const { revenue, transactions, received, totalReceived, due, customers, expenses, margin } = figures
-    const tile = (label: string, amount: number, foot: string) =>
-      stat(label, money(amount), html`<small>${foot}</small>`)
+    const tile = (label: string, amount: number, foot: string) => stat(label, money(amount), foot)
     const means = { cash: money(received.cash), bank: money(received.transfer) }
     const last = tradeConfig(client).costsReady
       ? tile(t('plugin.trade.margin'), margin, t('plugin.trade.marginFoot'))

@@ -4,9 +4,9 @@ import { isRegistered } from '../../../shared/plugins/l10n_id/rules.ts'
 import type { TradeBreakdown, TradeBuyer, TradeProduct } from '../../../shared/plugins/trade/figures.ts'
 import type { Client, HiddenKind } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
-import type { ReportData } from '../../reports/report-tables.ts'
 import type { AddedReport } from '../../reports/report-tabs.ts'
 import type { PageKey } from '../../shell/page-list.ts'
+import type { IconName } from '../../ui/icons.ts'
 
 /** How the client looks in a shop that sells on notas: nothing of a restaurant or a hotel, and its own reports first. */
 
@@ -60,49 +60,42 @@ const REPORT_ORDER = [
 
 // ---------- its reports ----------
 
-const sold = ({ breakdown }: ReportData) => (breakdown as { trade?: TradeBreakdown }).trade
+/** What it adds to the breakdown, as a report. */
+const reportOf = (
+  id: 'products' | 'buyers',
+  icon: IconName,
+  columns: AddedReport['table']['columns'],
+): AddedReport => ({
+  id,
+  icon,
+  label: t(`plugin.trade.report.${id}`),
+  file: t(`plugin.trade.report.${id}File`),
+  table: {
+    rows: ({ breakdown }) => (breakdown as { trade?: TradeBreakdown }).trade?.[id] ?? [],
+    bar: ({ amount }) => amount,
+    columns,
+  },
+})
 
-function productReport(): AddedReport {
-  return {
-    id: 'products',
-    icon: 'catalog',
-    label: t('plugin.trade.report.products'),
-    file: t('plugin.trade.report.productsFile'),
-    table: {
-      rows: (data) => sold(data)?.products ?? [],
-      bar: ({ amount }: TradeProduct) => amount,
-      columns: () => [
-        { label: t('plugin.trade.report.product'), value: (row: TradeProduct) => row.name, type: 'text' },
-        { label: t('plugin.trade.report.quantity'), value: (row: TradeProduct) => row.quantity, type: 'number' },
-        { label: t('plugin.trade.report.unit'), value: (row: TradeProduct) => row.unit, type: 'text' },
-        { label: t('plugin.trade.report.notas'), value: (row: TradeProduct) => row.notas, type: 'number' },
-        { label: t('plugin.trade.report.amount'), value: (row: TradeProduct) => row.amount, type: 'money', main: true },
-      ],
-    },
-  }
-}
+const productReport = () =>
+  reportOf('products', 'catalog', () => [
+    { label: t('plugin.trade.report.product'), value: (row: TradeProduct) => row.name, type: 'text' },
+    { label: t('plugin.trade.report.quantity'), value: (row: TradeProduct) => row.quantity, type: 'number' },
+    { label: t('plugin.trade.report.unit'), value: (row: TradeProduct) => row.unit, type: 'text' },
+    { label: t('plugin.trade.report.notas'), value: (row: TradeProduct) => row.notas, type: 'number' },
+    { label: t('plugin.trade.report.amount'), value: (row: TradeProduct) => row.amount, type: 'money', main: true },
+  ])
 
 export const buyerName = ({ id, name }: Pick<TradeBuyer, 'id' | 'name'>): string =>
   id ? name : t('plugin.trade.walkIn')
 
-function buyerReport(): AddedReport {
-  return {
-    id: 'buyers',
-    icon: 'customers',
-    label: t('plugin.trade.report.buyers'),
-    file: t('plugin.trade.report.buyersFile'),
-    table: {
-      rows: (data) => sold(data)?.buyers ?? [],
-      bar: ({ amount }: TradeBuyer) => amount,
-      columns: () => [
-        { label: t('plugin.trade.report.customer'), value: buyerName, type: 'text' },
-        { label: t('plugin.trade.report.notas'), value: (row: TradeBuyer) => row.notas, type: 'number' },
-        { label: t('plugin.trade.report.amount'), value: (row: TradeBuyer) => row.amount, type: 'money', main: true },
-        { label: t('plugin.trade.report.stillDue'), value: (row: TradeBuyer) => row.due, type: 'money' },
-      ],
-    },
-  }
-}
+const buyerReport = () =>
+  reportOf('buyers', 'customers', () => [
+    { label: t('plugin.trade.report.customer'), value: buyerName, type: 'text' },
+    { label: t('plugin.trade.report.notas'), value: (row: TradeBuyer) => row.notas, type: 'number' },
+    { label: t('plugin.trade.report.amount'), value: (row: TradeBuyer) => row.amount, type: 'money', main: true },
+    { label: t('plugin.trade.report.stillDue'), value: (row: TradeBuyer) => row.due, type: 'money' },
+  ])
 
 type WaysClient = Pick<Client, 'role' | 'state' | 'page'>
 
