@@ -16,6 +16,7 @@ import { paperName } from '../../shared/stock/purchase-orders.ts'
 import type { ValuedSlot } from '../../shared/stock/valuation.ts'
 import { formatDate, formatMoney, formatNumber, signedMoney, type TextKey, t, tIf } from '../i18n.ts'
 import type { Column } from '../ui/column-table.ts'
+import { joined } from '../ui/html.ts'
 import { dayText } from './periods.ts'
 
 /** Every table of the reports, once for the screen and for its file: a file never says something else. */
@@ -327,11 +328,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), named),
       text('reports.col.item', itemLabel, named),
       count('reports.col.quantity', (row) => row.quantity),
-      text(
-        'reports.col.reason',
-        (row) => [labels.reason(row.reasonId, row.reason), row.note].filter(Boolean).join(' · '),
-        named,
-      ),
+      text('reports.col.reason', (row) => joined([labels.reason(row.reasonId, row.reason), row.note]), named),
       money('reports.col.amount', (row) => row.amount, main),
     ],
   },

@@ -8,7 +8,7 @@ import type { Client, OpensSheets } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
 import { stationName } from '../../kitchen/slip-words.ts'
 import { FieldRefused } from '../../shell/form-check.ts'
-import { field, fieldGroup, tickChips } from '../../ui/fields.ts'
+import { field, fieldGroup, textLine, tickChips } from '../../ui/fields.ts'
 import { checkedValues, type FormValues, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { textButton } from '../../ui/kit.ts'
@@ -112,11 +112,7 @@ export function createStationForm(client: StationClient, deps: StationFormDeps) 
       opened ? opened.active !== false : true,
       'checkbox',
     )
-    const name = field('name', t('plugin.production.stations.name'), title, 'text', {
-      full: true,
-      required: true,
-      attrs: { maxlength: 80, autocomplete: 'off' },
-    })
+    const name = textLine('name', t('plugin.production.stations.name'), title, 80, { required: true })
     const expo = field('expo', t('plugin.production.stations.expo'), opened?.kind === 'expo', 'checkbox', {
       full: true,
     })

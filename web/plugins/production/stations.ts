@@ -11,7 +11,7 @@ import { t } from '../../i18n.ts'
 import { stationName } from '../../kitchen/slip-words.ts'
 import { field } from '../../ui/fields.ts'
 import { formValues } from '../../ui/forms.ts'
-import { html, type Markup } from '../../ui/html.ts'
+import { html, joined, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
 import { notice, tag } from '../../ui/states.ts'
@@ -25,14 +25,11 @@ export function createStations(client: StationClient, printers: StationPrinters)
     const { id, active } = station
     const { state } = client
     const count = state.categories.filter((category) => ownRoute(category)?.includes(id)).length
-    const facts = [
-      t('plugin.production.stations.categoryCount', { count }),
-      addressOf(station) || printers.nameFor(id),
-    ].filter(Boolean)
+    const categories = t('plugin.production.stations.categoryCount', { count })
     const off = active === false
     return listRow({
       title: stationName(state, id),
-      subtitle: facts.join(' · '),
+      subtitle: joined([categories, addressOf(station) || printers.nameFor(id)]),
       trailing: tag(
         t(off ? 'plugin.production.stations.inactive' : 'plugin.production.stations.active'),
         off ? undefined : 'green',

@@ -11,7 +11,7 @@ import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { formatDate, t } from '../../i18n.ts'
 import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
 import { dishWords, goneText, ticketById, ticketPaidLine } from '../../tickets/ticket-words.ts'
-import { html, type Markup } from '../../ui/html.ts'
+import { html, joined, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
 import { CLOCK, type Tables } from './tables.ts'
@@ -43,10 +43,7 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
     const opened = [guest, since, t('plugin.restaurant.openedBy', { name: servedBy(ticket) })]
     return listRow({
       title: ticket.name || table.name,
-      subtitle: [
-        `${t('common.lines', { count: ticket.lines.length })} · ${dishWords(state, ticket)}`,
-        opened.filter(Boolean).join(' · '),
-      ],
+      subtitle: [joined([t('common.lines', { count: ticket.lines.length }), dishWords(state, ticket)]), joined(opened)],
       trailing: html`<b class="amount">${client.money(deps.ticketTotal(ticket))}</b>`,
       action: 'floor-ticket',
       id: ticket.id,
@@ -97,13 +94,10 @@ export function createTicketSheet(client: SheetClient, tables: Tables, deps: She
         action: 'floor-move',
         id,
       })
-    const about = [
-      t('plugin.restaurant.openedBy', { name: servedBy(ticket) }),
-      t('common.lines', { count: ticket.lines.length }),
-    ]
+    const lines = t('common.lines', { count: ticket.lines.length })
     return {
-      title: [place, client.money(total)].filter(Boolean).join(' · '),
-      body: html`<p class="muted">${about.join(' · ')}</p>${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, client)}${deps.aboutCancelled(ticket)}${listGroup([open, send, covers, move])}`,
+      title: joined([place, client.money(total)]),
+      body: html`<p class="muted">${t('plugin.restaurant.openedBy', { name: servedBy(ticket) })} · ${lines}</p>${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, client)}${deps.aboutCancelled(ticket)}${listGroup([open, send, covers, move])}`,
     }
   }
 

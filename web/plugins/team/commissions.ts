@@ -18,7 +18,7 @@ import { download } from '../../shell/files.ts'
 import { showInForm } from '../../shell/form-check.ts'
 import { field } from '../../ui/fields.ts'
 import { formText } from '../../ui/forms.ts'
-import { attributes, type Content, html, type Markup } from '../../ui/html.ts'
+import { attributes, type Content, html, joined, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { avatar, ghost, listGroup, listRow } from '../../ui/kit.ts'
 import { notice, tag } from '../../ui/states.ts'
@@ -55,9 +55,8 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
         ? `${formatNumber(value)} %`
         : t('plugin.team.commission.perUnit', { amount: client.money(value) })
     const since = t('plugin.team.commission.since', { day: dayMonth(effectiveFrom) })
-    return [rate, t(`plugin.team.commission.basis.${basis}`), scope, since, active === false && t('roles.inactive')]
-      .filter(Boolean)
-      .join(' · ')
+    const facts = [rate, t(`plugin.team.commission.basis.${basis}`), scope, since]
+    return joined([...facts, active === false && t('roles.inactive')])
   }
 
   function rules(): Markup {
@@ -109,7 +108,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
   }
 
   function statementRow({ id, from, to, status, total, reference, voidReason }: CommissionStatement): Markup {
-    const note = [reference, voidReason].filter(Boolean).join(' · ')
+    const note = joined([reference, voidReason])
     const steps =
       status === 'validated' &&
       html`<div class="statement-steps"><button type="button" class="ghost" ${runs('pay', id)}>${t('plugin.team.commission.pay')}</button><button type="button" class="ghost danger" ${runs('void', id)}>${t('plugin.team.commission.void')}</button></div>`

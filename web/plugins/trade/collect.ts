@@ -19,7 +19,7 @@ import { t } from '../../i18n.ts'
 import { dayText } from '../../reports/periods.ts'
 import { field } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'
-import { attributes, type Content, fill, html, type Markup } from '../../ui/html.ts'
+import { attributes, type Content, fill, html, joined, type Markup } from '../../ui/html.ts'
 import { ghost, iconButton, listGroup, listRow } from '../../ui/kit.ts'
 import { tellChanged } from '../../ui/list-changed.ts'
 import { methodChoice } from '../../ui/method-choice.ts'
@@ -104,7 +104,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
         kind === 'charge'
           ? `#${receiptNumber({ id: saleId, ...(number && { number }) })}`
           : lineTitle({ kind, about }, t)
-      const what = [dayText(dayOf(at)), lineDetail({ about }, t, money)].filter(Boolean).join(' · ')
+      const what = joined([dayText(dayOf(at)), lineDetail({ about }, t, money)])
       return html`<label class="choice nota"><input type="checkbox" name="notas" value="${saleId}"><span class="choice-name">${name} <small>${what}</small></span><b class="amount">${money(remaining)}</b></label>`
     }
     return (
