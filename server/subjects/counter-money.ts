@@ -104,6 +104,9 @@ export function createCounterMoney(shop: Shop) {
     for (const row of come().filter(isOver)) left.raise('SETTLED_OTHERWISE', row)
   }
 
+  /** What became of money that is no longer open. */
+  const endOf = (came: Came) => (paidWith(shop.state, came) ? 'allocated' : 'refunded')
+
   /** Whoever says something new of it proves who they are. What a till has lost is still there: somebody looks for it. */
   function tell(deviceId: string, { money, gone }: TillMoney, sayer: (row: CounterMoney) => string): void {
     const before = tills.get(deviceId)?.money ?? []
@@ -119,7 +122,7 @@ export function createCounterMoney(shop: Shop) {
     const rows = [...told, ...lost]
     if (JSON.stringify(rows) !== JSON.stringify(before)) tills.put(deviceId, rows.length ? { money: rows } : null)
     for (const { id } of unnamed.filter((row) => !lost.includes(row))) {
-      for (const entry of left.about(id)) if (!entry.resolved) left.settle(entry.id, 'refunded')
+      for (const entry of left.about(id)) if (!entry.resolved) left.settle(entry.id, endOf(cameOf(entry)))
     }
     for (const row of lost) left.raise('WITHOUT_SALE', { ...whole(row), atCounter: true })
     raiseClosed()
@@ -141,7 +144,7 @@ export function createCounterMoney(shop: Shop) {
   function now(entry: PaymentException): PaymentException | 'allocated' | 'refunded' {
     const came = cameOf(entry)
     const amount = leftOf(shop.state, came)
-    if (amount <= 0) return paidWith(shop.state, came) ? 'allocated' : 'refunded'
+    if (amount <= 0) return endOf(came)
     return { ...entry, attempt: { methodId: came.methodId, amount } }
   }
 
