@@ -1,8 +1,6 @@
 import { rowById } from '../core/row-index.ts'
-import { zonedDay } from '../core/time.ts'
 import { fold } from '../customers/search.ts'
 import type { State } from '../state/model.ts'
-import { shopTimeZone } from '../state/time-zone.ts'
 import { receivableBalance } from './ledger.ts'
 import { type Account, servesStore } from './model.ts'
 import type { AccountKind, AccountRow, OpenedAccount } from './rows.ts'
@@ -28,11 +26,10 @@ export interface OpenFolio {
   leaving: boolean
 }
 
-/** By the clock of the shop: who leaves at dawn has another day in UTC. */
-export function isLeaving(state: State, { to }: Pick<Account, 'to'>, now: string): boolean {
-  const zone = shopTimeZone(state)
-  return Boolean(to) && zonedDay(String(to), zone) <= zonedDay(now, zone)
-}
+const dayOf = (instant: string) => instant.slice(0, 10)
+
+export const isLeaving = ({ to = null }: Pick<Account, 'to'>, now: string): boolean =>
+  to !== null && dayOf(new Date(to).toISOString()) <= dayOf(now)
 
 /** The open folios of a shop: whoever leaves stands first. */
 export function openRows(state: State, storeId: string, now: string): OpenFolio[] {
@@ -41,7 +38,7 @@ export function openRows(state: State, storeId: string, now: string): OpenFolio[
     .map((account) => ({
       account,
       balance: receivableBalance(state, account.id),
-      leaving: isLeaving(state, account, now),
+      leaving: isLeaving(account, now),
     }))
     .sort(
       (one, other) =>

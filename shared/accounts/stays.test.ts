@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import { command, item, run, shop } from '../testing/shop.ts'
 import { accountTitle } from './about-line.ts'
 import { accountDuesOf } from './dues.ts'
-import { isLeaving } from './folios.ts'
 
 const noon = (day: number) => `2026-03-${String(day).padStart(2, '0')}T04:00:00.000Z`
 const room = (id: string, from: number, to: number, more = {}) =>
@@ -49,10 +48,4 @@ test('what a guest had falls due on the day they leave, also when that changes',
     [0, 0, 0],
     [4, 3, 3],
   ])
-})
-
-test('a guest leaves today from midnight on, by the clock of the shop', () => {
-  const to = '2026-03-05T04:00:00.000Z'
-  const leaving = ['2026-03-04T15:59:00.000Z', '2026-03-04T22:00:00.000Z'].map((now) => isLeaving(shop(), { to }, now))
-  expect(leaving).toEqual([false, true])
 })

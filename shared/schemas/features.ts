@@ -97,7 +97,7 @@ function readFeature<Of extends Members>(value: unknown, members: Of, path: stri
   return Object.assign({ enabled }, ...Object.entries(members).map(([name, member]) => read.optional(name, member)))
 }
 
-const ORDERS = {
+const ORDER_KEYS = {
   layaway: assertBoolean,
   layawayDays: integerIn(1, 365),
   leadDays: integerIn(0, 60),
@@ -106,10 +106,10 @@ const ORDERS = {
   policies: (policies: unknown, at: string) => assertEach(policies, at, { max: 50 }, normalizePolicy),
   defaultPolicyId: (id: unknown, at: string) => assertId(id, at),
 }
-export type OrderSettings = Feature<typeof ORDERS>
+export type OrderSettings = Feature<typeof ORDER_KEYS>
 
 export function normalizeOrderSettings(value: unknown, path = 'data.orders'): OrderSettings {
-  const settings = readFeature(value, ORDERS, path)
+  const settings = readFeature(value, ORDER_KEYS, path)
   const ids = settings.policies?.map((policy) => policy.id) ?? []
   const twice = ids.find((id, index) => ids.indexOf(id) !== index)
   if (twice !== undefined) fail('DUPLICATE', `${path}.policies: duplicate id "${twice}"`)
@@ -120,17 +120,18 @@ export function normalizeOrderSettings(value: unknown, path = 'data.orders'): Or
   return settings
 }
 
-const PREPAID = { autoRedeem: assertBoolean, storeCredit: assertBoolean, rechargeBonus: assertBoolean }
+const PREPAID_KEYS = { autoRedeem: assertBoolean, storeCredit: assertBoolean, rechargeBonus: assertBoolean }
 
-export const normalizePrepaidSettings = (value: unknown, path = 'data.prepaid') => readFeature(value, PREPAID, path)
+export const normalizePrepaidSettings = (value: unknown, path = 'data.prepaid') =>
+  readFeature(value, PREPAID_KEYS, path)
 
-const GIFTCARDS = {
+const GIFTCARD_KEYS = {
   expiryMonths: integerIn(0, 120),
   offlineLimit: (limit: unknown, at: string) => assertMoney(limit, at),
 }
 
 export const normalizeGiftcardSettings = (value: unknown, path = 'data.giftcards') =>
-  readFeature(value, GIFTCARDS, path)
+  readFeature(value, GIFTCARD_KEYS, path)
 
 /** A store's switch; its own configuration is set aside by the plugin commands before they come here. */
 function pluginStores(value: unknown, path: string): Record<string, PluginStoreRow> {

@@ -79,7 +79,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     const settle = t('folios.settle')
     const named = withAmount(settle, money(owes))
     if (kind === 'customer') return owes > 0 && primary(named, 'tf-settle', id)
-    if (isLeaving(client.state, account, client.now()) || owes <= 0) {
+    if (isLeaving(account, client.now()) || owes <= 0) {
       return html`${owes > 0 && ghost(settle, 'tf-settle', { id })}${primary(t('folios.checkout'), 'tf-checkout', id)}`
     }
     return html`${ghost(t('folios.checkout'), 'tf-checkout', { id })}${primary(named, 'tf-settle', id)}`

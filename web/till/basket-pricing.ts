@@ -178,7 +178,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   // ---------- the price ----------
 
-  const known = remembered<SalePreview>()
+  const saleMemo = remembered<SalePreview>()
 
   /** The priced basket, or another list of lines with what `extra` says of it. It never throws. */
   function safeSale(lines: readonly BasketLine[] = page.basket, extra: object = {}): TillSale {
@@ -202,7 +202,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     try {
       if (!own) return calculateSale(state, payload, { at })
       // Promotions start and end on the minute.
-      return known([state, page.basketCatalog, JSON.stringify(payload), payload.pricedAt ? '' : minuteOf(at)], price)
+      return saleMemo([state, page.basketCatalog, JSON.stringify(payload), payload.pricedAt ? '' : minuteOf(at)], price)
     } catch (error) {
       // A discount may be for more than is rung up yet, or still is: the goods keep their price, and the payment says why.
       return { ...(payload.discount ? safeSale(lines, { ...extra, discount: 0 }) : zeroSale()), error }
