@@ -1,5 +1,6 @@
 import { newestWith } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
+import { rowOf } from '../reports/amounts.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { costOf, stockValue } from './average-cost.ts'
@@ -115,18 +116,10 @@ export function orderSuggestions(state: State, options: SuggestionOptions) {
   }
 
   const groups = new Map<string | null, SupplierSuggestion>()
-  const groupOf = (supplierId: string | null): SupplierSuggestion => {
-    const supplier = findById(state.suppliers, supplierId)
-    const known = groups.get(supplierId) ?? {
-      supplierId,
-      supplierName: supplier?.name ?? '',
-      leadTimeDays: leadTimeOf(state, supplierId),
-      orderNote: supplier?.orderNote ?? '',
-      lines: [],
-      total: 0,
-    }
-    groups.set(supplierId, known)
-    return known
+  const newGroup = (supplierId: string | null): SupplierSuggestion => {
+    const { name = '', orderNote = '' } = findById(state.suppliers, supplierId) ?? {}
+    const leadTimeDays = leadTimeOf(state, supplierId)
+    return { supplierId, supplierName: name, leadTimeDays, orderNote, lines: [], total: 0 }
   }
 
   for (const slot of storeSlots(state, store.id)) {
@@ -140,7 +133,7 @@ export function orderSuggestions(state: State, options: SuggestionOptions) {
     if (!wanted || quantity <= 0) continue
     const unitCost = lastPurchaseCost(state, slot, store.id, options.pricesOf)
     const amount = stockValue(quantity, unitCost)
-    const group = groupOf(supplierId)
+    const group = rowOf(groups, supplierId, () => newGroup(supplierId))
     group.total += amount
     group.lines.push({
       ...names,

@@ -1,7 +1,9 @@
+import { groupBy } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { newestWith, rowsBetween } from '../core/row-index.ts'
 import { dayBefore, instantAt } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
+import { rowOf } from '../reports/amounts.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { costOf, referenceCost, stockValue } from './average-cost.ts'
@@ -56,14 +58,6 @@ export interface PastValuationRow extends ValuedSlot {
   retailValue: number
 }
 
-export interface CategoryValue {
-  categoryId: string | null
-  name: string
-  value: number
-  retailValue: number
-  slots: number
-}
-
 export interface ValuationFilter {
   storeId?: string | null
   /** A day, counted to its end, or an instant; now when absent. */
@@ -87,11 +81,8 @@ function pastOf(state: State, to: number): Map<string, Map<string, SlotPast>> {
   if (to === Infinity) return items
   for (const row of rowsBetween(state.stockMovements, 'at', dayBefore(to))) {
     if (!(instantAt(row.at) > to)) continue
-    const slots = items.get(row.itemId) ?? new Map<string, SlotPast>()
-    if (!slots.size) items.set(row.itemId, slots)
-    const key = slotKey(row.storeId, row.variantId)
-    const past = slots.get(key) ?? { moved: 0, costed: false }
-    slots.set(key, past)
+    const slots = rowOf(items, row.itemId, () => new Map<string, SlotPast>())
+    const past = rowOf(slots, slotKey(row.storeId, row.variantId), () => ({ moved: 0, costed: false }))
     past.moved += row.quantity
     past.costed ||= row.costAfter !== undefined
   }
@@ -122,20 +113,14 @@ function costThen(state: State, slot: HeldSlot, past: SlotPast | undefined, to: 
   return { unitCost: last.costAfter, source }
 }
 
-function byCategory(state: State, rows: readonly PastValuationRow[]): CategoryValue[] {
-  const categories = new Map<string | null, CategoryValue>()
-  for (const { categoryId, value, retailValue } of rows) {
-    const name = findById(state.categories, categoryId)?.name ?? ''
-    const known = categories.get(categoryId) ?? { categoryId, name, value: 0, retailValue: 0, slots: 0 }
-    categories.set(categoryId, {
-      ...known,
-      value: known.value + value,
-      retailValue: known.retailValue + retailValue,
-      slots: known.slots + 1,
-    })
-  }
-  return [...categories.values()]
-}
+const byCategory = (state: State, rows: readonly PastValuationRow[]) =>
+  [...groupBy(rows, ({ categoryId }) => categoryId ?? '')].map(([id, group]) => ({
+    categoryId: id || null,
+    name: findById(state.categories, id)?.name ?? '',
+    value: sum(group, (row) => row.value),
+    retailValue: sum(group, (row) => row.retailValue),
+    slots: group.length,
+  }))
 
 export function valuationAt(state: State, filter: ValuationFilter = {}) {
   const { to } = periodOf(null, filter.asOf, filter.timeZone || shopTimeZone(state))

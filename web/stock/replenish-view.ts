@@ -1,3 +1,4 @@
+import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
 import type { Typed } from './replenish-lines.ts'
 
 /** The parts of the restocking page, and what it shows of each; kept for as long as the client runs. */
@@ -8,19 +9,20 @@ export type ReplenishTab = (typeof REPLENISH_TABS)[number]
 export const ORDER_FILTERS = ['open', 'closed', 'all'] as const
 export type OrderFilter = (typeof ORDER_FILTERS)[number]
 
-export interface ReplenishView {
-  tab: ReplenishTab
-  storeId: string
+export const createReplenishView = () => ({
+  tab: 'restok' as ReplenishTab,
+  storeId: '',
   /** Empty for the store's own source and method. */
-  sourceId: string
-  method: string
+  sourceId: '',
+  method: '',
   /** Null for the first supplier of the list; empty for what has none. */
-  supplierId: string | null
-  orderFilter: OrderFilter
+  supplierId: null as string | null,
+  orderFilter: 'open' as OrderFilter,
   /** Of the purchase order that is shown; empty for the newest. */
-  orderId: string
-  dormantDays: number
-  typed: Typed
+  orderId: '',
+  dormantDays: REPLENISH_DEFAULTS.dormantDays as number,
+  typed: new Map() as Typed,
   /** As it was when the page was drawn: a field that somebody types into stays as it is. */
-  drawn: Typed
-}
+  drawn: new Map() as Typed,
+})
+export type ReplenishView = ReturnType<typeof createReplenishView>

@@ -1,6 +1,5 @@
 import '../ui/styles/restock.css'
 import { findById, isActive } from '../../shared/core/validate.ts'
-import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { FieldListener, Screen } from '../app/screen.ts'
 import { t } from '../i18n.ts'
@@ -14,7 +13,7 @@ import { createRefillTab } from './replenish-refill.ts'
 import { createReplenishReports } from './replenish-reports.ts'
 import { createRulesTab } from './replenish-rules.ts'
 import { createSuggestionsTab } from './replenish-suggestions.ts'
-import { REPLENISH_TABS, type ReplenishTab, type ReplenishView } from './replenish-view.ts'
+import { createReplenishView, REPLENISH_TABS, type ReplenishTab } from './replenish-view.ts'
 
 /** Restocking one store: from another one, or from its suppliers. */
 
@@ -30,18 +29,7 @@ interface Tab {
 }
 
 export function createReplenish(client: Client, { document, print }: ReplenishDeps) {
-  const view: ReplenishView = {
-    tab: 'restok',
-    storeId: '',
-    sourceId: '',
-    method: '',
-    supplierId: null,
-    orderFilter: 'open',
-    orderId: '',
-    dormantDays: REPLENISH_DEFAULTS.dormantDays,
-    typed: new Map(),
-    drawn: new Map(),
-  }
+  const view = createReplenishView()
   const reports = createReplenishReports(client)
 
   /** Fields that start anew are drawn anew. */
