@@ -1,7 +1,7 @@
 import { findById } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
-import type { Goods } from '../stock/slots.ts'
+import type { Goods } from '../stock/goods.ts'
 
 const isOff = (row: { active?: boolean } | undefined) => row?.active === false
 

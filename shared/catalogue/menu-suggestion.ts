@@ -5,7 +5,7 @@ import type { Item } from '../schemas/items.ts'
 import type { SetMenu } from '../schemas/menus.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { sameGoods } from '../stock/slots.ts'
+import { sameGoods } from '../stock/goods.ts'
 import { isMenu } from './menus.ts'
 import { itemAvailability } from './recipes.ts'
 

@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
 import { assertQuantity, findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import { type Goods, sameGoods } from '../stock/slots.ts'
+import { type Goods, sameGoods } from '../stock/goods.ts'
 import type { Engagement, EngagementLine } from './rows.ts'
 
 /** Lines of a special order that are ordered in, from a supplier or from another shop. */

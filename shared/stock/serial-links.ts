@@ -9,9 +9,9 @@ import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { SerialEvent, SerialLink, SerialLinkLine, SerialUnit, StockDocument } from './document-rows.ts'
+import { sameGoods } from './goods.ts'
 import { ARRIVAL_TYPES } from './replenish.ts'
 import { findSerial, serialTexts, serialTracked } from './serials.ts'
-import { sameGoods } from './slots.ts'
 
 /** Says which numbered units a receipt took out, or which a refund brought back; the receipt itself never changes. */
 

@@ -2,15 +2,6 @@ import { findById } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 
-/** What a line is about: an item, or one of its variants. */
-export interface Goods {
-  itemId: string
-  variantId?: string | null | undefined
-}
-
-export const sameGoods = (one: Goods, other: Goods): boolean =>
-  one.itemId === other.itemId && (one.variantId ?? null) === (other.variantId ?? null)
-
 /** A quantity that the shop keeps: of an item at a store, or of one of its variants there. */
 export interface HeldSlot {
   item: Item

@@ -9,9 +9,10 @@ import type { LabelTicks } from '../stock/label-selection.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { type LiveMarkup, live } from '../ui/live.ts'
+import { longTable } from '../ui/long-table.ts'
 import { remembered } from '../ui/remembered.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
-import { buttonsHead, longTable } from '../ui/tables.ts'
+import { buttonsHead } from '../ui/tables.ts'
 import { editButton } from './entity-table.ts'
 
 /** Everything the shop sells, a line an item, found as fast as somebody types. */

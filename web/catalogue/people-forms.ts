@@ -4,9 +4,10 @@ import type { Client } from '../app/client.ts'
 import { hashPin } from '../device/pin-crypto.ts'
 import { languageOptions, t } from '../i18n.ts'
 import { roleChoices } from '../shell/role-name.ts'
-import { fieldGroup, tickRows } from '../ui/fields.ts'
+import { fieldGroup } from '../ui/fields.ts'
 import { checkedValues } from '../ui/forms.ts'
 import type { Content, Markup } from '../ui/html.ts'
+import { tickRows } from '../ui/tick-rows.ts'
 import type { EntityForm, EntityForms } from './entity-forms.ts'
 
 /** The forms of whom the shop deals with: its customers, its suppliers and its team. */

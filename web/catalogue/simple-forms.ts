@@ -7,9 +7,10 @@ import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { discountChoices } from '../till/discount-words.ts'
-import { field, fieldGroup, tickRows } from '../ui/fields.ts'
+import { field, fieldGroup } from '../ui/fields.ts'
 import { checkedValues, formText, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
+import { tickRows } from '../ui/tick-rows.ts'
 import type { EntityForm, EntityForms } from './entity-forms.ts'
 
 /** The forms of what items are sorted, taxed and discounted by. */

@@ -12,10 +12,11 @@ import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'
-import { field, fieldGroup, switchRow, tickRows } from '../ui/fields.ts'
+import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { checkedValues, formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
+import { tickRows } from '../ui/tick-rows.ts'
 import { draftRecord, PREVIEW_BASE, previewTotal } from './order-type-draft.ts'
 
 /** The form of an order type, which shows all the while what an item costs with it. */

@@ -183,23 +183,6 @@ export function tickChips({ label, name, options, ticked }: TickChips): Markup {
   return html`<div class="chips tick-chips" role="group" aria-label="${label}">${options.map(chip)}</div>`
 }
 
-/** The same as switches, one under the other. */
-export const tickRows = (
-  name: string,
-  options: ReadonlyArray<{ id: string; name: string; help?: string }>,
-  ticked: readonly string[],
-): Markup[] =>
-  options.map(({ id, name: text, help }) =>
-    switchRow({
-      name,
-      id: `field-${name}-${id}`,
-      label: text || id,
-      help,
-      checked: ticked.includes(id),
-      attrs: { value: id },
-    }),
-  )
-
 /** One choice of several, which stand side by side. */
 export const pickChip = (name: string, value: string, label: string, checked: boolean): Markup =>
   html`<label class="chip"><input type="radio" ${attributes({ name, value, checked })}>${label}</label>`

@@ -1,5 +1,5 @@
 import { t } from '../i18n.ts'
-import { attributes, type Content, classes, html, type Markup } from './html.ts'
+import { attributes, type Content, html, type Markup } from './html.ts'
 import { uiIcon } from './icons.ts'
 import { Button, type ButtonOptions, type Buttons, initialsOf, textButton } from './kit.ts'
 import { type LiveMarkup, live, longList } from './live.ts'
@@ -64,19 +64,6 @@ export function table<Row>(
     rows.length === 0 && empty(t('list.emptyDefault'), t('list.noResultsHint')),
   )
 }
-
-/** A long table whose page draws its head and its rows itself. `none` takes its place where it has no row. */
-export const longTable = <Row>(
-  head: Markup,
-  rows: readonly Row[],
-  draw: (row: Row) => Markup,
-  { look, none }: { look?: string; none?: () => Markup } = {},
-): LiveMarkup =>
-  live(
-    'div',
-    { class: classes('table-wrap as-cards', look) },
-    rows.length ? live('table', {}, head, longList('tbody', {}, rows, draw)) : none?.(),
-  )
 
 const listed = (buttons: Buttons): Button[] =>
   buttons instanceof Button ? [buttons] : buttons ? buttons.flatMap(listed) : []
