@@ -61,7 +61,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
     const again = blocked()
     const account = accountField(again ? identifier() : '', t('consoleLogin.accountHelp'))
     const password = secretField('accountPassword', t('consoleLogin.password'), 'current-password')
-    return html`<form id="account-login-form" class="launch-form">
+    return html`<form id="account-login-form" class="launch-form stack">
       ${again && notice(t(`error.${ended?.code}` as TextKey), 'warn', { icon: 'lock' })}
       <h2>${t('consoleLogin.title')}</h2>
       <p id="account-login-error" class="modal-error" role="alert" hidden></p>

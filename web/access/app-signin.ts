@@ -100,7 +100,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
     const forgot =
       workspace &&
       html`<a href="${workspace}/console/forgot" data-action="app-signin-forgot">${t('consoleLogin.forgot')}</a>`
-    return html`<form id="${FORM}" class="launch-form">
+    return html`<form id="${FORM}" class="launch-form stack">
       <p id="app-signin-error" class="modal-error" role="alert" hidden></p>
       ${email}<div class="revealed">${password}${reveal}</div>
       <button type="submit" class="primary">${t('signin.submit')}</button>${forgot}
@@ -119,7 +119,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
     const scan = bridge.offers('scanBarcode') && ghost(t('enrollCode.scan'), 'enroll-scan', { icon: 'qr' })
     const portal = portalUrl()
     const links = html`<p class="launch-links"><button type="button" class="text-button" data-action="start-demo">${t('login.demo')}</button>${hasPlatform(portal) && html`<a href="${signupUrl(portal, 'app')}" data-action="app-signup">${t('signin.create')}</a>`}</p>`
-    return html`<section class="launch-enrol"><h2 class="launch-key">${t('signin.deviceCode')}</h2>${scan}${ghost(t('enrollCode.enter'), 'enroll-code-entry', { icon: 'keypad' })}</section>${links}
+    return html`<section class="stack"><h2 class="launch-key">${t('signin.deviceCode')}</h2>${scan}${ghost(t('enrollCode.enter'), 'enroll-code-entry', { icon: 'keypad' })}</section>${links}
       <details class="launch-advanced" ${isAdvanced() && html`open`}><summary>${t('signin.advanced')}</summary><p class="muted">${t('signin.advancedHelp')}</p>${ownerKeyForm}</details>`
   }
 

@@ -62,7 +62,7 @@ export function createEnrollScreen(
       listRow({ leading: uiIcon('link'), title: t('enrollCode.server'), subtitle: base || '—' }),
     ])
     const staysHere = THIS_COMPUTER.test(base) && notice(t('enrollCode.onlyHere'), 'warn')
-    const body = html`<div class="enroll-screen" data-enroll-code="${code}">
+    const body = html`<div class="enroll-screen stack" data-enroll-code="${code}">
       ${store && html`<p class="enroll-store">${uiIcon('store')}${store}</p>`}
       ${purposeField(profile)}${qrSvg(enrollUrl(base, code), { label: t('enrollCode.qrLabel'), className: 'enroll-qr-image' })}
       <p class="enroll-typed">${groupedCode(code)}</p>

@@ -32,7 +32,7 @@ export function createLaunch(deps: LaunchDeps) {
   const { page, access, enrolment, account, appSignin } = deps
 
   function ownerKeyForm(): Markup {
-    return html`<form id="login-form" class="launch-form">
+    return html`<form id="login-form" class="launch-form stack">
       <p id="login-error" class="modal-error" role="alert" hidden></p>
       ${access.addressField()}${access.keyField(t('login.token'), t('login.tokenHelp'))}
       <button type="submit" class="ghost">${t('login.connect')}</button>
@@ -40,7 +40,7 @@ export function createLaunch(deps: LaunchDeps) {
   }
 
   const enrollLaunch = (): Markup =>
-    html`<div class="launch-enrol">${ghost(t('enrollCode.enter'), 'enroll-code-entry', { icon: 'keypad' })}<p class="launch-or">${t('enrollCode.orKey')}</p></div>`
+    html`<div class="stack">${ghost(t('enrollCode.enter'), 'enroll-code-entry', { icon: 'keypad' })}<p class="launch-or">${t('enrollCode.orKey')}</p></div>`
 
   const finePrint = (more?: Content) =>
     html`<footer class="launch-fine"><p>${t('login.fine1')}</p><p>${t(deps.notKept() ? 'syncStatus.notKept' : 'login.fine2')}</p>${more}</footer>`

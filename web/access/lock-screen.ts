@@ -51,7 +51,7 @@ function lockScreen({ state, storeId }: LockView): Markup {
     <section class="lock-card">
       <div class="lock-head"><h2>${t('lock.locked')}</h2>${languagePicker()}</div>
       ${staff.length ? html`<p class="muted">${t('lock.attributed')}</p><form id="${LOCK_FORM}" novalidate>${pad}</form>` : nobody}
-      <div class="lock-links"></div>
+      <div class="lock-links wrap"></div>
     </section>
   </main>`
 }

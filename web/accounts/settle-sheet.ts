@@ -122,7 +122,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
   /** Cash asks what was received, any other method for a reference. */
   const asked = (settling: Settling & Typed): Markup =>
     inCash(settling)
-      ? html`<div class="quick-amounts" data-settle="notes">${notes(settling)}</div>${field('received', t('payment.received'), settling.received, 'number', { required: true, min: 1, full: true })}`
+      ? html`<div class="quick-amounts wrap" data-settle="notes">${notes(settling)}</div>${field('received', t('payment.received'), settling.received, 'number', { required: true, min: 1, full: true })}`
       : textLine('reference', t('account.reference'), settling.reference, MAX_REFERENCE)
 
   const typed = (name: string) => document.querySelector<HTMLInputElement>(`#modal-form [name="${name}"]`)
@@ -210,7 +210,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
       <div class="pay-main">
         ${field('settleAmount', t('account.settleAmount'), amount, 'number', { required: true, min: 1, max: due, full: true })}
         ${methodChoice('methodId', given.methods)}
-        <div class="settle-asked" data-settle="asked">${asked(settling)}</div>
+        <div class="stack" data-settle="asked">${asked(settling)}</div>
       </div>
       <div class="pay-options">${given.note && field('note', t('common.note'), '', 'textarea', { full: true })}</div></div>`
     client.showModal(given.title, body, submit, {

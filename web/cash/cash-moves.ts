@@ -61,11 +61,11 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
 
   function photoField(limit: number): Markup {
     const required = limit > 0 && html` <small>${t('shift.cashPhotoRequired', { amount: client.money(limit) })}</small>`
-    return html`<div class="cash-photo">
+    return html`<div class="cash-photo photo-field">
       <p class="cash-photo-label">${t('shift.cashPhoto')}${required}</p>
       <input type="hidden" name="${PHOTO}" value="">
       <img data-photo-preview="${PHOTO}" alt="${t('shift.photoAlt', { n: 1 })}" hidden>
-      <div class="cash-photo-actions">${ghost(t('shift.cashPhotoTake'), 'cash-photo', { icon: 'camera' })}${textButton(t('shift.cashPhotoRemove'), 'cash-photo-clear')}</div>
+      <div class="wrap">${ghost(t('shift.cashPhotoTake'), 'cash-photo', { icon: 'camera' })}${textButton(t('shift.cashPhotoRemove'), 'cash-photo-clear')}</div>
     </div>`
   }
 

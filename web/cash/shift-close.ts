@@ -288,11 +288,11 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
 
     const expected = expectedNow()
     const opening = partialNotice(shift) || notice(t(expected ? 'shift.closeNoticeShown' : 'shift.closeNotice'))
-    const body = html`<div class="shift-close" data-enter-next>
+    const body = html`<div class="stack" data-enter-next>
         <div data-close-in="count">${opening}</div>
         ${deps.refusedNotice(shift)}
         ${countStep(sheet, expected, threshold)}
-        <section class="close-review" data-close="review" data-close-in="review" tabindex="-1" aria-label="${t('shift.closeTitle')}" hidden></section>
+        <section class="close-review stack" data-close="review" data-close-in="review" tabindex="-1" aria-label="${t('shift.closeTitle')}" hidden></section>
       </div>${foot()}`
     client.showModal(t('shift.closeTitle'), body, submit, {
       wide: true,

@@ -49,7 +49,7 @@ export function createShiftDetail(client: ShiftDetailClient, deps: ShiftDetailDe
     const shift = findById(client.state.shifts, shiftId)
     if (!shift) throw new Error(t('error.UNKNOWN_SHIFT'))
     if (isClosed(shift)) return deps.showZReport(shift.id)
-    const body = html`<div class="shift-detail">${openDetail(shift)}
+    const body = html`<div class="shift-detail stack">${openDetail(shift)}
       ${deps.cashOutList(shift)}${deps.more(shift)}</div>`
     return client.showModal(t('shift.detailTitle'), body, null, { footer: false, name: 'shift-detail' })
   }

@@ -89,7 +89,7 @@ export function toolBox({ col, label, attrs }: Cell, checked: boolean): Markup {
 }
 
 export const rowList = (kind: string, rows: Content, cards = false): Markup =>
-  html`<div class="${cards ? 'group-cards' : 'edit-rows'}" data-rows="${kind}">${rows}</div>`
+  html`<div class="stack${!cards && ' tight'}" data-rows="${kind}">${rows}</div>`
 
 export const addButton = (kind: string, label: string): Markup =>
   textButton(label, 'row-add', { id: kind, icon: 'plus', className: 'add-row' })

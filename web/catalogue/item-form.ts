@@ -133,7 +133,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       fields.moreFacet(item),
     ]
     const body = html`<div class="item-face"><div class="item-fields">${fields.mainFields(item, !stored)}</div>${itemLook(item)}</div>
-      <div class="facets">${facets}</div>
+      <div class="wrap">${facets}</div>
       ${stored && html`<div class="item-delete">${deleteButton('items', stored.id, t('item.delete'))}</div>`}`
 
     let told = ''

@@ -64,7 +64,7 @@ export function allergenSectionHtml(section: AllergenSection): Markup {
   const { title, help, dietTitle, allergens, diets, value } = section
   return facet(
     { title, help },
-    html`<div class="allergens" data-allergens>${tagChips(title, 'allergen', allergens, value.allergens)}<h3>${dietTitle}</h3>${tagChips(dietTitle, 'diet', diets, value.diet)}</div>`,
+    html`<div class="stack" data-allergens>${tagChips(title, 'allergen', allergens, value.allergens)}<h3>${dietTitle}</h3>${tagChips(dietTitle, 'diet', diets, value.diet)}</div>`,
   )
 }
 

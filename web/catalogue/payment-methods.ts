@@ -32,7 +32,7 @@ export function createPaymentMethods(client: MethodsClient, { pickPhoto }: Payme
     // Whoever changes it redirects the shop's money.
     const changes =
       client.role() === 'owner' &&
-      html`<div class="photo-actions">${ghost(t('qris.upload'), 'qris-photo', { icon: 'camera' })}${textButton(t('qris.remove'), 'qris-photo-clear')}</div>`
+      html`<div class="wrap">${ghost(t('qris.upload'), 'qris-photo', { icon: 'camera' })}${textButton(t('qris.remove'), 'qris-photo-clear')}</div>`
     return html`<div class="photo-field full"><p class="photo-label">${t('qris.image')}</p>
       <input type="hidden" name="${IMAGE}" value="${image}"><img data-photo-preview="${IMAGE}" ${shown}>
       ${changes}

@@ -86,7 +86,7 @@ export function createPromotionsUI(client: PromotionsClient) {
       { label: '', card: 'action', cell: ({ promotion }) => editButton('promotions', promotion.id) },
     ]
     const none = empty(t('promo.emptyTitle'), t('promo.emptyHint'), { icon: 'percent' })
-    return html`<div class="promotions">${notice(t('promo.hint'))}${found.length ? table(columns, found) : none}</div>`
+    return html`<div class="stack">${notice(t('promo.hint'))}${found.length ? table(columns, found) : none}</div>`
   }
 
   // ---------- the form ----------

@@ -36,7 +36,7 @@ export function createValueSection(client: Pick<Client, 'state'>) {
     const { type = 'stored', amountMode, units = USUAL.units, targets, validityDays, min, max } = value ?? {}
     const free = amountMode === 'free'
     const part = (shown: Shown, inside: Content) =>
-      html`<fieldset class="switched-part" data-value-part="${shown}" ${!shows[shown](type, free) && html`hidden disabled`}>${inside}</fieldset>`
+      html`<fieldset class="switched-part stack" data-value-part="${shown}" ${!shows[shown](type, free) && html`hidden disabled`}>${inside}</fieldset>`
     const types = VALUE_ITEM_TYPES.map((id) => ({ id, name: t(`prepaid.type.${id}`) }))
     const amount = { min: 1, money: true }
     return [

@@ -120,8 +120,8 @@ export function checkoutBody(
     <div class="pay-summary" id="pay-summary"></div>
     <div class="pay-main">
       <section class="${classes('methods', methods.length > 6 && 'many')}" aria-label="${t('payment.method')}">${methods.map(methodButton)}</section>
-      ${more}<div class="quick-amounts"></div>
-      <div id="payment-rows">${session.rows.map((row) => paymentRow(row, session))}</div>
+      ${more}<div class="quick-amounts wrap"></div>
+      <div id="payment-rows" class="stack">${session.rows.map((row) => paymentRow(row, session))}</div>
       ${extras.map(({ name, whole }) => whole && html`<div class="full" id="pay-${name}"></div>`)}${externalRefField(session)}${ticketPartsHTML(client)}
     </div>
     <div class="pay-options">${ghost(t('split.open'), 'split-open')}${share && ghost(share, 'pay-part')}${loyalty(client)}

@@ -39,7 +39,7 @@ export function paymentRow({ id, amount }: PayRow, { extras }: PaySession): Mark
     <div class="field tf tf-input tf-money tf-live"><div class="tf-box">${numberInput({ value: amount, money: true, own })}</div><label for="${fieldId}" id="pay-label-${id}"></label><span class="tf-prefix" aria-hidden="true">${currencySymbol()}</span></div>
     ${iconButton('close', t('payment.remove'), 'remove-payment', { id })}
     <div class="full" id="pay-edc-${id}"></div>
-    <div class="payment-note" id="pay-note-${id}"></div>
+    <div class="payment-note wrap" id="pay-note-${id}"></div>
     ${extras.map(({ name, part }) => part && html`<div class="full" id="pay-${name}-${id}"></div>`)}</div>`
 }
 

@@ -66,7 +66,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     const picked = findById(customers, customerPick)
     const kept = picked && !rows.includes(picked) ? [row(picked, false, true)] : []
     const walkIn = row({ id: '', name: t('common.walkIn') })
-    const own = { class: 'customer-list', role: 'radiogroup', 'aria-label': t('customer.chooseTitle') }
+    const own = { class: 'customer-list stack tight', role: 'radiogroup', 'aria-label': t('customer.chooseTitle') }
     const draw = (one: Markup | Customer) => (one instanceof Markup ? one : row(one, !asked && recent.includes(one.id)))
     const list = longList('div', own, [walkIn, ...kept, ...rows], draw, ROW)
 
@@ -122,7 +122,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     // A shop of walk-ins has a long way back to its last known customers: once a sheet is enough.
     recent = recentCustomerIds(client.state.sales, { storeId: page.activeStore }, customersOf(client.state))
     const rows = customerPickerRows('')
-    const body = html`${searchBox('', t('customer.searchPlaceholder'), 'customer-search')}<div data-customer-list></div><div class="customer-foot" data-customer-foot>${rows.foot}</div>`
+    const body = html`${searchBox('', t('customer.searchPlaceholder'), 'customer-search')}<div data-customer-list></div><div class="stack tight" data-customer-foot>${rows.foot}</div>`
     const attach = (form: HTMLFormElement) => {
       const before = page.basket.length > 0 && deps.total()
       const customerId = formText(form, 'customerId')

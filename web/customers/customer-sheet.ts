@@ -55,7 +55,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
       look: amount < 0 ? 'is-ok' : undefined,
     })
     const settles = amount > 0 && client.can('account.settle')
-    return html`<div class="balance">${figure}${settles && html`<div class="balance-actions">${ghost(t('account.settle'), 'settle-account', { id })}${ghost(t('folios.statement'), 'tf-open', { id: account })}</div>`}</div>`
+    return html`<div class="balance">${figure}${settles && html`<div class="balance-actions wrap">${ghost(t('account.settle'), 'settle-account', { id })}${ghost(t('folios.statement'), 'tf-open', { id: account })}</div>`}</div>`
   }
 
   /** How to reach them, in one tap, and by which prices they buy. */

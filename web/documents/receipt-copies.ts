@@ -38,7 +38,7 @@ export function copyText(state: State, sale: ReceiptRecord, presentation: Presen
 }
 
 const section = (title: string, mark: Markup, rows: readonly Markup[]): Markup | '' =>
-  rows.length ? html`<section class="receipt-sends" ${mark}><h3>${title}</h3>${listGroup(rows)}</section>` : ''
+  rows.length ? html`<section class="stack tight" ${mark}><h3>${title}</h3>${listGroup(rows)}</section>` : ''
 
 /** What became of a receipt since: payments put right, and copies printed. */
 export function copiesSection(state: State, saleId: string): Markup {

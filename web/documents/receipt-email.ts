@@ -42,7 +42,7 @@ export function createReceiptEmail(client: EmailClient, showReceipt: (id: string
     const rows: Sent[] = [...stored, ...fresh]
     if (!rows.length) return ''
     const waiting = new Set(queued.map(({ id }) => id))
-    return html`<section class="receipt-sends"><h3>${t('receipt.emails')}</h3>${listGroup(
+    return html`<section class="stack tight"><h3>${t('receipt.emails')}</h3>${listGroup(
       rows.map((row) => listRow({ title: row.to, trailing: statusTag(row, waiting) })),
     )}<p class="muted">${t('receipt.emailDisclaimer')}</p></section>`
   }

@@ -131,7 +131,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     if (!buttons.text) return false
     const shop = otherShop(client, sale)
     if (shop) return html`<p class="muted">${t('receipt.otherShop', { shop })}</p>`
-    return html`<div class="money-actions">${buttons}</div>`
+    return html`<div class="money-actions wrap">${buttons}</div>`
   }
 
   /** What undoes or mends the sale; never offered in the rush after one. */

@@ -104,5 +104,5 @@ export function receiptShareStatus({ receiptShares = [] }: Client['state'], sale
   const list = rows.map(({ phone, at }) =>
     listRow({ title: `+${phone}`, subtitle: formatDate(at), trailing: tag(t('whatsapp.initiated'), 'orange') }),
   )
-  return html`<section class="receipt-sends"><h3>${t('whatsapp.button')}</h3>${listGroup(list)}<p class="muted">${t('whatsapp.disclaimer')}</p></section>`
+  return html`<section class="stack tight"><h3>${t('whatsapp.button')}</h3>${listGroup(list)}<p class="muted">${t('whatsapp.disclaimer')}</p></section>`
 }

@@ -74,7 +74,7 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
     const news = about.filter(({ createdAt }) => createdAt >= touchedAt)
     return slipCard({ slip: slipToRead(state, slip, off, isElsewhere), cancels, news }, now)
   }
-  const drawColumn = (slips: readonly KitchenOrder[]) => longList('div', { class: 'slip-column' }, slips, draw, SLIP)
+  const drawColumn = (slips: readonly KitchenOrder[]) => longList('div', { class: 'stack' }, slips, draw, SLIP)
   const columnsOf = (slips: readonly KitchenOrder[]) =>
     live('div', { class: 'slips' }, slipColumns(slips, columns).map(drawColumn))
   return live(

@@ -169,7 +169,7 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
       ? primary(t('notMade.receipt'), 'not-made-receipt')
       : primary(t('notMade.takeOff'), 'not-made-off')
     const paid = hasPaid && html`<p>${t('notMade.paid')}</p>`
-    const body = html`<ul class="dish-list">${found.map(row)}</ul>${paid}<div class="answers">${next}<div class="side-by-side">${again}${leave}</div></div>`
+    const body = html`<ul class="dish-list stack tight">${found.map(row)}</ul>${paid}<div class="answers stack tight">${next}<div class="side-by-side">${again}${leave}</div></div>`
     client.showModal(placeOf(first), body, null, { kind: 'sheet', footer: false, name: 'not-made' })
   }
 

@@ -50,7 +50,7 @@ export function createChangeOrder(client: ChangeClient, deps: ChangeOrderDeps) {
     }
 
     const paid = t('orders.sheetHeld', { paid: money(engagementPaid(client.state, id)), total: money(total) })
-    const body = html`<div class="order-change"><div><small>${customerName}</small><div class="checkout-total amount" data-order-total>${money(total)}</div><p class="muted">${paid}</p></div>
+    const body = html`<div class="order-change stack loose"><div><small>${customerName}</small><div class="checkout-total amount" data-order-total>${money(total)}</div><p class="muted">${paid}</p></div>
       ${whenFields(client, order)}${isSpecial && orderedInFields(client.state, order, lines)}</div>`
     client.showModal(t('orders.change'), body, save, {
       cta: true,

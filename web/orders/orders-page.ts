@@ -187,7 +187,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
       pageSearch(t('customers.search')),
       phoneFold(t('orders.calendar'), filter === 'day'),
       days([...shop, filter, pickedDay], () => calendar(rows, counts.overdue, now)),
-      live('div', { class: 'order-list' }, dayList(shown, now)),
+      live('div', { class: 'order-list stack loose' }, dayList(shown, now)),
       isOffice && held(shop, () => heldReport(now)),
     )
   }

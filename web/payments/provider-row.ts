@@ -253,7 +253,9 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       const seen = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
       const isOver = isThere(row) && payFigures(session).over > 0
       const isProven = rowAttempt(row) && tag(seen, 'green')
-      return isOver ? html`<div class="pay-proof">${isProven}${moreThanDue(row, session)}</div>` : html`${isProven}`
+      return isOver
+        ? html`<div class="pay-proof wrap">${isProven}${moreThanDue(row, session)}</div>`
+        : html`${isProven}`
     },
     missing: (row) => (isGoingBack(row) ? t('payBack.unsure') : null),
     headline(session) {

@@ -67,7 +67,7 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
     const { photos, label, tags, missing } = proof
     const attrs = { 'data-sale': receipt.id, 'data-payment': at }
     const title = name || findById(client.state.paymentMethods, methodId)?.name || methodId
-    return html`<div class="proof-row">${listRow({
+    return html`<div class="proof-row wrap">${listRow({
       title,
       subtitle: [label, ...tags].filter(Boolean).join(' · '),
       trailing: html`<b class="amount">${client.money(amount)}</b>`,
@@ -81,7 +81,7 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
   function customer(sale: Proven, edits: boolean): Markup {
     const { customerId } = saleCustomerOf(client.state, sale)
     const attrs = { 'data-sale': sale.id }
-    return html`<div class="proof-row">${listRow({
+    return html`<div class="proof-row wrap">${listRow({
       title: t('proof.customer'),
       subtitle: findById(client.state.customers, customerId)?.name ?? (customerId || t('proof.walkIn')),
       trailing: pending(waits('sale.setCustomer', sale.id)),

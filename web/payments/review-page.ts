@@ -139,7 +139,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
       small: true,
       disabled: !rows.length || loading.pending,
     })
-    const asks = html`<div class="payment-asks">${toggle('missingTransfers', r('transfersMissing', asked), {
+    const asks = html`<div class="payment-asks wrap">${toggle('missingTransfers', r('transfersMissing', asked), {
       asks: transfers.length > 0,
       disabled: loading.pending,
     })}${toggle('missing', r('missing'))}</div>`

@@ -89,7 +89,7 @@ export function createRowProof(
           'text',
           { autocomplete: 'off', attrs: { maxlength: PROOF_LABEL_MAX, 'data-proof-label': id } },
         )}`
-      return html`<div class="pay-proof">${more}${isNeeded && !photos.length && tag(t('proof.required'), 'orange')}${thumbs}${words}</div>`
+      return html`<div class="pay-proof wrap">${more}${isNeeded && !photos.length && tag(t('proof.required'), 'orange')}${thumbs}${words}</div>`
     },
     missing,
     waits(session) {

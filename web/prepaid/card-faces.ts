@@ -75,7 +75,7 @@ export function createCardFaces(client: FacesClient, deps: FacesDeps) {
     const issued = issuedBy(sale)
     if (!issued.length) return ''
     const send = ghost(t('prepaid.ecard.button'), 'card-send', { id: sale.id })
-    return html`<section class="new-cards">${faces(issued)}<div class="section-actions">${ghost(t('common.print'), 'cards-print')}${send}</div></section>`
+    return html`<section class="new-cards stack tight">${faces(issued)}<div class="section-actions wrap">${ghost(t('common.print'), 'cards-print')}${send}</div></section>`
   }
 
   function send(saleId: string): void {

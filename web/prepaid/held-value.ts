@@ -107,7 +107,8 @@ export function createHeldValue(client: HeldClient, { reopen, leave, backToRecei
     const topUp =
       client.state.settings.prepaid?.enabled === true && ghost(t('value.topUpAction'), 'prepaid-issue', { id })
     const take =
-      takes && html`<div class="section-actions">${ghost(t('value.takeDeposit'), 'deposit-take', { id })}${topUp}</div>`
+      takes &&
+      html`<div class="section-actions wrap">${ghost(t('value.takeDeposit'), 'deposit-take', { id })}${topUp}</div>`
     return html`<section data-value-section="${id}"><h3>${t('value.title')}</h3><p class="muted">${sums}</p>${rows.length > 0 && listGroup(rows)}${take}</section>`
   }
 

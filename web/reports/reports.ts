@@ -189,7 +189,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       ...(anyCharge ? [line(t('charges.reportTitle'), collected)] : []),
       ...(classRows.length ? [line(t('reports.taxClasses'), classRows)] : []),
     ]
-    return lines.length ? [html`<div class="report-charges">${lines}</div>`] : []
+    return lines.length ? [html`<div class="report-charges stack">${lines}</div>`] : []
   }
 
   // ---------- a report ----------
@@ -244,7 +244,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   }
 
   /** What the server says about the figures stands under the days that it is about. */
-  const scope = (words?: Markup | false) => live('div', { class: 'report-scope' }, filterForm(), words)
+  const scope = (words?: Markup | false) => live('div', { class: 'report-scope stack tight' }, filterForm(), words)
 
   /** Redrawn in pieces: a sync meanwhile takes no date away that somebody types. */
   function pieces(tab: Tab): Markup[] {

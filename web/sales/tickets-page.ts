@@ -131,9 +131,9 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
       if (!Array.isArray(piece)) return card(piece)
       const name = piece[0]?.name || t('pos.savedTicket')
       const count = t('tickets.groupCount', { count: piece.length })
-      return html`<section class="ticket-group"><h2>${name} · ${count}</h2>${piece.map(card)}</section>`
+      return html`<section class="ticket-group stack tight"><h2>${name} · ${count}</h2>${piece.map(card)}</section>`
     }
-    return longList('div', { class: 'ticket-cards' }, pieces, draw, CARD)
+    return longList('div', { class: 'stack tight' }, pieces, draw, CARD)
   }
 
   function renderTickets(): Markup {

@@ -123,7 +123,7 @@ export function createShopPages(client: Pick<Client, 'state' | 'hidden'>, deps: 
           t('office.group.logo'),
           html`<div class="photo-field full"><input type="text" hidden name="${LOGO}" value="${logoDataUrl}" aria-label="${t('settings.logo')}">
           <img data-photo-preview="${LOGO}" ${attributes({ src: logoDataUrl, hidden: !logoDataUrl, alt: t('settings.logo') })}>
-          <div class="photo-actions">${ghost(t('settings.addLogo'), 'receipt-logo', { icon: 'camera' })}${textButton(t('qris.remove'), 'receipt-logo-clear')}</div></div>`,
+          <div class="wrap">${ghost(t('settings.addLogo'), 'receipt-logo', { icon: 'camera' })}${textButton(t('qris.remove'), 'receipt-logo-clear')}</div></div>`,
         ),
         fieldGroup(t('office.group.review'), [
           field('reviewUrl', t('settings.reviewUrl'), reviewUrl, 'url', { full: true, attrs: { maxlength: 2000 } }),

@@ -94,7 +94,7 @@ function memberStep(draft: Draft, { profiles }: StepFacts): Markup {
     autocomplete: 'given-name',
     className: 'first-field',
   })}
-    <fieldset class="choices"><legend><b>${t('schema.role')}</b></legend><div class="roles">${choices}</div></fieldset>
+    <fieldset class="choices"><legend><b>${t('schema.role')}</b></legend><div class="roles wrap">${choices}</div></fieldset>
     <div class="form-grid">${pinFields(draft, true)}</div>
     ${notice(t('onboarding.ownerKeyNote'))}`
 }

@@ -81,7 +81,7 @@ export function createMenuImportUI(client: Client, { document }: { document: Doc
     const chosen = files.length
       ? listGroup(files.map(fileRow))
       : empty(t('mi.pagesTitle'), t('mi.noPages', { max: settings.maxPages }), { icon: 'camera' })
-    const add = html`<div class="menu-add">${ghost(t('mi.addPages'), 'mi-add', { icon: 'plus', disabled: full })}${ghost(t('mi.addPdf'), 'mi-add-pdf', { disabled: full })}</div>`
+    const add = html`<div class="menu-marks wrap">${ghost(t('mi.addPages'), 'mi-add', { icon: 'plus', disabled: full })}${ghost(t('mi.addPdf'), 'mi-add-pdf', { disabled: full })}</div>`
     const quota = t('mi.quota', { remaining: settings.remaining, total: settings.monthlyQuota })
     const price = t('mi.costFor', { count, each: money(settings.costPerPage ?? 0) })
     const accept = switchRow({

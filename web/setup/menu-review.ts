@@ -112,7 +112,7 @@ export function createMenuReview(client: ReviewClient, { sheet, confirm, applied
     return html`<div class="${classes('menu-line', include && low.length > 0 && 'is-low', !editable && 'is-out')}">
       <input type="checkbox" role="switch" id="field-include-${key}" ${attributes({ ...own, disabled: !isOpen(line) })}>
       ${editable ? html`${field(`name-${key}`, t('mi.name'), name, 'text', { attrs: { 'data-mi-name': key, maxlength: 120 } })}${price}` : html`<b>${name || t('mi.noName')}</b><span class="amount">${line.price !== null && money(line.price)}</span>`}
-      <div class="menu-marks">${tags(line, open)}${
+      <div class="menu-marks wrap">${tags(line, open)}${
         page !== undefined &&
         html`<button type="button" class="chip" id="mi-source-${key}" aria-expanded="${String(open.source === key)}" ${dataAttr('mi-source', key)}>${t('mi.page', { page: page + 1 })}</button>`
       }<button type="button" class="${classes('chip', selected && 'active')}" id="mi-select-${key}" aria-pressed="${String(selected)}" ${dataAttr('mi-select', key)}>${t('mi.select')}</button></div>
@@ -140,9 +140,9 @@ export function createMenuReview(client: ReviewClient, { sheet, confirm, applied
     const choice = (name: 'category' | 'tax', label: TextKey, options: ReturnType<typeof categoryChoices>) =>
       field(`bulk-${name}`, t(label), bulk[name], 'select', { options, attrs: { 'data-mi-bulk': name } })
     return fieldGroup(t('mi.bulk'), [
-      html`<div class="menu-marks"><button type="button" class="${classes('chip', isAll && 'active')}" aria-pressed="${String(isAll)}" ${dataAttr('mi-all')}>${t('mi.selectAll')}</button><span class="muted">${t('mi.selected', { count: selected.size })}</span></div>`,
-      html`<div class="menu-bulk">${choice('category', 'mi.bulkCategory', categoryChoices(open))}${ghost(t('mi.applyCategory'), 'mi-category')}${choice('tax', 'mi.bulkTax', taxes)}${ghost(t('mi.applyTax'), 'mi-tax')}</div>`,
-      html`<div class="menu-marks">${ghost(t('mi.deactivate'), 'mi-off', { small: true })}${ghost(t('mi.activate'), 'mi-on', { small: true })}</div>`,
+      html`<div class="menu-marks wrap"><button type="button" class="${classes('chip', isAll && 'active')}" aria-pressed="${String(isAll)}" ${dataAttr('mi-all')}>${t('mi.selectAll')}</button><span class="muted">${t('mi.selected', { count: selected.size })}</span></div>`,
+      html`<div class="menu-bulk wrap">${choice('category', 'mi.bulkCategory', categoryChoices(open))}${ghost(t('mi.applyCategory'), 'mi-category')}${choice('tax', 'mi.bulkTax', taxes)}${ghost(t('mi.applyTax'), 'mi-tax')}</div>`,
+      html`<div class="menu-marks wrap">${ghost(t('mi.deactivate'), 'mi-off', { small: true })}${ghost(t('mi.activate'), 'mi-on', { small: true })}</div>`,
     ])
   }
 

@@ -28,7 +28,7 @@ export function createBackButton({ page, memory, sheets, closed, fallbackView, u
     notice.setAttribute('role', 'alert')
     fill(
       notice,
-      html`<p class="notice-text">${t('back.paymentConfirm')}</p><div class="notice-actions"><button type="button" class="ghost" data-action="back-stay">${t('back.paymentStay')}</button><button type="button" class="text-button danger" data-action="close-modal">${t('back.paymentLeave')}</button></div>`,
+      html`<p class="notice-text">${t('back.paymentConfirm')}</p><div class="notice-actions wrap"><button type="button" class="ghost" data-action="back-stay">${t('back.paymentStay')}</button><button type="button" class="text-button danger" data-action="close-modal">${t('back.paymentLeave')}</button></div>`,
     )
     body.prepend(notice)
     body.scrollTop = 0

@@ -25,7 +25,7 @@ export function openFormLayer(page: Document, asked: FormLayer): Layer {
     page,
     html`<section id="${id}" class="qris-screen left-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${title}">
       ${appBar({ title, subtitle, leading: { label: t('common.close'), attrs: { 'data-layer-close': true, ...BACK } } })}
-      <form class="left-body resolve-form" novalidate>${body}<p class="form-problem" role="alert" hidden></p>${button}</form></section>`,
+      <form class="left-body resolve-form stack loose" novalidate>${body}<p class="form-problem" role="alert" hidden></p>${button}</form></section>`,
   )
   layer.root.addEventListener('click', ({ target }) => {
     if ((target as Element).closest('[data-layer-close]')) layer.close()

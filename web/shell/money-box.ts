@@ -34,7 +34,7 @@ function drawerBox({ id, resolution }: RejectedRow, time: MoneyBoxTools['time'],
   return html`<div class="money-box">
     ${statusLine(text, 'warn')}
     <p>${t(words.help)}</p>
-    <div class="money-ways">${ghost(t(words.done), 'sync-money-resolve', { id, attrs: { 'data-how': 'returned' } })}</div>
+    <div class="ways wrap">${ghost(t(words.done), 'sync-money-resolve', { id, attrs: { 'data-how': 'returned' } })}</div>
   </div>`
 }
 
@@ -46,7 +46,7 @@ function listedBox({ command }: RejectedRow, { money, methodName }: MoneyBoxTool
   const amount = money(sum(listed, (row) => row.amount))
   return html`<div class="money-box">
     ${statusLine(t('money.listed', { amount, method }), 'off')}
-    <div class="money-ways">${ghost(t('payStatus.exceptions'), 'pay-exceptions')}</div>
+    <div class="ways wrap">${ghost(t('payStatus.exceptions'), 'pay-exceptions')}</div>
   </div>`
 }
 
@@ -102,6 +102,6 @@ export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
     ${statusLine(t('money.taken', { amount: money(taken.amount), method: methodsOf(row, tools) }), 'warn')}
     ${proof && html`<p class="money-proof">${proof}</p>`}
     <p>${t('money.toResolve')}</p>
-    <div class="money-ways">${ways || choice('returned')}${choice('repaid')}</div>
+    <div class="ways wrap">${ways || choice('returned')}${choice('repaid')}</div>
   </div>${listedBox(row, tools)}`
 }

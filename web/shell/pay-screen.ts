@@ -48,7 +48,7 @@ function inside(shown: PayScreen, mark: PayMark): Markup {
         <p class="pay-countdown amount"></p>
         ${code && html`<p role="status">${statusLine(state, tone)}</p><p class="muted">${help}</p>`}
         ${facts.length > 0 && html`<dl class="pay-facts">${facts.map(([label, value]) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`)}</dl>`}
-        <div class="pay-steps">${shown.steps.map(button)}</div>
+        <div class="pay-steps stack tight">${shown.steps.map(button)}</div>
       </div>
     </div>`
 }

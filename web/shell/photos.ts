@@ -1,5 +1,6 @@
 import { t } from '../i18n.ts'
 import { tellChanged } from '../ui/list-changed.ts'
+import { isTouched } from '../ui/page-focus.ts'
 import { pickFile } from './files.ts'
 import { askPhotoSource } from './photo-source.ts'
 import { drawOnWhite } from './small-photo.ts'
@@ -62,7 +63,6 @@ function holdSave(form: HTMLFormElement): () => void {
 export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
   /** Whoever waits for the photo that the app is taking. */
   let waiting: (photo: string) => void = () => undefined
-  const isTouched = () => page.defaultView?.matchMedia('(pointer: coarse)').matches === true
 
   /** As it was taken or found; nothing when somebody changed their mind. */
   async function choose(title: string, camera?: 'user'): Promise<File | string | null> {
@@ -72,7 +72,7 @@ export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
         bridge.bridgeCall('pickImage')
       })
     }
-    const source = camera || !isTouched() ? 'files' : await askPhotoSource(page, title)
+    const source = camera || !isTouched(page) ? 'files' : await askPhotoSource(page, title)
     if (!source) return null
     return pickFile(page, 'image/*', source === 'camera' ? 'environment' : camera)
   }

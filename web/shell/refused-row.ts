@@ -103,13 +103,13 @@ export function createRefusedRow(client: RowClient) {
     const again = left
       ? primary(t('syncStatus.takeOver'), 'sync-retry', id)
       : ghost(t(code === 'DELIVERY_RECEIVED' ? 'syncStatus.anotherVan' : 'syncStatus.retry'), 'sync-retry', { id })
-    return html`<article class="refusal" data-rejected="${id}" data-code="${code}">
+    return html`<article class="refusal stack" data-rejected="${id}" data-code="${code}">
       <div class="refusal-head"><p><b>${commandLabel(command.type)}</b>${facts.map((fact) => ` · ${fact}`)} ${kept && tag(t('syncStatus.kept'), 'orange')}</p><p class="muted">${trail}</p></div>
       ${dishes(command).map((text) => text && html`<p class="refusal-dishes">${text}</p>`)}
       ${reason && html`<p>${reason}</p>`}
       ${refunded && html`<p>${refunded.text}</p>`}
       ${moneyBox(row, { money: client.money, methodName: nameOf, time })}
-      <div class="refusal-actions">${help()}${!advice?.receipt && again}</div>
+      <div class="ways wrap">${help()}${!advice?.receipt && again}</div>
     </article>`
   }
 }

@@ -5,8 +5,9 @@ import { isDateField } from '../ui/date-field.ts'
 import { type Content, classes, dotted, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { primary } from '../ui/kit.ts'
+import { isTouched } from '../ui/page-focus.ts'
 import { withAmount } from '../ui/submit-amount.ts'
-import { isTyped } from '../ui/typed-fields.ts'
+import { FIELDS, type Field, isTyped } from '../ui/typed-fields.ts'
 import type { Motion } from './motion.ts'
 
 /** The one layer for every dialog, from a picker to the payment screen. */
@@ -17,10 +18,6 @@ const FIRST_FIELD = 'input:not([type=checkbox]):not([type=hidden]), select, text
 
 /** Looking for something, or proving who one is, is lost without harm. */
 const NOT_KEPT = '[type="search"], [type="password"], [type="file"], [data-pin-input], [data-line-search]'
-
-const FIELDS = 'input, select, textarea'
-
-type Field = HTMLInputElement & HTMLSelectElement
 
 interface Open {
   title: string
@@ -57,7 +54,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
       for (const offer of page.querySelectorAll('#toasts .has-action')) offer.remove()
       return
     }
-    if (opener || !isTouched()) shutOff()
+    if (opener || !isTouched(page)) shutOff()
     else openOnceSeen()
     opener?.focus({ preventScroll: true })
     opener = null
@@ -65,7 +62,6 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
 
   /** The browser works out every style of the page for it: a sheet that opens, or closes under a finger, is seen before. */
   const shutOff = () => page.getElementById('app')?.toggleAttribute('inert', covered)
-  const isTouched = () => page.defaultView?.matchMedia('(pointer: coarse)').matches === true
 
   function openOnceSeen(): void {
     onceSeen(shutOff)
@@ -76,7 +72,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   function takeFocus(autofocus: SheetOptions['autofocus']): void {
     const modal = layer().querySelector<HTMLElement>('.modal')
     const typing = modal?.contains(page.activeElement)
-    const keyboardWouldCover = isTouched() && !autofocus
+    const keyboardWouldCover = isTouched(page) && !autofocus
     if (!modal || typing || keyboardWouldCover) return
     const first = typeof autofocus === 'string' ? autofocus : FIRST_FIELD
     const field = modal.querySelector<HTMLElement>(first)
@@ -84,7 +80,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
       modal.tabIndex = -1
       // Without a field the sheet itself is read aloud, and its buttons are the next to reach.
       // A sheet scrolls to what is typed in; a button at its foot is in sight, and what stands above it is read first.
-    ;(field ?? modal).focus({ preventScroll: !field?.matches('input, select, textarea') })
+    ;(field ?? modal).focus({ preventScroll: !field?.matches(FIELDS) })
   }
 
   // ---------- what is typed ----------

@@ -48,7 +48,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     const title = t('syncStatus.rejectedTitle', { count: rejected.length })
     // Money first: somebody counts the drawer tonight.
     const rows = [...rejected].sort((one, other) => Number(hasMoney(other)) - Number(hasMoney(one)))
-    return html`<section class="refusals" aria-label="${title}"><h3>${title}</h3><p class="muted">${t('syncStatus.rejectedHelp')}</p>${rows.map(rejectedRow)}</section>`
+    return html`<section class="refusals stack" aria-label="${title}"><h3>${title}</h3><p class="muted">${t('syncStatus.rejectedHelp')}</p>${rows.map(rejectedRow)}</section>`
   }
 
   /** What was taken once, and is gone with the server's last days. Money first here too. */
@@ -66,7 +66,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
         ...(total && { trailing: money(total) }),
       }),
     )
-    return html`<section class="refusals" aria-label="${title}"><h3>${title}</h3><p class="muted">${t('syncStatus.missingHelp', facts)}</p>${listGroup(listed)}${ghost(t('syncStatus.missingSeen'), 'sync-missing-seen')}</section>`
+    return html`<section class="refusals stack" aria-label="${title}"><h3>${title}</h3><p class="muted">${t('syncStatus.missingHelp', facts)}</p>${listGroup(listed)}${ghost(t('syncStatus.missingSeen'), 'sync-missing-seen')}</section>`
   }
 
   async function seen(): Promise<void> {

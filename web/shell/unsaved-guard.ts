@@ -1,9 +1,7 @@
 import type { Client } from '../app/client.ts'
 import { t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
-import { isTyped } from '../ui/typed-fields.ts'
-
-type Field = HTMLInputElement & HTMLSelectElement
+import { type Field, isTyped } from '../ui/typed-fields.ts'
 
 /** A switch that applies at once waits for no Save. */
 const isUnsaved = (field: Field) => field.name !== '' && field.dataset.settingsApply === undefined && isTyped(field)

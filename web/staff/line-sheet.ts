@@ -171,9 +171,9 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
   function body(kind: SheetKind, start: SheetStart, shown: readonly SheetLine[], draft: Snapshot | undefined): Markup {
     return html`<div class="count-sheet${isReceiving(kind) && ' is-delivery'}${!start.lines && ' is-plain'}">
       <p class="muted count-intro">${intro(kind)}\u00a0<span class="staff-draft"></span></p>
-      <div class="count-about">${start.header}${note(kind)}</div>
+      <div class="count-about stack">${start.header}${note(kind)}</div>
       ${linesOf(kind, start, shown)}
-      <div class="count-photos">${proofOf(kind, draft?.anomalies ?? [])}</div>
+      <div class="count-photos stack tight">${proofOf(kind, draft?.anomalies ?? [])}</div>
     </div>`
   }
 

@@ -99,7 +99,7 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
     const orders = openOrders()
     const options = [{ id: '', name: t('staff.notSpecified') }, ...orders]
     const body = html`<div class="count-sheet">
-      <div class="count-about">${[
+      <div class="count-about stack">${[
         orders.length > 0 && field('purchaseId', t('rp.poTitle'), '', 'select', { options }),
         field('supplierName', t('staff.supplierName')),
         field('reference', t('staff.reference')),

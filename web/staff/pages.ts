@@ -262,7 +262,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
   const main = (label: string, action: string, more: StaffButton = {}) => staffButton('primary', label, action, more)
   const tool = (label: string, action: string) => staffButton('ghost', label, action)
 
-  const page = (key: StaffPage, tools: Buttons, content: Content, className = 'staff-page') =>
+  const page = (key: StaffPage, tools: Buttons, content: Content, className = 'staff-page stack loose') =>
     html`<main class="main ${className}" data-staff-page="${key}">${pageHeading('', '', tools)}${content}</main>`
 
   const off = (text: TextKey) => notice(t(text), 'off', { icon: 'info' })

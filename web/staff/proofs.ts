@@ -54,7 +54,7 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
     html`${title}${required && html` <small>${t('common.required')}</small>`}`
 
   function photosBlock(bucket: string, title: string, required = false): Markup {
-    return html`<section class="proofs" data-photos="${bucket}" data-title="${title}"><h3>${heading(title, required)}</h3><div class="proof-strip"><span class="proof-photos">${previews(bucket)}</span>${staffButton('ghost', t('staff.takePhoto'), 'add-photo', { id: bucket, icon: 'camera' })}</div></section>`
+    return html`<section class="proofs" data-photos="${bucket}" data-title="${title}"><h3>${heading(title, required)}</h3><div class="proof-strip wrap"><span class="proof-photos">${previews(bucket)}</span>${staffButton('ghost', t('staff.takePhoto'), 'add-photo', { id: bucket, icon: 'camera' })}</div></section>`
   }
 
   const blockOf = (bucket: string) =>
@@ -109,7 +109,7 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
   function anomalyRow({ id, type, quantity, note }: TypedProblem): Markup {
     const options = problemTypes().map((one) => ({ id: one.code, name: typeName(one) }))
     const policy = problemPolicy(type)
-    return html`<section class="issue" data-problem="${id}">
+    return html`<section class="issue stack" data-problem="${id}">
       ${field(`anomalyType-${id}`, t('staff.issueType'), type, 'select', { options })}
       ${field(`anomalyQuantity-${id}`, t('staff.issueQty'), quantity, 'number', { min: 0, step: 0.001 })}
       ${field(`anomalyNote-${id}`, t('staff.issueDetails'), note, 'textarea')}
@@ -118,7 +118,7 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
   }
 
   const problemsBlock = (problems: readonly TypedProblem[]): Markup =>
-    html`<div class="issues">${problems.map(anomalyRow)}</div>${staffButton('ghost', withoutPlus(t('staff.reportIssue')), 'add-anomaly', { icon: 'warning' })}`
+    html`<div class="issues stack loose">${problems.map(anomalyRow)}</div>${staffButton('ghost', withoutPlus(t('staff.reportIssue')), 'add-anomaly', { icon: 'warning' })}`
 
   function addProblem(): void {
     const place = document.querySelector('#modal-root .issues')

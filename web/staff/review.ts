@@ -99,7 +99,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
         <td class="${classes('amount difference', same && 'nil')}" data-cell="amount">${signed(row.difference)}</td>
         <td class="${classes('amount', same && 'nil')}" data-cell="meta">${same || row.value === null ? '—' : signedMoney(row.value, money)}</td></tr>`
     }
-    return html`<div class="count-review">
+    return html`<div class="count-review stack loose">
       <header class="review-total">${state(document)}<span>${counter(document)}</span><b class="amount">${t('staff.review.total', { units, value })}</b><span>${t('staff.review.linesOff', { count: off.length, total: rows.length })}</span></header>
       ${short.length > 0 && notice(t('staff.review.belowZero', { names }), 'warn')}
       <div class="table-wrap as-cards dense"><table aria-label="${t('staff.doc.inventory_count')}"><thead><tr>${columns.map((key, at) => html`<th class="${at > 0 && 'amount'}">${t(key)}</th>`)}</tr></thead><tbody>${rows.map(line)}</tbody></table></div>
@@ -110,11 +110,11 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
 
   const photos = (list: readonly string[], alt: 'staff.photoAlt' | 'staff.issuePhotoAlt') =>
     list.length > 0 &&
-    html`<div class="proof-strip">${list.map((photo, at) => html`<a class="proof" href="${client.mediaSrc(photo)}" target="_blank" rel="noopener"><img src="${client.mediaSrc(photo)}" alt="${t(alt, { n: at + 1 })}" loading="lazy"></a>`)}</div>`
+    html`<div class="proof-strip wrap">${list.map((photo, at) => html`<a class="proof" href="${client.mediaSrc(photo)}" target="_blank" rel="noopener"><img src="${client.mediaSrc(photo)}" alt="${t(alt, { n: at + 1 })}" loading="lazy"></a>`)}</div>`
 
   function problem({ type, quantity, note, photos: taken }: DeliveryProblem): Markup {
     const more = [quantity !== undefined && formatNumber(quantity), note].filter(Boolean).map((text) => ` · ${text}`)
-    return html`<div class="issue"><p><b>${typeName({ code: type })}</b>${more}</p>${photos(taken, 'staff.issuePhotoAlt')}</div>`
+    return html`<div class="issue stack"><p><b>${typeName({ code: type })}</b>${more}</p>${photos(taken, 'staff.issuePhotoAlt')}</div>`
   }
 
   /** Where a later count has seen these goods, approving them changes nothing on the shelf. */
@@ -174,7 +174,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
       document.type === 'reception' &&
       document.lines.length > 0 &&
       ghost(t('labels.printReceived'), 'labels-staff-document', { id, icon: 'barcode' })
-    const body = html`<div class="paper-detail">${[
+    const body = html`<div class="paper-detail stack loose">${[
       compares ? countReview(document as CountDocument) : [state(document), about(document)],
       warnings(document),
       !compares && rows.length > 0 && listGroup(rows),
@@ -293,7 +293,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     const said = transfer.discrepancy
       ? notice(t('staff.transferDiscrepancy'), 'error')
       : statusLine(statusName(transfer.status))
-    const body = html`<div class="count-review">${said}<div class="table-wrap as-cards dense"><table aria-label="${t('staff.transferTracking')}"><thead><tr>${heads.map((head, at) => html`<th class="${at > 0 && 'amount'}">${head}</th>`)}</tr></thead><tbody>${followed(transfer).map(row)}</tbody></table></div></div>`
+    const body = html`<div class="count-review stack loose">${said}<div class="table-wrap as-cards dense"><table aria-label="${t('staff.transferTracking')}"><thead><tr>${heads.map((head, at) => html`<th class="${at > 0 && 'amount'}">${head}</th>`)}</tr></thead><tbody>${followed(transfer).map(row)}</tbody></table></div></div>`
     client.showModal(t('staff.transferTracking'), body, null, { name: 'staff-transfer', wide: true, footer: false })
   }
 

@@ -31,7 +31,7 @@ export function chargeRows(): Markup {
   })
   return fieldGroup(
     t('stockcard.landed'),
-    html`<div class="charge-rows">${chargeRow(1)}</div>${add}${field('allocation', t('stockcard.allocation'), 'value', 'select', { options })}`,
+    html`<div class="stack tight">${chargeRow(1)}</div>${add}${field('allocation', t('stockcard.allocation'), 'value', 'select', { options })}`,
     { className: 'landed-costs' },
   )
 }

@@ -36,7 +36,7 @@ export function createGoodsReceipt(client: ReceiptClient, { document }: { docume
     ]
     const payable = receipt.payable ?? sum(lines, (line) => line.quantity * (line.cost ?? 0))
     const [name, ...address] = buyer(state, receipt)
-    return html`<div class="goods-receipt">
+    return html`<div class="goods-receipt stack">
       <p><b>${name}</b>${address.length > 0 && html`<br>${address.join(' · ')}`}</p>
       <h3>${t('stockcard.receipt')} ${paperName(receipt)}</h3>
       <p class="muted">${[came, supplier].filter(Boolean).join(' · ')}</p>

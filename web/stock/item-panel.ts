@@ -35,7 +35,7 @@ export function createItemPanel(client: PanelClient, { elsewhere }: ItemPanelDep
       LATEST,
       (row) => row.itemId === itemId && row.storeId === storeId,
     )
-    const body = html`<div class="stock-card">
+    const body = html`<div class="stock-card stack">
       <p class="slots-title">${t('inventory.current')}</p><div class="slots">${slots.map(slot)}</div>
       <p class="threshold">${t('inventory.threshold')}: <b>${formatNumber(first.threshold)}</b> · ${t(`stockcard.source.${first.source}`)}</p>
       ${elsewhere(itemId)}${moved.length > 0 && movementTable(client, moved, { costs: seesCosts(client) })}

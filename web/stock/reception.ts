@@ -114,7 +114,7 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
     documentId = client.uid()
     const check = ghost(t('stockcard.preview'), 'stock-preview', { attrs: { 'data-stock-card': 'preview' } })
     const body = html`${details()}${fieldGroup(t('doc.lines'), lines.lineList([], { costs: true }), { className: 'lines-group' })}
-      ${chargeRows()}${fieldGroup(t('stockcard.preview'), html`${check}<div class="cost-preview" data-cost-preview aria-live="polite"></div>`)}`
+      ${chargeRows()}${fieldGroup(t('stockcard.preview'), html`${check}<div class="cost-preview stack tight" data-cost-preview aria-live="polite"></div>`)}`
     client.showModal(t('stockcard.receive'), body, submit, {
       name: 'reception',
       wide: true,

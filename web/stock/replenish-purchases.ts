@@ -144,7 +144,7 @@ export function createPurchasesTab(
     if (!shown) return [filters, empty(t('rp.noOrders'), t('rp.noOrdersHint'))]
     const list = listGroup(orders.map((order) => row(order, shown)))
     const detail = [lines(shown), deliveries(shown), tools(shown)]
-    return [filters, html`<div class="restock-orders">${list}<div class="restock-order">${detail}</div></div>`]
+    return [filters, html`<div class="restock-orders">${list}<div class="restock-order stack">${detail}</div></div>`]
   }
 
   const heading = () => primary(t('rp.newPo'), 'new-purchase-order', '', { icon: 'plus' })

@@ -112,7 +112,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
           value: view.storeId,
           options: stores.map(({ id, name }) => ({ id, label: name })),
         }),
-      live('form', { id: 'restock-form', class: 'restock-form', novalidate: true, 'data-page': drafts }, tab.content()),
+      live('form', { id: 'restock-form', class: 'stack', novalidate: true, 'data-page': drafts }, tab.content()),
       // Last, for it comes and goes while somebody searches.
       pageHeading('', '', tab.heading?.()),
     )

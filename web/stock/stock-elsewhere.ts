@@ -85,7 +85,7 @@ export function createStockElsewhere(client: ElsewhereClient, page: Document) {
 
   function elsewhere(itemId: string): Markup {
     void load(itemId)
-    return html`<section class="stock-elsewhere"><p class="slots-title">${t('rp.elsewhere.title')}</p><div ${attributes({ 'data-elsewhere': itemId })}><p class="muted">${t('rp.loading')}</p></div></section>`
+    return html`<section class="stock-elsewhere stack tight"><p class="slots-title">${t('rp.elsewhere.title')}</p><div ${attributes({ 'data-elsewhere': itemId })}><p class="muted">${t('rp.loading')}</p></div></section>`
   }
 
   function askTransfer({ dataset }: HTMLElement): void {

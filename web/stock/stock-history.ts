@@ -140,7 +140,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     ]
     const pager = (name: 'previous' | 'next', disabled: boolean) =>
       ghost(t(`stockcard.${name}`), `stock-${name}`, { small: true, disabled, attrs: { 'data-stock-card': name } })
-    return html`<section class="panel stock-report">
+    return html`<section class="panel stack">
       <div class="stock-report-head">${figures(ends)}${csvButton()}</div>
       <p class="muted">${t('stockcard.balanceHelp')}</p>
       ${rows.length ? movementTable(client, rows, { costs: true, items: !chosen.itemId }) : html`<p class="muted">${t('list.emptyDefault')}</p>`}
@@ -182,7 +182,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
       label: name || t('stockcard.noCategory'),
       value: money(value),
     }))
-    return html`<section class="panel stock-report">
+    return html`<section class="panel stack">
       <div class="stock-report-head">${figures(sums)}${csvButton()}</div>
       ${rows.length ? columnTable({ caption: t('stockcard.valuation'), columns, rows, money }) : html`<p class="muted">${t('list.emptyDefault')}</p>`}${showMore(all.length, rows.length)}
     </section>${categories.length > 0 && html`<section class="panel stock-categories"><h2>${t('common.category')}</h2>${figures(categories)}</section>`}`
@@ -202,7 +202,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
 
   /** Turning a page leaves the filters, with their thousands of items, as they are. */
   const report = (view: HistoryView): LiveMarkup =>
-    live('div', { class: 'stock-history' }, filters(view), html`<div class="stock-results">${shown(view)}</div>`)
+    live('div', { class: 'stock-history stack' }, filters(view), html`<div class="stack">${shown(view)}</div>`)
 
   // ---------- files ----------
 

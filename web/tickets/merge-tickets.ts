@@ -73,7 +73,7 @@ export function createMergeTickets(client: Pick<Client, 'state' | 'page' | 'comm
     }
     client.showModal(
       t('ticket.mergeTitle'),
-      html`<div class="merge-list">${rows}</div><p class="merge-outcome" role="status"></p>`,
+      html`<div class="stack tight">${rows}</div><p class="merge-outcome" role="status"></p>`,
       (form) => merge(chosenIn(form)),
       {
         kind: 'sheet',

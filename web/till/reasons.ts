@@ -154,7 +154,7 @@ export function createReasons(client: ReasonsClient) {
       const rows = all.filter((row) => row.type === type).map(reasonRow)
       return html`<section class="reason-group"><header><h3>${t(`reasons.type.${type}`)}</h3>${add}</header>${listGroup(rows)}</section>`
     })
-    return html`<div class="reasons-panel"><p class="muted">${t('reasons.help')}</p>${groups}</div>`
+    return html`<div class="stack loose"><p class="muted">${t('reasons.help')}</p>${groups}</div>`
   }
 
   function editReason(id: string | null, newType: ReasonType = 'void'): void {

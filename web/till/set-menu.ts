@@ -69,7 +69,7 @@ function stepHtml(
       field: pickOptions(key),
       out: (option) => context.optionOut(item, option),
     })
-    return html`<div class="pick-options" data-pick="${key}" ${!pick && html`hidden`}><b>${t('menu.optionsOf', { name })}</b>${inside}</div>`
+    return html`<div class="pick-options stack" data-pick="${key}" ${!pick && html`hidden`}><b>${t('menu.optionsOf', { name })}</b>${inside}</div>`
   })
   return choiceSet({
     rule: { min: step.min, max: step.max },

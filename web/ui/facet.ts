@@ -12,7 +12,7 @@ export interface Facet {
 
 export function facet({ title, help, always }: Facet, inside: Content): Markup {
   const look = classes('facet', !always && 'is-unused')
-  return html`<details class="${look}" ${always && html`data-always`}><summary>${uiIcon('plus', 'facet-plus')}<span class="facet-title">${title}</span><span class="facet-note"></span>${uiIcon('expand', 'facet-caret')}</summary><div class="facet-body">${
+  return html`<details class="${look}" ${always && html`data-always`}><summary>${uiIcon('plus', 'facet-plus')}<span class="facet-title">${title}</span><span class="facet-note"></span>${uiIcon('expand', 'facet-caret')}</summary><div class="facet-body stack">${
     help && html`<p class="field-group-help">${help}</p>`
   }${inside}</div></details>`
 }

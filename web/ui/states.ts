@@ -36,7 +36,7 @@ export function notice(content: Content, tone: Tone | 'info' = 'info', options: 
   const { title, actions, icon = NOTICE_ICONS[tone], className } = options
   return html`<div class="${classes('notice', `is-${tone}`, className)}" role="${tone === 'error' ? 'alert' : 'note'}">${uiIcon(icon)}<div class="notice-text">${
     title && html`<b>${title}</b>`
-  }${content}</div>${actions && html`<div class="notice-actions">${actions}</div>`}</div>`
+  }${content}</div>${actions && html`<div class="notice-actions wrap">${actions}</div>`}</div>`
 }
 
 /** A word on the state of a row. Plain says it is so, orange that it waits, red that it failed, green that it is done. */
@@ -44,8 +44,8 @@ export const tag = (text: Content, colour?: 'orange' | 'red' | 'green'): Markup 
   html`<span class="${classes('tag', colour)}">${text}</span>`
 
 /** The shape of what is being loaded, so that nothing jumps when it comes. */
-export const skeleton = (kind: 'rows' | 'tiles' | 'text' = 'rows', count = 4): Markup =>
-  html`<div class="skeleton skeleton-${kind}" aria-hidden="true">${Array.from({ length: count }, () => html`<i></i>`)}</div>`
+export const skeleton = (kind: 'rows' | 'text' = 'rows', count = 4): Markup =>
+  html`<div class="skeleton skeleton-${kind} stack" aria-hidden="true">${Array.from({ length: count }, () => html`<i></i>`)}</div>`
 
 /** A line that a phone shows in the place of what follows it, and a wider screen leaves out. */
 export const phoneFold = (summary: Content, open = false): Markup =>

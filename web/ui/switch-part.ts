@@ -13,7 +13,7 @@ export interface SwitchPart {
 export function switchPart({ name, label, help, checked }: SwitchPart, inside: Content): Markup {
   const row = switchRow({ name, label, help, checked, attrs: { 'data-opens': true, ...TELLS } })
   const part = attributes({ hidden: !checked, disabled: !checked })
-  return html`<div class="switches">${row}</div><fieldset class="switched-part" ${part}>${inside}</fieldset>`
+  return html`<div class="switches">${row}</div><fieldset class="switched-part stack" ${part}>${inside}</fieldset>`
 }
 
 export function syncPart(control: HTMLInputElement): void {

@@ -35,7 +35,7 @@ const button = (label: string, action: string, kind: string, attrs?: Attributes)
   html`<button type="button" class="${kind}" data-display-action="${action}" ${attributes(attrs)}>${label}</button>`
 
 const pairingCode = ({ code, expiresAt, url }: NonNullable<PanelView['pairing']>): Markup =>
-  html`<div class="enroll-screen">
+  html`<div class="enroll-screen stack">
     ${qrSvg(url, { label: t('display.code'), className: 'enroll-qr-image' })}
     <p class="muted">${t('display.code')}</p>
     <p class="enroll-typed">${code.slice(0, 3)} ${code.slice(3)}</p>

@@ -95,7 +95,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
       if (decision === next) return primary(label, 'hw-resolve', requestId, options)
       return ghost(label, 'hw-resolve', { ...options, id: requestId })
     }
-    return offered.length > 0 && html`<div class="print-decisions">${offered.map(button)}</div>`
+    return offered.length > 0 && html`<div class="print-decisions wrap">${offered.map(button)}</div>`
   }
 
   function rowHTML(row: PrintRow): Markup {

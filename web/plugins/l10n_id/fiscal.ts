@@ -143,7 +143,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
     return [
       live(
         'div',
-        { class: 'tax-figures' },
+        { class: 'tax-figures stack' },
         monthly && 'value' in monthly
           ? recapPanel(monthly.value, money)
           : html`<section class="panel tax-recap">${monthButton(shown.month)}${failed}</section>`,
@@ -152,7 +152,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
       ),
       live(
         'div',
-        { class: 'tax-work' },
+        { class: 'stack' },
         part('gaps', x('gaps'), gaps, gapsPanel),
         verifyPanel(shown.month, check, checking),
         part('closing', x('closing'), periods, ({ periods: rows = [] }) =>

@@ -100,12 +100,12 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     const isDue = plan.slips.length > 0
     const held = heldLines(plan, ticketId)
 
-    const out = html`<div class="send-out"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
+    const out = html`<div class="send-out stack"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
       ${(isDue || held) && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${ranOut.said}${stations(plan)}
       ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishNames(direct) })}</p>`}${held}</div>`
     const options =
       isDue &&
-      html`<div class="send-options">${holdFields(plan, ranOut.gone)}${allergyFields(stored ?? lastAllergy(state, ticketId))}</div>`
+      html`<div class="send-options stack">${holdFields(plan, ranOut.gone)}${allergyFields(stored ?? lastAllergy(state, ticketId))}</div>`
     const message = ghost(t('plugin.production.message.open'), 'production-message', {
       id: ticketId,
       icon: 'chat',

@@ -131,7 +131,7 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
     const { sale, place } = first
     const text = t('plugin.production.unsent.paid', { place, dishes: dishNames(stillDue(first)) })
     const out = outOfPaid(sale.id)
-    return html`<div class="banner" role="status">${uiIcon('kitchen')}<span>${text}${out && ` · ${out}`}</span><div class="banner-actions">${question(sale.id)}</div></div>`
+    return html`<div class="banner" role="status">${uiIcon('kitchen')}<span>${text}${out && ` · ${out}`}</span><div class="wrap">${question(sale.id)}</div></div>`
   }
 
   async function say(id: string, isToCome: boolean): Promise<unknown> {

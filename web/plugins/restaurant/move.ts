@@ -119,7 +119,7 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
     ]
     const waits = offline(preview) && warning(t('plugin.restaurant.mergeOffline'))
     return html`${refusal && warning(t(`error.${refusal}`))}${waits}<div class="table-sums">${sums}</div>
-      <ul class="table-notes">${notes.map((note) => html`<li>${noteText(note, signed)}</li>`)}</ul>`
+      <ul class="table-notes stack tight">${notes.map((note) => html`<li>${noteText(note, signed)}</li>`)}</ul>`
   }
 
   function showPreview(request: { id: string; toTableId?: string; targetId?: string }, send: () => Promise<string>) {

@@ -98,13 +98,13 @@ export function createCorrectionSheet(client: CorrectionClient, { document, entr
         )
       : html`<div class="form-grid">${field('staffId', t('timeclock.employee'), '', 'select', { options: activeStaff(client) })}${field('storeId', t('common.store'), client.page.activeStore, 'select', { options: activeStores(client.state) })}</div>`
     const rows = breaks.length ? breaks.map((pause, at) => breakRow(at, pause)) : [breakRow(0)]
-    const body = html`<div class="correction">${head}
+    const body = html`<div class="correction stack loose">${head}
       <div class="form-grid">${field('clockIn', t('timeclock.in'), witaInput(entry?.clockIn), 'datetime-local', { required: true })}${field('clockOut', t('timeclock.out'), witaInput(entry?.clockOut), 'datetime-local')}</div>
-      <div class="break-rows">${rows}</div>
+      <div class="break-rows stack">${rows}</div>
       <button type="button" class="text-button" ${clockAction('add-break')}>${uiIcon('plus')}${t('timeclock.addBreak').replace(/^＋\s*/, '')}</button>
       ${field('reason', t('timeclock.reason'), '', 'text', { full: true, required: true, help: t('timeclock.reasonHelp') })}
       ${entry && switchRow({ label: t('timeclock.voidEntry'), name: 'void' })}
-      ${corrections.length > 0 && html`<section class="correction-history"><h3>${t('timeclock.history')}</h3><ul>${corrections.map(historyLine)}</ul></section>`}
+      ${corrections.length > 0 && html`<section class="correction-history stack"><h3>${t('timeclock.history')}</h3><ul>${corrections.map(historyLine)}</ul></section>`}
       <p class="muted">${t('timeclock.witaHint')}</p></div>`
 
     async function save(form: HTMLFormElement): Promise<void> {

@@ -54,7 +54,7 @@ export function createPoolTold(client: Client, { document, print, openExternal }
     })
     const share = html`<h3>${t('plugin.team.pool.announce')}</h3><div class="pool-share">${ghost(t('plugin.team.pool.whatsapp'), 'pool-whatsapp', { id, icon: 'whatsapp' })}${ghost(t('plugin.team.pool.noticeA4'), 'pool-notice-a4', { id, icon: 'print' })}${ghost(t('plugin.team.pool.notice80'), 'pool-notice-80', { id, icon: 'receipt' })}</div>`
     const ended = `${t('plugin.team.pool.status.voided')} · ${voidReason}`
-    const body = html`<div class="pool-told"><p class="pool-amount"><span>${periodText(pool)}</span><b class="amount">${client.money(pool.shared)}</b><small>${when}</small>${status === 'voided' && html`<small>${ended}</small>`}</p>
+    const body = html`<div class="pool-told stack loose"><p class="pool-amount"><span>${periodText(pool)}</span><b class="amount">${client.money(pool.shared)}</b><small>${when}</small>${status === 'voided' && html`<small>${ended}</small>`}</p>
       ${poolPeople(client, participants, { edit: false })}
       ${status === 'validated' && share}<div class="pool-files">${textButton(t('plugin.team.pool.payroll'), 'pool-payroll', { id, icon: 'download' })}${textButton(t('plugin.team.pool.csv'), 'pool-csv', { id, icon: 'download' })}${status === 'validated' && textButton(t('plugin.team.pool.void'), 'pool-void', { id, danger: true })}</div></div>`
     client.showModal(t('plugin.team.pool.title'), body, null, { footer: false, name: 'pool-told' })

@@ -179,9 +179,9 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
       selected,
       submitLabel: t('timeclock.punchSubmit'),
       roleName: (role) => roleName(client.state, role),
-      between: html`<div class="punch">${selected && choices(shown, chosen)}</div>`,
+      between: html`<div class="punch stack">${selected && choices(shown, chosen)}</div>`,
     })
-    const body = html`<div class="punch-sheet">${notice(t('timeclock.punchNotice'))}${pad}${opensWithDemoPin(client.envelope) && notice(t('pin.demoCode', { pin: DEMO_PIN }))}</div>`
+    const body = html`<div class="punch-sheet stack loose">${notice(t('timeclock.punchNotice'))}${pad}${opensWithDemoPin(client.envelope) && notice(t('pin.demoCode', { pin: DEMO_PIN }))}</div>`
     client.showModal(t('timeclock.punchTitle'), body, submit, {
       wide: true,
       footer: false,

@@ -74,7 +74,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       }),
     )
     const body = rows.length
-      ? html`<div class="collect">${searchBox('', t('customers.search'), 'debtor-search')}${listGroup(rows, 'debtor-rows')}</div>`
+      ? html`<div class="collect stack loose">${searchBox('', t('customers.search'), 'debtor-search')}${listGroup(rows, 'debtor-rows')}</div>`
       : html`<p class="muted">${t('plugin.trade.empty')}</p>`
     client.showModal(t('plugin.trade.collect'), body, null, {
       name: SHEET,
@@ -195,7 +195,7 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       field.dispatchEvent(new Event('input', { bubbles: true }))
     }
 
-    const body = html`<div class="collect">
+    const body = html`<div class="collect stack loose">
       <p class="collect-due"><span>${t('account.balanceDue')}</span><b class="amount">${money(due)}</b></p>
       ${owed.length > 1 && listGroup(owed.map(({ label, balance }) => listRow({ title: label, trailing: money(balance) })))}
       ${wholeAmount('trade-whole', t('plugin.trade.whole'), due, money)}

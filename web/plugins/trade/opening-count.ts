@@ -130,8 +130,8 @@ export function openOpeningCount(
     client.render()
   }
 
-  const body = html`<div class="opening-count" data-scan-capture>${notice(t('plugin.trade.countHelp'))}
-    ${searchBox('', t('staff.scanOrSearch'), SEARCH.slice(1))}<div class="opening-rows" data-opening-rows>${rows('')}</div></div>`
+  const body = html`<div class="stack" data-scan-capture>${notice(t('plugin.trade.countHelp'))}
+    ${searchBox('', t('staff.scanOrSearch'), SEARCH.slice(1))}<div class="stack" data-opening-rows>${rows('')}</div></div>`
   client.showModal(t('plugin.trade.count'), body, submit, {
     name: 'trade-count',
     cta: true,

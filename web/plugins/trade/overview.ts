@@ -95,7 +95,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
     const dates =
       open &&
       html`<form class="trade-dates">${field('report-from', t('dashboard.from'), period.from, 'date')}${field('report-to', t('dashboard.to'), period.to, 'date')}${ghost(t('dashboard.apply'), 'apply-filters')}</form>`
-    return html`<div class="trade-period">${row}${dates}${reason}</div>`
+    return html`<div class="trade-period stack tight">${row}${dates}${reason}</div>`
   }
 
   // ---------- figures ----------
@@ -219,7 +219,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
       textButton(t('plugin.trade.allDue'), 'navigate', { id: 'receivables', small: true })
     return panel(
       t('plugin.trade.customers'),
-      html`${rows.length ? listGroup(rows) : nothing(t('plugin.trade.empty'))}<div class="panel-steps">${ghost(t('plugin.trade.collect'), 'trade-collect', { icon: 'inbox' })}${proofs}</div>`,
+      html`${rows.length ? listGroup(rows) : nothing(t('plugin.trade.empty'))}<div class="panel-steps wrap">${ghost(t('plugin.trade.collect'), 'trade-collect', { icon: 'inbox' })}${proofs}</div>`,
       all,
     )
   }
@@ -249,7 +249,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
       client.canView('inventory') && ghost(t('plugin.trade.receiveStock'), 'navigate', { id: 'inventory' })
     return panel(
       t('plugin.trade.stock'),
-      html`${!inventoryReady && countNotice()}${listGroup(list.slice(0, GOODS))}${others}<div class="panel-steps">${count}${receive}</div>`,
+      html`${!inventoryReady && countNotice()}${listGroup(list.slice(0, GOODS))}${others}<div class="panel-steps wrap">${count}${receive}</div>`,
     )
   }
 
