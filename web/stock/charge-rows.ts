@@ -31,7 +31,7 @@ export function chargeRows(): Markup {
   })
   return fieldGroup(
     t('stockcard.landed'),
-    html`<div class="stack tight">${chargeRow(1)}</div>${add}${field('allocation', t('stockcard.allocation'), 'value', 'select', { options })}`,
+    html`<div class="stack tight" data-charges>${chargeRow(1)}</div>${add}${field('allocation', t('stockcard.allocation'), 'value', 'select', { options })}`,
     { className: 'landed-costs' },
   )
 }
@@ -49,7 +49,7 @@ export function readCharges(form: HTMLFormElement) {
 }
 
 function addCharge(button: HTMLElement): void {
-  const rows = button.closest('form')?.querySelector('.charge-rows')
+  const rows = button.closest('form')?.querySelector('[data-charges]')
   rows?.insertAdjacentHTML('beforeend', chargeRow(rows.childElementCount + 1).text)
   rows?.lastElementChild?.querySelector('input')?.focus()
 }
