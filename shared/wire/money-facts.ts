@@ -4,14 +4,17 @@ import { findById, isPlainObject } from '../core/validate.ts'
 import { moneyOf } from '../payments/came.ts'
 import { asSeen } from '../sale/as-seen.ts'
 import { calculateSale } from '../sale/basket.ts'
+import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
 import { heldPart } from '../sale/held-parts.ts'
 import { surchargeFor } from '../sale/payment-rules.ts'
 import { effectivePayments, moved } from '../sale/records.ts'
 import { refundableSale, refundMoney, refundPreview } from '../sale/refund-preview.ts'
 import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
+import { partBack } from '../sale/shares-back.ts'
 import type { ClientCommand } from '../state/command.ts'
 import { accessSpec } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
+import { MAIN_STORE } from '../state/shops.ts'
 
 /** What a refused command had moved of the shop's money. Till and server list refusals with it, so both work it out alike. */
 
@@ -80,14 +83,18 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
   const sign = isBack ? -1 : 1
   const made = findById(state.ticketPayments, data.id ?? command.id)
   const row = made ?? findById(state.ticketPayments, data.paymentId)
+  const given = row?.kind === 'payment' ? row : null
   const methodId = firstText(made?.methodId, data.methodId, row?.methodId)
   const method = findById(state.paymentMethods, methodId)
   const type = firstText(made?.type, method?.type)
-  const asked = number(row?.amount ?? data.amount) + number(row?.tip ?? data.heldTip)
-  const beside = isBack ? number(type === 'cash' && row?.rounding) : surchargeFor(method, number(data.amount))
+  const asked = number(data.amount)
+  const handed = made ?? (given && partBack(given, { id: methodId ?? '', name: '', type: type ?? '' }))
+  const storeId = firstText(row?.storeId, data.storeId, findById(state.tickets, data.ticketId)?.storeId)
+  const rounding = data.clears === true ? storeCashRounding(state, storeId ?? MAIN_STORE) : null
+  const coins = cashRoundingFor(asked, [method ?? {}], rounding)
   // With its fee, and in the coins that there were: that is what its guest handed over.
-  const amount = moneyOf(data) ? 0 : sign * (made ? moved(made) : asked + beside)
-  const given = row?.kind === 'payment' ? row : null
+  const worth = handed ? moved(handed) : asked + surchargeFor(method, asked) + coins + number(data.heldTip)
+  const amount = moneyOf(data) ? 0 : sign * worth
   return {
     ticketId: firstText(data.ticketId, row?.ticketId),
     amount,
@@ -96,7 +103,7 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
     type,
     reference: firstText(given?.reference, data.reference),
     shiftId: firstText(made?.shiftId, data.shiftId),
-    storeId: firstText(row?.storeId, data.storeId, findById(state.tickets, data.ticketId)?.storeId),
+    storeId,
     payer: firstText(given?.payer, data.payer),
   }
 }

@@ -94,6 +94,23 @@ test('a refused share is told as its guest had handed it over: with its fee, and
   expect(taken('card')).toMatchObject({ amount: 10_506, cash: 0 })
 })
 
+test('the shop, which never took a refused share or its return, tells the same money as the till that did', () => {
+  const card = { id: 'card', name: 'Card', type: 'card', surchargePercent: 2, active: true } as const
+  const [main] = shop().stores
+  const stores = [{ ...main, cashRounding: 1_000 }] as never
+  const state = shop({ items: [item('tea', 10_300)], stores, paymentMethods: [...shop().paymentMethods, card] })
+  const table = run(state, command('ticket.save', { id: 't1', name: 'T1', lines: [{ itemId: 'tea', quantity: 1 }] }))
+  for (const methodId of ['cash', 'card']) {
+    const pay = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId, amount: 10_300, clears: true })
+    const paid = run(table, pay)
+    expect(saleFacts(table, pay)).toEqual(saleFacts(paid, pay))
+    for (const by of ['cash', 'card']) {
+      const back = command('ticket.refundPayment', { id: 'r1', paymentId: 'p1', methodId: by, reason: 'Wrong table' })
+      expect(saleFacts(paid, back)?.part?.amount).toBe(saleFacts(run(paid, back), back)?.part?.amount)
+    }
+  }
+})
+
 test('refused money beside the sales is in the drawer too, or missing there', () => {
   const state = shop({
     paymentMethods: [
