@@ -110,6 +110,7 @@ describe('giving a sale back', () => {
     ['a refund', [line(1)], { saleId: 'r1' }, 'NOT_REFUNDABLE: data.saleId: "r1" is a refund, not a sale'],
     ['under a taken id', [line(1)], { id: 's1' }, 'SALE_EXISTS'],
     ['for a reason of voids', [line(1)], { reasonId: 'void-long-wait' }, 'INVALID_REASON'],
+    ['for a longer text than the list has', [line(1)], { reasonId: 'gone', reason: 'x'.repeat(121) }, 'INVALID_STRING'],
     [
       'as a void, after a refund',
       [line(1)],

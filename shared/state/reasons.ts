@@ -52,11 +52,10 @@ export function parseReason(
   return { reasonId, reason, note: assertString(data.note, `${path}.note`, { max: MAX_REASON_NOTE }) }
 }
 
-/** Which of the shop's reasons it was, where a command writes a text of its own beside it: the list keeps shorter ones. */
-export function reasonIdOf(state: State, reasonId: unknown, text: string, type: ReasonType): string | null {
+/** Which of the shop's reasons it was, where a command keeps the text by itself: that is then as short as those of the list. */
+export function reasonIdOf(state: State, reasonId: unknown, reason: string, type: ReasonType): string | null {
   if (reasonId == null) return null
-  const listed = { reasonId, reason: text.slice(0, MAX_REASON_TEXT) }
-  return parseReason(state, listed, type, 'data', { note: false })?.reasonId ?? null
+  return parseReason(state, { reasonId, reason }, type, 'data', { note: false })?.reasonId ?? null
 }
 
 /** A manual discount names its reason; points excuse the ticket discount that they pay through. */
