@@ -156,6 +156,8 @@ export async function createCashier(house: House, name: string) {
     const known = tickets.length > 1 && draw.chance(0.3) ? draw.pick(tickets) : null
     if (known && !(await take(known.id))) return
     if (!known) await clear()
+    // What can't be put aside yet is no order of the next guests.
+    if (!known && basket().length) return
     const table = known?.name ?? house.nextTable()
     await fill(table, draw)
     await save(table)
@@ -165,6 +167,7 @@ export async function createCashier(house: House, name: string) {
   return {
     name,
     ...hand,
+    basket,
     page: () => page,
     says,
     takesCash,

@@ -2,6 +2,7 @@ import type { KeptAttempt } from '../../server/subjects/attempts.ts'
 import { opened } from '../../server/testing.ts'
 import { shiftExpected } from '../../shared/cash/expected.ts'
 import { sum } from '../../shared/core/money.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import { moneyOf } from '../../shared/payments/came.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
@@ -111,9 +112,21 @@ export async function openHouse(seed: number) {
       ),
     ]
     const whole = ({ amount, tip = 0 }: { amount: number; tip?: number }) => amount + tip
+    const namedAs = (id: string) =>
+      sum(
+        named.filter((one) => one.id === id),
+        whole,
+      )
+    // Of shares that the till which closed their table had not heard of, it says what goes back, under a name of its own.
+    let back = sum(
+      state.sales.map(({ id }) => namedAs(`${id}:owed`)),
+      (amount) => amount,
+    )
     for (const [id, row] of new Map(came.map((each) => [each.id, each]))) {
-      const its = named.filter((one) => one.id === id)
-      if (whole(row) !== sum(its, whole)) fault('a sum', `${whole(row)} came as ${id}, and ${sum(its, whole)} is named`)
+      const left = whole(row) - namedAs(id)
+      const isOwed = left > 0 && left <= back && rowById(state.ticketPayments, id) !== undefined
+      if (isOwed) back -= left
+      else if (left) fault('a sum', `${whole(row)} came as ${id}, and ${namedAs(id)} is named`)
     }
   }
 

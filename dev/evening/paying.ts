@@ -21,6 +21,20 @@ const rowsOf = ({ page }: Cashier) =>
     return { way, amount: Number(amount?.value), isThere: amount?.readOnly === true, isActive: row.matches('.active') }
   })
 
+type Row = ReturnType<typeof rowsOf>[number]
+
+/** The payments that a share names together: of a divided bill, other guests pay theirs later. */
+function madeOf(rows: readonly Row[], total: number): readonly Row[] {
+  const open = rows
+    .filter(({ isThere }) => !isThere)
+    .sort((one, other) => Number(other.isActive) - Number(one.isActive))
+  for (let some = 1; some < 2 ** open.length; some++) {
+    const set = open.filter((_, at) => Math.floor(some / 2 ** at) % 2)
+    if (sum(set, (row) => row.amount) === total) return set
+  }
+  return []
+}
+
 /** Receipts and shares of this till for which cash came into its drawer. */
 function cashTaken({ page }: Cashier): number {
   const { state, envelope } = page().client
@@ -132,7 +146,9 @@ export function createPaying(house: House, cashier: Cashier) {
       sum(rows, (row) => (row.isThere || row.way === 'cash' ? 0 : row.amount + (row.isActive ? tipped() : 0))),
     ]
     const takesShare = isShare && see('[data-action="pay-part"]') !== undefined
-    const cash = (takesShare ? amount('#pay-share') - there : asked()) - others
+    const cash = takesShare
+      ? sum(madeOf(rows, amount('#pay-share') - there), (row) => (row.way === 'cash' ? row.amount : 0))
+      : asked() - others
     says(
       `${takesShare ? `takes a share of ${read('#pay-share')}` : `confirms ${read(CONFIRM)}`}: ${JSON.stringify(rows)}`,
     )
@@ -165,8 +181,9 @@ export function createPaying(house: House, cashier: Cashier) {
   }
   /** Whoever takes it along pays at once, and has no table. */
   async function sell(draw: Dice): Promise<void> {
-    const party = house.nextTable()
     await cashier.clear()
+    if (cashier.basket().length) return
+    const party = house.nextTable()
     await cashier.fill(party, draw)
     await settles(party, draw, false)
   }

@@ -43,9 +43,7 @@ export interface PayRow {
   /** Printed by the card terminal. */
   edcReference: string
   /** Money that is there: on a provider's word, or on that of a cashier who has `seen` it. It is kept apart, and only its own way back changes it. */
-  came: { id: string; amount: number; seen?: true } | null
-  /** A tip that had come with it at another till. */
-  cameTip?: number
+  came: { id: string; amount: number; seen?: true; tip?: number } | null
   /** What each extra remembers of it. */
   notes: Record<string, object>
   /** What its guest owes of a divided bill; null where it takes what the others leave. */

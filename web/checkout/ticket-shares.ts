@@ -96,7 +96,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       const clears = share.amount === payDue(session)
       const dishes = dishesOf(session, row, share.amount, dues.get(row))
       const id = row.came?.id ?? client.uid()
-      const tip = row.cameTip && { heldTip: row.cameTip }
+      const tip = row.came?.tip && { heldTip: row.came.tip }
       await client.command('ticket.pay', { id, ...share, ...tip, ...dishes, ...(clears && { clears }) })
       taken += share.amount
       session.rows = session.rows.filter((each) => each !== row)

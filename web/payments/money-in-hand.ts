@@ -111,7 +111,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
       attempt: { id, methodId, amount, state: 'succeeded', local: true, ...(seen && { seen }) },
       sheet: {
         ...savedSheet(session, row),
-        onTop: row.cameTip ?? onTopOf(session, row),
+        onTop: row.came.tip ?? onTopOf(session, row),
         ...(tipStaff && { tipStaff }),
       },
     })

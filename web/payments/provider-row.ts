@@ -227,7 +227,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   /** What of it no bill needs. */
   const tooMuchOf = (row: PayRow, session: PaySession): number =>
     isPaidElsewhere(client, session)
-      ? row.amount + (row.cameTip ?? onTopOf(session, row))
+      ? row.amount + (row.came?.tip ?? onTopOf(session, row))
       : Math.min(row.amount, payFigures(session).over)
 
   /** Of the shop's own code or a bank's terminal: it leaves the drawer, and its guests pay with what is left. */

@@ -159,8 +159,8 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     if (!come || !row) return
     const { methodId, amount, tip, reference = '' } = come
     const isSeen = paymentProvider(findById(client.state.paymentMethods, methodId) ?? {}) === 'manual'
-    Object.assign(row, { methodId, amount, reference, came: { id: come.id, amount, ...(isSeen && { seen: true }) } })
-    if (tip) row.cameTip = tip
+    const came = { id: come.id, amount, ...(isSeen && { seen: true }), ...(tip && { tip }) }
+    Object.assign(row, { methodId, amount, reference, came })
     deps.inHand.keep(row, session)
     await deps.keepShare(row)
     await exchange()
