@@ -15,6 +15,7 @@ const MOST = 30
 /** Asks the server once after each sync, however often a page is drawn. What it said before stands until it has answered. */
 export function createEachSync(client: Pick<Client, 'envelope' | 'request' | 'errorText' | 'render'>) {
   const answers = new Map<string, Told<unknown>>()
+  let whose: string | undefined
 
   async function read(path: string, answer: Told<unknown>): Promise<void> {
     try {
@@ -27,7 +28,11 @@ export function createEachSync(client: Pick<Client, 'envelope' | 'request' | 'er
   }
 
   function ask<Value>(path: string): Told<Value> {
-    const sync = client.envelope?.lastSync ?? ''
+    const { deviceId, lastSync } = client.envelope ?? {}
+    const sync = lastSync ?? ''
+    // Who signs in to another business on this device reads nothing of the last one.
+    if (deviceId !== whose) answers.clear()
+    whose = deviceId
     const known = answers.get(path) as Told<Value> | undefined
     if (known?.sync === sync) return known
     // There before the request leaves, so that the next drawing sends no other.

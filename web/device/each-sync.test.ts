@@ -1,0 +1,16 @@
+import { expect, test, vi } from 'vitest'
+import { createEachSync } from './each-sync.ts'
+
+test('what the server said of one business is never shown to the next', async () => {
+  const client = {
+    envelope: { deviceId: 'one', lastSync: '1' },
+    request: vi.fn(async () => ({ sold: 5 })),
+    errorText: String,
+    render: vi.fn(),
+  }
+  const { ask } = createEachSync(client as unknown as Parameters<typeof createEachSync>[0])
+  ask('/api/reports')
+  await vi.waitFor(() => expect(ask('/api/reports').value).toEqual({ sold: 5 }))
+  client.envelope = { deviceId: 'other', lastSync: '1' }
+  expect(ask('/api/reports')).toMatchObject({ value: undefined, pending: true })
+})
