@@ -54,7 +54,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     const balance = id ? receivableBalance(client.state, customerAccountId(id)) : 0
     const owes =
       balance > 0 && html`<small class="owes">${t('folios.pick.due', { amount: client.money(balance) })}</small>`
-    return html`<label class="choice" ${kept && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name}${recent && tag(t('customer.recent'))}</span>${owes}${about && html`<small class="about">${about}</small>`}</span></label>`
+    return html`<label class="choice" ${kept && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name} ${recent && tag(t('customer.recent'))}</span>${owes}${about && html`<small class="about">${about}</small>`}</span></label>`
   }
 
   let drawList = createPageDrawer(() => place('list') as Element)
