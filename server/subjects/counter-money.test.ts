@@ -37,14 +37,14 @@ async function openTable() {
   const paid = (id: string, payments: readonly object[]) =>
     push(coffee(own, { id, ticketId: 't1', lines: LINES, payments }))
   /** The owner types their PIN over it. */
-  async function handOut(amount: number, moneyId: string) {
+  async function handOut(amount: number, moneyId: string, id: string = crypto.randomUUID()) {
     const [, approver] = await till('POST /api/staff/grant', { staffId: 'owner', pin: PIN, deviceId: 'till-1' })
     const approval = {
       staffId: 'owner',
       grant: String(approver.grant),
       actions: [{ action: 'refund' as const, amount }],
     }
-    const out = command('cash.move', { shiftId: 'of-ana', type: 'out', amount, reason: 'Back', moneyId }, own)
+    const out = command('cash.move', { id, shiftId: 'of-ana', type: 'out', amount, reason: 'Back', moneyId }, own)
     expect(await push(out)).toEqual([409, 'APPROVAL_REQUIRED'])
     return push({ ...out, approval })
   }
@@ -202,7 +202,7 @@ test('money goes back once, out of one drawer, and no receipt counts it then; wh
 })
 
 test('what guests paid too much between two tills is theirs until somebody hands it out', async () => {
-  const { own, push, left, handOut } = await openTable()
+  const { own, push, left, handOut, shop } = await openTable()
   await push(command('shift.open', { id: 'of-ana', staffId: 'ana', startingCash: 0 }, own))
   const share = { id: 'share-1', ticketId: 't1', methodId: 'cash', amount: 20_000, shiftId: 'of-ana' }
   expect(await push(command('ticket.pay', share, own))).toEqual([200])
@@ -212,5 +212,8 @@ test('what guests paid too much between two tills is theirs until somebody hands
   ).toEqual([200])
   const [entry] = await left()
   expect(entry).toMatchObject({ attemptId: 's2:owed', table: 'Table 1', attempt: { amount: 20_000 }, atCounter: true })
-  expect([await handOut(20_000, 's2:owed'), await left()]).toEqual([[200], []])
+  const out = () => handOut(20_000, 's2:owed', 'back-1')
+  // The answer was lost, and the till says it again.
+  expect([await out(), await out(), await left()]).toEqual([[200], [200], []])
+  expect(shop().state.cashMovements).toHaveLength(1)
 })

@@ -1,5 +1,5 @@
 import { rowById } from '../../shared/core/row-index.ts'
-import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import { leftOf } from '../../shared/payments/came.ts'
 import { paidOrder } from '../../shared/payments/paid-order.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -25,7 +25,8 @@ export function createPaidAtCounter(shop: Shop) {
   /** No money pays for two things, nor goes back twice. */
   function assertLeft(command: ClientCommand): void {
     for (const { moneyId: id, amount } of namedIn(command)) {
-      if (isOwnShare(shop.state, id, command)) continue
+      const isSaidAgain = findById(shop.state.cashMovements, command.data.id)?.moneyId === id
+      if (isSaidAgain || isOwnShare(shop.state, id, command)) continue
       const came = counter.cameAs(id)
       if (counter.isResolved(id) || (came && Number(amount) > leftOf(shop.state, came))) {
         refuse(409, 'PAYMENT_ALREADY_ALLOCATED', 'This money was used, or went back, already')

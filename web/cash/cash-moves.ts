@@ -4,6 +4,7 @@ import { MAX_REASON_TEXT } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client, OpensSheets, SubmitHandler } from '../app/client.ts'
 import { sendToServer } from '../app/send-to-server.ts'
 import { sheetDone } from '../app/sheet-done.ts'
+import type { Failure } from '../device/failure.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
@@ -105,7 +106,10 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     const failed = await sendToServer(client, 'cash.move', data).catch((error: unknown) => error)
     // Its answer may have been lost, or is still to come.
     if (!isBooked()) await client.sync(false)
-    if (failed && !isBooked()) throw failed
+    if (!failed || isBooked()) return
+    if ((failed as Failure).key !== 'app.needsServer') throw failed
+    // The shop may have written it down all the same: it counts once, and the guest gets it now.
+    await client.command('cash.move', data)
   }
 
   function payOut({ amount, reason, moneyId, first, after }: PayingOut): void {
