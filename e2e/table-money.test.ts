@@ -32,7 +32,7 @@ async function charge(page: Page, table: string): Promise<void> {
   await page.getByRole('button', { name: /^Charge/ }).click()
 }
 
-test('who charges a table reads what it has paid elsewhere, and what came twice goes back from one list', async () => {
+test('what came twice for a table is told where it was taken, and goes back from there', async () => {
   const tables = ['Terrace 1', 'Terrace 2']
   for (const [id, name] of tables.entries()) {
     const lines = [{ id: 'soto', itemId: 'soto', quantity: 1 }]
@@ -40,33 +40,15 @@ test('who charges a table reads what it has paid elsewhere, and what came twice 
   }
   const [ana, mila] = await Promise.all([till('Ana'), till('Mila')])
 
-  /** Mila takes cash all the same. */
-  async function chargesAgain(table: string, told: RegExp): Promise<void> {
-    await charge(mila, table)
-    await mila.getByText(told).waitFor()
-    await confirm(mila, 'Confirm payment')
-    await mila.getByText('Confirm again only if its guests pay once more').waitFor()
-    await confirm(mila, 'Confirm payment')
-    await says(mila, new RegExp(`${table}\\. The bill was paid another way`))
-    await confirm(mila, 'New sale')
-    await mila.getByRole('button', { name: '1 payment to reconcile' }).click()
-  }
-  const allSettled = () => mila.getByText('No payment to reconcile').waitFor()
-
-  // The slip of the bank's own terminal, which no provider tells of.
+  // The slip of the bank's own terminal, which nobody but its cashier knows of.
   await charge(ana, 'Terrace 1')
   await ana.locator('.method', { hasText: 'EDC BCA' }).click()
-  const told = ana.waitForResponse((answer) => answer.request().postData()?.includes('"hasCome":true') === true)
   await ana.locator('[data-edc]').fill('4711')
-  await told
-  await chargesAgain('Terrace 1', /^This order has just been paid at another till: Rp\s50.000 · EDC BCA · Ana/)
-  await mila.getByRole('button', { name: /^Give Rp\s50.000 back in cash/ }).click()
-  await confirm(mila, 'Cash out')
-  await says(mila, 'Cash movement')
-  expect(await provider.exceptions()).toEqual([])
-  await ana.reload()
-  await unlock(ana, 'Ana')
-  await ana.locator('[data-action="leave-ticket"]').click()
+  await charge(mila, 'Terrace 1')
+  await confirm(mila, 'Confirm payment')
+  await confirm(mila, 'New sale')
+  await confirm(ana, 'Give money back first')
+  await says(ana, /^Terrace 1 was already paid at another till. Give Rp\s50.000 back · EDC BCA/)
 
   await charge(ana, 'Terrace 2')
   await ana.locator('.method[data-id="terminal"]').click()
@@ -74,8 +56,15 @@ test('who charges a table reads what it has paid elsewhere, and what came twice 
   await ana.getByText('Waiting for the customer').waitFor()
   await ana.close()
   await provider.customer('pay')
-  await chargesAgain('Terrace 2', /^This order has just been paid at another till: Rp\s50.000 · Card terminal · Ana/)
+  await charge(mila, 'Terrace 2')
+  await mila.getByText(/^This order has just been paid at another till: Rp\s50.000 · Card terminal · Ana/).waitFor()
+  await confirm(mila, 'Confirm payment')
+  await mila.getByText('Confirm again only if its guests pay once more').waitFor()
+  await confirm(mila, 'Confirm payment')
+  await says(mila, /Terrace 2\. The bill was paid another way/)
+  await confirm(mila, 'New sale')
+  await mila.getByRole('button', { name: '1 payment to reconcile' }).click()
   await mila.getByRole('button', { name: /^Send Rp\s50.000 back to the guest/ }).click()
-  await allSettled()
+  await mila.getByText('No payment to reconcile').waitFor()
   expect((await provider.transactions())[0]).toMatchObject({ kind: 'refund', amount: 50_000, state: 'succeeded' })
 })

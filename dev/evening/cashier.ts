@@ -15,6 +15,7 @@ export async function createCashier(house: House, name: string) {
   const { clock, note, dishes } = house
   const till = createTill(clock, house.newLine())
   let page: TillPage = till.open()
+  house.tills.push(() => page)
   const hand = createHand(clock, () => page)
   const { see, tap, type, read } = hand
   const says = (text: string) => note(`${name} ${text}`)
@@ -84,7 +85,7 @@ export async function createCashier(house: House, name: string) {
     await tap(button)
     if (await tap('[name="reasonId"]')) await tap(SUBMIT)
     for (const person of [MANAGER, 'owner']) {
-      if (!(await tap(`#modal-root [data-pin-person="${person}"]`))) continue
+      if (!(await tap(`#approval-root [data-pin-person="${person}"]`))) continue
       await type('[data-pin-input]', PIN)
       await tap('[data-pin-confirm]')
     }

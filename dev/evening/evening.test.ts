@@ -26,6 +26,6 @@ test.each(EVENINGS)(
 )
 
 test('those evenings met whatever guests do about money', () => {
-  const ways = ['card', 'cash', 'cash back', 'qris', 'refund back', 'terminal', 'tip', 'used elsewhere']
+  const ways = ['card', 'cash', 'cash back', 'qris', 'refund back', 'terminal', 'tip']
   expect([...met]).toEqual(expect.arrayContaining([...ways, 'divided by equal', 'divided by items', 'joined']))
 })

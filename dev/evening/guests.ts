@@ -11,11 +11,20 @@ interface Flow {
   shiftId: string
 }
 
+/** What a guest can show of their payment: a card's slip, or the phone that paid. */
+export interface Proof {
+  table: string
+  way: 'card' | 'qris'
+  amount: number
+}
+
 export function createGuests(note: (text: string) => void, met: Set<string>) {
   const flows: Flow[] = []
   /** By the table that others joined. */
   const joined = new Map<string, string>()
   const shown = new Map<string, number>()
+  const proofs = new Map<string, Proof>()
+  const phones = new Map<string, string>()
   const unsure = new Set<string>()
   const partyOf = (table: string): string => {
     const other = joined.get(table)
@@ -44,6 +53,9 @@ export function createGuests(note: (text: string) => void, met: Set<string>) {
       const own = flows.filter(({ way }) => way === `terminal ${id}`)
       return (own.length ? own : flows.filter((row) => row.amount === amount)).map(({ table }) => partyOf(table))
     },
+    proofs,
+    /** By table, what the phone says that paid there. */
+    phones,
     /** Paid, but nobody has seen it yet: the guests show their phone to whoever asks next. */
     shown,
     /** Nobody can tell what these have paid. */

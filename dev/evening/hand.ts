@@ -24,7 +24,7 @@ export function createHand(clock: Clock, page: () => TillPage) {
     const isAtWork = () =>
       of.isAlive &&
       (of.client.page.busy || of.document.querySelector(AT_WORK) !== null) &&
-      !see('#modal-root [data-pin-input]')
+      !see('#approval-root [data-pin-input]')
     for (let spent = 0; !spent || (spent < PATIENCE_MS && isAtWork()); spent += BLINK_MS) await clock.pause(BLINK_MS)
   }
 

@@ -6,12 +6,13 @@ import { rowById } from '../../shared/core/row-index.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import { moneyOf } from '../../shared/payments/came.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
+import type { State } from '../../shared/state/model.ts'
 import { dice } from '../../shared/testing/random-day.ts'
 import { item } from '../../shared/testing/shop.ts'
-import type { TillMoney } from '../../shared/wire/table-money.ts'
 import { createClock } from './clock.ts'
 import { createGuests } from './guests.ts'
 import { createNetwork } from './network.ts'
+import type { TillPage } from './till.ts'
 
 /** The café of an evening: its shop server, its guests, and what its books say of them. */
 
@@ -99,10 +100,8 @@ export async function openHouse(seed: number) {
     const { state, lists } = server.shop()
     const asked = [...(lists.get('payment-attempts')?.values() ?? [])] as KeptAttempt[]
     const done = asked.filter((row) => row.state === 'succeeded')
-    const told = server.journal.rows.flatMap((row) =>
-      row.kind === 'row' && row.list === 'counter-money' ? ((row.row as TillMoney | null)?.money ?? []) : [],
-    )
-    const came = [...told.filter(({ hasCome }) => hasCome), ...done.filter(({ kind }) => kind === 'payment')]
+    const shares = (state.ticketPayments ?? []).filter(({ kind }) => kind === 'payment')
+    const came = [...shares, ...done.filter(({ kind }) => kind === 'payment')]
     const named: Array<{ id: string | undefined; amount: number; tip?: number }> = [
       ...state.cashMovements.map(({ moneyId, amount }) => ({ id: moneyId, amount })),
       ...done.map(({ refundOf, amount }) => ({ id: refundOf, amount })),
@@ -146,8 +145,29 @@ export async function openHouse(seed: number) {
     for (const { name } of state.tickets) fault('table left open', name)
   }
 
+  /** The tills as they stand now. */
+  const tills: Array<() => TillPage> = []
+  const isIn = (reference: string, { sales, ticketPayments }: Pick<State, 'sales' | 'ticketPayments'>) =>
+    JSON.stringify([sales, ticketPayments]).includes(`"${reference}"`)
+  const isBooked = (reference: string): boolean => isIn(reference, server.shop().state)
+  /** Somebody can still find it: of what only a broken till knew, its guest tells. */
+  const isKnown = (reference: string): boolean =>
+    isBooked(reference) ||
+    tills.some((till) => {
+      const { isAlive, client, kept } = till()
+      if (!isAlive || !client.envelope) return false
+      return (
+        isIn(reference, client.state) ||
+        kept().includes(reference) ||
+        JSON.stringify(client.envelope.rejected ?? []).includes(reference)
+      )
+    })
+
   let parties = 0
   return {
+    tills,
+    isBooked,
+    isKnown,
     clock,
     weather,
     newLine: () => newLine(server.newFetch()),

@@ -3,7 +3,7 @@ import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Cashier } from './cashier.ts'
-import { amountIn } from './hand.ts'
+import { amountIn, words } from './hand.ts'
 import type { House } from './house.ts'
 import type { Paying } from './paying.ts'
 
@@ -47,7 +47,12 @@ export async function settleRefusals(house: House, cashier: Cashier, { paysOut }
     says(`reads of refusals: ${sheet}`)
     const table = house.tableOf(command.data as unknown as SalePayload)
     const button = (name: string) => `[data-action="${name}"][data-id="${id}"]`
-    const amountAfter = (words: string) => amountIn(new RegExp(`${words} Rp ([\\d.]+)`).exec(sheet)?.[1] ?? '')
+    // The same slip stands on a receipt by now: its guest had shown it elsewhere.
+    const { payments = [command.data] } = command.data as { payments?: Array<{ reference?: unknown }> }
+    const isShownAgain = payments.every(({ reference }) => reference && house.isBooked(String(reference)))
+    if (isShownAgain && (await tap(`${button('sync-money-resolve')}[data-how="repaid"]`))) continue
+    const box = words(see(button('sync-money-resolve'))?.closest('.money-box') ?? null)
+    const amountAfter = (text: string) => amountIn(new RegExp(`${text} Rp ([\\d.]+)`).exec(box)?.[1] ?? '')
     if (see(button('sync-money-cash'))) {
       // What had come in cash lies in the drawer, uncounted.
       cashier.takesCash(table, -amountAfter('of which'))

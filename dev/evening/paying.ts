@@ -61,8 +61,15 @@ export function createPaying(house: House, cashier: Cashier) {
     // Whose phone is looked at here, nobody looks at elsewhere.
     guests.shown.delete(table)
     await clock.pause(draw.below(20) * SECOND)
+    const phone = guests.phones.get(table) ?? `phone ${draw.below(1e9)}`
+    guests.phones.delete(table)
+    guests.proofs.set(phone, { table, way: 'qris', amount: Math.max(asked, paid) })
+    await type('#qris-screen [name="qrisReference"]', phone)
     if (see('#qris-screen [name="qrisVerified"]')?.checked === false) await tap('#qris-screen [name="qrisVerified"]')
-    if (!(await tap('#qris-screen [data-action="qris-confirm"]'))) guests.shown.set(table, Math.max(asked, paid))
+    if (await tap('#qris-screen [data-action="qris-confirm"]')) return
+    guests.proofs.delete(phone)
+    guests.phones.set(table, phone)
+    guests.shown.set(table, Math.max(asked, paid))
   }
 
   /** The guest holds a card to the terminal after a while. */
@@ -91,7 +98,10 @@ export function createPaying(house: House, cashier: Cashier) {
     const back = Number(see('#modal-form [name="amount"]')?.value ?? 0)
     await cashier.confirm()
     if (moved() > before) cashier.takesCash(table, -back)
-    else says(`could not pay out: ${read('#modal-root .modal')}`)
+    else
+      says(
+        `could not pay out: ${read('#modal-root .modal')} | ${read('#modal-root')} | ${read('#toasts')} busy ${cashier.page().client.page.busy} alive ${cashier.page().isAlive}`,
+      )
   }
 
   /** Equal shares, or what one of them had. */
@@ -113,10 +123,34 @@ export function createPaying(house: House, cashier: Cashier) {
   /** What the payment at hand brings for the staff. */
   const tipped = () => Number(see('[data-action="pay-tip"][aria-pressed="true"]')?.dataset.id ?? 0)
 
+  /** Its till broke before anybody else heard of it: the guest shows what they have paid, and that is typed once more. */
+  async function showsProof(table: string, due: number): Promise<boolean> {
+    const found = [...guests.proofs].find(
+      ([reference, proof]) => guests.partyOf(proof.table) === guests.partyOf(table) && !house.isKnown(reference),
+    )
+    if (!found) return false
+    const [reference, { way, amount }] = found
+    guests.proofs.delete(reference)
+    says(`${table} shows ${reference}, ${amount} by ${way}`)
+    house.met.add('shown again')
+    if (amount > due) guests.unsure.add(table)
+    await type(`${ACTIVE} [name="amount"]`, Math.min(amount, due))
+    if (way === 'qris') {
+      guests.shown.set(table, amount)
+      guests.phones.set(table, reference)
+    }
+    await tap(`.method[data-id="${way}"]`)
+    if (way === 'qris') return true
+    await type(`${ACTIVE} [data-edc]`, reference)
+    guests.proofs.set(reference, { table, way, amount })
+    return true
+  }
+
   /** How the guest at hand pays; gives whether it is a share of the table. */
   async function chooses(table: string, draw: Dice, isLast: boolean): Promise<boolean> {
     const active = () => rowsOf(cashier).find(({ isActive, isThere }) => isActive && !isThere)
     if (see('#qris-screen') || !active()) return false
+    if (await showsProof(table, active()?.amount ?? 0)) return false
     const way = guests.shown.has(table) ? 'qris' : isLast ? 'cash' : draw.pick(['cash', 'qris', 'card', 'terminal'])
     const share = isLast || guests.shown.has(table) || draw.chance(0.5) ? '' : draw.pick(['amount', 'equal', 'items'])
     says(`takes ${way} of ${table}${share && `, a share by ${share}`}: ${read('#pay-due')}`)
@@ -127,10 +161,13 @@ export function createPaying(house: House, cashier: Cashier) {
     const due = active()?.amount ?? 0
     if (share === 'amount' && due > 10_000) await type(`${ACTIVE} [name="amount"]`, Math.round(due / 2_000) * 1_000)
     if (way === 'card' && active()?.amount && see(`${ACTIVE} [data-edc]`)) {
-      const [own, before] = [active()?.amount ?? 0, asked()]
-      await type(`${ACTIVE} [data-edc]`, `slip ${draw.below(1e6)}`)
+      const [own, before] = [(active()?.amount ?? 0) + tipped(), asked()]
+      const slip = `slip ${draw.below(1e9)}`
+      await type(`${ACTIVE} [data-edc]`, slip)
       // With its tip, where the till lived to count it.
-      guests.pay(table, 'card', cashier.page().isAlive ? Math.max(own, before - asked()) : own)
+      const paid = cashier.page().isAlive ? Math.max(own, before - asked()) : own
+      guests.pay(table, 'card', paid)
+      guests.proofs.set(slip, { table, way: 'card', amount: paid })
     }
     return share !== ''
   }

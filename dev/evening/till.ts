@@ -76,7 +76,8 @@ export function createTill(clock: Clock, line: Line) {
         { asked: new URLSearchParams(), opened: () => undefined, registerWorker: () => undefined },
       )
       void app.start()
-      return Object.assign(page, { document, client: app.client })
+      const kept = () => preferences.getItem('tobrena-payment-attempts') ?? ''
+      return Object.assign(page, { document, client: app.client, kept })
     })
   }
   return { open, line }

@@ -73,6 +73,9 @@ export function createAttempts(shop: Shop) {
     )
     const receipt = firstNaming(sales, moneyIn, id) ?? others.find((row) => isPaidBy(row, id))
     if (receipt) return receipt.id
+    // A share has the id of its money, also where that came before its order had a name.
+    const share = rowById(ticketPayments, id)
+    if (share) return share.id
     // Its guests may have joined another table since.
     const tables = new Set(ticketId ? [ticketId, tableOf(shop.state, ticketId)] : [])
     const shares = [...tables].flatMap((table) => rowsWith(ticketPayments, 'ticketId', table))
@@ -191,13 +194,6 @@ export function createAttempts(shop: Shop) {
     }
   }
 
-  /** The order got its name once the payment was asked for: from now on others can open it. */
-  function putAside(id: string, ticketId: string): void {
-    const attempt = attempts.get(id)
-    if (!attempt || attempt.ticketId) return
-    attempts.put(id, { ...attempt, ticketId, ...paidOrder(shop.state, ticketId) })
-  }
-
   /** The same id is the same attempt, and never a second debit. */
   function start(asked: unknown, validMinutes = 0): KeptAttempt {
     const { staffId: _staff, grant: _grant, ...body } = assertStartBody(asked) as Signed
@@ -284,7 +280,6 @@ export function createAttempts(shop: Shop) {
     get: attempts.get,
     find: found,
     start,
-    putAside,
     consult,
     cancel,
     hear,

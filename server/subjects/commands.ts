@@ -12,7 +12,6 @@ import { endOutdatedLinks } from './accounts/invitations.ts'
 import { claimPrefix, prefixOf } from './devices.ts'
 import { assertAllowed } from './judge.ts'
 import type { Makers } from './makers.ts'
-import { createPaidAtCounter } from './paid-at-counter.ts'
 import { createPaidByProvider } from './paid-by-provider.ts'
 import { createReconciling } from './reconciling.ts'
 import type { Refusals } from './refusals.ts'
@@ -64,7 +63,7 @@ function taken(shop: Shop, command: ClientCommand, principal: Principal, isFact:
     assertPrefix(shop, command)
     assertCatalogue(shop, command)
     createPaidByProvider(shop).assertConfirmed(command)
-    createPaidAtCounter(shop).assertLeft(command)
+    createReconciling(shop).assertOwed(command)
     assertRefundAdmissible(shop.state, command)
     assertArchiveMonthOpen(shop, command)
     keep = shop.tried(command)
@@ -119,7 +118,6 @@ export function commandRoutes(shop: Shop, refusals: Refusals, makers: Makers): R
     }
     refusals.note(command, call.principal, refusal)
     createPaidByProvider(shop).refused(command)
-    createPaidAtCounter(shop).refused(command)
     return refusal
   }
 

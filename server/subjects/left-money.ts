@@ -24,12 +24,8 @@ interface Paid {
   saleId?: string | undefined
   storeId?: string | undefined
   shiftId?: string | null | undefined
-  /** Who said that it came, where no provider does. */
-  staffId?: string
   /** What its guests' table was called. */
   table?: string
-  /** No provider can return it. */
-  atCounter?: true
 }
 
 /** About money beside that of the payment, which its receipt doesn't answer. */
@@ -41,9 +37,9 @@ const OTHER_MONEY: readonly string[] = [
 ]
 export const isOfPayment = (code: string): boolean => !OTHER_MONEY.includes(code)
 
-/** Who said so, else whose till it was. */
-export const takenBy = ({ state }: Pick<Shop, 'state'>, { staffId, shiftId }: Pick<Paid, 'staffId' | 'shiftId'>) =>
-  findById(state.staff, staffId ?? findById(state.shifts, shiftId)?.staffId)?.name
+/** Whose till it was. */
+export const takenBy = ({ state }: Pick<Shop, 'state'>, { shiftId }: Pick<Paid, 'shiftId'>) =>
+  findById(state.staff, findById(state.shifts, shiftId)?.staffId)?.name
 
 const listOf = keptList<LeftMoney>('payment-exceptions')
 
@@ -55,7 +51,7 @@ export function createLeftMoney(shop: Shop) {
 
   /** One sum is one entry, whatever was said of it. Once its table is paid another way, that is why it waits. */
   function raise(code: string, paid: Paid, more?: PaymentException['detail']): void {
-    const { id: attemptId, methodId, amount, saleId, storeId, shiftId, table, atCounter } = paid
+    const { id: attemptId, methodId, amount, saleId, storeId, shiftId, table } = paid
     const isIt = (row: LeftMoney) =>
       isOfPayment(code) ? isOfPayment(row.code) : row.code === code && row.detail?.reference === more?.reference
     const known = about(attemptId).find(isIt)
@@ -68,7 +64,7 @@ export function createLeftMoney(shop: Shop) {
       code,
       attemptId,
       attempt: { methodId, amount },
-      ...present({ storeId, shiftId, table, by, atCounter }),
+      ...present({ storeId, shiftId, table, by }),
       ...((saleId || more) && { detail: { ...(saleId && { saleId }), ...more } }),
       at: now(),
     })

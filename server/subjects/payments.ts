@@ -11,7 +11,6 @@ import { type Call, type Routes, refuse, textOf } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { ofShops, readShops } from '../views.ts'
 import { createAttempts, type KeptAttempt } from './attempts.ts'
-import { assertTillMoney, createCounterMoney } from './counter-money.ts'
 import { assertAllowed } from './judge.ts'
 import { createReconciling } from './reconciling.ts'
 
@@ -25,7 +24,6 @@ const RESOLUTIONS: readonly string[] = ['allocated', 'refunded', 'written_off', 
 export function paymentRoutes(shop: Shop): Routes {
   const journal = createAttempts(shop)
   const reconciling = createReconciling(shop)
-  const counter = createCounterMoney(shop)
 
   /** Whoever takes money may ask for it, by the same rules as for a sale. */
   function admit(call: Call, type: string, data: Call['body'] = {}): string {
@@ -62,17 +60,8 @@ export function paymentRoutes(shop: Shop): Routes {
   /** An account settles what concerns the shops whose books it reads. */
   const exceptions = (call: Call) => ({ exceptions: reconciling.waiting().filter(ownShops(call)) })
 
-  /** A till says what it takes for tables, and hears what others do. */
-  function tables(call: Call): TableNews {
-    const { principal, body } = call
-    const told = assertTillMoney(body)
-    for (const { id, ticketId } of told.aside) journal.putAside(id, ticketId)
-    counter.tell(textOf(principal.deviceId ?? body.deviceId), told, (row) => admit(call, 'payment.start', { ...row }))
-    return {
-      tables: reconciling.atTables().filter(ownShops(call)),
-      settled: told.money.flatMap((row) => (counter.isOpen(row) ? [] : row.id)),
-    }
-  }
+  /** What providers are asked for tables, or have just taken. */
+  const tables = (call: Call): TableNews => ({ tables: reconciling.atTables().filter(ownShops(call)) })
 
   function resolve(call: Call) {
     const { storeId = MAIN_STORE } = findById(reconciling.waiting(), call.param('id')) ?? {}
@@ -128,7 +117,7 @@ export function paymentRoutes(shop: Shop): Routes {
     'GET /api/payments/attempts/:id': [TILLS, ({ param }) => ({ attempt: journal.consult(param('id')) })],
     'POST /api/payments/attempts/:id/cancel': [TILLS, cancel],
     'GET /api/payments/exceptions': [TILLS, exceptions],
-    'POST /api/payments/tables': [TILLS, tables],
+    'GET /api/payments/tables': [TILLS, tables],
     'POST /api/payments/exceptions/:id/resolve': [TILLS, resolve],
     'POST /api/p/psp/intents': [TILLS, startIntent],
     'GET /api/p/psp/intents/:id': [TILLS, pollIntent],

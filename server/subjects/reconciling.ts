@@ -1,5 +1,7 @@
 import { present } from '../../shared/core/json.ts'
+import { firstNaming, rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { isOpen } from '../../shared/payments/attempts.ts'
+import { moneyIn } from '../../shared/payments/came.ts'
 import { owedTickets } from '../../shared/payments/paid-order.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -7,9 +9,7 @@ import type { TableMoney } from '../../shared/wire/table-money.ts'
 import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { createAttempts, type KeptAttempt } from './attempts.ts'
-import { createCounterMoney } from './counter-money.ts'
 import { createLeftMoney, isOfPayment, takenBy } from './left-money.ts'
-import { createPaidAtCounter } from './paid-at-counter.ts'
 import { tableOf } from './table-charges.ts'
 
 /** Money that guests pay or have paid, and that no receipt counts yet: whose table it is for, and what is left to settle. */
@@ -21,15 +21,13 @@ const CLOSING: readonly string[] = ['ticket.delete', 'engagement.cancel']
 
 export function createReconciling(shop: Shop) {
   const journal = createAttempts(shop)
-  const counter = createCounterMoney(shop)
   const left = createLeftMoney(shop)
 
   /** The slips of this shift hold more than its sales: whoever counts it is told why. */
   function shiftClosed(shiftId: unknown): void {
     const isOfShift = (row: { shiftId?: string }) => row.shiftId === shiftId
     const asked = journal.all().filter((row) => row.kind === 'payment' && isOfShift(row))
-    const come = asked.filter((row) => journal.isUnclaimed(journal.ask(row)))
-    for (const row of [...come, ...counter.come().filter(isOfShift)]) left.raise('WITHOUT_SALE', row)
+    for (const row of asked.filter((each) => journal.isUnclaimed(journal.ask(each)))) left.raise('WITHOUT_SALE', row)
   }
 
   /** An order was closed: nobody pays it once more, and who had paid already is told of while they are still here. */
@@ -39,12 +37,27 @@ export function createReconciling(shop: Shop) {
       if (isOpen(attempt.state)) journal.calledOff(attempt.id)
       if (journal.isUnclaimed(attempt)) left.raise('SETTLED_OTHERWISE', attempt)
     }
-    counter.raiseClosed()
+  }
+
+  /** Guests have paid too much between them: it is theirs until somebody hands it out. */
+  function sharesOwed({ id, data }: ClientCommand): void {
+    const sale = rowById(shop.state.sales, data.id ?? id)
+    if (sale?.type !== 'SALE' || !sale.sharesOwed) return
+    const { storeId, shiftId } = sale
+    left.raise('SETTLED_OTHERWISE', { id: `${sale.id}:owed`, storeId, shiftId, ...sale.sharesOwed })
+  }
+
+  /** Two tills may hand out the same. */
+  function assertOwed({ type, data }: ClientCommand): void {
+    const [entry] = type === 'cash.move' ? left.about(String(data.moneyId)) : []
+    if (entry && (entry.resolved || answered(entry))) {
+      refuse(409, 'PAYMENT_ALREADY_ALLOCATED', 'This money went back already')
+    }
   }
 
   function accepted(command: ClientCommand): void {
     const { type, data } = command
-    createPaidAtCounter(shop).accepted(command)
+    if (type === 'sale.complete') sharesOwed(command)
     if (type === 'shift.close') shiftClosed(data.id)
     const isPaid = type === 'sale.complete' && Boolean(data.ticketId || data.engagementId)
     if (isPaid || CLOSING.includes(type)) orderClosed()
@@ -67,19 +80,15 @@ export function createReconciling(shop: Shop) {
   }
 
   function atTables(): TableMoney[] {
-    const asked = atProvider().map((attempt) => ({ ...attempt, hasCome: journal.isUnclaimed(attempt) }))
-    return [...asked, ...counter.open()].map((money) => {
-      const { id, methodId, amount, hasCome, storeId, ticketId = '', apart } = money
-      const tip = 'tip' in money && money.tip
-      const reference = 'reference' in money ? money.reference : 'providerRef' in money && money.providerRef
-      const by = takenBy(shop, money)
+    return atProvider().map((attempt) => {
+      const { id, methodId, amount, storeId, ticketId = '', apart, providerRef: reference } = attempt
       return {
         id,
         methodId,
         amount,
-        hasCome,
-        tables: ticketId ? tablesOf(ticketId, apart) : [],
-        ...present({ tip, reference, storeId, by }),
+        hasCome: journal.isUnclaimed(attempt),
+        tables: tablesOf(ticketId, apart),
+        ...present({ reference, storeId, by: takenBy(shop, attempt) }),
       }
     })
   }
@@ -99,7 +108,12 @@ export function createReconciling(shop: Shop) {
   /** It found its receipt after all, or went back. */
   function answered({ attemptId = '' }: PaymentException): 'allocated' | 'refunded' | undefined {
     const attempt = journal.get(attemptId)
-    if (!attempt) return undefined
+    if (!attempt) {
+      const { sales, cashMovements } = shop.state
+      // A till of before may still bring the sale of what it had told.
+      if (firstNaming(sales, moneyIn, attemptId)) return 'allocated'
+      return rowsWith(cashMovements, 'moneyId', attemptId).length ? 'refunded' : undefined
+    }
     if (journal.allocatedTo(attempt)) return 'allocated'
     return journal.isUndone(attempt) ? 'refunded' : undefined
   }
@@ -107,10 +121,10 @@ export function createReconciling(shop: Shop) {
   function waiting() {
     for (const attempt of journal.all()) if (journal.isRecent(attempt)) raiseUnused(attempt)
     return left.open().flatMap((row) => {
-      const now = row.atCounter ? counter.now(row) : (isOfPayment(row.code) && answered(row)) || row
-      if (typeof now !== 'string') return now
-      left.settle(row.id, now)
-      return []
+      const now = isOfPayment(row.code) && answered(row)
+      if (now) left.settle(row.id, now)
+      // No provider can return what guests had paid at the counter.
+      return now ? [] : { ...row, ...(!journal.get(row.attemptId ?? '') && { atCounter: true as const }) }
     })
   }
 
@@ -121,5 +135,5 @@ export function createReconciling(shop: Shop) {
     left.settle(id, resolution, by, note)
   }
 
-  return { accepted, atTables, waiting, resolve }
+  return { assertOwed, accepted, atTables, waiting, resolve }
 }

@@ -163,9 +163,7 @@ export const tipEligible = (method: Charged | null | undefined): boolean =>
 export const proofEligible = carriesMoney
 
 /** A payment of the till's sheet that becomes a share of an open ticket. */
-export interface ShareRow
-  extends PaidShare,
-    Pick<PaymentInput, 'methodId' | 'reference' | 'verified' | 'attemptId' | 'moneyId'> {
+export interface ShareRow extends PaidShare, Pick<PaymentInput, 'methodId' | 'reference' | 'verified' | 'attemptId'> {
   payer?: string | undefined
   /** What its guest owes; whatever is handed over above it comes back as change. */
   due?: number | undefined
@@ -179,7 +177,7 @@ export function partCommands(
 ): TicketPaying[] {
   let left = Math.max(0, Number(due) || 0)
   const parts: TicketPaying[] = []
-  for (const { methodId, type, amount, reference, verified, attemptId, moneyId, payer, due = amount } of rows) {
+  for (const { methodId, type, amount, reference, verified, attemptId, payer, due = amount } of rows) {
     const applied = Math.min(amount, due, left)
     if (!(applied > 0) || (type !== 'cash' && amount > applied)) continue
     left -= applied
@@ -191,7 +189,6 @@ export function partCommands(
       ...(reference && { reference }),
       ...(verified && { verified: true }),
       ...(attemptId && { attemptId }),
-      ...(moneyId && { moneyId }),
       ...(payer && { payer: payer.slice(0, MAX_PAYER) }),
     })
   }

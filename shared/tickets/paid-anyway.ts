@@ -74,7 +74,10 @@ export function paidAnyway(state: State, command: ClientCommand): PaidAnyway | n
 }
 
 /** The other receipt of guests whose payment was refused: all that it was for is paid there. */
-export function paidElsewhere(state: State, { type, data, at }: ClientCommand): SaleRow | null {
+export function paidElsewhere(
+  state: State,
+  { type, data, at }: Pick<ClientCommand, 'type' | 'data' | 'at'>,
+): SaleRow | null {
   const dishes = linesOf(data)
   if (type !== 'sale.complete' || !data.ticketId || !dishes.length) return null
   const others = { ...state, sales: state.sales.filter(({ id }) => id !== data.id) }

@@ -1,7 +1,6 @@
 import { type CatalogSnapshot, stateWithCatalog } from '../catalogue/snapshot.ts'
 import { sum } from '../core/money.ts'
 import { findById, isPlainObject } from '../core/validate.ts'
-import { moneyOf } from '../payments/came.ts'
 import { asSeen } from '../sale/as-seen.ts'
 import { calculateSale } from '../sale/basket.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
@@ -63,15 +62,15 @@ export function cashShare(sale: Paid): number {
 /** A debt, a deposit and a card's value are nothing that anybody could hand back. */
 const NO_MONEY: readonly unknown[] = ['account', 'deposit', 'prepaid']
 
-/** Money that was there before has a row of its own, whatever becomes of its receipt: no refusal counts it again. */
+/** What a provider took has a list of its own, whatever becomes of its receipt: no refusal counts it again. */
 export function listedElsewhere({ data }: Pick<ClientCommand, 'data'>): PaymentInput[] {
   const rows = [data, ...(Array.isArray(data.payments) ? data.payments : [])] as PaymentInput[]
-  return rows.filter(moneyOf)
+  return rows.filter(({ attemptId }) => attemptId)
 }
 
 /** What came in at the counter, with its fees; a part paid earlier on the ticket is with its own receipt. */
 function takenNow({ payments = [] }: Paid): number {
-  const money = payments.filter((row) => !heldPart(row) && !NO_MONEY.includes(row.type) && !moneyOf(row))
+  const money = payments.filter((row) => !heldPart(row) && !NO_MONEY.includes(row.type) && !row.attemptId)
   return sum(money, moved)
 }
 
@@ -94,7 +93,7 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
   const coins = cashRoundingFor(asked, [method ?? {}], rounding)
   // With its fee, and in the coins that there were: that is what its guest handed over.
   const worth = handed ? moved(handed) : asked + surchargeFor(method, asked) + coins + number(data.heldTip)
-  const amount = moneyOf(data) ? 0 : sign * worth
+  const amount = data.attemptId ? 0 : sign * worth
   return {
     ticketId: firstText(data.ticketId, row?.ticketId),
     amount,

@@ -101,6 +101,8 @@ export interface CommandOptions {
   approval?: Approval
   /** The server alone applies the command. */
   serverApplied?: boolean
+  /** Its money is there: refused here already, it stands in the list of refusals as if the shop had refused it. */
+  keepsRefusal?: { table: string | undefined }
   /** Only tries the command, and asks for the approval that it needs: nothing is stored. */
   rehearse?: boolean
   /** The till notes it by itself: it waits for its turn, and keeps nobody from the next sale. */

@@ -204,6 +204,7 @@ export function createCore(platform: Platform, late: LateParts) {
     envelope,
     identity,
     enqueue: syncer.enqueue,
+    keepRefused: syncer.keepRefused,
     apply: late.apply,
     askApproval: (needs) => late.askApproval(needs),
     signOn: () => late.signOn(),

@@ -37,6 +37,7 @@ function till(envelope: Partial<Envelope> = { demo: true }, staffId = 'ana') {
       if (seen.fails) throw new EngineError('INSUFFICIENT_STOCK', 'none left')
       queued.push([record, options])
     },
+    keepRefused: async () => undefined,
     apply: applyHere,
     async askApproval(needs) {
       seen.asked.push(needs)

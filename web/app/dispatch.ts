@@ -37,6 +37,8 @@ export interface DispatchDeps {
   envelope(): Envelope | null
   identity: Identity
   enqueue: SyncEngine['enqueue']
+  /** Puts what this till refuses by itself into the list of refusals. */
+  keepRefused: SyncEngine['keepRefused']
   apply: Apply
   /** Asks a manager's PIN for what passes the operator's ceilings. */
   askApproval(needs: unknown): Promise<Approval>
@@ -153,7 +155,7 @@ export function createDispatcher(deps: DispatchDeps) {
 
     const numbered = type === 'sale.complete' && record.data.number !== undefined
     const endsBasket = commandIs(type, 'endsBasket')
-    await deps.enqueue(record, {
+    const queued = deps.enqueue(record, {
       snapshot: freezesPrices(type) ? page.basketCatalog : null,
       serverApplied: options.serverApplied === true,
       clearCart: endsBasket,
@@ -162,6 +164,10 @@ export function createDispatcher(deps: DispatchDeps) {
       }),
       draftKey: options.clearStaffDraft ?? null,
       receiptPrefix: numbered ? deps.receiptPrefix() : null,
+    })
+    await queued.catch((error) => {
+      if (!options.keepsRefusal || !error.code) throw error
+      return deps.keepRefused(record, error, options.keepsRefusal.table)
     })
     // Whoever waits for what it changed sees that first.
     if (!envelope.demo) onceSeen(() => deps.sync(false), ON_GLASS)

@@ -1,10 +1,7 @@
-import type { CashMove } from '../../shared/cash/cash-move.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { MAX_REASON_TEXT } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client, OpensSheets, SubmitHandler } from '../app/client.ts'
-import { sendToServer } from '../app/send-to-server.ts'
 import { sheetDone } from '../app/sheet-done.ts'
-import type { Failure } from '../device/failure.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
@@ -99,19 +96,6 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     return shift
   }
 
-  /** Whether others gave it back already, the shop knows. */
-  async function giveBack(data: CashMove & { id: string }): Promise<void> {
-    if (client.networkDown()) return void (await client.command('cash.move', data))
-    const isBooked = () => findById(client.state.cashMovements, data.id) !== undefined
-    const failed = await sendToServer(client, 'cash.move', data).catch((error: unknown) => error)
-    // Its answer may have been lost, or is still to come.
-    if (!isBooked()) await client.sync(false)
-    if (!failed || isBooked()) return
-    if ((failed as Failure).key !== 'app.needsServer') throw failed
-    // The shop may have written it down all the same: it counts once, and the guest gets it now.
-    await client.command('cash.move', data)
-  }
-
   function payOut({ amount, reason, moneyId, first, after }: PayingOut): void {
     const shift = drawerShift()
     if (!shift) return
@@ -124,7 +108,6 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       full: true,
       ...(moneyId && { attrs: { readonly: true } }),
     })
-    const id = client.uid()
     const submit: SubmitHandler = async (form) => {
       const values = formValues(form)
       const paid = moneyId ? amount : Number(values.amount)
@@ -133,7 +116,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       const why = reason.slice(0, MAX_REASON_TEXT)
       const data = { shiftId: shift.id, type: 'out' as const, amount: paid, reason: why, ...photos }
       await first?.(paid)
-      await (moneyId ? giveBack({ id, ...data, moneyId }) : client.command('cash.move', data))
+      await client.command('cash.move', { ...data, ...(moneyId && { moneyId }) })
       sheetDone(client, t('shift.cashDone'))
       after()
     }

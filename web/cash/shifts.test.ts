@@ -288,20 +288,6 @@ describe('petty cash', () => {
 
   const deps = { reasonChoices: () => '', readReason: () => ({ reason: '' }), pickPhoto() {}, openShift() {} }
 
-  test('where the shop gives no answer, a guest gets their money all the same, and it is said once more', async () => {
-    const { client, sheets, sent } = clientOf(state, 'ana')
-    const { command: send, envelope } = client
-    client.command = async (type, data, options) => {
-      const given = await send(type, data)
-      if (options?.serverApplied) envelope?.outbox.push(given)
-      return given
-    }
-    createCashMoves(client, deps).payOut({ amount: 5_000, reason: 'Back', moneyId: 'tick-1', after() {} })
-    await sheets[0]?.submit?.(formOf({}))
-    expect(sent).toHaveLength(2)
-    expect(sent[1]).toEqual(sent[0])
-  })
-
   test('money goes back to its guests, however long their table is called', async () => {
     const { client, sheets, sent } = clientOf(state, 'ana')
     const reason = `Returned to the customer · QRIS · ${'Arisan RT 05 '.repeat(9)}`

@@ -10,7 +10,7 @@ import { notice } from '../ui/states.ts'
 import { type CompletionClient, type CompletionDeps, createCompletion } from './complete-sale.ts'
 import { lacksShift, moneyShift } from './drawer.ts'
 import { isPricedNow, keptClock, openAgain, openSession, priceAnew } from './open-session.ts'
-import { changeMethod, payDue, proposedFor, sayAmount, sharesTooMuch, takeNeeded } from './pay-amounts.ts'
+import { changeMethod, payDue, proposedFor, sayAmount, sharesTooMuch } from './pay-amounts.ts'
 import { createPayRows } from './pay-rows.ts'
 import {
   activeRow,
@@ -29,7 +29,6 @@ import {
   type SavedSheet,
 } from './pay-session.ts'
 import { createQris } from './qris-screen.ts'
-import { payFigures } from './rehearsal.ts'
 import { checkoutBody, headlines } from './sheet-body.ts'
 import { paintedParts } from './sheet-markup.ts'
 
@@ -258,10 +257,6 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
         open.givesBack = reason
         showSheet(open)
       })
-    } else if (open.rows.some(isSeen) && payFigures(open).over > 0) {
-      rows.writingAmounts(open, () => takeNeeded(open))
-      for (const paid of open.rows.filter(isSeen)) inHand.seen(paid, open)
-      updatePaymentTotals()
     } else setPayAmount(open, row, proposedFor(open, row), 'exact')
   }
 

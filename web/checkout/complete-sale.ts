@@ -21,6 +21,7 @@ import {
   isManualQris,
   isPaidAhead,
   isPaidElsewhere,
+  isSeen,
   isThere,
   type PayRow,
   type PaySession,
@@ -54,7 +55,7 @@ export interface PaymentWatcher {
 
 export interface CompletionDeps extends DrawerDeps {
   /** Money that came before its sale is made. */
-  inHand: Pick<MoneyInHand, 'seen' | 'wentBack' | 'rowsOf'>
+  inHand: Pick<MoneyInHand, 'seen' | 'wentBack' | 'rowsOf' | 'refuse'>
   basket: Pick<Basket, 'salePayload' | 'catalogState' | 'sellTo'>
   resetBasket(): void
   /** Asked on the way to a payment; it comes back to `checkout` once the shift is open. */
@@ -217,10 +218,20 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     else sheet.drawRows()
   }
 
+  /** Money for an order that others have paid: the list of refusals names it, and somebody gives it back there. */
+  async function putOnList(open: PaySession): Promise<void> {
+    await deps.inHand.refuse(open)
+    open.rows = deps.inHand.rowsOf(open)
+    if (open.rows.some(isThere)) return sheet.drawRows()
+    leaveSheet()
+    client.render()
+  }
+
   const complete = () =>
     once(async (open) => {
       // There is nothing to take, nor to give back.
       if (open.isOver && !open.rows.some(isThere)) return client.closeModal()
+      if (open.isOver && open.rows.some(isSeen)) return putOnList(open)
       try {
         await completeSheet(open)
       } catch (error) {

@@ -4,7 +4,6 @@ import { type PaidShare, rowDueAmount } from '../../shared/sale/payment-rules.ts
 import { sharesOver } from '../../shared/sale/shares-back.ts'
 import {
   addRow,
-  isSeen,
   isThere,
   type PayMethod,
   type PayRow,
@@ -126,16 +125,6 @@ export function sayAmount(session: PaySession, row: PayRow, amount: number, coun
   for (const other of uncounted) other.amount = 0
   row.amount = within(session, row, Math.min(amount, leftFor(session, row)))
   for (const other of uncounted) other.amount = rowDue(session, other)
-}
-
-/** Of money that a cashier saw come, the sale takes what it needs. The rest went back in cash, which is noted apart. */
-export function takeNeeded(session: PaySession): void {
-  let over = sum(session.rows.filter(isThere), (row) => row.amount) - payDue(session)
-  for (const row of session.rows.filter(isSeen).reverse()) {
-    const less = Math.min(row.amount, Math.max(0, over))
-    row.amount -= less
-    over -= less
-  }
 }
 
 /** Shares that clear a ticket are rounded in the last one alone: those before it are paid in coins that there are. */

@@ -43,7 +43,7 @@ export interface PayRow {
   /** Printed by the card terminal. */
   edcReference: string
   /** Money that is there: on a provider's word, or on that of a cashier who has `seen` it. It is kept apart, and only its own way back changes it. */
-  came: { id: string; amount: number; seen?: true; tip?: number } | null
+  came: { id: string; amount: number; seen?: true } | null
   /** What each extra remembers of it. */
   notes: Record<string, object>
   /** What its guest owes of a divided bill; null where it takes what the others leave. */
@@ -98,6 +98,8 @@ export interface SavedSheet
   rowId: number
   /** What the payments made together. */
   due?: number
+  /** What its guests' table was called. */
+  table?: string
   /** The tip that came with it, and whose it is where somebody said so. */
   onTop?: number
   tipStaff?: SalePayload['tipStaff']
@@ -287,13 +289,11 @@ export const MAX_REFERENCE = 120
 export function proofOf(
   method: PayMethod | undefined,
   row: PayRow,
-): Pick<PaymentInput, 'attemptId' | 'moneyId' | 'reference' | 'verified'> {
+): Pick<PaymentInput, 'attemptId' | 'reference' | 'verified'> {
   const attemptId = rowAttempt(row)
-  const moneyId = isSeen(row) && row.came?.id
   const reference = (row.edcReference.trim() || row.reference.trim()).slice(0, MAX_REFERENCE)
   return {
     ...(attemptId && { attemptId }),
-    ...(moneyId && { moneyId }),
     ...(reference && { reference }),
     ...(isManualQris(method) && isSeen(row) && { verified: true }),
   }

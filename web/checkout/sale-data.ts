@@ -11,7 +11,6 @@ export function paymentInput(session: PaySession, row: SettlingRow): PaymentInpu
     ...(row.tendered && { tendered: row.tendered }),
     ...proofOf(rowMethod(session, row), row),
     ...(row.part && { part: row.part }),
-    ...(row.came?.tip && { tip: row.came.tip }),
     ...asked,
   }
 }

@@ -96,8 +96,7 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       const clears = share.amount === payDue(session)
       const dishes = dishesOf(session, row, share.amount, dues.get(row))
       const id = row.came?.id ?? client.uid()
-      const tip = row.came?.tip && { heldTip: row.came.tip }
-      await client.command('ticket.pay', { id, ...share, ...tip, ...dishes, ...(clears && { clears }) })
+      await client.command('ticket.pay', { id, ...share, ...dishes, ...(clears && { clears }) })
       taken += share.amount
       session.rows = session.rows.filter((each) => each !== row)
       Object.assign(session, heldOf(client.state, ticket.id, session.basket, session.priced.sale.lines))

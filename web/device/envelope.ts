@@ -46,7 +46,7 @@ export interface RejectedRow extends MoneyFacts {
 export const isDecided = ({ kept, resolution }: RejectedRow): boolean => kept === true || resolution !== undefined
 
 /** What a refused command had taken, kept while it is sent again: a second refusal must not lose sight of the money. */
-export type SentAgain = Pick<RejectedRow, 'id' | 'sale' | 'part' | 'resolution' | 'followed'>
+export type SentAgain = Pick<RejectedRow, 'id' | 'sale' | 'part' | 'table' | 'resolution' | 'followed'>
 
 export interface Conflict {
   id: string

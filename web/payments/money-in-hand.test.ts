@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../app/client.ts'
@@ -72,10 +72,8 @@ test('an order that is put aside takes along what was paid of it, once, whoever 
   const attempt = { ...asked, state: 'succeeded' as const, local: true as const }
   store.put('attempt-1', { body: asked, attempt, sheet: savedSheet(open, row) })
   does(SAVED)
-  await money.toTables()
-  expect(shares()).toEqual([])
   page.basket = []
-  for (const _again of [1, 2]) await money.toTables()
+  for (const _again of [1, 2]) await money.leave()
   expect(shares()).toEqual([
     ['money-1', 'qris', 25_000],
     ['attempt-1', 'terminal', 25_000],
@@ -89,26 +87,9 @@ test('the tip of an order that is put aside goes along with its money, to whom i
   const row = Object.assign(pays('qris'), { reference: '4711' })
   money.seen(row, { ...open, extras: [tip] })
   does(SAVED)
-  // Another till may go on with it.
-  expect(money.atTables().money).toMatchObject([{ amount: 25_000, tip: 5_000, reference: '4711' }])
   page.basket = []
-  await money.toTables()
+  await money.leave()
   expect(state().ticketPayments).toMatchObject([{ amount: 25_000, tip: 5_000, tipStaff: [{ staffId: 'ana' }] }])
-})
-
-test('others hear of a card that was charged before its order had a name', () => {
-  const { money, store, open, pays, does } = till()
-  const row = pays('terminal')
-  const body = { id: 'attempt-1', methodId: 'terminal', amount: 25_000 }
-  const attempt = { ...body, state: 'awaiting_customer' as const, local: true as const }
-  store.put('attempt-1', { body, attempt, sheet: savedSheet(open, row) })
-  expect(money.atTables().aside).toEqual([])
-  does(SAVED)
-  expect(money.atTables()).toMatchObject({
-    ids: ['attempt-1'],
-    money: [],
-    aside: [{ id: 'attempt-1', ticketId: 't1' }],
-  })
 })
 
 test('a payment page shows what is in hand, whatever it looked like when that came', () => {
@@ -181,50 +162,17 @@ test('a till goes on after an update with the money that the version before has 
   expect(money.rowsOf({ saleId: 'sale-1', rows: [] })).toMatchObject([{ id: 1, came: { id: 'money-0', seen: true } }])
 })
 
-test('money of a refused sale waits for somebody to settle it, and then nobody asks about either', async () => {
-  const { money, store, open, pays, does, page, envelope, shares } = till()
+test('what the shop refused stands in the list of refusals alone, also while it goes again from there', async () => {
+  const { money, store, open, pays, does, envelope, page, shares } = till()
   money.seen(pays('qris'), open)
   does(SAVED)
   page.basket = []
-  const payments = [{ methodId: 'qris', amount: 25_000, moneyId: 'money-1' }]
-  const refused = { id: 'c1', command: command('sale.complete', { id: 'sale-1', payments }) }
-  Object.assign(envelope, { rejected: [refused] })
-  money.afterSync()
-  expect([store.all().length, shares()]).toEqual([1, []])
-  expect(money.atTables().money).toMatchObject([{ id: 'money-1', ticketId: 't1' }])
-  money.settled(['money-1'])
-  expect(store.all()).toEqual([])
-  await vi.waitFor(() => expect(envelope.rejected).toMatchObject([{ resolution: { how: 'repaid' } }]))
-})
-
-test('money that two tills use at once is in the share of whoever came first', () => {
-  const { money, open, pays, does, envelope } = till()
-  money.seen(pays('qris'), open)
-  const share = (deviceId: string) => {
-    const data = { id: 'money-1', ticketId: 't1', methodId: 'qris', amount: 25_000, moneyId: 'money-1' }
-    return command('ticket.pay', data, { deviceId })
+  const sale = command('sale.complete', { id: 'sale-1', payments: [{ methodId: 'qris', amount: 25_000 }] })
+  for (const lists of [{ rejected: [{ id: 'c1', command: sale }] }, { rejected: [], outbox: [sale] }]) {
+    Object.assign(envelope, lists)
+    await money.leave()
+    expect([money.open(), shares()]).toEqual([[], []])
   }
-  Object.assign(envelope, { rejected: [{ id: 'c1', command: share('till-1') }] })
-  does(SAVED, share('till-2'))
-  expect(money.rowsOf(open)).toEqual([])
-})
-
-test('a share that the shop refused is paid with the whole bill, and nobody gives it back then', async () => {
-  const { money, store, open, pays, does, envelope } = till()
-  const row = pays('qris')
-  money.seen(row, open)
-  const share = { id: 'c1', command: command('ticket.pay', { id: 'money-1', moneyId: 'money-1' }) }
-  Object.assign(envelope, { rejected: [share] })
   money.afterSync()
-  expect(money.rowsOf({ ...open, rows: [] })).toMatchObject([{ amount: 25_000, came: { id: 'money-1' } }])
-  does(
-    command('sale.complete', {
-      id: 'sale-1',
-      lines: LINES,
-      payments: [{ methodId: 'qris', amount: 50_000, moneyId: 'money-1' }],
-    }),
-  )
-  money.afterSync()
-  await vi.waitFor(() => expect(envelope.rejected).toMatchObject([{ id: 'c1', resolution: { how: 'repaid' } }]))
   expect(store.all()).toEqual([])
 })

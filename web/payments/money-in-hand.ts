@@ -1,15 +1,15 @@
-import { rowById } from '../../shared/core/row-index.ts'
+import { sum } from '../../shared/core/money.ts'
+import { firstNaming, rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isAllocated, isTerminal } from '../../shared/payments/attempts.ts'
-import { leftOf, moneyOf, paidWith } from '../../shared/payments/came.ts'
+import { hasSlip, moneyIn } from '../../shared/payments/came.ts'
 import type { BasketLine, SalePayload } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import type { Ticket } from '../../shared/tickets/rows.ts'
+import { paidElsewhere } from '../../shared/tickets/paid-anyway.ts'
+import { ticketDue } from '../../shared/tickets/payments.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import { listedElsewhere } from '../../shared/wire/money-facts.ts'
-import type { TillMoney } from '../../shared/wire/table-money.ts'
 import type { Client } from '../app/client.ts'
-import { orderAtHand } from '../app/page-memory.ts'
 import { onTopOf } from '../checkout/pay-amounts.ts'
 import {
   isSameOrder,
@@ -25,8 +25,8 @@ import { moneyTaken, resolveMoney } from '../device/refused/refused-money.ts'
 import { type AttemptStore, createAttemptStore, type StoredAttempt } from '../device/store/attempt-store.ts'
 
 /**
- * Money that came before its sale is booked: a cashier saw it arrive, a card's slip names it, or a provider confirmed it. It
- * is written down before anything else happens, and only its own way back changes it.
+ * Payments of this till whose sale isn't made yet. What a cashier saw come stands in its payment page, which a reload brings back,
+ * until it is a share of a table or on a receipt. What a provider was asked for, the server knows too.
  */
 
 /** One payment of an order, with the sheet that asked for it. Its end may not be known yet. */
@@ -60,16 +60,27 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
 
   const refused = () => client.envelope?.rejected ?? []
 
-  /** What of it no receipt, share or drawer counts here. What the shop refused stands on this till until its next answer. */
-  function left({ attempt: { id, methodId, amount }, sheet: { saleId, onTop = 0 } }: InHand): number {
-    const came = { id, methodId, amount: amount + onTop, saleId }
-    const paid = paidWith(client.state, came)
-    // Two tills may have used money of a third at once: the other one's share counts.
-    const isRefused =
-      paid &&
-      refused().some(({ command: { id, data, deviceId } }) => (data.id ?? id) === paid.id && deviceId === paid.deviceId)
-    return leftOf(client.state, came) + (isRefused ? paid.amount : 0)
+  /**
+   * A receipt or a share counts it. What a cashier saw stands in the list of refusals too, or goes again from there; a provider's
+   * money is open again then.
+   */
+  function isBooked(entry: InHand): boolean {
+    const { id } = entry.attempt
+    const { saleId } = entry.sheet
+    const { ticketPayments, sales } = client.state
+    const isNamed = ({ data }: ClientCommand) => [id, saleId].includes(String(data.id))
+    const isRefused = refused().some(({ command }) => isNamed(command))
+    if (isSeen(entry)) {
+      const isSent = isRefused || client.envelope?.outbox.some(isNamed)
+      return isSent || Boolean(rowById(ticketPayments, id) ?? rowById(sales, saleId))
+    }
+    const by = rowById(ticketPayments, id) ?? firstNaming(sales, moneyIn, id)
+    return by !== undefined && !(isRefused && by.deviceId === client.envelope?.deviceId)
   }
+
+  /** Of what a cashier saw, a part may have gone back out of the drawer. */
+  const leftOf = ({ attempt: { id, amount } }: StoredAttempt): number =>
+    amount - sum(rowsWith(client.state.cashMovements, 'moneyId', id), (back) => back.amount)
 
   /** Its sale was made, with this money or another. */
   const isSold = ({ body }: StoredAttempt): boolean => rowById(client.state.sales, body.saleId) !== undefined
@@ -78,16 +89,15 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   const backOf = (id: string, known = store().all()) =>
     known.find((entry) => entry.body.refundOf === id && !isOver(entry))?.attempt
 
-  /** All that has no sale yet, the latest last, with what is `left` of each and of its tip. */
-  function open(): Array<InHand & { left: number }> {
+  /** All that has no sale yet, the latest last. */
+  function open(): InHand[] {
     if (!client.envelope) return []
     const known = store().all()
     return known.flatMap((entry) => {
-      const { attempt, sheet } = entry
-      if (!sheet || isOver(entry) || isAllocated(attempt)) return []
-      const read = { ...entry, sheet: readSheet(sheet) }
-      const open = { ...read, left: left(read) }
-      return open.left > 0 && backOf(attempt.id, known)?.state !== 'succeeded' ? open : []
+      const amount = leftOf(entry)
+      if (!entry.sheet || isOver(entry) || isAllocated(entry.attempt) || amount <= 0) return []
+      const read = { ...entry, attempt: { ...entry.attempt, amount }, sheet: readSheet(entry.sheet) }
+      return isBooked(read) || backOf(entry.attempt.id, known)?.state === 'succeeded' ? [] : read
     })
   }
 
@@ -95,39 +105,31 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   const ofOrder = (basket: readonly BasketLine[]) =>
     open().filter(({ sheet }) => sheet.saleId === client.page.saleId || isSameOrder(sheet.basket, basket))
 
-  /** Written down with the sheet that it pays, before anything else happens. */
-  function keep(row: PayRow, session: PaySession): void {
-    if (!row.came) return
-    const { methodId, came } = row
-    const { id, amount, seen } = came
-    const { activeStore: storeId } = client.page
-    const ticketId = orderAtHand(client.page)
-    const shift = client.currentShift()
-    const alone = { ...session, rows: [row] }
-    const { tipStaff }: Partial<SalePayload> = Object.assign({}, ...session.extras.map((extra) => extra.sale?.(alone)))
-    const subject = { saleId: session.saleId, ...(ticketId && { ticketId }), ...(shift && { shiftId: shift.id }) }
-    store().put(id, {
-      body: { id, methodId, amount, storeId, ...subject },
-      attempt: { id, methodId, amount, state: 'succeeded', local: true, ...(seen && { seen }) },
-      sheet: {
-        ...savedSheet(session, row),
-        onTop: row.came.tip ?? onTopOf(session, row),
-        ...(tipStaff && { tipStaff }),
-      },
-    })
-  }
+  /** Another window of this till may be in the middle of a slip's number. */
+  const ours = new Set<string>()
 
   /** A cashier saw it arrive, or read it off the slip. Said again, it is the same money with what is known of it now. */
   function seen(row: PayRow, session: PaySession): void {
     row.came ??= { id: client.uid(), amount: row.amount, seen: true }
-    keep(row, session)
+    const { methodId, came } = row
+    const { id, amount } = came
+    ours.add(id)
+    const { activeStore: storeId, currentTicket, pendingTicketName: table } = client.page
+    const shift = client.currentShift()
+    const alone = { ...session, rows: [row] }
+    const { tipStaff }: Partial<SalePayload> = Object.assign({}, ...session.extras.map((extra) => extra.sale?.(alone)))
+    const subject = { ...(currentTicket && { ticketId: currentTicket }), ...(shift && { shiftId: shift.id }) }
+    store().put(id, {
+      body: { id, methodId, amount, storeId, saleId: session.saleId, ...subject },
+      attempt: { id, methodId, amount, state: 'succeeded', local: true, seen: true },
+      sheet: { ...savedSheet(session, row), table, onTop: onTopOf(session, row), ...(tipStaff && { tipStaff }) },
+    })
   }
 
-  /** It was another guest's, or hasn't come: the shop hears of that with the next that this till tells. */
+  /** It was another guest's, hasn't come, or its provider sent it back. */
   function wentBack(row: PayRow): void {
     const known = row.came && store().get(row.came.id)
-    // The demo has no shop that could hear of it.
-    if (known && client.envelope?.demo) store().forget(known.attempt.id)
+    if (known && isSeen(known)) store().forget(known.attempt.id)
     else if (known) store().put(known.attempt.id, { attempt: { ...known.attempt, state: 'cancelled' } })
     row.came = null
   }
@@ -147,90 +149,83 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     return [...known.filter(stays), ...missing].map((row) => {
       const entry = entryOf(row)
       if (!entry || !hasCome(entry)) return row
-      const { id } = entry.attempt
-      // Some of it may have gone back, since the bill became smaller.
-      const amount = entry.left - (entry.sheet.onTop ?? 0)
-      if (row.came) return row.amount > amount ? { ...row, amount } : row
+      const { id, amount } = entry.attempt
       const reference = row.reference || ('providerRef' in entry.attempt && entry.attempt.providerRef) || ''
       return { ...row, amount, reference, came: { id, amount, ...(isSeen(entry) && { seen: true }) } }
     })
   }
 
-  /** An order that was put aside. */
-  const tableOf = ({ sheet }: InHand) => client.state.tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
+  // ---------- a share of its table ----------
 
-  /**
-   * All that cashiers of this till have seen, until the shop's books name it: others can open its order, or may have to look for
-   * its guests. With the ids of all that is open here.
-   */
-  function atTables(): TillMoney & { ids: readonly string[] } {
-    const entries = open()
-    const named = store()
-      .all()
-      .filter((entry): entry is InHand => entry.sheet !== undefined)
-    const seenHere = named.filter(isSeen)
-    return {
-      ids: entries.map(({ attempt }) => attempt.id),
-      money: seenHere.filter(hasCome).flatMap((entry) => {
-        const { body, sheet } = entry
-        const ticketId = body.ticketId ?? tableOf(entry)?.id
-        // Of guests at the counter nobody else hears while they are served.
-        if (!ticketId && sheet.saleId === client.page.saleId) return []
-        const tip = sheet.onTop && { tip: sheet.onTop }
-        const row = sheet.rows.find(({ id }) => id === sheet.rowId)
-        const reference = row && proofOf(undefined, row).reference
-        const more = { ...(ticketId && { ticketId }), ...tip, ...(reference && { reference }) }
-        return { ...body, ...more, saleId: sheet.saleId, hasCome: true }
-      }),
-      gone: seenHere.filter(isOver).map(({ attempt }) => attempt.id),
-      aside: entries.flatMap((entry) => {
-        const ticketId = !isSeen(entry) && !entry.body.ticketId && tableOf(entry)?.id
-        return ticketId ? { id: entry.attempt.id, ticketId } : []
-      }),
-    }
-  }
-
-  async function shareOf({ id, storeId = client.page.activeStore }: Ticket, { attempt, sheet }: InHand): Promise<void> {
+  /** What the table doesn't owe any more is refused, and stands in the list of refusals until somebody has dealt with it. */
+  async function shareOf(entry: InHand, ticketId: string, keepsRefusal: boolean, due = 0): Promise<void> {
+    const { attempt, body, sheet } = entry
     const row = rowsOf(sheet).find((each) => each.came?.id === attempt.id)
     const method = findById(client.state.paymentMethods, attempt.methodId)
     if (!row || !method) return
-    const place = { ticketId: id, storeId, shiftId: client.currentShift()?.id ?? null }
     const payer = row.part?.label
     const { onTop: heldTip, tipStaff } = sheet
-    const share = {
-      ...place,
+    const money = {
+      id: attempt.id,
+      ticketId,
+      storeId: body.storeId ?? client.page.activeStore,
+      shiftId: client.currentShift()?.id ?? null,
       methodId: method.id,
       amount: row.amount,
       ...proofOf(method, row),
       ...(payer && { payer }),
-      ...(heldTip && { heldTip, ...(tipStaff && { tipStaff }) }),
     }
-    await client.command('ticket.pay', { id: attempt.id, ...share }, { background: true })
+    const share = { ...money, ...(heldTip && { heldTip, ...(tipStaff && { tipStaff }) }) }
+    const sold = { type: 'sale.complete', data: { ticketId, lines: sheet.basket }, at: client.now() }
+    const paid = keepsRefusal && paidElsewhere(client.state, sold)
+    if (paid && hasSlip(paid, share)) return store().forget(attempt.id)
+    const refused = { background: true, keepsRefusal: { table: sheet.table } }
+    const over = due > 0 ? share.amount - due : 0
+    const owed = over > 0 ? { ...share, amount: due } : share
+    await client.command('ticket.pay', owed, keepsRefusal ? refused : { background: true })
+    if (over <= 0) return
+    // What the table doesn't owe is its guest's: the list of refusals names it until it went back.
+    await client.command('ticket.pay', { ...money, id: `${money.id}:over`, amount: over }, refused)
   }
 
-  const names = ({ attempt }: InHand, command: Pick<ClientCommand, 'data'>) =>
-    listedElsewhere(command).some((row) => moneyOf(row) === attempt.id)
-  /** People say what becomes of it. */
-  const isRefused = (entry: InHand) => refused().some((row) => !isDecided(row) && names(entry, row.command))
-
   let isBooking = false
-  /** An order that is put aside takes its money along, as a share of it: every till then knows what is left. */
-  async function toTables(): Promise<void> {
+  /**
+   * What came for an order becomes a share of its table once this till has left that order: every till then knows what is left.
+   * Until then it stays with its payment page. Once others have closed the table, it is refused.
+   */
+  async function leave(): Promise<void> {
     if (isBooking) return
     isBooking = true
     try {
-      for (const entry of open()) {
-        const isAtHand = isSameOrder(entry.sheet.basket, client.page.basket)
-        const table = hasCome(entry) && !isAtHand && !isRefused(entry) && tableOf(entry)
-        // More than the table owes by now stays with its order, and the next payment says what goes back.
-        if (table) await shareOf(table, entry).catch(() => undefined)
+      for (const entry of open().filter(hasCome)) {
+        const { body, sheet } = entry
+        const isAtHand = isSameOrder(sheet.basket, client.page.basket)
+        const table = client.state.tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
+        const ticketId = table?.id ?? body.ticketId
+        if (!ticketId || findById(client.state.engagements, ticketId) || (isAtHand && table)) continue
+        if (isSeen(entry) && !ours.has(entry.attempt.id)) continue
+        const due = (!isAtHand && isSeen(entry) && ticketDue(client.state, ticketId, client.now())?.due) || 0
+        await shareOf(entry, ticketId, isSeen(entry) && !table, due).catch(() => undefined)
       }
     } finally {
       isBooking = false
     }
   }
 
-  /** What the shop refused is settled once all of its money is: it pays for something else, or went back. */
+  /** Goes on where this till was before: what that left behind is this page's now. */
+  function start(): Promise<void> {
+    for (const { attempt } of open()) ours.add(attempt.id)
+    return leave()
+  }
+
+  /** Its table was paid elsewhere meanwhile: people say in the list of refusals what becomes of it. */
+  async function refuse(session: PaySession): Promise<void> {
+    for (const entry of open().filter((one) => isSeen(one) && one.sheet.saleId === session.saleId)) {
+      await shareOf(entry, entry.body.ticketId ?? session.saleId, true)
+    }
+  }
+
+  /** A refusal is settled once its money went back, or the provider's payments that it names pay for something else. */
   function settleRefusals(): void {
     const held = new Set(
       store()
@@ -238,9 +233,11 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
         .flatMap(({ attempt }) => (attempt.state === 'cancelled' ? [] : attempt.id)),
     )
     const over = refused().filter((row) => {
-      const named = listedElsewhere(row.command).map((payment) => moneyOf(payment) ?? '')
-      const isBack = client.state.cashMovements.some(({ moneyId }) => moneyId === row.id)
-      return !isDecided(row) && (isBack || (!moneyTaken(row) && named.length > 0 && !named.some((id) => held.has(id))))
+      if (isDecided(row)) return false
+      const named = listedElsewhere(row.command)
+      const isUsed = !moneyTaken(row) && named.length > 0 && !named.some(({ attemptId = '' }) => held.has(attemptId))
+      // The till may have died once the drawer had paid it out.
+      return isUsed || rowsWith(client.state.cashMovements, 'moneyId', row.id).length > 0
     })
     if (!over.length) return
     const [actor, at] = [client.actor(), client.now()]
@@ -248,30 +245,17 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     void client.persist((latest) => ({ ...latest, rejected: over.reduce(settle, latest.rejected ?? []) }))
   }
 
-  /** Whatever the shop has taken by now is no longer kept. */
+  /** Whatever is booked by now is no longer kept. */
   function afterSync(): void {
-    const waits = (entry: InHand) => client.envelope?.outbox.some((command) => names(entry, command))
-    const seenHere = store().all().filter(isSeen) as InHand[]
-    // One from before payments named their money holds it itself.
-    const isHeld = ({ attempt: { id }, sheet: { saleId } }: InHand) =>
-      refused().some(
-        ({ command }) => !listedElsewhere(command).length && [id, saleId].includes(String(command.data.id)),
-      )
-    for (const entry of seenHere) {
-      const isDone = left(entry) <= 0 && !waits(entry)
-      if (hasCome(entry) && (isDone || isHeld(entry))) store().forget(entry.attempt.id)
+    for (const entry of store().all().filter(isSeen) as InHand[]) {
+      if (isBooked(entry) || leftOf(entry) <= 0) store().forget(entry.attempt.id)
     }
     settleRefusals()
-    void toTables()
+    // Others may have closed a table since whose money waits here.
+    void leave()
   }
 
-  /** Somebody at another till, or in the office, has said what became of it. */
-  function settled(ids: readonly string[]): void {
-    ids.forEach(store().forget)
-    settleRefusals()
-  }
-
-  return { open, ofOrder, isSold, backOf, atTables, keep, seen, wentBack, rowsOf, toTables, afterSync, settled }
+  return { open, ofOrder, isSold, backOf, seen, wentBack, rowsOf, start, leave, refuse, afterSync }
 }
 
 export type MoneyInHand = ReturnType<typeof createMoneyInHand>

@@ -18,7 +18,7 @@ export function openMoneyOf(
 ): readonly OpenMoney[] {
   const here = held
     .filter((entry) => hasCome(entry) && entry.body.shiftId === shiftId)
-    .map(({ attempt: { id, methodId }, left: amount }) => ({ id, methodId, name: methodId, amount }))
+    .map(({ attempt: { id, methodId, amount } }) => ({ id, methodId, name: methodId, amount }))
   const known = left.flatMap(({ attemptId: id, attempt, table, code, ...row }): OpenMoney[] => {
     const isMoney = id && attempt && row.shiftId === shiftId && code !== 'REFUND_WITHOUT_RECEIPT'
     return isMoney ? [{ id, name: attempt.methodId, ...attempt, ...(table && { table }) }] : []

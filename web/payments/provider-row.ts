@@ -10,7 +10,7 @@ import { type HearingClient, hearOthers } from '../app/hear-others.ts'
 import { orderAtHand } from '../app/page-memory.ts'
 import type { Screen } from '../app/screen.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
-import { givenBack, onTopOf, rowDue, sharesTooMuch } from '../checkout/pay-amounts.ts'
+import { givenBack, rowDue, sharesTooMuch } from '../checkout/pay-amounts.ts'
 import {
   isPaidElsewhere,
   isThere,
@@ -178,24 +178,25 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   const sendButton = ({ id, amount }: PayRow): Markup =>
     ghost(t('payBack.send', { amount: client.money(amount) }), 'pay-send-back', { id })
 
-  /** By its provider it goes back where a manager says so; out of the drawer by a cashier's hand too, once one agrees. */
-  function wayBack(row: PayRow, amount: string): Markup | false {
-    if (rowAttempt(row)) return givesBack(client) && sendButton(row)
-    return client.can('cash.move') && ghost(t('payBack.cash', { amount }), 'pay-back-cash', { id: row.id })
+  /** What only a cashier's word stands for goes on the list of refusals, once they confirm. */
+  function tooMuch(row: PayRow, { methods }: PaySession): Markup {
+    const amount = client.money(row.amount)
+    const method = findById(methods, row.methodId)?.name ?? row.methodId
+    if (!rowAttempt(row)) return notice(t('payBack.inCash', { amount, method }), 'warn')
+    const way = givesBack(client) && sendButton(row)
+    return html`${notice(t(way ? 'payBack.sendIt' : 'payBack.byManager', { amount, method }), 'warn')}${way}`
   }
 
-  function tooMuch(row: PayRow, session: PaySession): Markup {
-    const amount = client.money(tooMuchOf(row, session))
-    const method = findById(session.methods, row.methodId)?.name ?? row.methodId
-    const way = wayBack(row, amount)
-    const byHand = rowAttempt(row) ? 'payBack.sendIt' : 'payBack.inCash'
-    return html`${notice(t(way ? byHand : 'payBack.byManager', { amount, method }), 'warn')}${way}`
-  }
-
-  /** The bill became smaller than what a provider took for it: no sale takes a part of that. */
+  /**
+   * The bill became smaller than what came for it: a provider takes all of it back. Of any other money the rest leaves the drawer,
+   * by a cashier's hand too, once a manager agrees.
+   */
   function moreThanDue(row: PayRow, session: PaySession): Markup {
-    const amount = client.money(rowAttempt(row) ? row.amount : tooMuchOf(row, session))
-    return wayBack(row, amount) || notice(t('payBack.managerSends', { amount }), 'warn')
+    const amount = client.money(rowAttempt(row) ? row.amount : overOf(row, session))
+    const way = rowAttempt(row)
+      ? givesBack(client) && sendButton(row)
+      : client.can('cash.move') && ghost(t('payBack.cash', { amount }), 'pay-back-cash', { id: row.id })
+    return way || notice(t('payBack.managerSends', { amount }), 'warn')
   }
 
   /** The provider returns it to where it came from. Asked twice, it is the same refund. */
@@ -224,25 +225,17 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   const isGoingBack = ({ came }: PayRow) => came !== null && inHand.backOf(came.id) !== undefined
 
-  /** What of it no bill needs. */
-  const tooMuchOf = (row: PayRow, session: PaySession): number =>
-    isPaidElsewhere(client, session)
-      ? row.amount + (row.came?.tip ?? onTopOf(session, row))
-      : Math.min(row.amount, payFigures(session).over)
+  const overOf = (row: PayRow, session: PaySession): number => Math.min(row.amount, payFigures(session).over)
 
   /** Of the shop's own code or a bank's terminal: it leaves the drawer, and its guests pay with what is left. */
   function payBack(row: PayRow, session: PaySession): void {
     const { methodId, came } = row
-    const amount = tooMuchOf(row, session)
+    const amount = overOf(row, session)
     if (!came || !amount) return
     const name = findById(client.state.paymentMethods, methodId)?.name
     const reason = [t('payStatus.resolution.refunded'), name, client.page.pendingTicketName].filter(Boolean).join(' · ')
-    deps.payOut({
-      amount,
-      reason,
-      moneyId: came.id,
-      after: () => void status.refreshExceptions().then(goesOn),
-    })
+    // The payment goes on with what is left of it.
+    deps.payOut({ amount, reason, moneyId: came.id, after: goesOn })
   }
 
   const extra: PayExtra & Screen = {

@@ -54,6 +54,8 @@ function till(tickets: readonly Ticket[] = [table], restaurant = false) {
     offerSend: () => null,
     askReason,
     salePayload: fake.basket.salePayload,
+    safeSale: fake.basket.safeSale,
+    holdsMoney: fake.basket.holdsMoney,
     freezeCatalog: fake.basket.freezeCatalog,
     resetBasket: fake.reset,
   })

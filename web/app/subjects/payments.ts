@@ -79,19 +79,16 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   const tables = createTableMoney(client, {
     session: () => openPayment(document, client, sheet),
     paint: sheet.paint,
-    inHand,
-    settled(ids) {
-      inHand.settled(ids)
-      const row = openPayment(document, client, sheet)?.rows.find(({ came }) => came && ids.includes(came.id))
-      if (!row) return
-      Object.assign(row, { came: null, amount: 0 })
-      sheet.redraw()
-    },
-    auth,
+    own: () => inHand.open().map(({ attempt }) => attempt.id),
     keepShare: sheet.keepShare,
   })
   adds.add('payment', tables.extra)
-  adds.add('paymentWatcher', { update: tables.update, paid() {} })
+  /** Nothing else took its place, such as the reason for which cash goes back. */
+  const isLeft = () => !document.querySelector('#modal-root > *')
+  adds.add('paymentWatcher', {
+    update: tables.update,
+    paid() {},
+  })
 
   const row = createProviderRow(client, {
     sheet,
@@ -118,10 +115,14 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     afterSync() {
       recover()
       inHand.afterSync()
-      if (takesMoney()) tables.follow()
+      // Others may have closed the table at hand.
+      if (isLeft()) void inHand.leave()
+      if (takesMoney()) void tables.follow()
     },
     // Before whoever has just come in takes money that is there already.
     shown({ idle }) {
+      // Of orders that ended while this till was off.
+      if (wasIdle && !idle) setTimeout(() => void inHand.start())
       if (wasIdle && !idle && online()) setTimeout(recover)
       wasIdle = idle
     },

@@ -49,7 +49,7 @@ export function createTill(core: Core, hands: TillHands) {
     const { currentTicket } = client.page
     core.resetBasket()
     void heldTable.giveBack(currentTicket)
-    void inHand.toTables()
+    void inHand.leave()
   }
 
   const { paper, ...equipment } = createEquipment(core, {

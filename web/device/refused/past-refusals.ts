@@ -1,8 +1,9 @@
 import { nextOrder, ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
+import { hasSlip } from '../../../shared/payments/came.ts'
 import { sentAndOpen } from '../../../shared/plugins/production/late-send.ts'
-import type { BasketLine } from '../../../shared/sale/rows.ts'
+import type { BasketLine, PaymentInput } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { stillToCome } from '../../../shared/tickets/orders-under-way.ts'
@@ -167,6 +168,9 @@ function isOrderOver(state: State, command: ClientCommand): boolean {
 
 function isPast(envelope: Envelope, row: RejectedRow): boolean {
   const { command, paidBy, part, resolution } = row
+  const { payments = [] } = command.data as { payments?: readonly PaymentInput[] }
+  const receipt = payments.length ? paidElsewhere(envelope.state, command) : null
+  if (receipt && payments.every((slip) => hasSlip(receipt, slip))) return true
   if (moneyTaken(row)) return false
   // Money with rows of its own: those say what became of it, and the office knows.
   if (listedElsewhere(command).length) {

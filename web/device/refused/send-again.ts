@@ -147,12 +147,17 @@ export function requeued(
   const whole = inOpenShift(envelope, afterClaim(asItFits(envelope, first, row.code), row.code, now))
   const refused = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)
   const { sent: command, held } = refused.length ? divided(whole, refused) : { sent: whole }
-  const { sale, part, resolution } = row
+  const { sale, part, table, resolution } = row
   const orders = [command, ...more]
   const sent = [...orders, ...toldAgain(envelope, row, orders), ...(row.opened ? [row.opened] : [])]
   const state = sent.reduce((now, each) => apply(now, each), envelope.state)
   const followed = (row.followed ?? 0) + Number(byItself)
-  const money = { ...(sale && { sale }), ...(part && { part }), ...(resolution && { resolution }) }
+  const money = {
+    ...(sale && { sale }),
+    ...(part && { part }),
+    ...(table && { table }),
+    ...(resolution && { resolution }),
+  }
   const taken = { id, ...money, ...(followed && { followed }) }
   return {
     ...envelope,

@@ -1,3 +1,4 @@
+import type { EngineError } from '../../../shared/core/errors.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
@@ -17,7 +18,7 @@ import type { EngineRules } from '../engine-rules.ts'
 import type { Envelope } from '../envelope.ts'
 import { codeOf, failure } from '../failure.ts'
 import { createFollowing } from '../refused/follow.ts'
-import { markKept, openRefusals, quarantine, settled } from '../refused/quarantine.ts'
+import { marked, markKept, openRefusals, quarantine, settled } from '../refused/quarantine.ts'
 import { withCarried } from '../relay/carried.ts'
 import { prunePeers } from '../relay/layer.ts'
 import { readAhead } from '../store/pieces.ts'
@@ -150,6 +151,17 @@ export function createSync(deps: SyncDeps) {
 
   async function keep(id: string): Promise<void> {
     await persist((envelope) => markKept(envelope, id))
+    refusalsChanged()
+  }
+
+  /** Its money is there, and this till knows by itself that the shop would refuse it. */
+  async function keepRefused(command: ClientCommand, error: EngineError, table?: string): Promise<void> {
+    const { id } = command
+    const { code, message } = error
+    await persist((latest) => {
+      const next = quarantine({ ...latest, outbox: [...latest.outbox, command] }, [{ id, code, message }], now())
+      return table ? marked(next, new Set([id]), { table }) : next
+    })
     refusalsChanged()
   }
 
@@ -376,6 +388,7 @@ export function createSync(deps: SyncDeps) {
     status,
     requeue,
     keep,
+    keepRefused,
     adoptPrefix,
     envelope: getEnvelope,
     ...relay.hooks,
