@@ -16,7 +16,7 @@ import { parseReason } from '../state/reasons.ts'
 import type { CashMovement } from './rows.ts'
 import { noteOf, openShiftOf, rowId } from './shift-rows.ts'
 
-const OUT_KEYS = ['reasonId', 'reason', 'supplierId', 'supplierName', 'photos', 'moneyId'] as const
+const OUT_KEYS = ['reasonId', 'reason', 'supplierId', 'supplierName', 'photos', 'moneyId', 'cameBy', 'cameIn'] as const
 
 /** Where the money went: a category, a supplier and the receipt's photos, each where it applies. */
 function cashOut(state: State, data: PlainObject, movement: CashMovement): Partial<CashMovement> {
@@ -41,6 +41,10 @@ function cashOut(state: State, data: PlainObject, movement: CashMovement): Parti
     ...(supplierName && { supplierName }),
     ...(photos.length && { photos }),
     ...(isGiven(data.moneyId) && { moneyId: assertId(data.moneyId, 'data.moneyId') }),
+    ...(isGiven(data.cameBy) && {
+      cameBy: assertId(data.cameBy, 'data.cameBy'),
+      cameIn: isGiven(data.cameIn) ? assertId(data.cameIn, 'data.cameIn') : movement.shiftId,
+    }),
   }
 }
 

@@ -66,5 +66,13 @@ export function shiftExpected(state: State, shift: Shift): number {
 export function shiftMethodExpected(state: State, shift: Shift, methodId: string): number {
   const sales = receipts(state, shift, (row) => row.methodId === methodId, slipOf)
   const parts = ticketMoney(state, shift, (part) => part.methodId === methodId, slipOf)
-  return sales + parts + pieceMethodAmount(state, shift.id, methodId) + tipMethodAmount(state, shift.id, methodId)
+  // It went back out of a drawer, and its slip shows it still.
+  const wentBack = rowsWith(state.cashMovements, 'cameIn', shift.id).filter((row) => row.cameBy === methodId)
+  return (
+    sales +
+    parts +
+    sum(wentBack, (row) => row.amount) +
+    pieceMethodAmount(state, shift.id, methodId) +
+    tipMethodAmount(state, shift.id, methodId)
+  )
 }

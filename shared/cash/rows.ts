@@ -53,6 +53,9 @@ export interface CashMovement extends Trace {
   photos?: string[]
   /** The money without a receipt that went back with it. */
   moneyId?: string
+  /** The way by which that had come, and the shift in which it did: its slip shows it, though no receipt does. */
+  cameBy?: string
+  cameIn?: string
 }
 
 export const DRAWER_ORIGINS = ['sale', 'refund', 'cash_move', 'no_sale'] as const

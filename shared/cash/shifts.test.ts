@@ -22,6 +22,10 @@ test('a drawer holds what was put in, taken and moved', () => {
   const [shift] = state.shifts
   expect(shift && shiftExpected(state, shift)).toBe(100_000)
   expect(shift && shiftMethodExpected(state, shift, 'qris')).toBe(25_000)
+  // Money that went back in cash is still on the slip by which it had come.
+  const wentBack = { shiftId: 's1', type: 'out', amount: 8_000, moneyId: 'm1', cameBy: 'qris' }
+  const lessCash = run(state, command('cash.move', wentBack))
+  expect(shift && shiftMethodExpected(lessCash, shift, 'qris')).toBe(33_000)
   const closed = run(
     state,
     close({

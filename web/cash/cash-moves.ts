@@ -24,6 +24,9 @@ export interface PayingOut {
   reason: string
   /** Money that came without a receipt, or whose receipt was refused: all of it goes back, and no other till gives it once more. */
   moneyId?: string
+  /** The way by which that came, and the shift, where another one took it. */
+  cameBy?: string | undefined
+  cameIn?: string | undefined
   /** What it is paid for, written down before it goes. */
   first?(amount: number): Promise<unknown>
   after(): unknown
@@ -96,7 +99,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     return shift
   }
 
-  function payOut({ amount, reason, moneyId, first, after }: PayingOut): void {
+  function payOut({ amount, reason, moneyId, cameBy, cameIn, first, after }: PayingOut): void {
     const shift = drawerShift()
     if (!shift) return
     const limit = threshold(shift.storeId)
@@ -116,7 +119,8 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       const why = reason.slice(0, MAX_REASON_TEXT)
       const data = { shiftId: shift.id, type: 'out' as const, amount: paid, reason: why, ...photos }
       await first?.(paid)
-      await client.command('cash.move', { ...data, ...(moneyId && { moneyId }) })
+      const back = moneyId && { moneyId, ...(cameBy && { cameBy }), ...(cameIn && { cameIn }) }
+      await client.command('cash.move', { ...data, ...back })
       sheetDone(client, t('shift.cashDone'))
       after()
     }
@@ -138,7 +142,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     const body = html`${field('type', t('common.type'), 'out', 'select', { options: types })}
       ${field('amount', t('common.amount'), '', 'number', { min: 1, step: 1, required: true, inputmode: 'numeric' })}
       <div class="form-grid" data-cash-out>
-        <div class="cash-category"><p class="cash-photo-label">${t('shift.cashCategory')}</p>${deps.reasonChoices('cash_out', REASON)}</div>
+        <div class="cash-category stack tight"><p class="cash-photo-label">${t('shift.cashCategory')}</p>${deps.reasonChoices('cash_out', REASON)}</div>
         ${supplierFields()}${photoField(limit)}
       </div>
       ${field('note', t('common.note'), '', 'textarea', { full: true })}`

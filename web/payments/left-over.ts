@@ -180,6 +180,11 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
       amount: amountOf(exception),
       reason,
       moneyId: exception.attemptId ?? exception.id,
+      // Shares that are owed are on their slip already.
+      ...(!exception.attemptId?.endsWith(':owed') && {
+        cameBy: exception.attempt?.methodId,
+        cameIn: exception.shiftId,
+      }),
       async after() {
         await status.refreshExceptions()
         if (status.attentionCount() > 0) await openList()

@@ -235,7 +235,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const name = findById(client.state.paymentMethods, methodId)?.name
     const reason = [t('payStatus.resolution.refunded'), name, client.page.pendingTicketName].filter(Boolean).join(' · ')
     // The payment goes on with what is left of it.
-    deps.payOut({ amount, reason, moneyId: came.id, after: goesOn })
+    deps.payOut({ amount, reason, moneyId: came.id, cameBy: methodId, after: goesOn })
   }
 
   const extra: PayExtra & Screen = {
