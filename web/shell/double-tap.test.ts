@@ -1,32 +1,37 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { ignoreStrayTaps } from './double-tap.ts'
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
 
 /** A screen whose buttons stand one under the other; every tap lands on the first. */
 function screenOf(...actions: string[]) {
-  const sheet = { aside: false }
   const shown = actions.map((action) => {
     const button = { dataset: { action }, closest: () => button }
     return button
   })
   const hears: Record<string, (event: object) => void> = {}
   const page = {
+    defaultView: 'MutationObserver' in globalThis ? {} : null,
     addEventListener: (type: string, listener: (event: object) => void) => {
       hears[type] = listener
     },
     elementFromPoint: () => shown[0],
     querySelectorAll: (selector: string) => shown.filter(({ dataset }) => selector.includes(dataset.action)),
   } as unknown as Document
-  ignoreStrayTaps(page, { standsAside: () => sheet.aside })
+  ignoreStrayTaps(page)
   const taps: string[] = []
   return {
-    sheet,
     taps,
     tap(timeStamp: number, then: () => unknown = () => {}, detail = 1) {
       let dropped = false
       const drop = () => {
         dropped = true
       }
-      const place = { clientX: 10, clientY: 10, timeStamp, detail, pointerType: 'touch' }
+      const place = { clientX: 10, clientY: 10, timeStamp, detail }
+      hears.pointerdown?.({ pointerType: 'touch' })
       hears.click?.({ ...place, target: shown[0], preventDefault: drop, stopImmediatePropagation: drop })
       if (dropped) return
       taps.push(shown[0]?.dataset.action ?? '')
@@ -74,13 +79,25 @@ test('a double tap on "Continue" sends one step, though the next one has the sam
   expect(taps).toHaveLength(3)
 })
 
-test('whoever taps again on a slow tablet still sees the change', () => {
-  const { tap, taps, shown, sheet } = screenOf('confirm', 'new-sale')
-  const paid = () => {
-    shown.shift()
-    sheet.aside = true
+test('what a slow tablet shows late is read before a tap counts there', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'performance'] })
+  let drawn = () => {}
+  const observer = class {
+    constructor(changed: () => void) {
+      drawn = changed
+    }
+    observe() {}
   }
-  tap(1000, paid)
-  for (const at of [1600, 2500]) tap(at)
-  expect(taps).toEqual(['confirm', 'new-sale'])
+  vi.stubGlobal('MutationObserver', observer)
+  const { tap, taps, shown } = screenOf('checkout', 'confirm')
+  vi.advanceTimersByTime(1000)
+  tap(1000)
+  vi.advanceTimersByTime(800)
+  shown.shift()
+  drawn()
+  // The finger was faster than the glass.
+  tap(1750)
+  vi.advanceTimersByTime(10)
+  for (const at of [2300, 2700]) tap(at)
+  expect(taps).toEqual(['checkout', 'confirm'])
 })

@@ -1,7 +1,9 @@
+import { onceSeen } from '../ui/after-drawing.ts'
+
 /** Tablets count the taps of a finger to two at most, some to one only: then the clock tells. */
 const AGAIN_MS = 300
-/** Whoever tapped again because a slow tablet took its time still has to see the change of the sale. */
-const DONE_MS = 700
+/** Nobody reads what comes up under their finger in less: they tap again because nothing seemed to happen. */
+const UNREAD_MS = 700
 const FINGER = 30
 /** A second paper is a copy, which the shop's control counts, and each opening of the drawer is noted. */
 const ONCE = /^(\w+-)?(re)?print(-|$)|^open-drawer$/
@@ -15,14 +17,28 @@ function controlOf(target: Element | null): string {
   return status ? `${action} ${id} ${status}` : (action ?? control?.textContent ?? '')
 }
 
+/** Rows have the same buttons: another one may have moved up. */
+const whatIs = (target: Element | null) => `${controlOf(target)} ${actorOf(target)?.dataset.id}`
+
 /**
- * Drops the second half of a double tap where the first has changed the screen under the finger. A sheet opens with
+ * Drops a tap where the one before has changed the screen under the finger, and nobody has read that yet. A sheet opens with
  * its button where the one was that opened it: a nervous tap on "Charge" must not also confirm the payment. Nor does one
  * on the "−" of a last piece also take the dish that moved up into its place.
  */
-export function ignoreStrayTaps(page: Document, { standsAside }: { standsAside(): boolean }): void {
+export function ignoreStrayTaps(page: Document): void {
   let first = { x: 0, y: 0, control: '', rows: 0 }
   let last = Number.NEGATIVE_INFINITY
+  /** What stands in its place now, and since when it can be read: a slow tablet shows it late. */
+  let there = { what: '', since: 0 }
+  let isDrawing = false
+  /** Before Safari 18.2 a click itself doesn't tell. */
+  let isFinger = false
+
+  function look(): void {
+    isDrawing = false
+    const what = whatIs(page.elementFromPoint(first.x, first.y))
+    if (what !== there.what) there = { what, since: performance.now() }
+  }
 
   /** How many rows offer what a tap does there. */
   function rowsLike(target: Element | null): number {
@@ -30,11 +46,27 @@ export function ignoreStrayTaps(page: Document, { standsAside }: { standsAside()
     return action ? page.querySelectorAll(`[data-action="${action}"]`).length : 0
   }
 
-  function isAgain({ detail: taps, pointerType, clientX: x, clientY: y, timeStamp: at }: PointerEvent): boolean {
-    const isQuick = pointerType === 'touch' && at - last < (standsAside() ? DONE_MS : AGAIN_MS)
+  function isAgain({ detail: taps, clientX: x, clientY: y, timeStamp: at }: PointerEvent): boolean {
+    const isQuick = isFinger && (isDrawing || at - last < AGAIN_MS || at - there.since < UNREAD_MS)
     last = at
     return (taps > 1 || (taps === 1 && isQuick)) && Math.hypot(x - first.x, y - first.y) < FINGER
   }
+
+  if (page.defaultView) {
+    const changes = new MutationObserver(() => {
+      isDrawing = true
+      onceSeen(look)
+    })
+    changes.observe(page, { childList: true, subtree: true, attributeFilter: ['class', 'hidden', 'open'] })
+  }
+
+  page.addEventListener(
+    'pointerdown',
+    ({ pointerType }) => {
+      isFinger = pointerType === 'touch'
+    },
+    true,
+  )
 
   // A mouse's second press would mark a word of what the first one opened.
   page.addEventListener('mousedown', (event) => {
@@ -52,7 +84,10 @@ export function ignoreStrayTaps(page: Document, { standsAside }: { standsAside()
       const target = event.target as Element
       if (!isAgain(event as PointerEvent)) {
         const { clientX: x, clientY: y, detail } = event
-        if (detail) first = { x, y, control: controlOf(target), rows: rowsLike(target) }
+        if (detail) {
+          first = { x, y, control: controlOf(target), rows: rowsLike(target) }
+          there = { what: whatIs(target), since: event.timeStamp }
+        }
         return
       }
       if (!first.control) return
