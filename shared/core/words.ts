@@ -5,8 +5,10 @@ import { DEFAULT_TIME_ZONE } from './time.ts'
 
 export type Language = keyof TextRow
 
-/** English is read here by people in Indonesia: amounts look the same as on the price tags. */
-export const LOCALES: Readonly<Record<Language, string>> = { id: 'id-ID', en: 'en-ID', fr: 'fr-FR' }
+/** English is read here by people in Indonesia. Older tablets don't know theirs, and would write times as in America. */
+const ENGLISH = new Intl.DateTimeFormat('en-ID').resolvedOptions().locale === 'en-ID' ? 'en-ID' : 'en-GB'
+
+export const LOCALES: Readonly<Record<Language, string>> = { id: 'id-ID', en: ENGLISH, fr: 'fr-FR' }
 
 export const FALLBACK: Language = 'en'
 const NO_VALUE = '—'
@@ -62,7 +64,10 @@ type Amount = number | string | null | undefined
 /** Without a currency, for plain numbers. */
 export function numberFormat(language: string, currency = ''): Intl.NumberFormat {
   const options: Intl.NumberFormatOptions = currency ? { style: 'currency', currency, maximumFractionDigits: 0 } : {}
-  return kept(numberFormats, `${language}|${currency}`, () => new Intl.NumberFormat(localeOf(language), options))
+  // In English too, amounts look the same as on the price tags.
+  const locale = localeOf(language)
+  const make = () => new Intl.NumberFormat(locale === ENGLISH ? LOCALES.id : locale, options)
+  return kept(numberFormats, `${language}|${currency}`, make)
 }
 
 /** French groups digits by a thin space, which the screen's typeface hardly shows and text printers don't have. */

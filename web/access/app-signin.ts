@@ -10,6 +10,7 @@ import { emptyField, formText, formValues } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow } from '../ui/kit.ts'
+import { parsedAddress } from '../ui/web-address.ts'
 import { TYPED_SECRET } from './password-fields.ts'
 import { PIN_PATTERN } from './pin-pad.ts'
 import {
@@ -190,7 +191,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
 
   function chooseWorkspace(choices: readonly Candidate[]): void {
     const rows = choices.map(({ workspace: { name, slug, apiUrl } }, at) => {
-      const subtitle = URL.canParse(apiUrl) ? new URL(apiUrl).hostname : slug
+      const subtitle = parsedAddress(apiUrl)?.hostname ?? slug
       return listRow({ leading: uiIcon('store'), title: name, subtitle, action: 'app-signin-workspace', id: at })
     })
     const body = html`<p>${t('signin.workspaceIntro')}</p>${listGroup(rows)}`

@@ -1,5 +1,6 @@
 import type { AppConfig } from '../device/hardware/bridge.ts'
 import { type NoteStore, notesOf } from '../device/notes.ts'
+import { parsedAddress } from '../ui/web-address.ts'
 import { serverKey as bare } from './server-access.ts'
 
 /** The platform's public server: it finds the workspaces of an account, and opens new ones. */
@@ -7,8 +8,6 @@ import { serverKey as bare } from './server-access.ts'
 export const PORTAL_URL = 'https://tobrena.example'
 const LAST_SIGN_IN = 'tobrena-app-signin'
 const ADDRESS = /^https?:\/\/[^/]/
-
-const parsed = (address: string) => (URL.canParse(address) ? new URL(address) : null)
 
 export function portalBase({ portalUrl }: AppConfig): string {
   const own = bare(portalUrl)
@@ -18,13 +17,13 @@ export function portalBase({ portalUrl }: AppConfig): string {
 export const signupUrl = (portal: string, from: 'app' | 'console'): string => `${bare(portal)}/?from=${from}`
 
 /** Names under .example lead nowhere: a build without a platform invites nobody to it. */
-export const hasPlatform = (portal: string): boolean => !parsed(portal)?.hostname.endsWith('.example')
+export const hasPlatform = (portal: string): boolean => !parsedAddress(portal)?.hostname.endsWith('.example')
 
 /** Whether a shop server is one of the platform's own. */
 export function hostedServer(address: string, portal: string): boolean {
-  const server = parsed(address)
+  const server = parsedAddress(address)
   return [portal, PORTAL_URL].some((base) => {
-    const home = parsed(base)
+    const home = parsedAddress(base)
     return server && home && (server.host === home.host || server.hostname.endsWith(`.${home.hostname}`))
   })
 }
@@ -46,6 +45,6 @@ export function writeLastSignIn(preferences: NoteStore | undefined, last: LastSi
 /** The server on which a forgotten password is asked for; empty while none is known. */
 export function knownWorkspace({ apiUrl }: LastSignIn, configured: string, portal: string): string {
   if (ADDRESS.test(bare(apiUrl))) return bare(apiUrl)
-  const [server, home] = [parsed(configured), parsed(portal)]
+  const [server, home] = [parsedAddress(configured), parsedAddress(portal)]
   return server && home && server.hostname.endsWith(`.${home.hostname}`) ? bare(configured) : ''
 }

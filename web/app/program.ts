@@ -17,6 +17,15 @@ const bridge = createBridge()
 const native = bridge.native()
 const offline = createOffline()
 
+/** None where the browser has none, or keeps nothing of any site. */
+function windowChannel(): BroadcastChannel | null {
+  try {
+    return new BroadcastChannel(WINDOWS)
+  } catch {
+    return null
+  }
+}
+
 const platform: Platform = {
   page: document,
   host: !native && asked.get('mode') === 'console' ? 'console' : 'app',
@@ -26,7 +35,7 @@ const platform: Platform = {
   apiUrl: () => (native ? (bridge.config().apiUrl ?? '') : appRoot().replace(/\/$/, '')),
   online: () => navigator.onLine,
   preferences: preferences(),
-  channel: native || !('BroadcastChannel' in globalThis) ? null : new BroadcastChannel(WINDOWS),
+  channel: native ? null : windowChannel(),
 }
 
 /** Calls back once the first page stands. */

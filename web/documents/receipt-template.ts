@@ -5,6 +5,7 @@ import { lineGoods, saleCharges } from '../../shared/sale/charges.ts'
 import type { Settings } from '../../shared/schemas/settings.ts'
 import { signedMoney } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
+import { parsedAddress } from '../ui/web-address.ts'
 import { type ChargeLine, chargeLines, optionLines, type Paper, promotionNotes } from './paper.ts'
 
 /** A shop's own receipt: its text with the sale filled in. */
@@ -70,9 +71,8 @@ export function renderReceiptTemplate(paper: Paper, sale: ReceiptRecord): string
 }
 
 function webAddress(text: string | undefined): string {
-  if (!text || !URL.canParse(text)) return ''
-  const { protocol, href } = new URL(text)
-  return protocol === 'https:' || protocol === 'http:' ? href : ''
+  const url = parsedAddress(text ?? '')
+  return url && /^https?:$/.test(url.protocol) ? url.href : ''
 }
 
 export const reviewAddress = ({ reviewUrl }: Partial<Settings>): string => webAddress(reviewUrl)

@@ -146,7 +146,7 @@ export function createMotion(page: Document) {
     const [list, detail] = ['nav', 'detail'].map((part) =>
       page.querySelector(`#app .settings-layout > .settings-${part}`),
     )
-    if (!list?.checkVisibility() || !detail?.checkVisibility()) {
+    if (!list?.getClientRects().length || !detail?.getClientRects().length) {
       pageIn(direction)
       return
     }

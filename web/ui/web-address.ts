@@ -1,12 +1,22 @@
 /** Web addresses as people type them: most leave out how they begin. */
 
+/** Nothing for what is no address. Safari has `URL.canParse` since 17, Chrome since 120. */
+export function parsedAddress(text: string): URL | null {
+  try {
+    return new URL(text)
+  } catch {
+    return null
+  }
+}
+
 const complete = (typed: string) => (typed.includes('://') ? typed : `https://${typed}`)
 
 /** Nothing for what leads to no website. */
 export function webAddress(typed: string): string {
   const address = complete(typed.trim())
-  if (!URL.canParse(address)) return ''
-  const { protocol, hostname, username } = new URL(address)
+  const url = parsedAddress(address)
+  if (!url) return ''
+  const { protocol, hostname, username } = url
   const isPlace = hostname.includes('.') || hostname.includes(':') || hostname === 'localhost'
   return /^https?:$/.test(protocol) && isPlace && !username ? address : ''
 }
