@@ -1,4 +1,5 @@
 import { dashboardShops, roleBase, roleCan, staffRole } from '../../shared/access/roles.ts'
+import { businessDay } from '../../shared/catalogue/business-day.ts'
 import { rowById, rowsWhere } from '../../shared/core/row-index.ts'
 import { localeOf } from '../../shared/core/words.ts'
 import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
@@ -85,8 +86,13 @@ export function salesReports(shop: Pick<Shop, 'state'>): Reports {
 export async function writtenDigest(shop: Shop, incidents: Incidents, storeId: string, day: string) {
   await shop.readAhead()
   const { state, refusals, accepted } = shop
-  // What counts after all is in the figures themselves.
-  const rejected = [...refusals.values()].filter((row) => row.storeId === storeId && !accepted.has(row.commandId))
+  // What counts after all is in the figures themselves, and what was settled is told once, on the day of its refusal.
+  const rejected = [...refusals.values()].filter(
+    (row) =>
+      row.storeId === storeId &&
+      !accepted.has(row.commandId) &&
+      (!row.settled || businessDay(state, storeId, row.rejectedAt) === day),
+  )
   const closedMonths = closingsIn(shop, storeId).map((closing) => closing.month)
   const { print, payment } = incidents.open(storeId)
   const told = { rejected, closedMonths, incidents: { print: print.length, payment: payment.length } }

@@ -33,14 +33,15 @@ function shiftFinder({ shifts }: Pick<State, 'shifts'>) {
 }
 
 /** Why, as it was said for what the manager allowed: it stands on whatever row that wrote. */
-function reasonOf(state: State, { id, refId }: AuditRow, receipt: ReceiptRow | undefined): string {
+function reasonOf(state: State, { id, refId, at }: AuditRow, receipt: ReceiptRow | undefined): string {
   if (receipt?.type === 'REFUND') return receipt.reason ?? ''
   const details = receipt ? [receipt.ticketDiscountDetail, ...receipt.lines.map((line) => line.discountDetail)] : []
   const written: ReadonlyArray<object | undefined> = [
     rowById(state.voids, `${id}:void`),
     receipt && rowById(state.ticketPayments, `${receipt.id}:back1`),
     rowById(state.valueReceipts, refId) ?? rowById(state.valueReceipts, id),
-    findEngagement(state, refId)?.log.at(-1),
+    findEngagement(state, refId)?.log.find((event) => event.at === at),
+    rowById(state.ticketPayments, id),
   ]
   const reasons = written.map((row) => (row && 'reason' in row ? String(row.reason ?? '') : ''))
   return details.find((detail) => detail?.name)?.name ?? reasons.find(Boolean) ?? ''

@@ -171,7 +171,7 @@ export const digestTexts = {
   },
   'reports.tab.sharesBack': {
     en: 'Shares given back to guests',
-    id: 'Bayaran tamu yang dikembalikan',
+    id: 'Bagian tamu yang dikembalikan',
     fr: 'Parts rendues aux clients',
   },
   'digest.sharesBackRow': alike('{amount} — {name} · {reason}'),

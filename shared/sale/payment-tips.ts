@@ -18,6 +18,10 @@ export function tipsEnabled(state: State, storeId?: string | null): boolean {
   return findById(state.stores, storeId ?? MAIN_STORE)?.tipsEnabled === true
 }
 
+/** Tips that join the service money are nobody's own. */
+export const poolsTips = ({ stores }: Pick<State, 'stores'>, storeId: string): boolean =>
+  findById(stores, storeId)?.tipsMode === 'pool'
+
 export function assertTip(value: unknown, path: string): number {
   if (!Number.isSafeInteger(value) || (value as number) < 0) {
     fail('TIP_INVALID', `${path} must be a whole amount ≥ 0`)

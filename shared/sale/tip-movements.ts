@@ -3,6 +3,7 @@ import { allocate, sum, sumsBy } from '../core/money.ts'
 import { rowsBetween, rowsWith } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
 import { heldPart } from './held-parts.ts'
+import { poolsTips } from './payment-tips.ts'
 import type { ReceiptRow, TipRow } from './receipt-rows.ts'
 
 /** One list of signed movements out of every place where a tip is frozen; all tip figures are read from it. */
@@ -93,13 +94,13 @@ export function tipMovements(receipts: readonly ReceiptRow[], later: readonly Ti
   return [...receipts.filter((receipt) => receipt.tip).flatMap(receiptTips), ...later.map(laterTip)]
 }
 
-export function tipSummary(movements: readonly TipMovement[]) {
+export function tipSummary(state: Pick<State, 'stores'>, movements: readonly TipMovement[]) {
   const total = (rows: readonly TipMovement[]) => sum(rows, ({ amount }) => amount)
   const methods = Array.from(groupBy(movements, ({ methodId }) => methodId).values(), (rows) => {
     const { methodId, name, type } = rows[0]
     return { methodId, name, type, amount: total(rows) }
   })
-  const shares = movements.flatMap(({ staff }) => staff)
+  const shares = movements.flatMap(({ staff, storeId }) => (poolsTips(state, storeId) ? [] : staff))
   const members = sumsBy(shares, ({ staffId, amount }) => [staffId, amount])
   return {
     total: total(movements),
@@ -128,7 +129,7 @@ export function shiftTips(state: State, shiftId: string) {
   const paidOut = tipPaidOut(state, shiftId)
   if (!movements.length && !paidOut) return null
   const cash = cashOf(movements)
-  return { ...tipSummary(movements), cash, paidOut, cashLeft: cash - paidOut }
+  return { ...tipSummary(state, movements), cash, paidOut, cashLeft: cash - paidOut }
 }
 
 /** Cash tips that lie in the drawer of a shift. */

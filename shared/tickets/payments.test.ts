@@ -186,7 +186,7 @@ it('a tip that came with a share is the sale’s, and on the slip of the shift t
   const payments = [{ methodId: 'cash', amount: 12_000, tip: 2_000 }]
   const closed = run(paid, command('sale.complete', { ticketId: 't1', lines, payments, shiftId: 'night' }))
   expect(closed.sales[0]).toMatchObject({ tip: 7_000, tipStaff: [{ staffId: 'ana', amount: 7_000 }], change: 0 })
-  expect([slips(closed), tipSummary(tipRows(closed)).total]).toEqual([[25_000, 0], 7_000])
+  expect([slips(closed), tipSummary(closed, tipRows(closed)).total]).toEqual([[25_000, 0], 7_000])
 
   const back = run(paid, giveBack('p1', { methodId: 'cash', shiftId: 'night' }))
   expect(shifts.map((shift) => shiftExpected(back, shift))).toEqual([0, -25_000])

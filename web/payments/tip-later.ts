@@ -1,7 +1,7 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source.ts'
 import { tipEligible } from '../../shared/sale/payment-rules.ts'
-import { tipsEnabled } from '../../shared/sale/payment-tips.ts'
+import { poolsTips, tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import type { ReceiptRow } from '../../shared/sale/receipt-rows.ts'
 import { refundedSoFar } from '../../shared/sale/refund-status.ts'
 import type { ActionTable, Client } from '../app/client.ts'
@@ -64,13 +64,10 @@ export function createTipLater(
         cash?.id ?? '',
         'select',
         { options: methods },
-      )}${field('staffId', t('tip.who'), '', 'select', { options: [{ id: '', name: t('tip.noStaff') }, ...team] })}${field(
-        'note',
-        t('tip.note'),
-        '',
-        'text',
-        { attrs: { maxlength: MAX_NOTE } },
-      )}`,
+      )}${
+        !poolsTips(state, sale.storeId) &&
+        field('staffId', t('tip.who'), '', 'select', { options: [{ id: '', name: t('tip.noStaff') }, ...team] })
+      }${field('note', t('tip.note'), '', 'text', { attrs: { maxlength: MAX_NOTE } })}`,
       async send(form) {
         const [methodId, staffId] = [formText(form, 'methodId'), formText(form, 'staffId')]
         const amount = Math.floor(Number(formValues(form).amount))

@@ -1,7 +1,7 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { tipEligible } from '../../shared/sale/payment-rules.ts'
-import { tipsEnabled } from '../../shared/sale/payment-tips.ts'
+import { poolsTips, tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import { TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
 import type { Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
@@ -86,6 +86,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     const team = client.state.staff.filter(({ active }) => active !== false)
     return (
       team.length > 1 &&
+      !poolsTips(client.state, page.activeStore) &&
       html`<span class="muted">${t('tip.staff')}</span><div class="chips">${team.map(({ id, name }) => chip(name || id, staff.includes(id), 'pay-tip-staff', id))}</div>`
     )
   }

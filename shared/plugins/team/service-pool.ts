@@ -10,6 +10,7 @@ import { fingerprint } from '../../documents/fingerprint.ts'
 import { rowOf } from '../../reports/amounts.ts'
 import { isCancelled } from '../../reports/receipts.ts'
 import { writtenAt } from '../../reports/written.ts'
+import { poolsTips } from '../../sale/payment-tips.ts'
 import type { EffectiveSale, ReceiptRow, RefundRow } from '../../sale/receipt-rows.ts'
 import { effectiveSale } from '../../sale/records.ts'
 import { tipMovements } from '../../sale/tip-movements.ts'
@@ -100,7 +101,7 @@ export function poolBase(
   period: Period,
   includeUnsettled = false,
   /** Whether tips count: as the store shares them today, unless a pool was validated another way. */
-  tipsPooled = findById(state.stores, storeId)?.tipsMode === 'pool',
+  tipsPooled = poolsTips(state, storeId),
   books: Books = booksOf(state, storeId),
 ): Base {
   const base = { serviceCharge: 0, refunds: 0, unsettledExcluded: 0 }
