@@ -13,6 +13,8 @@ export interface Target {
 /** A removed count leaves its stamp, so that an older count arriving later does not bring it back. */
 export interface CountedRow extends AvailabilityRow {
   portionsRemoved?: { at: string; by: string }
+  /** What stood on the tables when its pause began. */
+  ordered?: number
 }
 
 /** A name for people and logs. Ids may hold colons, so rows are found by their own fields and never by this. */

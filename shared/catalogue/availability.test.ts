@@ -207,6 +207,21 @@ test('what guests ordered before the count lowers it neither while they eat nor 
   expect([counted, paid, run(counted, order('t2')), run(paid, order('t2'))].map(leftNow)).toEqual([5, 5, 3, 3])
 })
 
+test('what guests had before it ran out is not told as sold since', () => {
+  const lines = [{ itemId: 'rice', variantId: 's', quantity: 2 }]
+  const order = command('ticket.save', { id: 't1', lines })
+  const pay = command(
+    'sale.complete',
+    { ticketId: 't1', lines, payments: [{ methodId: 'cash', amount: 2 }] },
+    { at: at(2) },
+  )
+  const pause = set('pause', at(1), { until: 'endOfDay' })
+  const told = [run(cafe, order, pause, pay), run(cafe, pause, order, pay)].map(
+    (state) => stockoutSummary(state, 'main', '2024-03-10').whilePaused.length,
+  )
+  expect(told).toEqual([0, 1])
+})
+
 test('a count of a till without its network lets guests pay for what they had before it', () => {
   const lines = [{ itemId: 'rice', variantId: 's', quantity: 2 }]
   const payments = [{ methodId: 'cash', amount: 100_000 }]

@@ -111,6 +111,7 @@ function setPause(state: State, command: Command, target: Target, until: string 
   const row = findOrAddRow(state, target)
   if (isNewer(command, row.pausedAt, row.pausedBy)) {
     row.pausedUntil = until
+    row.ordered = until ? ticketQuantity(state, target.storeId, target.itemId, target.variantId) : 0
     row.pausedAt = command.at
     row.pausedBy = command.id
     stamp(row, command)
@@ -192,7 +193,7 @@ function countFor(state: State, row: AvailabilityRow, day: string | null, saleAt
   return rules ? editRow(state.availability ?? [], row).portions : null
 }
 
-/** Guests who pay take their order off what stood on the tables at the count; gives how much they ordered since. */
+/** Guests who pay take their order off what stood on the tables at the count, or the pause; gives how much they ordered since. */
 function orderedSince(count: Pick<PortionCount, 'ordered'>, quantity: number): number {
   const before = Math.min(count.ordered ?? 0, quantity)
   if (before > 0) count.ordered = roundQuantity((count.ordered ?? 0) - before)
@@ -221,7 +222,8 @@ export function recordSaleAvailability(state: State, sale: SaleRow, command: Com
         if (left < 0) note(AUDIT_OVERSOLD, row, { left })
       }
       const until = pauseEnd(row, sale.at)
-      if (until) note(AUDIT_SOLD_WHILE_PAUSED, row, { until })
+      const isLate = () => !command.data.ticketId || orderedSince(findOrAddRow(state, row), unit.quantity) > 0
+      if (until && isLate()) note(AUDIT_SOLD_WHILE_PAUSED, row, { until })
     }
   }
   state.audit.push(...notes)
