@@ -7,7 +7,10 @@ const tax = (id: string, rate: number, more: Partial<Tax> = {}): Tax => ({ id, n
 
 describe('the taxes of an item', () => {
   const state = shop({
-    categories: [{ id: 'food', name: 'Food', taxClass: 'food_beverage' }],
+    categories: [
+      { id: 'food', name: 'Food', taxClass: 'food_beverage' },
+      { id: 'goods', name: 'Goods', taxClass: 'exempt' },
+    ],
     taxes: [
       tax('pb1', 10, { kind: 'pb1', taxClass: 'food_beverage' }),
       tax('local', 2, { kind: 'order', taxClass: 'food_beverage', storeIds: ['ubud'] }),
@@ -22,6 +25,7 @@ describe('the taxes of an item', () => {
     ['one that it names and that targets it once', ['pb1'], 'food', 'main', ['pb1', 'bar']],
     ['none of another store, even when it names it', ['local', 'ppn'], null, 'main', ['ppn']],
     ['the one limited to this store', ['local'], null, 'ubud', ['local']],
+    ['its own line taxes alone where its category is exempt', ['pb1', 'ppn'], 'goods', 'main', ['ppn']],
   ])('are %s', (_rule, taxIds, categoryId, storeId, expected) => {
     const taxes = resolveTaxes(state, item('soto', 1, { taxIds, categoryId }), storeId)
     expect(taxes.map(({ id }) => id)).toEqual(expected)

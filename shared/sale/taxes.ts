@@ -17,8 +17,10 @@ function appliesIn(tax: Tax, storeId: string): boolean {
 /** The taxes a sold item carries: its own in their order, then the order taxes that target its fiscal class. */
 export function resolveTaxes(state: State, item: Item, storeId: string): Tax[] {
   const charged = (tax: Tax | undefined) => tax !== undefined && tax.active !== false && appliesIn(tax, storeId)
-  const own = [...new Set(item.taxIds)].map((id) => findById(state.taxes, id)).filter((tax) => charged(tax)) as Tax[]
   const taxClass = itemTaxClass(state, item)
+  const ticked = [...new Set(item.taxIds)].map((id) => findById(state.taxes, id)).filter((tax) => charged(tax)) as Tax[]
+  // The café preset ticks its tax on everything: what was exempted since is free of it.
+  const own = taxClass === 'exempt' ? ticked.filter((tax) => !isOrderTax(tax)) : ticked
   if (!taxClass) return own
   const targeted = state.taxes.filter(
     (tax) => isOrderTax(tax) && tax.taxClass === taxClass && charged(tax) && !own.includes(tax),
