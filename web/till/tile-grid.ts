@@ -150,7 +150,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
       itemVisual(item),
       facts.overlay,
       count > 0 && html`<span class="item-count">${formatNumber(count)}</span>`,
-      html`<span class="item-text"><span class="item-name">${item.name}</span>${tileBadge(item, shared.promotions)}<span class="item-price amount">${priceIn(shared, item)}</span>${
+      html`<span class="item-text"><span class="item-name">${item.name}</span>${tileBadge(item, shared.promotions)}<span class="${classes('item-price amount', (item.price ?? 0) >= 10_000_000 && 'long')}">${priceIn(shared, item)}</span>${
         facts.note || tileNote(item)
       }</span>`,
       facts.more,

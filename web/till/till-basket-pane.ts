@@ -139,7 +139,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const place = placeName()
     const name = place || (page.currentTicket ? t('pos.savedTicket') : fresh)
     const isOthers = !page.ordering && (place || page.currentTicket)
-    const title = html`<div class="basket-title"><h2>${t('pos.currentTicket')}</h2><p><b>${name}</b>&nbsp;· ${t('common.items', { count: formatNumber(count) })}</p></div>`
+    const title = html`<div class="basket-title"><h2>${t('pos.currentTicket')}</h2><p><b>${name}</b>&nbsp;· ${t('common.items', { count: formatNumber(count) }).replaceAll(' ', '\u00a0')}</p></div>`
     return live(
       'div',
       { class: 'basket-head' },
