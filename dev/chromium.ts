@@ -40,7 +40,9 @@ export function ensureChromium(): void {
   }
   const playwright = dirname(createRequire(import.meta.url).resolve('playwright-core/package.json'))
   if (run(process.execPath, join(playwright, 'cli.js'), 'install', 'chromium').status === 0) return
-  throw new Error('The stories need a browser: install Chromium, or name one in CHROMIUM')
+  // The runner of the tests can't print what is thrown before the first of them.
+  console.error('The stories need a browser: install Chromium, or name one in CHROMIUM')
+  process.exit(1)
 }
 
 function installed() {

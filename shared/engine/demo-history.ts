@@ -221,5 +221,5 @@ export function demoHistory(
     }
     for (const refund of returns.sort((one, other) => one.at - other.at)) giveBack(scratch, refund)
   }
-  return scratch.sales.sort((one, other) => Date.parse(one.at) - Date.parse(other.at))
+  return scratch.sales.toSorted((one, other) => Date.parse(one.at) - Date.parse(other.at))
 }

@@ -76,9 +76,9 @@ export const checkout = {
     fr: 'Les paiements doivent être supérieurs à zéro.',
   },
   'checkout.slipNoted': {
-    en: '{amount} by {method} is noted by its slip number. To change the bank or the amount, empty that number first.',
-    id: '{amount} lewat {method} sudah dicatat dengan nomor slipnya. Untuk mengubah bank atau nominal, kosongkan dulu nomor itu.',
-    fr: '{amount} par {method} sont notés par leur numéro de ticket. Pour changer la banque ou le montant, videz d’abord ce numéro.',
+    en: '{amount} by {method} is noted by its EDC reference. To change the bank or the amount, empty that field first.',
+    id: '{amount} lewat {method} sudah dicatat dengan No. ref EDC. Untuk mengubah bank atau nominal, kosongkan dulu kolom itu.',
+    fr: '{amount} par {method} sont notés par leur référence TPE. Pour changer la banque ou le montant, videz d’abord ce champ.',
   },
   'checkout.tickNoted': {
     en: '{amount} by {method} is ticked as received. To change it, tap its mark and switch that off first.',

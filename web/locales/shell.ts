@@ -338,9 +338,9 @@ export const shell = {
     },
   },
   'action.clearPaid': {
-    en: '{amount} has come for this order. Give it back to the guest first, and take it off the payment: send it back, untick it, or empty its slip number.',
-    id: '{amount} sudah masuk untuk pesanan ini. Kembalikan dulu ke tamu, lalu hapus dari pembayarannya: kirim balik, hapus centang, atau kosongkan nomor struk EDC.',
-    fr: '{amount} sont arrivés pour cette commande. Rendez-les d’abord au client, puis retirez-les du paiement : renvoi, case décochée ou numéro de reçu effacé.',
+    en: '{amount} has come for this order. Give it back to the guest first, and take it off the payment: send it back, untick it, or empty its EDC reference.',
+    id: '{amount} sudah masuk untuk pesanan ini. Kembalikan dulu ke tamu, lalu hapus dari pembayarannya: kirim balik, hapus centang, atau kosongkan No. ref EDC.',
+    fr: '{amount} sont arrivés pour cette commande. Rendez-les d’abord au client, puis retirez-les du paiement : renvoi, case décochée ou référence TPE effacée.',
   },
   'action.toPayment': { en: 'Open the payment', id: 'Buka pembayaran', fr: 'Ouvrir le paiement' },
   'action.clearSubmit': { en: 'Clear ticket', id: 'Kosongkan pesanan', fr: 'Vider le ticket' },

@@ -22,6 +22,7 @@ export function validationText(element: Field): string {
   const fault = isNumberField(element) ? numberFault(element) : null
   if (fault === 'min') return t('form.min', { field, min: limit('min') })
   if (fault === 'max') return t('form.max', { field, max: limit('max') })
+  if (fault === 'whole') return t('form.whole', { field })
   return t(isNoLink(element) ? 'form.link' : 'form.invalid', { field })
 }
 

@@ -3,7 +3,7 @@ import { tellChanged } from '../ui/list-changed.ts'
 import { isTouched } from '../ui/page-focus.ts'
 import { pickFile } from './files.ts'
 import { askPhotoSource } from './photo-source.ts'
-import { drawOnWhite } from './small-photo.ts'
+import { compressStaffPhoto, drawOnWhite } from './small-photo.ts'
 
 /** A photo for a field of the open sheet, small enough to travel with its command. */
 
@@ -101,7 +101,7 @@ export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
   /** Small enough to travel with a payment or a report, whoever took it. */
   async function small(chosen: Promise<File | string | null>): Promise<string | null> {
     const photo = await chosen
-    return photo && (await import('./small-photo.ts')).compressStaffPhoto(photo)
+    return photo && compressStaffPhoto(photo)
   }
 
   /** The proof of something; nothing when none was chosen. */

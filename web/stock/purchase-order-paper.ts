@@ -18,7 +18,8 @@ const orderDate = ({ orderedAt, createdAt }: PurchaseOrder) => formatDate(ordere
 /** Who orders, and where the goods go: a supplier serves many shops, some of them with the same name. */
 export function buyer(state: State, { storeId }: { storeId: string }): string[] {
   const { businessName, address, phone } = ofShop(state, storeId).settings
-  return [businessName || findById(state.stores, storeId)?.name || '', ...address.split('\n'), phone].filter(Boolean)
+  const shop = findById(state.stores, storeId)?.name ?? ''
+  return [...new Set([businessName, shop, ...address.split('\n'), phone])].filter(Boolean)
 }
 
 /** A message, with the marks that make a line bold in a chat. */

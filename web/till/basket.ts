@@ -274,12 +274,19 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
 
   function confirmClear(): void {
     if (holdsMoney()) return
-    const text = t('action.clearBody', { count: page.basket.length })
     const clear = () => {
       deps.resetBasket()
       client.closeModal()
       client.render()
     }
+    if (page.currentTicket) {
+      // Its dishes are on the table still: only this till lets go of them.
+      const name = page.pendingTicketName || t('common.openTicket')
+      const submit = t('ticket.leave', { name })
+      client.showModal(submit, t('ticket.left', { name }), clear, { kind: 'dialog', submit })
+      return
+    }
+    const text = t('action.clearBody', { count: page.basket.length })
     client.showModal(t('action.clearTitle'), text, clear, {
       kind: 'dialog',
       danger: true,

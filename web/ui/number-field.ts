@@ -42,7 +42,7 @@ const hasThousandths = (step: string): boolean => step === 'any' || places(step)
 const fitsStep = (value: string, step: string): boolean =>
   step === 'any' || (places(value) <= places(step) && (isFraction(step) || Number(value) % Number(step || 1) === 0))
 
-export type NumberFault = 'min' | 'max' | 'invalid'
+export type NumberFault = 'min' | 'max' | 'whole' | 'invalid'
 
 /** What is wrong with the number in a field, by the limits on it; an empty one is no number yet. */
 export function numberFault({ value, min, max, step }: HTMLInputElement): NumberFault | null {
@@ -51,7 +51,8 @@ export function numberFault({ value, min, max, step }: HTMLInputElement): Number
   const number = Number(value)
   if (min !== '' && number < Number(min)) return 'min'
   if (max !== '' && number > Number(max)) return 'max'
-  return fitsStep(value, step) ? null : 'invalid'
+  if (fitsStep(value, step)) return null
+  return isFraction(step) || Number.isInteger(number) ? 'invalid' : 'whole'
 }
 
 /** Writes the plain number in place of what was typed, and leaves the caret before the same digits. */

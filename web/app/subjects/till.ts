@@ -83,7 +83,8 @@ export function createTill(core: Core, hands: TillHands) {
     resetBasket,
     moneyHere: () => sum(inHand.ofOrder(client.page.basket).filter(hasCome), ({ attempt }) => attempt.amount),
     checkout,
-    editItem: (id) => hands.act(id ? 'edit-entity' : 'new-entity', { entity: 'items', ...(id && { id }) }),
+    editItem: (id) =>
+      id ? hands.act('edit-entity', { entity: 'items', id }) : hands.act('new-entity', { id: 'items' }),
   })
   const tickets = createTickets(client, { ...production, ...bills, ...selling.basket, ...reasons, resetBasket })
   const news = followSales(core, papers, () => hands.act('sync-status'))
