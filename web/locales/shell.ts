@@ -507,6 +507,32 @@ export const shell = {
     fr: 'Sans connexion, cette page ne peut pas se rouvrir, car le navigateur ne fait pas confiance à l’adresse de la boutique. Tant que vous êtes en ligne, ouvrez la boutique à son adresse https, sans avertissement du navigateur. S’il avertit encore, installez d’abord le certificat de la boutique sur cet appareil.',
   },
   'syncStatus.pending': { en: 'Pending operations', id: 'Data belum terkirim', fr: 'Opérations en attente' },
+  // Why it waits, though the network is there.
+  'syncStatus.waits.lost': {
+    en: 'Waits until the other tills have brought back what the shop lost.',
+    id: 'Menunggu kasir lain mengirim ulang data toko yang hilang.',
+    fr: 'Attend que les autres caisses aient renvoyé ce que le magasin a perdu.',
+  },
+  'syncStatus.waits.money': {
+    en: 'Waits for another till, which took money at this table and has no network yet.',
+    id: 'Menunggu kasir lain yang sudah menerima uang di meja ini, tetapi belum tersambung.',
+    fr: 'Attend une autre caisse, qui a encaissé à cette table et n’a pas encore de réseau.',
+  },
+  'syncStatus.waits.order': {
+    en: 'Waits for an order of another till, which the shop doesn’t have yet.',
+    id: 'Menunggu pesanan dari kasir lain yang belum diterima toko.',
+    fr: 'Attend une commande d’une autre caisse, que le magasin n’a pas encore.',
+  },
+  'syncStatus.waits.claim': {
+    en: 'A colleague has this table open. It goes again by itself in some minutes.',
+    id: 'Meja ini sedang dibuka rekan Anda. Data ini terkirim sendiri beberapa menit lagi.',
+    fr: 'Un collègue a ouvert cette table. Elle repart d’elle-même dans quelques minutes.',
+  },
+  'syncStatus.waits.bill': {
+    en: 'Waits for the bill that it pays: that is sent once more first.',
+    id: 'Menunggu tagihan yang dibayarnya: tagihan itu dikirim ulang lebih dulu.',
+    fr: 'Attend l’addition qu’elle paie : celle-ci repart d’abord.',
+  },
   'syncStatus.now': { en: 'Sync now', id: 'Sinkronkan sekarang', fr: 'Synchroniser maintenant' },
   'syncStatus.rejectedTitle': {
     en: { one: '{count} operation refused by the server', other: '{count} operations refused by the server' },

@@ -10,6 +10,7 @@ import type { Client } from '../app/client.ts'
 import { refusalError } from '../app/error-text.ts'
 import type { Conflict, RejectedRow } from '../device/envelope.ts'
 import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/refused/sign-again.ts'
+import { createWhyWaits, type Wait } from '../device/why-waits.ts'
 import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, listRow, primary, statusLine } from '../ui/kit.ts'
@@ -21,7 +22,7 @@ import { holderIn } from './refused-value.ts'
 
 /** One thing that the server refused: what it was about, why, and the way on. */
 
-type RowClient = Pick<Client, 'state' | 'envelope' | 'money' | 'errorText'>
+type RowClient = Pick<Client, 'state' | 'envelope' | 'money' | 'errorText' | 'now'>
 
 const DRAWER_CODES: readonly string[] = ['SHIFT_CLOSED', 'UNKNOWN_SHIFT']
 
@@ -31,6 +32,9 @@ const DENIED = 'STAFF_PERMISSION_DENIED'
 export const commandLabel = (type: string): string => tIf(`syncStatus.type.${type}`) ?? type
 
 export const time = (instant: string | null | undefined) => (instant ? formatDate(instant) : '—')
+
+/** A row that waits for a PIN has a button for that. */
+export const waitText = (wait: Wait | null): string => (wait && wait !== 'pin' ? t(`syncStatus.waits.${wait}`) : '')
 
 /** What the last answers of the server left unsettled. */
 export const clashRows = ({ errorText }: Pick<Client, 'errorText'>, conflicts: readonly Conflict[]): Markup[] =>
@@ -89,6 +93,7 @@ export function createRefusedRow(client: RowClient) {
       (code === DENIED && t('syncStatus.notAllowed', who))
     const advice = adviceOn(state, row)
     const refunded = refundedHere(client, row)
+    const waits = client.envelope && waitText(createWhyWaits(client.envelope, client.now())(row))
     const why = advice?.text ?? client.errorText(refusalError(message, { code, status, detail: message }))
     const reason = left || (!refunded?.isPast && why)
     const help = () => {
@@ -108,6 +113,7 @@ export function createRefusedRow(client: RowClient) {
       ${dishes(command).map((text) => text && html`<p class="refusal-dishes">${text}</p>`)}
       ${reason && html`<p>${reason}</p>`}
       ${refunded && html`<p>${refunded.text}</p>`}
+      ${waits && html`<p>${waits}</p>`}
       ${moneyBox(row, { money: client.money, methodName: nameOf, time })}
       <div class="ways wrap">${help()}${!advice?.receipt && again}</div>
     </article>`

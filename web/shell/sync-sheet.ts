@@ -3,12 +3,13 @@ import type { ActionTable, Client } from '../app/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { missingThere, withoutGone } from '../device/sync/put-back.ts'
 import { pendingCount } from '../device/sync/sync.ts'
+import { createWhyWaits } from '../device/why-waits.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary, stat } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
-import { clashRows, commandLabel, createRefusedRow, time } from './refused-row.ts'
+import { clashRows, commandLabel, createRefusedRow, time, waitText } from './refused-row.ts'
 import { createRefusedSender, type SenderDeps } from './send-refused.ts'
 
 /** Whether this device's work is safe and sent, and what can be done about the commands that the server refused. */
@@ -86,9 +87,11 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     const isLostTill = signedOut && envelope.principal?.kind === 'device'
     const text = demo ? t('syncStatus.demo') : lastError || t('syncStatus.saved')
     const next = isLostTill ? primary(t('enrollCode.enter'), 'enroll-code-entry') : primary(t('syncStatus.now'), 'sync')
-    const waiting = (demo ? [] : outbox.slice(-SHOWN_COMMANDS)).map(({ id, type, at }) =>
-      listRow({ title: commandLabel(type), subtitle: time(at), attrs: { 'data-command': id } }),
-    )
+    const whyWaits = createWhyWaits(envelope, client.now())
+    const waiting = (demo ? [] : outbox.slice(-SHOWN_COMMANDS)).map((command) => {
+      const subtitle = [time(command.at), waitText(whyWaits(command))].filter(Boolean).join(' · ')
+      return listRow({ title: commandLabel(command.type), subtitle, attrs: { 'data-command': command.id } })
+    })
     const rows = [...clashRows(client, conflicts), ...waiting]
     const figures = [stat(t('syncStatus.pending'), pendingCount(outbox)), stat(t('settings.sync.last'), time(lastSync))]
     const read = sheetBody()?.scrollTop ?? 0

@@ -1,11 +1,11 @@
-import { findById } from '../../../shared/core/validate.ts'
 import { joinedTo } from '../../../shared/sale/held-parts.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { t } from '../../i18n.ts'
 import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
+import { createWhyWaits, isEarly } from '../why-waits.ts'
 import { pastRefusals, withoutRefusals } from './past-refusals.ts'
-import { isLateRound, requeued, toFollow, withKnownCatalogue } from './send-again.ts'
+import { followsItself, isLateRound, requeued, withKnownCatalogue } from './send-again.ts'
 
 /**
  * What becomes of work that the shop refused, step by step. Each of them has a file here.
@@ -28,8 +28,6 @@ export interface FollowDeps {
   persist(change: (latest: Envelope) => Envelope): Promise<unknown>
   /** A command in the state, or the state as it was where it no longer applies. */
   reapplied(envelope: Envelope, state: State, command: ClientCommand): State
-  /** Other tills have yet to bring what it builds on. */
-  awaitsTable(envelope: Envelope, row: RejectedRow): boolean
   /** The list of refusals is another. */
   changed(): void
   toast(message: string): void
@@ -37,7 +35,7 @@ export interface FollowDeps {
 }
 
 export function createFollowing(deps: FollowDeps) {
-  const { getEnvelope, persist, reapplied, awaitsTable, changed, toast, now } = deps
+  const { getEnvelope, persist, reapplied, changed, toast, now } = deps
   const refusals = () => getEnvelope()?.rejected ?? []
 
   async function requeue(id: string, patch: Partial<ClientCommand> = {}, byItself = false): Promise<void> {
@@ -49,9 +47,10 @@ export function createFollowing(deps: FollowDeps) {
 
   /** Once the pull has told the catalogue of now, nobody need send again what was sold at its prices. */
   async function followCatalogue(): Promise<boolean> {
-    const envelope = getEnvelope()
+    const envelope = getEnvelope() as Envelope
+    const whyWaits = createWhyWaits(envelope, now())
     const isKnown = (row: RejectedRow) =>
-      envelope && !isDecided(row) && withKnownCatalogue(envelope, row) !== row.command && !awaitsTable(envelope, row)
+      !isDecided(row) && withKnownCatalogue(envelope, row) !== row.command && !isEarly(whyWaits(row))
     const rows = refusals().filter(isKnown)
     for (const { id } of rows) await requeue(id)
     return rows.length > 0
@@ -60,15 +59,16 @@ export function createFollowing(deps: FollowDeps) {
   /** What the shop has gone on from leaves the list by itself, so that money stands out there. */
   async function forgetPast(): Promise<void> {
     const envelope = getEnvelope() as Envelope
-    const awaited = refusals().filter((row) => awaitsTable(envelope, row))
-    const past = pastRefusals(envelope).filter((id) => !findById(awaited, id))
+    const whyWaits = createWhyWaits(envelope, now())
+    const past = pastRefusals(envelope).filter((id) => !isEarly(whyWaits({ id })))
     if (past.length) await persist((envelope) => withoutRefusals(envelope, past))
   }
 
   async function followTables(): Promise<boolean> {
     const before = refusals().length
     const envelope = getEnvelope() as Envelope
-    const rows = toFollow(envelope, now()).filter((row) => !awaitsTable(envelope, row))
+    const whyWaits = createWhyWaits(envelope, now())
+    const rows = refusals().filter((row) => followsItself(envelope, row) && !whyWaits(row))
     for (const { id } of rows) await requeue(id, {}, true)
     const late = new Map(
       rows.filter(isLateRound).map(({ table, command }) => [table, joinedTo(envelope.state, command.data.id)?.name]),

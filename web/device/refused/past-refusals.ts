@@ -26,7 +26,6 @@ import {
 } from '../../../shared/tickets/table-work.ts'
 import { listedElsewhere } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
-import { awaitsOrder } from '../relay/layer.ts'
 import { moneyTaken } from './refused-money.ts'
 
 /**
@@ -185,7 +184,7 @@ function isPast(envelope: Envelope, row: RejectedRow): boolean {
     if (isPaid && !now.waiting.some((other) => other.data.id === newId || paysOf(other, newId))) return true
   } else if (paidBy) return isPaid
   if (isOrderOver(envelope.state, command)) return true
-  return !awaitsOrder(envelope, command) && (JUDGES[command.type]?.(row, now) ?? false)
+  return JUDGES[command.type]?.(row, now) ?? false
 }
 
 export function pastRefusals(envelope: Envelope | null): string[] {

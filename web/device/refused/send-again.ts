@@ -8,13 +8,11 @@ import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { dishesRefused, roundOf } from '../../../shared/tickets/late-order.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
-import { changesOf, ELSEWHERE, linesOf, OFF_CODES, ORDERS, PAYS } from '../../../shared/tickets/table-work.ts'
-import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
+import { changesOf, ELSEWHERE, linesOf, OFF_CODES, ORDERS } from '../../../shared/tickets/table-work.ts'
 import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
 import { withPaidOrder } from './paid-orders.ts'
-import { paysOf } from './past-refusals.ts'
 import { asItFits, offTheirBills } from './refused-tables.ts'
-import { awaitsPin } from './sign-again.ts'
+import { isUnsigned } from './sign-again.ts'
 import { toldAgain } from './tell-stations-again.ts'
 
 /**
@@ -35,7 +33,7 @@ function inOpenShift(envelope: Envelope, command: ClientCommand): ClientCommand 
   if (typeof shiftId !== 'string') return command
   const shift = findById(shifts, shiftId)
   // One that waits to be sent is open here, unless another was opened in its place.
-  if (shift ? shift.status === 'open' : awaitsPin(envelope, shiftId)) return command
+  if (shift ? shift.status === 'open' : isUnsigned(envelope, shiftId)) return command
   const shop = data.storeId ?? shift?.storeId ?? sale?.storeId ?? MAIN_STORE
   const open = shifts.filter((row) => row.status === 'open' && row.storeId === shop)
   const keeper = open.find((row) => row.staffId === command.actor)
@@ -88,40 +86,17 @@ function isOfNextShift(envelope: Envelope, { code, command }: RejectedRow): bool
   )
 }
 
-/**
- * Whether a sale waits for its bill, which needs a PIN or was refused twice and is judged once more. The first time both go
- * together, so that nobody else finds the bill unpaid.
- */
-function awaitsBill(envelope: Envelope, { command, code }: RejectedRow, due: readonly RejectedRow[]): boolean {
-  const { ticketId } = command.data
-  if (!PAYS.includes(command.type) || !ELSEWHERE.includes(code)) return false
-  const isTried = (row: RejectedRow) =>
-    row.command.type === 'ticket.split' && row.followed && paysOf(command, row.command.data.newId)
-  return due.some(isTried) || (!findById(envelope.state.tickets, ticketId) && awaitsPin(envelope, String(ticketId)))
-}
-
-/** The refusals that nobody need send again: each follows its table or its drawer by itself. */
-export function toFollow(envelope: Envelope, now: string): RejectedRow[] {
-  const { state, rejected = [] } = envelope
-  const isHeld = ({ command: { data }, code }: RejectedRow) =>
-    code === 'TICKET_CLAIMED' &&
-    state.tickets.some((row) => [data.id, data.targetId, data.ids].flat().includes(row.id) && ticketClaim(row, now))
+/** Whether nobody need send it again: it follows its table or its drawer by itself. */
+export function followsItself({ state, ...envelope }: Envelope, row: RejectedRow): boolean {
+  const { code, command } = row
   // Of an order, all dishes follow but the one that was switched off.
-  const isFit = (row: RejectedRow) =>
-    FOLLOWS.includes(row.code) ||
-    isOfNextShift(envelope, row) ||
+  const isFit =
+    FOLLOWS.includes(code) ||
+    isOfNextShift({ state, ...envelope }, row) ||
     // Its sale was refused too, and counts by now: so does the money that went back.
-    (row.code === 'UNKNOWN_SALE' && rowById(state.sales, row.command.data.saleId) !== undefined) ||
-    (OFF_CODES.includes(row.code) && ORDERS.includes(row.command.type) && changesOf(row.command).added.length > 1)
-  const due = rejected.filter(
-    (row) =>
-      isFit(row) &&
-      (row.followed ?? 0) < FOLLOW_TRIES &&
-      !isDecided(row) &&
-      !isHeld(row) &&
-      !paidAnyway(state, row.command),
-  )
-  return due.filter((row) => !awaitsBill(envelope, row, due))
+    (code === 'UNKNOWN_SALE' && rowById(state.sales, command.data.saleId) !== undefined) ||
+    (OFF_CODES.includes(code) && ORDERS.includes(command.type) && changesOf(command).added.length > 1)
+  return isFit && (row.followed ?? 0) < FOLLOW_TRIES && !isDecided(row) && !paidAnyway(state, command)
 }
 
 /** Dishes for a table that was paid meanwhile. */

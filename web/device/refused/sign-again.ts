@@ -32,9 +32,9 @@ export function canSignAgain({ staff }: State, { code, command }: Pick<RejectedR
 }
 
 /** Whether what makes a row waits for a PIN. */
-export const awaitsPin = ({ rejected = [], state }: Envelope, id: string): boolean =>
+export const isUnsigned = ({ rejected = [], state }: Envelope, id: string): boolean =>
   rejected.some((row) => rowMade(row.command) === id && canSignAgain(state, row))
 
 /** Whether a row may still come to be. */
 export const mayCome = (envelope: Envelope, id: string): boolean =>
-  envelope.outbox.some((command) => rowMade(command) === id) || awaitsPin(envelope, id)
+  envelope.outbox.some((command) => rowMade(command) === id) || isUnsigned(envelope, id)

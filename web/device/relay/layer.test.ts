@@ -3,9 +3,9 @@ import { applyCommand } from '../../../shared/engine/apply.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { command, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
-import { pastRefusals } from '../refused/past-refusals.ts'
 import { rebase } from '../sync/rebase.ts'
-import { awaitsOrder, heldBack, withoutRefused, withTables } from './layer.ts'
+import { createWhyWaits } from '../why-waits.ts'
+import { awaitsOrder, withoutRefused, withTables } from './layer.ts'
 
 test('what was done at a table waits until the till that opened it got through to the server', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
@@ -17,7 +17,7 @@ test('what was done at a table waits until the till that opened it got through t
   const till = { deviceId: 'bar', state: shop(), outbox: [], rejected: [refused], relay: { peers: [entry] } }
   const told = withoutRefused(till as unknown as Envelope, new Set([order.id]))
   expect(told.relay?.peers).toEqual([])
-  expect([awaitsOrder(told, less), pastRefusals(told)]).toEqual([true, []])
+  expect(createWhyWaits(told, less.at)(less)).toBe('order')
   const half = { id: 't2', changedFrom: { lines: [{ ...lines[0], id: 't2:a' }] } }
   expect(awaitsOrder(told, command('ticket.delete', half) as ClientCommand)).toBe(true)
   // Others have ordered there, and what was taken off is still to come.
@@ -54,7 +54,8 @@ test('behind a share that another till has yet to bring waits what pays or close
   const sale = command('sale.complete', { ticketId: 't1', lines: [], payments: [] })
   const next = command('ticket.lines.add', { id: 't1', lines: [{ id: 'b', itemId: 'coffee', quantity: 1 }] })
   const till = { deviceId: 'bar', state: shop(), outbox: [order, sent, sale, next], relay: { peers: [entry] } }
-  expect([...heldBack(till as unknown as Envelope)]).toEqual([share.id, sale.id, next.id])
+  const whyWaits = createWhyWaits(till as unknown as Envelope, share.at)
+  expect([share, order, sent, sale, next].map(whyWaits)).toEqual(['money', null, null, 'money', 'money'])
 })
 
 test('what the server had before the money that another till has yet to bring goes first, where it was put back', () => {
@@ -62,9 +63,10 @@ test('what the server had before the money that another till has yet to bring go
   const entry = { lseq: 1, id: sale.id, from: 'floor', at: sale.at, cmd: sale, sig: '' }
   const order = command('ticket.lines.add', { id: 't1', lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }] })
   const till = { deviceId: 'bar', state: shop(), outbox: [order], relay: { peers: [entry] } } as unknown as Envelope
-  expect([...heldBack(till)]).toEqual([sale.id, order.id])
+  const waits = (envelope: Envelope) => [sale, order].map(createWhyWaits(envelope, sale.at))
+  expect(waits(till)).toEqual(['money', 'money'])
   const putBack = { at: sale.at, gone: [], behind: {}, again: [order.id] }
-  expect([...heldBack({ ...till, putBack })]).toEqual([sale.id])
+  expect(waits({ ...till, putBack })).toEqual(['money', null])
 })
 
 test('a till that took the tables of the hub asks the server for all again, unless they stood so here', () => {

@@ -14,7 +14,7 @@ import { isPassing } from '../../../shared/wire/passing.ts'
 import type { Apply } from '../engine-rules.ts'
 import type { AwaitedOrder, Envelope, RelayLayer, TakenEntry } from '../envelope.ts'
 import { RELAY_RETENTION, type RelaySnapshot } from './protocol.ts'
-import { concerns, isRelayed, touchedKeys } from './routing.ts'
+import { isRelayed, touchedKeys } from './routing.ts'
 
 /**
  * What the other tills of the room did, as it counts on this one until the server has it. An example:
@@ -257,52 +257,4 @@ export function prunePeers(envelope: Envelope, { asked, known }: KnownIds): Enve
 export function knownWith({ asked, known }: KnownIds, { relay }: Envelope, { audit = [] }: State): KnownIds {
   const found = (relay?.peers ?? []).flatMap(({ id }) => (rowById(audit, id) ? [id] : []))
   return { asked, known: new Set([...known, ...found]) }
-}
-
-/**
- * Another till took money at a table, and the server hasn't heard of it. It would refuse what this till did there afterwards,
- * and what followed that: all of it waits, but not for ever. A table that paid only a share goes on ordering.
- */
-export function heldBack(envelope: Envelope, isLate: (id: string) => boolean = () => false): ReadonlySet<string> {
-  const { outbox, relay, deviceId } = envelope
-  const peers = (relay?.peers ?? []).filter(({ unproven }) => !unproven)
-  const isMoney = ({ id, from, cmd }: TakenEntry) => {
-    const relayed = accessSpec(cmd.type)?.relayed
-    return from !== deviceId && relayed?.atomic === true && !relayed.carried && !isLate(id)
-  }
-  const awaited = new Set<string>()
-  const withShare = new Set<string>()
-  const held = new Set<string>()
-  if (!peers.some(isMoney)) return held
-  const entries = new Map(peers.map((entry) => [entry.id, entry]))
-  const judge = (command: ClientCommand, waits = false) => {
-    const keys = concerns(command, entries.get(command.id)?.tables)
-    const { saleId, shiftId, customerId } = command.data
-    const needs = [...keys, command.catalogVersion, ...[saleId, shiftId, customerId].map((id) => `t:${id}`)]
-    const { atomic, share } = accessSpec(command.type)?.relayed ?? {}
-    const isAwaited = (key = '') => awaited.has(key) || (atomic && withShare.has(key))
-    if (!waits && !needs.some(isAwaited)) return
-    held.add(command.id)
-    for (const key of keys) (share ? withShare : awaited).add(key)
-  }
-  let next = 0
-  let waits = false
-  const judgeOwn = (upTo: number) => {
-    for (; next < upTo; next++) {
-      const command = outbox[next] as ClientCommand
-      // A shift is closed, and a dish switched off, after what was sold before.
-      judge(command, waits && !isRelayed(command.type))
-      waits ||= held.has(command.id)
-    }
-  }
-  const places = new Map(outbox.map(({ id }, place) => [id, place]))
-  // The server had these before the others' money: that till may await them.
-  const isLater = ({ id }: ClientCommand) => !isBroughtAgain(envelope, id)
-  judgeOwn(outbox.some(isLater) ? outbox.findIndex(isLater) : outbox.length)
-  for (const entry of peers) {
-    if (entry.from === deviceId) judgeOwn((places.get(entry.id) ?? -1) + 1)
-    else judge(entry.cmd, isMoney(entry))
-  }
-  judgeOwn(outbox.length)
-  return held
 }

@@ -9,8 +9,9 @@ import { command, item, NOON, shop } from '../../../shared/testing/shop.ts'
 import type { PushRequest } from '../../../shared/wire/exchange.ts'
 import { withCarried } from '../relay/carried.ts'
 import { createMemoryStorage } from '../store/memory-storage.ts'
+import { createWhyWaits } from '../why-waits.ts'
 import { openTill, openWindow } from './fake-window.ts'
-import { missingThere, tooEarly } from './put-back.ts'
+import { missingThere } from './put-back.ts'
 
 const MINUTE = 60_000
 const firstState = () =>
@@ -330,7 +331,8 @@ test('what the room did follows all that the server has to get back first', () =
   expect(withCarried({ ...till, putBack: both }, [own, late]).carried).toMatchObject([{ after: 'own' }])
   // A third till has yet to bring something for one of these tables.
   const round = { id: 'r', type: 'ticket.save', entity: null, actor: 'owner', deviceId: 'three', at: NOON, refId: 'u' }
-  expect([...tooEarly({ ...till, putBack: { ...putBack, gone: [round] } }, NOON)]).toEqual(['theirs'])
+  const whyWaits = createWhyWaits({ ...till, putBack: { ...putBack, gone: [round] } }, NOON)
+  expect([own, theirs].map(whyWaits)).toEqual([null, 'lost'])
 })
 
 test('a till says what the server has lost and it can no longer send', async () => {

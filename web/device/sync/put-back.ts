@@ -1,19 +1,16 @@
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
-import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { accessSpec } from '../../../shared/state/command-table.ts'
 import type { AuditRow, State } from '../../../shared/state/model.ts'
-import { changesOf, paidOf, ticketsHolding } from '../../../shared/tickets/table-work.ts'
 import { changeNamed } from '../../../shared/wire/catalogue-changes.ts'
 import { isPassing } from '../../../shared/wire/passing.ts'
 import { type Envelope, type GoneRow, isDecided, type RejectedRow } from '../envelope.ts'
 import { withProof } from '../pin-crypto.ts'
 import { withMoneyOf } from '../refused/quarantine.ts'
-import { awaitsOrder, withAwaited } from '../relay/layer.ts'
-import { slipWriter, touchedKeys } from '../relay/routing.ts'
+import { withAwaited } from '../relay/layer.ts'
+import { slipWriter } from '../relay/routing.ts'
 import { unionById } from '../store/writes.ts'
-import { rebaseOrder } from './rebase.ts'
 
 /**
  * A shop server that was put back from a copy lacks what it has taken since. Each till remembers what it sent, and brings it
@@ -49,7 +46,7 @@ export function withSent({ sent = [] }: Envelope, taken: readonly ClientCommand[
 }
 
 /** All that a command names: tables, its shift, the sale that it gives back, the prices that it was made at, its order. */
-const namedIn = (command: ClientCommand): unknown[] => [
+export const namedIn = (command: ClientCommand): unknown[] => [
   ...Object.values(command.data).flat(),
   changeNamed(command.catalogVersion ?? ''),
   slipWriter(command),
@@ -203,7 +200,7 @@ export function withoutGone(envelope: Envelope, ids: ReadonlySet<string>): Envel
 }
 
 /** What others have to bring before a command of this device. */
-function basesOf({ putBack, deviceId }: Envelope, command: ClientCommand): readonly string[] {
+export function basesOf({ putBack, deviceId }: Envelope, command: ClientCommand): readonly string[] {
   const names = namedIn(command)
   const isBase = (row: GoneRow) => row.deviceId !== deviceId && row.refId !== null && names.includes(row.refId)
   return putBack?.behind[command.id] ?? putBack?.gone.filter(isBase).map(({ id }) => id) ?? []
@@ -212,47 +209,3 @@ function basesOf({ putBack, deviceId }: Envelope, command: ClientCommand): reado
 /** What the shop refused because another till, switched off then, had yet to bring what comes before it. */
 export const refusedBehind = (envelope: Envelope, ids: ReadonlySet<string>): RejectedRow[] =>
   (envelope.rejected ?? []).filter((row) => !isDecided(row) && basesOf(envelope, row.command).some((id) => ids.has(id)))
-
-/** The dishes that guests paid, or that somebody took off a table without adding others. */
-function dishesLeft(command: ClientCommand): BasketLine[] {
-  const { type, data } = command
-  if (type === 'sale.complete') return data.ticketId == null ? [] : paidOf(data)
-  const { added, takenOff } = changesOf(command)
-  return ['ticket.save', 'ticket.delete'].includes(type) && !added.length ? takenOff : []
-}
-
-/**
- * What was paid or taken off a table that another till has yet to bring back: sent without it, or forgotten, it would have
- * its guests pay for that once the table comes.
- */
-export function awaitsTable(envelope: Envelope, { command }: RejectedRow): boolean {
-  if (awaitsOrder(envelope, command)) return true
-  const isAwaited = (id: string) => envelope.putBack?.gone.some((row) => row.id === id)
-  if (!basesOf(envelope, command).some(isAwaited)) return false
-  // A later round may have opened the table without them.
-  return dishesLeft(command).some((dish) => !ticketsHolding(envelope.state, command.data.id, [dish]).length)
-}
-
-/** What waits until other tills have brought what comes before it, with all that was done at the same tables since. */
-export function tooEarly(envelope: Envelope, now: string): Set<string> {
-  const early = new Set<string>()
-  if (!isComingBack(envelope, now)) return early
-  const gone = new Set(envelope.putBack?.gone.map(({ id }) => id))
-  const touched = new Set<unknown>()
-  const drawers = new Set<unknown>()
-  let isUncounted = false
-  // What others did in the room may build on it too, and would come with what this till did there.
-  for (const command of unionById(rebaseOrder(envelope), envelope.outbox)) {
-    const { type, data } = command
-    const isEarly = basesOf(envelope, command).some((id) => gone.has(id))
-    // A drawer is counted after what went into it, and the next one opened after that.
-    const isCounted = type === 'shift.close' && drawers.has(data.id)
-    const isNext = type === 'shift.open' && isUncounted
-    if (!isEarly && !isCounted && !isNext && !namedIn(command).some((name) => touched.has(name))) continue
-    early.add(command.id)
-    drawers.add(data.shiftId)
-    isUncounted ||= type === 'shift.close'
-    for (const key of touchedKeys(command)) touched.add(key.slice(2))
-  }
-  return early
-}

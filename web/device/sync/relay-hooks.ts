@@ -7,7 +7,6 @@ import { quarantine } from '../refused/quarantine.ts'
 import type { Position, Verdict } from '../relay/client.ts'
 import {
   appliedHere,
-  heldBack,
   type KnownIds,
   NONE_KNOWN,
   nextToHand,
@@ -20,8 +19,8 @@ import { isUnreachable, type RelayError, type RelaySnapshot, unreachable } from 
 import { isRelayed, type RelayMode, relayRoute } from '../relay/routing.ts'
 import type { Writes } from '../store/writes.ts'
 import type { ServerRequest } from '../transport.ts'
+import { createWhyWaits, type WhyWaits } from '../why-waits.ts'
 import { type EnqueueOptions, prepared, queued } from './enqueue.ts'
-import { tooEarly } from './put-back.ts'
 
 /** The sync's side of the relay: what is asked of the hub before it counts, and what comes from it. */
 
@@ -151,8 +150,11 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   }
 
   /** What waits until others have brought something to the server must not get there before that by another till. */
-  const nextOf = (envelope: Envelope, missed: readonly ClientCommand[] = []) =>
-    nextToHand(envelope, [...handed, ...tooEarly(envelope, deps.now())], missed)
+  const nextOf = (envelope: Envelope, missed: readonly ClientCommand[] = []) => {
+    const whyWaits = whyWaitsIn(envelope)
+    const early = envelope.outbox.filter((command) => whyWaits(command) === 'lost')
+    return nextToHand(envelope, [...handed, ...early.map(({ id }) => id)], missed)
+  }
 
   /** Tells the hub of one command; false when it is gone, or is to be asked again. */
   async function hand(command: ClientCommand): Promise<boolean> {
@@ -253,10 +255,16 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   /** Since when the server was there and what another till did was not. */
   const missing = new Map<string, number>()
 
-  const waiting = (envelope: Envelope): ReadonlySet<string> => {
+  function whyWaitsIn(envelope: Envelope): WhyWaits {
     const from = Date.parse(deps.now()) - MONEY_WAIT_MS
-    const behindMoney = heldBack(envelope, (id) => (missing.get(id) ?? from) < from)
-    return new Set([...behindMoney, ...tooEarly(envelope, deps.now())])
+    return createWhyWaits(envelope, deps.now(), (id) => (missing.get(id) ?? from) < from)
+  }
+
+  /** What isn't sent yet of this till's work, nor brought along of others'. */
+  function waiting(envelope: Envelope): ReadonlySet<string> {
+    const whyWaits = whyWaitsIn(envelope)
+    const all = [...envelope.outbox, ...(envelope.relay?.peers ?? [])]
+    return new Set(all.filter(whyWaits).map(({ id }) => id))
   }
 
   let held = 0

@@ -24,11 +24,11 @@ import { prunePeers } from '../relay/layer.ts'
 import { readAhead } from '../store/pieces.ts'
 import { createWrites, isElsewhere, type WritesDeps } from '../store/writes.ts'
 import type { ServerError, ServerRequest } from '../transport.ts'
+import { createWhyWaits, isEarly } from '../why-waits.ts'
 import { renumberPrefix, wronglyNumbered } from './numbering.ts'
 import { pullMark, rebuilt } from './pull.ts'
 import { holding, prefixToAdopt } from './push.ts'
 import {
-  awaitsTable,
   beganBy,
   broughtBack,
   isComingBack,
@@ -146,7 +146,7 @@ export function createSync(deps: SyncDeps) {
     persist,
     refused: refusalsChanged,
   })
-  const { requeue, follow } = createFollowing({ ...deps, persist, reapplied, awaitsTable, changed: refusalsChanged })
+  const { requeue, follow } = createFollowing({ ...deps, persist, reapplied, changed: refusalsChanged })
   const { enqueue } = relay
 
   async function keep(id: string): Promise<void> {
@@ -267,8 +267,8 @@ export function createSync(deps: SyncDeps) {
     if (!due.size) return
     const refused = asked?.refused ?? new Set()
     const heard = (latest: Envelope) => withoutGone(withRefusedOrders(latest, latest.putBack?.gone, refused), due)
-    const left = heard(envelope)
-    for (const row of refusedBehind(envelope, due)) if (!awaitsTable(left, row)) await requeue(row.id)
+    const whyWaits = createWhyWaits(heard(envelope), now())
+    for (const row of refusedBehind(envelope, due)) if (!isEarly(whyWaits(row))) await requeue(row.id)
     await persist(heard)
   }
 
