@@ -74,7 +74,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     access.renderLogin()
   }
 
-  ignoreStrayTaps(page)
+  ignoreStrayTaps(page, motion)
   installEvents({
     page,
     memory,

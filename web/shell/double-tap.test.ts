@@ -1,103 +1,112 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { Window } from 'happy-dom'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ignoreStrayTaps } from './double-tap.ts'
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'performance'] }))
 
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllGlobals()
 })
 
-/** A screen whose buttons stand one under the other; every tap lands on the first. */
-function screenOf(...actions: string[]) {
-  const shown = actions.map((action) => {
-    const button = { dataset: { action }, closest: () => button }
-    return button
-  })
-  const hears: Record<string, (event: object) => void> = {}
-  const page = {
-    defaultView: 'MutationObserver' in globalThis ? {} : null,
-    addEventListener: (type: string, listener: (event: object) => void) => {
-      hears[type] = listener
-    },
-    elementFromPoint: () => shown[0],
-    querySelectorAll: (selector: string) => shown.filter(({ dataset }) => selector.includes(dataset.action)),
-  } as unknown as Document
-  ignoreStrayTaps(page)
-  const taps: string[] = []
-  return {
-    taps,
-    tap(timeStamp: number, then: () => unknown = () => {}, detail = 1) {
-      let dropped = false
-      const drop = () => {
-        dropped = true
-      }
-      const place = { clientX: 10, clientY: 10, timeStamp, detail }
-      hears.pointerdown?.({ pointerType: 'touch' })
-      hears.click?.({ ...place, target: shown[0], preventDefault: drop, stopImmediatePropagation: drop })
-      if (dropped) return
-      taps.push(shown[0]?.dataset.action ?? '')
-      then()
-    },
-    type: () => hears.input?.({}),
-    shown,
-  }
-}
-
-test('a finger that taps twice takes one dish away, not also the one that moves up', () => {
-  const { tap, taps, shown } = screenOf('decrease', 'decrease', 'decrease')
-  const removed = () => shown.shift()
-  tap(1000)
-  tap(1150, removed, 2)
-  tap(1300, removed, 3)
-  expect([taps.length, shown.length]).toEqual([2, 2])
-  tap(2000, removed)
-  expect(shown).toHaveLength(1)
-})
-
-test('a third quick tap on "Charge" confirms no payment on a tablet that counts each tap as the first', () => {
-  const { tap, taps, shown } = screenOf('checkout', 'confirm')
-  tap(1000, () => shown.shift())
-  tap(1150)
-  tap(1300)
-  tap(2000)
-  expect(taps).toEqual(['checkout', 'confirm'])
-})
-
-test('a nervous finger gets one receipt, and another one when it asks again', () => {
-  const { tap, taps } = screenOf('print-sale')
-  for (const at of [1000, 1150, 2000]) tap(at)
-  expect(taps).toHaveLength(2)
-})
-
-test('a double tap on "Continue" sends one step, though the next one has the same button', () => {
-  const { tap, taps, type, shown } = screenOf('')
-  Object.assign(shown[0] ?? {}, { dataset: {}, textContent: 'Continue' })
-  for (const at of [1000, 1150, 2000]) tap(at)
-  expect(taps).toHaveLength(2)
-  // What the sheet refused was put right.
-  type()
-  tap(2200)
-  expect(taps).toHaveLength(3)
-})
-
-test('what a slow tablet shows late is read before a tap counts there', () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'performance'] })
-  let drawn = () => {}
+/** A page whose first button or row lies under the finger. */
+function pageOf(first: string) {
+  const { document: page, Event, MouseEvent, PointerEvent } = new Window() as unknown as typeof globalThis
+  let changed = () => {}
   const observer = class {
-    constructor(changed: () => void) {
-      drawn = changed
+    constructor(tell: () => void) {
+      changed = tell
     }
     observe() {}
   }
   vi.stubGlobal('MutationObserver', observer)
-  const { tap, taps, shown } = screenOf('checkout', 'confirm')
-  vi.advanceTimersByTime(1000)
-  tap(1000)
-  vi.advanceTimersByTime(800)
-  shown.shift()
-  drawn()
-  // The finger was faster than the glass.
-  tap(1750)
-  vi.advanceTimersByTime(10)
-  for (const at of [2300, 2700]) tap(at)
-  expect(taps).toEqual(['checkout', 'confirm'])
+  page.elementFromPoint = () => page.querySelector('button, td')
+  ignoreStrayTaps(page, { isMoving: () => false })
+  function show(markup: string) {
+    page.body.innerHTML = markup
+    changed()
+  }
+  show(first)
+  const taps: string[] = []
+  page.addEventListener('click', ({ target }) => taps.push((target as Element).textContent ?? ''))
+  /** Waits, then taps. */
+  function tap(after: number, { x = 10, pointerType = 'touch', detail = 1 } = {}) {
+    vi.advanceTimersByTime(after)
+    const target = page.elementFromPoint(x, 10)
+    target?.dispatchEvent(new PointerEvent('pointerdown', { pointerType, bubbles: true }))
+    const click = new MouseEvent('click', { clientX: x, clientY: 10, detail, bubbles: true, cancelable: true })
+    Object.defineProperty(click, 'timeStamp', { value: performance.now() })
+    target?.dispatchEvent(click)
+  }
+  const hear = (type: string) => page.dispatchEvent(new Event(type))
+  return { show, taps, tap, hear }
+}
+
+const button = (words: string, own = `data-action="${words}"`) => `<button ${own}>${words}</button>`
+const row = (name: string) =>
+  `<table><tbody><tr><td>${name}</td><td>${button('Open', `data-id="${name}" data-action="open"`)}</td></tr></tbody></table>`
+const sheet = (title: string, inside: string) => `<section class="modal" aria-label="${title}">${inside}</section>`
+const less = button('−', 'data-action="decrease" data-id="0"')
+const step = (status: string) => button(status, `data-action="cook" data-id="1" data-status="${status}"`)
+
+test.each([
+  ['a sheet has its button where the one was that opened it', button('Charge'), button('Confirm')],
+  ['a row of a table opens something', row('Supplier'), button('Receive goods')],
+  ['one list takes the place of another', row('Account'), row('Room')],
+  ['a dish is begun, and the same button says that it is ready', step('Start'), step('Ready')],
+  ['another sheet is closed in the same place', sheet('Customer', button('Close')), sheet('Order', button('Close'))],
+  ['the next dish moves up into the place of the last piece', less + less, less],
+  ['the next step of a form has the same button', button('Next', 'type="submit"'), button('Next', 'type="submit"')],
+])('%s: that counts once it can have been read', (_name, first, second) => {
+  const { tap, taps, show } = pageOf(first)
+  tap(1_000)
+  // A slow tablet shows it late, and whoever goes on tapping is heard.
+  vi.advanceTimersByTime(900)
+  show(second)
+  for (const after of [0, 300, 300, 300]) tap(after)
+  expect(taps).toHaveLength(2)
+})
+
+test('a finger that was moved has seen where it goes', () => {
+  const { hear, tap, taps, show } = pageOf(button('Charge'))
+  tap(1_000)
+  show(button('Confirm'))
+  tap(200, { x: 60 })
+  show(button('Close'))
+  // It scrolled.
+  hear('pointercancel')
+  tap(200, { x: 60 })
+  expect(taps).toEqual(['Charge', 'Confirm', 'Close'])
+})
+
+test('what stays in its place counts each time, whatever it says meanwhile', () => {
+  const tile = (count: number) => button(`${count}`, 'data-action="add-item" data-id="coffee"')
+  const { tap, taps, show } = pageOf(tile(0))
+  for (const count of [1, 2, 3]) {
+    tap(120)
+    show(tile(count))
+  }
+  expect(taps).toEqual(['0', '1', '2'])
+})
+
+test.each([
+  ['a receipt is printed', button('Print', 'data-action="print-sale"')],
+  ['a form is sent', button('Save', 'type="submit"')],
+])('%s once, and again when somebody asks for it again', (_name, markup) => {
+  const { hear, tap, taps } = pageOf(markup)
+  for (const after of [1_000, 150, 300, 300]) tap(after)
+  expect(taps).toHaveLength(2)
+  // What the form refused was put right.
+  hear('input')
+  tap(100)
+  expect(taps).toHaveLength(3)
+})
+
+test('a mouse sees what it is on: only the second half of its double click is dropped', () => {
+  const { tap, taps, show } = pageOf(button('Charge'))
+  tap(1_000, { pointerType: 'mouse' })
+  show(button('Confirm'))
+  tap(150, { pointerType: 'mouse', detail: 2 })
+  tap(150, { pointerType: 'mouse' })
+  expect(taps).toEqual(['Charge', 'Confirm'])
 })

@@ -1,102 +1,118 @@
 import { onceSeen } from '../ui/after-drawing.ts'
+import type { Motion } from './motion.ts'
 
-/** Tablets count the taps of a finger to two at most, some to one only: then the clock tells. */
-const AGAIN_MS = 300
-/** Nobody reads what comes up under their finger in less: they tap again because nothing seemed to happen. */
+/** Nobody reads in less what has come up under their finger: they tap again because nothing seemed to happen. */
 const UNREAD_MS = 700
+/** A finger that came down this far away, in pixels, was moved there. */
 const FINGER = 30
 /** A second paper is a copy, which the shop's control counts, and each opening of the drawer is noted. */
 const ONCE = /^(\w+-)?(re)?print(-|$)|^open-drawer$/
 
-const actorOf = (target: Element | null) => target?.closest<HTMLElement>('[data-action], button')
-
-/** What a tap does there: its action, else the words on the button. One that moves something on is a step of its own. */
-function controlOf(target: Element | null): string {
-  const control = actorOf(target)
-  const { action, id, status } = control?.dataset ?? {}
-  return status ? `${action} ${id} ${status}` : (action ?? control?.textContent ?? '')
+/** What a tap meets in one place. */
+interface Met {
+  control: HTMLElement | null
+  /** What it does. Its words may change each second, as a clock's do. */
+  does: string
+  /** How many rows offer the same. */
+  rows: number
 }
 
-/** Rows have the same buttons: another one may have moved up. */
-const whatIs = (target: Element | null) => `${controlOf(target)} ${actorOf(target)?.dataset.id}`
+function met(target: Element | null): Met {
+  // A tap on a row of a table is one on its button.
+  const control =
+    target?.closest<HTMLElement>('[data-action], button') ??
+    target?.closest('tbody tr')?.querySelector<HTMLElement>('[data-action]') ??
+    null
+  const sheet = target?.closest('.modal')?.getAttribute('aria-label')
+  const action = control?.dataset.action
+  const rows = action ? control.ownerDocument.querySelectorAll(`[data-action="${action}"]`).length : 0
+  return { control, does: [sheet, ...Object.values(control?.dataset ?? {})].join(), rows }
+}
+
+const isOnce = ({ control }: Met) =>
+  control?.getAttribute('type') === 'submit' || ONCE.test(control?.dataset.action ?? '')
+
+/** Another row may have moved up into the place of the last one, and the next step of a form has the same button. */
+const isOther = (now: Met, before: Met): boolean =>
+  now.does !== before.does || now.rows < before.rows || (isOnce(now) && now.control !== before.control)
 
 /**
- * Drops a tap where the one before has changed the screen under the finger, and nobody has read that yet. A sheet opens with
- * its button where the one was that opened it: a nervous tap on "Charge" must not also confirm the payment. Nor does one
- * on the "−" of a last piece also take the dish that moved up into its place.
+ * Drops taps on what nobody can have read yet. A sheet opens with its button where the one was that opened it: a nervous
+ * second tap on "Charge" must not also confirm the payment. What has come up under a resting finger counts once it has
+ * stood for a moment, or once the finger has moved; what stays in its place counts each time.
  */
-export function ignoreStrayTaps(page: Document): void {
-  let first = { x: 0, y: 0, control: '', rows: 0 }
-  let last = Number.NEGATIVE_INFINITY
-  /** What stands in its place now, and since when it can be read: a slow tablet shows it late. */
-  let there = { what: '', since: 0 }
+export function ignoreStrayTaps(page: Document, { isMoving }: Pick<Motion, 'isMoving'>): void {
+  /** Where the last tap was, what is there now, and since when. */
+  let finger = { x: Number.NaN, y: Number.NaN }
+  let there = met(null)
+  let since = Number.NEGATIVE_INFINITY
+  /** Something has changed that isn't on the glass yet. */
   let isDrawing = false
-  /** Before Safari 18.2 a click itself doesn't tell. */
+  /** Before Safari 18.2 and Firefox 128 a click itself doesn't tell. */
   let isFinger = false
 
+  const underFinger = () => met(page.elementFromPoint(finger.x, finger.y))
+
   function look(): void {
-    isDrawing = false
-    const what = whatIs(page.elementFromPoint(first.x, first.y))
-    if (what !== there.what) there = { what, since: performance.now() }
+    isDrawing = isMoving()
+    if (isDrawing) onceSeen(look)
+    if (Number.isNaN(finger.x)) return
+    const now = underFinger()
+    if (!isOther(now, there)) return
+    there = now
+    since = performance.now()
   }
 
-  /** How many rows offer what a tap does there. */
-  function rowsLike(target: Element | null): number {
-    const action = actorOf(target)?.dataset.action
-    return action ? page.querySelectorAll(`[data-action="${action}"]`).length : 0
-  }
-
-  function isAgain({ detail: taps, clientX: x, clientY: y, timeStamp: at }: PointerEvent): boolean {
-    const isQuick = isFinger && (isDrawing || at - last < AGAIN_MS || at - there.since < UNREAD_MS)
-    last = at
-    return (taps > 1 || (taps === 1 && isQuick)) && Math.hypot(x - first.x, y - first.y) < FINGER
+  function isUnread({ detail: taps, clientX: x, clientY: y, timeStamp: at }: MouseEvent): boolean {
+    // Who uses a mouse sees what is under it: only a double click is meant as one.
+    if (!(isFinger || taps > 1) || !(Math.hypot(x - finger.x, y - finger.y) < FINGER)) return false
+    return at - since < UNREAD_MS || (isDrawing && isOther(underFinger(), there))
   }
 
   if (page.defaultView) {
     const changes = new MutationObserver(() => {
+      if (!isDrawing) onceSeen(look)
       isDrawing = true
-      onceSeen(look)
     })
-    changes.observe(page, { childList: true, subtree: true, attributeFilter: ['class', 'hidden', 'open'] })
+    changes.observe(page, { subtree: true, childList: true, attributes: true })
   }
 
   page.addEventListener(
     'pointerdown',
     ({ pointerType }) => {
-      isFinger = pointerType === 'touch'
+      isFinger = pointerType !== 'mouse'
     },
     true,
   )
 
+  // It scrolls.
+  page.addEventListener('pointercancel', () => {
+    finger = { x: Number.NaN, y: Number.NaN }
+  })
+
   // A mouse's second press would mark a word of what the first one opened.
   page.addEventListener('mousedown', (event) => {
-    if (event.detail > 1 && first.control) event.preventDefault()
+    if (isUnread(event)) event.preventDefault()
   })
 
   // Whoever has typed something since means the next tap.
   page.addEventListener('input', () => {
-    first.control = ''
+    since = Number.NEGATIVE_INFINITY
   })
 
   page.addEventListener(
     'click',
     (event) => {
-      const target = event.target as Element
-      if (!isAgain(event as PointerEvent)) {
-        const { clientX: x, clientY: y, detail } = event
-        if (detail) {
-          first = { x, y, control: controlOf(target), rows: rowsLike(target) }
-          there = { what: whatIs(target), since: event.timeStamp }
-        }
+      // Keys and the program itself press without a place.
+      if (!event.detail) return
+      if (isUnread(event)) {
+        event.preventDefault()
+        event.stopImmediatePropagation()
         return
       }
-      if (!first.control) return
-      const under = page.elementFromPoint(first.x, first.y)
-      // A form's own button has no action: again, it would send the next step, which nobody has read.
-      const mayRepeat = actorOf(under)?.dataset.action && !ONCE.test(first.control)
-      if (mayRepeat && controlOf(under) === first.control && rowsLike(under) >= first.rows) return
-      event.preventDefault()
-      event.stopImmediatePropagation()
+      finger = { x: event.clientX, y: event.clientY }
+      there = met(event.target as Element)
+      since = isOnce(there) ? event.timeStamp : Number.NEGATIVE_INFINITY
     },
     true,
   )

@@ -202,6 +202,7 @@ export function createMotion(page: Document) {
 
   return {
     reducedMotion,
+    isMoving: () => running.size > 0,
     enter,
     carry,
     leave,
