@@ -1,4 +1,5 @@
 import { defineConfig } from 'vite'
+import { BROWSERS, tellOldBrowsers } from './dev/browsers.ts'
 import { writtenInfo } from './dev/build-info.ts'
 import { compressedFiles } from './dev/compressed-files.ts'
 import { customerDisplay } from './dev/customer-display.ts'
@@ -22,10 +23,19 @@ export default defineConfig(({ command }) => ({
   },
   build: {
     outDir: 'dist/client',
+    target: BROWSERS,
     // One file: without a network it must all be there anyway.
     chunkSizeWarningLimit: 4_000,
     // Making the files small takes longer than all the rest, and is worth it.
     rollupOptions: { input: ['index.html', ...ACCOUNT_PAGES], checks: { bundlerTimings: false } },
   },
-  plugins: [splitTexts(), earlyProgram(), compressedFiles(), shopServer(), customerDisplay(), offlineShell()],
+  plugins: [
+    tellOldBrowsers(),
+    splitTexts(),
+    earlyProgram(),
+    compressedFiles(),
+    shopServer(),
+    customerDisplay(),
+    offlineShell(),
+  ],
 }))

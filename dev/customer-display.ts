@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { IncomingMessage } from 'node:http'
 import { build, type Connect, type Plugin, runnerImport } from 'vite'
 import { asksDisplay, DISPLAY_PAGE } from '../shared/wire/short-cuts.ts'
+import { BROWSERS, tellOldBrowsers } from './browsers.ts'
 
 const DICTIONARIES = 'web/locales/dictionaries.ts'
 /** Whoever writes a text into the display's screens names it there. */
@@ -52,8 +53,8 @@ export function customerDisplay(): Plugin {
         logLevel: 'silent',
         base: './',
         define: { 'import.meta.env.PROD': 'true', 'import.meta.env.DEV': 'false' },
-        plugins: [displayTexts()],
-        build: { write: false, rollupOptions: { input: DISPLAY_PAGE } },
+        plugins: [tellOldBrowsers(), displayTexts()],
+        build: { write: false, target: BROWSERS, rollupOptions: { input: DISPLAY_PAGE } },
       })) as Built
       for (const { fileName, code, source } of output) {
         // Both have the typeface.

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { build, type Plugin } from 'vite'
+import { BROWSERS } from './browsers.ts'
 
 const WORKER = 'web/device/updates/sw.ts'
 /** Pages that links in mails lead to, and the pictures for whoever has no shop yet. */
@@ -33,7 +34,7 @@ export function offlineShell(): Plugin {
         configFile: false,
         logLevel: 'silent',
         define: { RELEASE: JSON.stringify(release) },
-        build: { write: false, rollupOptions: { input: WORKER, output: { format: 'iife' } } },
+        build: { write: false, target: BROWSERS, rollupOptions: { input: WORKER, output: { format: 'iife' } } },
       })) as Built
       const [chunk] = worker.output
       this.emitFile({ type: 'asset', fileName: 'sw.js', source: chunk?.code ?? '' })

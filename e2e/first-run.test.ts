@@ -1,4 +1,4 @@
-import { test } from 'vitest'
+import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
 import { confirm, connect, goTo, tapItem } from './till.ts'
@@ -70,4 +70,13 @@ test('a new owner sets up a café on a phone in Indonesian and sells, then opens
   await other.page.getByText('Floor', { exact: true }).first().click()
   await other.page.getByRole('button', { name: 'Switch it on in the settings' }).click()
   await other.page.locator('[data-plugin-switch="restaurant"]:focus').waitFor()
+})
+
+test('a browser that is too old is told what the till needs', async () => {
+  const { page } = await open({ locale: 'id-ID' })
+  await page.addInitScript('delete Array.prototype.toSorted')
+  for (const mode of ['', '?mode=display']) {
+    await page.goto(first.url + mode)
+    expect(await page.locator('body').innerText()).toMatch(/^Browser ini sudah terlalu lama\. .*16\.4.*baru\.$/)
+  }
 })

@@ -19,17 +19,23 @@ const TYPES: Readonly<Record<string, string>> = {
 const COMPRESSED = '.br'
 const PAGE = 'index.html'
 
-const HEADERS = {
-  'content-security-policy':
-    "default-src 'self'; img-src * data: blob:; style-src 'self' 'unsafe-inline'; font-src 'self' data:; object-src 'none'; base-uri 'none'; frame-ancestors 'none'",
-  'x-content-type-options': 'nosniff',
-}
+const POLICY =
+  "default-src 'self'; img-src * data: blob:; style-src 'self' 'unsafe-inline'; font-src 'self' data:; object-src 'none'; base-uri 'none'; frame-ancestors 'none'"
+const HEADERS = { 'content-security-policy': POLICY, 'x-content-type-options': 'nosniff' }
 
 interface File {
   bytes: Buffer
   /** Smaller, for browsers that can read it. */
   compressed?: Buffer
   headers: Readonly<Record<string, string>>
+}
+
+/** Scripts come as files. What few lines a page has itself are named by their hash: none that got in otherwise runs. */
+function policyOf(page: string): string {
+  const own = Array.from(page.matchAll(/<script>(.*?)<\/script>/gs), ([, lines = '']) => {
+    return ` 'sha256-${createHash('sha256').update(lines).digest('base64')}'`
+  })
+  return `${POLICY}; script-src 'self'${own.join('')}`
 }
 
 /** One file that is missing keeps a till from opening without a network: none is left out in silence. */
@@ -47,6 +53,7 @@ function readFiles(folder: string): ReadonlyMap<string, File> {
     const bytes = readFileSync(join(folder, name))
     const headers = {
       ...HEADERS,
+      ...(name.endsWith('.html') && { 'content-security-policy': policyOf(String(bytes)) }),
       'content-type': typeOf(name),
       // The name of an asset changes with its content.
       'cache-control': name.startsWith('assets/') ? 'max-age=31536000, immutable' : 'no-cache',
