@@ -106,7 +106,7 @@ export function payersOf(
 }
 
 /** What a refund took off the bills of others. */
-export const takenOff = (state: State, refundId: string): AccountMove[] =>
+export const refundedMoves = (state: State, refundId: string): AccountMove[] =>
   (state.valueEntries ?? []).filter(
     (row): row is AccountMove => row.kind !== 'writeoff' && row.commandId === refundId && row.amount < 0,
   )

@@ -79,7 +79,7 @@ export function parseDiscount(spec: unknown, base: number, state: State, path: s
   }
   const { type, value, ...labels } = terms
   if (value === 0) return null
-  const amount = DISCOUNT_KINDS[type].takenOff(base, value)
+  const amount = DISCOUNT_KINDS[type].amountOf(base, value)
   if (amount > base) fail('DISCOUNT_EXCEEDS_AMOUNT', `${path} (${amount}) exceeds the discountable amount (${base})`)
   return { type, value, amount, ...labels }
 }

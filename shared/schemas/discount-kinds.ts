@@ -12,7 +12,7 @@ interface DiscountKind {
   saved(value: unknown, path: string): number
   /** The most that may be typed. */
   most: number
-  takenOff(base: number, value: number): number
+  amountOf(base: number, value: number): number
   /** Holds for each part of a bill that is divided; what doesn't goes with one of them. */
   forEachPart: boolean
 }
@@ -22,14 +22,14 @@ export const DISCOUNT_KINDS = {
     given: assertPercent,
     saved: (value, path) => assertPercent(value, path) || fail('INVALID_NUMBER', `${path} must be > 0`),
     most: 100,
-    takenOff: percentOf,
+    amountOf: percentOf,
     forEachPart: true,
   },
   fixed: {
     given: assertMoney,
     saved: (value, path) => assertMoney(value, path, { min: 1 }),
     most: Infinity,
-    takenOff: (_base, value) => value,
+    amountOf: (_base, value) => value,
     forEachPart: false,
   },
 } as const satisfies Record<string, DiscountKind>

@@ -35,14 +35,14 @@ function asNextOrder(state: State, command: ClientCommand): ClientCommand {
   const { tickets } = state
   const { type, data } = command
   const id = nextOrder(data.id)
-  const { added, takenOff } = changesOf(command)
+  const { added, removed } = changesOf(command)
   const open = findById(tickets, id)
   // What it changed of an earlier round is changed there.
-  if (type === 'ticket.save' && open && takenOff.every((line) => lineWith(open.lines, line.id))) {
+  if (type === 'ticket.save' && open && removed.every((line) => lineWith(open.lines, line.id))) {
     return withData(command, { id, ticketId: id })
   }
   // Dishes that were taken off stand at the table that these guests joined: somebody has to look there.
-  if (ticketsHolding(state, data.id, takenOff).length) return command
+  if (ticketsHolding(state, data.id, removed).length) return command
   if (!added.length) return command
   const lines = type === 'ticket.save' ? added.map(({ discount: _given, ...dish }) => dish) : added
   const whole = open ? undefined : joinedTo(state, data.id)

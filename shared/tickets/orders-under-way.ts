@@ -68,12 +68,12 @@ function orderedAs(name: string): string[] {
 
 /** Notes what a till took off its copy and no ticket holds: a server put back from a copy may get its order after this. */
 export function noteTakenBack(state: State, command: Command): void {
-  const { takenOff } = changesOf(command as ClientCommand)
+  const { removed } = changesOf(command as ClientCommand)
   const there = (name: string) =>
     sum(state.tickets, (bill) =>
       sum(bill.lines, ({ id = '', quantity }) => (mayBeOf(firstId(bill, id), [name]) ? quantity : 0)),
     )
-  const gone = takenOff.flatMap((line) => {
+  const gone = removed.flatMap((line) => {
     const id = idText(line.id)
     const missing = id ? roundQuantity(line.quantity - there(id)) : 0
     return missing > 0 ? orderedAs(id).map((name) => ({ id: name, quantity: missing })) : []

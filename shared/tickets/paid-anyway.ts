@@ -68,9 +68,9 @@ function receiptOf(
 /** A dish that was taken off here, and the receipt that it is on. */
 export function paidAnyway(state: State, command: ClientCommand): PaidAnyway | null {
   const { type, data, at } = command
-  const { takenOff } = changesOf(command)
-  if (!['ticket.save', 'ticket.delete'].includes(type) || !takenOff.length) return null
-  return receiptOf(state, { id: data.id, at }, takenOff, linesOf(data))
+  const { removed } = changesOf(command)
+  if (!['ticket.save', 'ticket.delete'].includes(type) || !removed.length) return null
+  return receiptOf(state, { id: data.id, at }, removed, linesOf(data))
 }
 
 /** The other receipt of guests whose payment was refused: all that it was for is paid there. */

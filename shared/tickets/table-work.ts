@@ -61,7 +61,7 @@ export function undivided(state: State, billId: unknown, dishes: readonly Basket
 
 export interface Changes {
   added: BasketLine[]
-  takenOff: BasketLine[]
+  removed: BasketLine[]
   /** The dishes that were taken off or made otherwise, say without peanuts. */
   touched: BasketLine[]
 }
@@ -94,7 +94,7 @@ export function changesOf({ data }: ClientCommand): Changes {
     linesWithout(lines, ({ id }) => lineWith(than, id)?.quantity ?? 0)
   return {
     added: more(after, before),
-    takenOff: more(before, after),
+    removed: more(before, after),
     touched: before.filter((line) => !sameJson(line, lineWith(after, line.id))),
   }
 }

@@ -137,12 +137,12 @@ function linesLeft(state: State, tickets: readonly Ticket[], { data, at: paidAt 
       line.quantity = roundQuantity(line.quantity - quantity)
       return quantity > 0 ? { ...line, ...found, quantity } : []
     })
-  const takenOff = (name: string) => {
+  const lostFromBills = (name: string) => {
     const taken = tickets.map(({ takenOff = {} }) => Object.entries(takenOff).filter(([id]) => mayBeOf(name, [id])))
     return { quantity: Math.max(0, ...taken.map((rows) => sum(rows, ([, quantity]) => quantity))) }
   }
   // What somebody took off meanwhile, these guests have paid: they pay no like dish of others.
-  const off = copy ? explain(takenOff) : []
+  const off = copy ? explain(lostFromBills) : []
   // Another till may have noted the same dish at their table. Guests who joined them, or pay apart, keep their own.
   const theirs = tickets.findIndex(({ id, cameFrom }) => id === sale.ticketId && !cameFrom)
   const atTheirs = payable.filter(({ line }) => left[theirs]?.some((row) => row === line))

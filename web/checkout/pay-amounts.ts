@@ -147,7 +147,7 @@ const targetOf = (session: PaySession): number =>
   payDue(session) + cashRoundingFor(payDue(session), settles(session), session.rounding)
 
 /** What each payment takes off the bill. The rest of the cash that was handed over is its guest's own change. */
-function takenOff(session: PaySession): Map<PayRow, number> {
+function settledBy(session: PaySession): Map<PayRow, number> {
   const settled = new Map(settles(session).map(({ amount }, at) => [session.rows[at], amount]))
   let left = targetOf(session)
   const take = (row: PayRow): [PayRow, number] => {
@@ -161,7 +161,7 @@ function takenOff(session: PaySession): Map<PayRow, number> {
 
 /** Whether the sale takes this payment: cash that the bill doesn't need goes along with other cash. */
 export function isTaken(session: PaySession, row: PayRow): boolean {
-  const taken = takenOff(session)
+  const taken = settledBy(session)
   const others = isCash(session, row) ? session.rows.filter((each) => isCash(session, each)) : []
   return [row, ...others].some((each) => (taken.get(each) ?? 0) > 0)
 }
@@ -169,7 +169,7 @@ export function isTaken(session: PaySession, row: PayRow): boolean {
 /** What goes back to the guest who pays their own share. */
 export function ownChange(session: PaySession, row: PayRow): number {
   if (row.share === null || !isCash(session, row)) return 0
-  return Math.max(0, (row.amount || 0) - cashOnTop(session, row) - (takenOff(session).get(row) ?? 0))
+  return Math.max(0, (row.amount || 0) - cashOnTop(session, row) - (settledBy(session).get(row) ?? 0))
 }
 
 /**
@@ -178,7 +178,7 @@ export function ownChange(session: PaySession, row: PayRow): number {
  */
 export function settlingRows(session: PaySession): SettlingRow[] {
   const rows = session.rows.filter((row) => row.amount > 0)
-  const taken = takenOff(session)
+  const taken = settledBy(session)
   const over = (row: PayRow) => (isCash(session, row) ? row.amount - (taken.get(row) ?? 0) : 0)
   if (!rows.some(over)) return rows
   const ordered = cashLast(session, rows).sort((one, other) => over(one) - over(other))

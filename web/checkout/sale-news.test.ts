@@ -24,7 +24,7 @@ test('a till says what is left of a table that it closed, and what it took for n
     {
       document: { querySelector: () => ({ querySelector: part }) } as unknown as Document,
       ticketTotal: () => 30_000,
-      takenOff: () => '',
+      paidThoughRemoved: () => '',
       refusedText: () => 'Table 3 was already paid.',
       showRefused: () => ({}),
     },

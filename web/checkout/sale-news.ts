@@ -16,7 +16,7 @@ export interface NewsDeps {
   document: Document
   ticketTotal(ticket: Ticket): number
   /** What of it somebody had taken off; empty when nothing. */
-  takenOff(saleId: string): string
+  paidThoughRemoved(saleId: string): string
   /** What to do with the money of a refusal; empty where none was taken. */
   refusedText(row: RejectedRow, table: string): string
   /** The way to the list of what was refused. */
@@ -34,7 +34,7 @@ const KEEP = 50
 
 export function createSaleNews(
   client: Pick<Client, 'state' | 'envelope' | 'money' | 'toast'>,
-  { document, ticketTotal, takenOff, refusedText, showRefused }: NewsDeps,
+  { document, ticketTotal, paidThoughRemoved, refusedText, showRefused }: NewsDeps,
 ) {
   let followed: Followed[] = []
 
@@ -71,7 +71,7 @@ export function createSaleNews(
     if (!client.envelope) return
     followed = followed.filter((sale) => {
       const refused = refusal(sale)
-      const text = refused || [back(sale), left(sale), takenOff(sale.saleId)].filter(Boolean).join(' · ')
+      const text = refused || [back(sale), left(sale), paidThoughRemoved(sale.saleId)].filter(Boolean).join(' · ')
       if (text) tell(sale.saleId, text, refused !== '')
       return !text
     })

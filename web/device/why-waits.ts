@@ -142,8 +142,8 @@ function behindLost(envelope: Envelope, now: string): Set<string> {
 function dishesLeft(command: ClientCommand): BasketLine[] {
   const { type, data } = command
   if (type === 'sale.complete') return data.ticketId == null ? [] : paidOf(data)
-  const { added, takenOff } = changesOf(command)
-  return ['ticket.save', 'ticket.delete'].includes(type) && !added.length ? takenOff : []
+  const { added, removed } = changesOf(command)
+  return ['ticket.save', 'ticket.delete'].includes(type) && !added.length ? removed : []
 }
 
 /**

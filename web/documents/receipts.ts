@@ -1,4 +1,4 @@
-import { takenOff } from '../../shared/accounts/taken-over.ts'
+import { refundedMoves } from '../../shared/accounts/taken-over.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { chargeLine, chargeNotes } from '../../shared/documents/charge-notes.ts'
@@ -164,7 +164,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
           client,
           refund.payments,
           findById(client.state.shifts, refund.shiftId),
-        )}${offBills(client, takenOff(client.state, refund.id))}</section>`,
+        )}${offBills(client, refundedMoves(client.state, refund.id))}</section>`,
     )
   }
 

@@ -119,9 +119,9 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     const { type, data } = command
     if (part || sale) return paidAt(state, row)
     if (MOVES.includes(type)) return t('syncStatus.tableChanged')
-    const { added, takenOff } = changesOf(command)
+    const { added, removed } = changesOf(command)
     if (ORDERS.includes(type) && code === 'TICKET_CLOSED' && added.length) return t('syncStatus.nextOrder')
-    const tables = namesOf(ticketsHolding(state, data.id, takenOff))
+    const tables = namesOf(ticketsHolding(state, data.id, removed))
     return tables ? t('syncStatus.changeAt', { tables }) : null
   }
 

@@ -66,8 +66,8 @@ export function createRefusedRow(client: RowClient) {
   function dishes({ type, data }: ClientCommand): string[] {
     const { state } = client
     if (!type.startsWith('ticket.')) return [dishNames(state, linesOf(data))]
-    const { added, takenOff } = changesOf({ type, data } as ClientCommand)
-    const [more, less] = [dishNames(state, added), dishNames(state, takenOff)]
+    const { added, removed } = changesOf({ type, data } as ClientCommand)
+    const [more, less] = [dishNames(state, added), dishNames(state, removed)]
     return [more && t('syncStatus.ordered', { dishes: more }), less && t('syncStatus.takenOff', { dishes: less })]
   }
 

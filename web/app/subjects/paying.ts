@@ -27,16 +27,16 @@ type PayingDeps = Reasons &
 
 /** What becomes of sales once they are made: the shop may refuse some, or part of them. */
 export function followSales({ client, platform, adds, identity }: Core, { ticketTotal }: Papers, open: () => unknown) {
-  const takenOff = (saleId: string) => takenOffText(client, saleId)
+  const paidThoughRemoved = (saleId: string) => takenOffText(client, saleId)
   const refused = createRefusedNews(client, { locked: identity.locked, open })
   const news = createSaleNews(client, {
     document: platform.page,
     ticketTotal,
-    takenOff,
+    paidThoughRemoved,
     refusedText: refused.textOf,
     showRefused: refused.way,
   })
-  adds.add('receipt', ({ id }) => takenOff(id) && notice(takenOff(id), 'warn'))
+  adds.add('receipt', ({ id }) => paidThoughRemoved(id) && notice(paidThoughRemoved(id), 'warn'))
   adds.add('session', {
     afterSync() {
       refused.check()

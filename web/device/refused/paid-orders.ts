@@ -16,7 +16,7 @@ const paysOrder = (sale: ClientCommand, order: ClientCommand): boolean =>
   ORDERS.includes(order.type) &&
   sale.data.ticketId === order.data.id &&
   // What it took off is still to be taken off.
-  !changesOf(order).takenOff.length &&
+  !changesOf(order).removed.length &&
   linesOf(order.data).every((line) => isAmong(linesOf(sale.data), line))
 
 /** The sale in the queue with which guests paid an order that is refused now. */

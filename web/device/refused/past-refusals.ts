@@ -161,8 +161,8 @@ const JUDGES: Readonly<Record<string, Judge>> = {
 /** Guests paid or sent back all dishes of this order before the shop heard of it. */
 function isOrderOver(state: State, command: ClientCommand): boolean {
   if (!ORDERS.includes(command.type)) return false
-  const { added, takenOff } = changesOf(command)
-  return added.length > 0 && !takenOff.length && !stillToCome(state, added).length
+  const { added, removed } = changesOf(command)
+  return added.length > 0 && !removed.length && !stillToCome(state, added).length
 }
 
 function isPast(envelope: Envelope, row: RejectedRow): boolean {

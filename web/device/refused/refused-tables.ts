@@ -173,9 +173,9 @@ export function offTheirBills(
   if (!['ticket.save', 'ticket.delete'].includes(command.type) || !ELSEWHERE.includes(code)) return []
   // They were to leave a bill of their own, which may still come to be.
   if (rejected.some((row) => row.command.type === 'ticket.split' && row.command.data.newId === id)) return []
-  const { added, takenOff, touched } = changesOf(command)
-  if (added.length || takenOff.length < touched.length) return []
-  const dishes = undivided(state, id, takenOff)
+  const { added, removed, touched } = changesOf(command)
+  if (added.length || removed.length < touched.length) return []
+  const dishes = undivided(state, id, removed)
   const left = dishes.map((dish) => ({ ...dish }))
   const changes = ticketsHolding(state, id, dishes).flatMap((bill) => {
     let isHere = false

@@ -14,11 +14,11 @@ const CHANGES: readonly string[] = [...ORDERS, 'ticket.delete']
 /** What this till told the stations of an order, or of what it took off. */
 export function toldOfOrder({ outbox }: Envelope, order: ClientCommand): ClientCommand[] {
   if (!CHANGES.includes(order.type)) return []
-  const { added, takenOff } = changesOf(order)
+  const { added, removed } = changesOf(order)
   const isOfIt = ({ type, data }: ClientCommand) =>
     SENDS.includes(type) &&
     data.ticketId === order.data.id &&
-    (data.mode === 'changes' ? takenOff.length > 0 : Boolean(data.changedFrom) && added.length > 0)
+    (data.mode === 'changes' ? removed.length > 0 : Boolean(data.changedFrom) && added.length > 0)
   return outbox.slice(outbox.findIndex(({ id }) => id === order.id) + 1).filter(isOfIt)
 }
 

@@ -214,8 +214,8 @@ export function awaitsOrder({ state, relay, deviceId }: Envelope, command: Clien
   const { data } = command
   const tables = [data.ticketId ?? data.id, data.targetId, data.ids].flat()
   const isMissing = (table: string) => !findById(state.tickets, table) && !wasOpen(state, table)
-  const { takenOff } = changesOf(command)
-  const isOff = (dish: string) => takenOff.some(({ id = '' }) => mayBeOf(id, [dish]))
+  const { removed } = changesOf(command)
+  const isOff = (dish: string) => removed.some(({ id = '' }) => mayBeOf(id, [dish]))
   const isUnheard = ({ id }: AwaitedOrder) => !rowById(state.audit, id)
   const ofOthers = ordersIn((relay?.peers ?? []).filter(({ from }) => from !== deviceId))
   // An order of the room counts here already: the server tells no station of it before it has it too.
