@@ -29,6 +29,7 @@ const cafe = () =>
       item('coffee', 25_000, { modifiers: [{ id: 'shot', name: 'Shot', price: 5_000 }] }),
       item('cake', 30_000),
       item('pie', 30_000),
+      item('open', 0, { variablePrice: true }),
       set('break', 45_000, ['coffee', 'cake']),
       set('treat', 50_000, ['coffee', 'pie']),
     ],
@@ -61,6 +62,32 @@ test('records once what a ticket loses after the stations received it', () => {
   const payments = [{ methodId: 'cash', amount: 30_000 }]
   const sale = command('sale.complete', { ticketId: 't1', lines: [line('cake', 1)], payments, voidReason })
   expect(run(reduced, sale).voids[1]).toMatchObject({ kind: 'line', amount: 30_000, lines: [{ quantity: 1 }] })
+})
+
+test('what was sent is lost by its worth, also where its dish stays', () => {
+  const shot = line('coffee', 1, { id: 'a', modifierIds: ['shot'] })
+  const dear = line('open', 1, { id: 'b', price: 80_000 })
+  const lunch = line('break', 1, { id: 'c', choices: [{ stepId: 'coffee', itemId: 'coffee', modifierIds: ['shot'] }] })
+  const sent = run(cafe(), save([shot, dear, lunch]), send())
+  const lost = (...next: BasketLine[]) =>
+    kitchenVoids(sent, sent.tickets[0]!, next).map((row) => [row.name, row.quantity, row.amount])
+  const plain = { modifierIds: [] }
+  const cheaper = [
+    ['open', 0, 79_000],
+    ['coffee', 0, 5_000],
+  ]
+  expect(lost({ ...shot, ...plain }, { ...dear, price: 1_000 }, lunch)).toEqual(cheaper)
+  // Others of the same name took their place.
+  expect(lost(lunch, line('coffee', 1), line('open', 1, { price: 1_000 }))).toEqual(cheaper)
+  const choices = lunch.choices!.map((pick) => ({ ...pick, ...plain }))
+  expect(lost(shot, dear, { ...lunch, choices })).toEqual([['coffee', 0, 5_000]])
+  expect(lost(shot, dear)).toEqual([['break', 1, 50_000]])
+  // Only their places and notes changed.
+  expect(lost(lunch, { ...dear, id: 'd', note: 'Well done' }, { ...shot, id: 'e' })).toEqual([])
+
+  // What no station had yet may go as it came.
+  const two = run(cafe(), save([line('coffee', 1)]), send(), save([line('coffee', 1), shot]))
+  expect(kitchenVoids(two, two.tickets[0]!, [line('coffee', 1)])).toEqual([])
 })
 
 test.each<[string, BasketLine[], BasketLine[], BasketLine[], Array<[string, number, number]>]>([

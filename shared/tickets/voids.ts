@@ -1,7 +1,7 @@
-import { expandMenuLines, isMenu, menuMark } from '../catalogue/menus.ts'
+import { expandMenuLines, isMenu, lineChoices, menuMark } from '../catalogue/menus.ts'
 import { findItemOption } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
-import { mulMoney, sum } from '../core/money.ts'
+import { mulMoney, roundMoney, sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById, linesWithout, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
@@ -10,23 +10,37 @@ import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { type FrozenReason, parseReason } from '../state/reasons.ts'
 import { MAIN_STORE } from '../state/shops.ts'
+import { sameGoods } from '../stock/goods.ts'
 import { unitSalePrice } from '../stock/units.ts'
 import type { SlipLine, Ticket, VoidDish, VoidLine, VoidRow } from './rows.ts'
 import { dishKey, dishQuantities, soldAs } from './slips.ts'
-import { heldDishes, heldQuantities, sentQuantities } from './station-picture.ts'
+import { type HeldDish, heldDishes, heldQuantities, sentQuantities } from './station-picture.ts'
 
 /** The void trail: what a ticket lost after the stations had received it, and open tickets deleted. */
 
 type Quantities = Map<string, number>
 
+const optionsPrice = (state: State, item: Item, ids: readonly string[] = []): number =>
+  sum(ids, (id) => findItemOption(state, item, id)?.option.price)
+
+/** What the choices of a set menu cost more. */
+const choicesPrice = (state: State, menu: Item, line: BasketLine): number =>
+  sum(lineChoices(menu, line), (pick) => {
+    const dish = rowById(state.items, pick.itemId)
+    const choice = findById(menu.menu?.steps, pick.stepId)?.choices.find((other) => sameGoods(other, pick))
+    const options = dish ? optionsPrice(state, dish, pick.modifierIds) : 0
+    return ((choice?.supplement ?? 0) + options) * (pick.quantity || 1)
+  })
+
 /** A lost dish is worth what the catalogue or the operator asked for it; discounts and taxes play no part. */
-function unitPrice(state: State, item: Item | undefined, line: BasketLine): number {
+function unitPrice(state: State, line: BasketLine): number {
+  const item = rowById(state.items, line.itemId)
   if (!item) return 0
   const unit = findById(item.units, line.unitId) ?? null
   const own = Number.isSafeInteger(line.price)
     ? line.price
     : unitSalePrice(item, findById(item.variants, line.variantId) ?? null, unit)
-  return (own ?? 0) + sum(line.modifierIds ?? [], (id) => findItemOption(state, item, id)?.option.price)
+  return (own ?? 0) + optionsPrice(state, item, line.modifierIds) + choicesPrice(state, item, line)
 }
 
 /** So many of a dish, line by line: each guest may have had it at another price, or chosen others of a set menu. */
@@ -45,6 +59,20 @@ const menuDishes = (state: State, menus: readonly BasketLine[]): VoidDish[] =>
     return { itemId: dish.itemId, variantId: dish.variantId ?? null, quantity: dish.quantity }
   })
 
+function voidLine(state: State, line: BasketLine, quantity: number, amount: number): VoidLine {
+  const item = rowById(state.items, line.itemId)
+  const unit = findById(item?.units, line.unitId)
+  return {
+    itemId: line.itemId,
+    variantId: line.variantId ?? null,
+    ...(unit && { unitId: unit.id }),
+    name: item?.name ?? line.itemId,
+    variantName: soldAs(findById(item?.variants, line.variantId), unit),
+    quantity,
+    amount,
+  }
+}
+
 /** One void line for each dish that is counted, made from the first lines that have it. */
 export function voidLines(
   state: State,
@@ -55,18 +83,9 @@ export function voidLines(
     const going = firstOf(source, key, quantity)
     const [line] = going
     if (!line) return []
-    const item = rowById(state.items, line.itemId)
-    const unit = findById(item?.units, line.unitId)
-    return {
-      itemId: line.itemId,
-      variantId: line.variantId ?? null,
-      ...(unit && { unitId: unit.id }),
-      name: item?.name ?? line.itemId,
-      variantName: soldAs(findById(item?.variants, line.variantId), unit),
-      quantity,
-      amount: sum(going, (row) => mulMoney(unitPrice(state, item, row), row.quantity)),
-      ...(isMenu(item) && { components: menuDishes(state, going) }),
-    }
+    const amount = sum(going, (row) => mulMoney(unitPrice(state, row), row.quantity))
+    const isSet = isMenu(rowById(state.items, line.itemId))
+    return { ...voidLine(state, line, quantity, amount), ...(isSet && { components: menuDishes(state, going) }) }
   })
 }
 
@@ -84,14 +103,51 @@ const goingLines = (lines: readonly BasketLine[], next: readonly BasketLine[]): 
   linesWithout(lines, (line) => next.find(({ id }) => id && id === line.id)?.quantity ?? 0)
 
 /** Of each dish, what the stations hold and the next lines don't. What was gone before is on record, or went elsewhere. */
-function lostDishes(held: Quantities, stored: readonly BasketLine[], next: readonly BasketLine[]): Quantities {
+function lostDishes(held: readonly HeldDish[], stored: readonly BasketLine[], next: readonly BasketLine[]): Quantities {
   const [before, after] = [dishQuantities(stored), dishQuantities(next)]
   const lost: Quantities = new Map()
-  for (const [key, quantity] of held) {
+  for (const [key, quantity] of heldQuantities(held, dishKey)) {
     const gone = roundQuantity(Math.min(quantity, before.get(key) ?? 0) - (after.get(key) ?? 0))
     if (gone > 0) lost.set(key, gone)
   }
   return lost
+}
+
+/**
+ * What is lost of each dish, and its worth. The dishes are counted anew at each price, as those that cost at least so much:
+ * a plain steak doesn't stand for one with lobster. One that stays and costs less loses money alone, as its station has
+ * nothing to cancel.
+ */
+function lostWorth(
+  state: State,
+  held: readonly HeldDish[],
+  stored: readonly BasketLine[],
+  next: readonly BasketLine[],
+): VoidLine[] {
+  // A slip knows the options of a dish, but no price that somebody typed: that may be any on the ticket.
+  const typed = new Set(stored.flatMap((line) => (line.price == null ? [] : dishKey(line))))
+  const sentFor = ({ line }: HeldDish) => (typed.has(dishKey(line)) ? Number.POSITIVE_INFINITY : unitPrice(state, line))
+  const prices = new Map<object, number>([
+    ...held.map((dish) => [dish, sentFor(dish)] as const),
+    ...[...stored, ...next].map((line) => [line, unitPrice(state, line)] as const),
+  ])
+  const lostFrom = (least: number) => {
+    const isDear = (row: object) => (prices.get(row) ?? 0) >= least
+    return lostDishes(held.filter(isDear), stored.filter(isDear), next.filter(isDear))
+  }
+  const counts = lostDishes(held, stored, next)
+  const worth = new Map<string, number>()
+  let below = 0
+  for (const price of [...new Set(prices.values())].filter(Number.isFinite).sort((one, other) => one - other)) {
+    for (const [key, quantity] of lostFrom(price)) {
+      worth.set(key, (worth.get(key) ?? 0) + (price - below) * quantity)
+    }
+    below = price
+  }
+  return [...worth].flatMap(([key, amount]) => {
+    const line = stored.find((row) => dishKey(row) === key)
+    return line ? voidLine(state, line, counts.get(key) ?? 0, roundMoney(amount)) : []
+  })
 }
 
 /**
@@ -101,17 +157,15 @@ function lostDishes(held: Quantities, stored: readonly BasketLine[], next: reado
 function lostOfMenu(
   state: State,
   menu: Item,
-  held: Quantities,
+  held: readonly HeldDish[],
   ticket: Ticket,
   next: readonly BasketLine[],
 ): VoidLine[] {
   const own = (lines: readonly BasketLine[]) => lines.filter(({ itemId }) => itemId === menu.id)
   const dishes = (lines: readonly BasketLine[]) => expandMenuLines(state, own(lines))
-  const lost = lostDishes(held, dishes(ticket.lines), dishes(next))
-  if (!lost.size) return []
+  const rest = lostDishes(held, dishes(ticket.lines), dishes(next))
   const count = (lines: readonly BasketLine[]) => sum(own(lines), ({ quantity }) => quantity)
   let leaving = Math.max(0, count(ticket.lines) - count(next))
-  const rest = new Map(lost)
   const begun = goingLines(own(ticket.lines), own(next)).flatMap((line) => {
     const parts = [...dishQuantities(dishes([line]))]
     const sent = parts.map(([key, quantity]) =>
@@ -124,8 +178,8 @@ function lostOfMenu(
   })
   return [
     ...voidLines(state, begun, dishQuantities(begun)),
-    // What is left of them was exchanged for another dish.
-    ...voidLines(state, dishes(ticket.lines), rest),
+    // What is left of them was exchanged for another dish, or lost its options.
+    ...lostWorth(state, held, dishes(ticket.lines), dishes([...next, ...begun])),
   ]
 }
 
@@ -138,10 +192,7 @@ export function kitchenVoids(state: State, ticket: Ticket, next: readonly Basket
   const menuOf = ({ note }: SlipLine) => menus.find((menu) => menu && note?.startsWith(menuMark(menu))) ?? null
   return menus.flatMap((menu) => {
     const own = held.filter(({ line }) => menuOf(line) === menu)
-    const sent = heldQuantities(own, dishKey)
-    if (menu) return lostOfMenu(state, menu, sent, ticket, next)
-    // The lines that go come first, whatever else has such a dish.
-    return voidLines(state, [...goingLines(ticket.lines, next), ...ticket.lines], lostDishes(sent, ticket.lines, next))
+    return menu ? lostOfMenu(state, menu, own, ticket, next) : lostWorth(state, own, ticket.lines, next)
   })
 }
 

@@ -446,6 +446,11 @@ export const reports = {
     id: 'Produk dihapus setelah dikirim',
     fr: 'Ligne retirée après envoi',
   },
+  'voids.kind.cheaper': {
+    en: 'Cheaper after sending',
+    id: 'Lebih murah setelah dikirim',
+    fr: 'Moins cher après envoi',
+  },
   'voids.kind.comp': { en: 'Comp', id: 'Komplimen', fr: 'Offert' },
   'voids.title': {
     en: 'Lines already sent to the kitchen',
@@ -457,6 +462,12 @@ export const reports = {
     id: 'Dapur sudah menerima: {lines}. Tulis alasan penghapusan (pembatalan dicatat).',
     fr: 'La cuisine a déjà reçu : {lines}. Dites pourquoi ces lignes sont retirées (l’annulation est enregistrée).',
   },
+  'voids.cheaper': {
+    en: 'The kitchen already got these, and now they cost less: {lines}. Say why (it is recorded).',
+    id: 'Dapur sudah menerima ini, dan sekarang jadi lebih murah: {lines}. Tulis alasannya (dicatat).',
+    fr: 'La cuisine a déjà reçu ces articles, et ils coûtent maintenant moins : {lines}. Dites pourquoi (c’est enregistré).',
+  },
+  'voids.less': { en: '{name} ({amount} less)', id: '{name} (kurang {amount})', fr: '{name} ({amount} de moins)' },
   'voids.ticketDeleted': {
     en: 'Ticket deleted · void recorded',
     id: 'Pesanan dihapus · pembatalan tercatat',

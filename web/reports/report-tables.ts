@@ -323,7 +323,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     rows: ({ breakdown }) => breakdown.voids.rows,
     columns: (labels) => [
       dated(),
-      text('reports.col.kind', (row) => t(`voids.kind.${row.kind}`), named),
+      text('reports.col.kind', (row) => t(`voids.kind.${row.quantity ? row.kind : 'cheaper'}`), named),
       ...storeColumn<Group<'rows'>>(labels),
       text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), named),
       text('reports.col.item', itemLabel, named),

@@ -15,7 +15,9 @@ export const voidList = (lines: readonly Pick<VoidLine, 'quantity' | 'name' | 'v
     })
     .join(', ')
 
-export function createKitchenVoids(client: Pick<Client, 'state' | 'page' | 'closeModal'>, askReason: AskReason) {
+type VoidsClient = Pick<Client, 'state' | 'page' | 'closeModal' | 'money'>
+
+export function createKitchenVoids(client: VoidsClient, askReason: AskReason) {
   const { page } = client
 
   /** What somebody took off here: a dish that a colleague added since was never in this basket. @public */
@@ -25,22 +27,31 @@ export function createKitchenVoids(client: Pick<Client, 'state' | 'page' | 'clos
     return kitchenVoids(client.state, { ...ticket, lines: page.ticketLines ?? ticket.lines }, page.basket)
   }
 
-  /** The dishes that the reason at hand was given for. */
+  /** What somebody has to say why: dishes that go, and those that stay and cost less. */
+  function questions(): string[] {
+    const voids = pendingVoids()
+    const lines = voidList(voids.filter(({ quantity }) => quantity > 0))
+    const cheaper = voids
+      .filter(({ quantity }) => !quantity)
+      .map(({ name, amount }) => t('voids.less', { name, amount: client.money(amount) }))
+    return [
+      ...(lines ? [t('voids.notice', { lines })] : []),
+      ...(cheaper.length ? [t('voids.cheaper', { lines: cheaper.join(', ') })] : []),
+    ]
+  }
+
+  /** What the reason at hand was given for. */
   let explained = ''
   function explainVoids(reason: unknown): void {
     page.basketVoidReason = reason
-    explained = voidList(pendingVoids())
+    explained = questions().join()
   }
 
   /** Asks once for the same dishes; `then` runs again with the answer. True when it asked. */
   function needVoidReason(then: () => unknown): boolean {
-    const lines = voidList(pendingVoids())
-    if (!lines || (page.basketVoidReason && lines === explained)) return false
-    const options = {
-      title: t('voids.title'),
-      notice: notice(t('voids.notice', { lines }), 'warn'),
-      note: true,
-    }
+    const asked = questions()
+    if (!asked.length || (page.basketVoidReason && asked.join() === explained)) return false
+    const options = { title: t('voids.title'), notice: asked.map((text) => notice(text, 'warn')), note: true }
     askReason('void', options, (reason) => {
       explainVoids(reason)
       client.closeModal()
