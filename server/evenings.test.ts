@@ -49,7 +49,10 @@ async function evening(seed: number) {
   }
   const startTill = () => {
     const store = createAttemptStore(storage)
-    return { store, status: createPaymentStatus({ request, store, auth: () => ({}), onChange() {}, onNews() {} }) }
+    return {
+      store,
+      status: createPaymentStatus({ request, store, auth: () => ({}), onChange() {}, onNews() {}, onSettled() {} }),
+    }
   }
   let till = startTill()
 

@@ -1,4 +1,5 @@
 import type { DeviceProfile } from '../shared/access/device-profile.ts'
+import type { Came } from '../shared/payments/rows.ts'
 import type { ClientCommand } from '../shared/state/command.ts'
 import type { Principal } from '../shared/wire/principal.ts'
 import type { RefusalRow } from '../shared/wire/refusal-row.ts'
@@ -89,6 +90,14 @@ export interface Password {
 
 export interface LoggedRefusal extends RefusalRow {
   storeId: string
+  /** What it had taken beside its cash, and what tells its guest: other tills may give that back. */
+  money?: {
+    came: Came[]
+    shiftId?: string
+    staffId?: string
+    table?: string
+    reference?: string
+  }
 }
 
 /** Everything that ever happened to the shop, one row a line. The shop is what its rows make of it. */

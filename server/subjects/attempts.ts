@@ -82,9 +82,10 @@ export function createAttempts(shop: Shop) {
     return shares.find((row) => 'attemptId' in row && row.attemptId === id)?.id
   }
 
-  /** Where somebody noted that the money went back, or is written down elsewhere. */
+  /** Where somebody noted that it pays for nothing any more. A sale that they say has it may still be on its way. */
   const notedIn = ({ id }: KeptAttempt) =>
-    left.about(id).find(({ code, resolved }) => resolved && isOfPayment(code))?.id
+    left.about(id).find(({ code, resolved }) => isOfPayment(code) && resolved && resolved.resolution !== 'allocated')
+      ?.id
 
   /** The refund that took all of it to where it came from. */
   const wentBackIn = ({ id, amount }: KeptAttempt) =>

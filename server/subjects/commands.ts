@@ -15,6 +15,7 @@ import type { Makers } from './makers.ts'
 import { createPaidByProvider } from './paid-by-provider.ts'
 import { createReconciling } from './reconciling.ts'
 import type { Refusals } from './refusals.ts'
+import { createRefusedMoney } from './refused-money.ts'
 import { carriedBy, isCarried } from './relay.ts'
 import { roomFacts } from './room-facts.ts'
 import { taxChain } from './tax/tax-chain.ts'
@@ -64,6 +65,7 @@ function taken(shop: Shop, command: ClientCommand, principal: Principal, isFact:
     assertCatalogue(shop, command)
     createPaidByProvider(shop).assertConfirmed(command)
     createReconciling(shop).assertOwed(command)
+    createRefusedMoney(shop).assertOwed(command)
     assertRefundAdmissible(shop.state, command)
     assertArchiveMonthOpen(shop, command)
     keep = shop.tried(command)

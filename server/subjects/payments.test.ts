@@ -127,3 +127,80 @@ test('money goes back by the shop that took it, and is told until a refund here 
   expect([status, body.rejected]).toEqual([200, []])
   expect(await told()).toEqual([])
 })
+
+test('a payment pays one share, and its sale also after somebody said that it has it', async () => {
+  const { till, push, grant, owner, clock } = await openTill({
+    paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'],
+  })
+  const own = { actor: 'ana', grant }
+  const take = async (id: string, saleId: string) => {
+    await till('POST /api/payments/attempts', { ...asked, grant, id, saleId })
+    await owner(`POST /api/provider/transactions/${id}`, { deed: 'pay' })
+  }
+  const told = async () => {
+    clock.now += 3_600_000
+    return (await owner('GET /api/payments/exceptions'))[1].exceptions as Array<{ id: string; code: string }>
+  }
+  // Asked for before its order had a name.
+  await take('attempt-1', 's1')
+  const lines = [{ id: 'l1', itemId: 'coffee', quantity: 2 }]
+  const share = { id: 'attempt-1', ticketId: 't1', methodId: 'terminal', amount: 25_000, attemptId: 'attempt-1' }
+  expect(await push(command('ticket.save', { id: 't1', lines }, own), command('ticket.pay', share, own))).toEqual([200])
+  const back = command('ticket.refundPayment', { paymentId: 'attempt-1', methodId: 'cash', reason: 'Left early' })
+  await owner('POST /api/commands', { commands: [back] })
+  expect(await told()).toEqual([])
+
+  await take('attempt-2', 's2')
+  const [entry] = await told()
+  const said = { resolution: 'allocated', note: 'Ana’s till is offline' }
+  await owner(`POST /api/payments/exceptions/${entry?.id}/resolve`, said)
+  const payments = [{ methodId: 'terminal', amount: 25_000, attemptId: 'attempt-2' }]
+  expect(await push(coffee(own, { id: 's2', payments }))).toEqual([200])
+  expect(await told()).toEqual([])
+})
+
+test('money that one till was refused goes back once, at whichever till its guest stands', async () => {
+  const { till, push, grant, owner, browser, clock } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
+  const own = { actor: 'ana', grant }
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
+  const other = browser()
+  const [, { token }] = await other('POST /api/devices/enroll', { code, deviceId: 'till-2', name: 'Door' })
+  await other('POST /api/session', { token })
+  const order = (type: string, data: object) => command(type, { ...data })
+  const table = { ticketId: 't1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 1 }] }
+  await owner('POST /api/commands', {
+    commands: [
+      order('ticket.save', { id: 't1', name: 'Table 1', lines: table.lines }),
+      order('sale.complete', { ...table, payments: [{ methodId: 'cash', amount: 25_000 }] }),
+      order('shift.open', { id: 'day', staffId: 'owner' }),
+    ],
+  })
+  const slip = { ticketId: 't1', methodId: 'edc-bca', amount: 25_000, reference: '481516', shiftId: 'morning' }
+  const share = command('ticket.pay', slip, own)
+  expect(await push(share)).toEqual([409, 'TICKET_CLOSED'])
+
+  const read = async (asks = other) => (await asks('GET /api/payments/exceptions'))[1]
+  // Its till may still find its way by itself.
+  expect(await read()).toEqual({ exceptions: [] })
+  clock.now += 60_000
+  const came = [{ methodId: 'edc-bca', amount: 25_000 }]
+  const entry = { id: share.id, attempt: came[0], came, by: 'Ana', shiftId: 'morning', atCounter: true }
+  expect(await read()).toMatchObject({ exceptions: [entry] })
+  expect(await read(till)).toEqual({ exceptions: [] })
+
+  const back = { shiftId: 'day', type: 'out', amount: 25_000, moneyId: share.id, came, cameIn: 'morning' }
+  const payOut = async () => (await owner('POST /api/commands', { commands: [command('cash.move', back)] }))[1].code
+  expect([await payOut(), await payOut()]).toEqual([undefined, 'PAYMENT_ALREADY_REFUNDED'])
+  expect(await read()).toEqual({ exceptions: [] })
+  // Its till hasn't heard of that yet.
+  expect(await push(share)).toEqual([409, 'PAYMENT_ALREADY_REFUNDED'])
+
+  const second = command('ticket.pay', slip, own)
+  await push(second)
+  clock.now += 60_000
+  const said = { resolution: 'allocated', note: 'The same slip' }
+  expect(await owner(`POST /api/payments/exceptions/${second.id}/resolve`, said)).toEqual([200, { ok: true }])
+  expect(await read(till)).toEqual({ exceptions: [], settled: [{ id: second.id, how: 'repaid' }] })
+  await till(`POST /api/rejections/${second.id}/settled`, { how: 'repaid' })
+  expect(await read(till)).toEqual({ exceptions: [] })
+})

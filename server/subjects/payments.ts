@@ -13,6 +13,7 @@ import { ofShops, readShops } from '../views.ts'
 import { createAttempts, type KeptAttempt } from './attempts.ts'
 import { assertAllowed } from './judge.ts'
 import { createReconciling } from './reconciling.ts'
+import { createRefusedMoney } from './refused-money.ts'
 
 /** Payments at a provider: what tills ask for, and what is left to reconcile. */
 
@@ -24,6 +25,7 @@ const RESOLUTIONS: readonly string[] = ['allocated', 'refunded', 'written_off', 
 export function paymentRoutes(shop: Shop): Routes {
   const journal = createAttempts(shop)
   const reconciling = createReconciling(shop)
+  const refused = createRefusedMoney(shop)
 
   /** Whoever takes money may ask for it, by the same rules as for a sale. */
   function admit(call: Call, type: string, data: Call['body'] = {}): string {
@@ -58,18 +60,26 @@ export function paymentRoutes(shop: Shop): Routes {
   const ownShops = ({ principal }: Call) => ofShops(shop.state, readShops(shop, principal))
 
   /** An account settles what concerns the shops whose books it reads. */
-  const exceptions = (call: Call) => ({ exceptions: reconciling.waiting().filter(ownShops(call)) })
+  function exceptions(call: Call) {
+    const { deviceId } = call.principal
+    const settled = refused.settledFor(deviceId)
+    return {
+      exceptions: [...reconciling.waiting(), ...refused.waiting(deviceId)].filter(ownShops(call)),
+      ...(settled.length && { settled }),
+    }
+  }
 
   /** What providers are asked for tables, or have just taken. */
   const tables = (call: Call): TableNews => ({ tables: reconciling.atTables().filter(ownShops(call)) })
 
   function resolve(call: Call) {
-    const { storeId = MAIN_STORE } = findById(reconciling.waiting(), call.param('id')) ?? {}
+    const id = call.param('id')
+    const { storeId = MAIN_STORE } = findById([...reconciling.waiting(), ...refused.waiting()], id) ?? {}
     const by = admit(call, 'payment.resolve', { storeId })
     const [resolution, note] = [textOf(call.body.resolution), textOf(call.body.note)]
     if (!RESOLUTIONS.includes(resolution)) refuse(400, 'INVALID_ENUM', 'Choose what became of the money')
     if (!note || note.length > MAX_NOTE) refuse(400, 'INVALID_STRING', 'A note of up to 300 characters says why')
-    reconciling.resolve(call.param('id'), resolution, by, note)
+    if (!refused.resolve(id, resolution, by, note)) reconciling.resolve(id, resolution, by, note)
     return { ok: true }
   }
 
@@ -118,6 +128,8 @@ export function paymentRoutes(shop: Shop): Routes {
     'POST /api/payments/attempts/:id/cancel': [TILLS, cancel],
     'GET /api/payments/exceptions': [TILLS, exceptions],
     'GET /api/payments/tables': [TILLS, tables],
+    // Pages of before told what they took, too.
+    'POST /api/payments/tables': [TILLS, tables],
     'POST /api/payments/exceptions/:id/resolve': [TILLS, resolve],
     'POST /api/p/psp/intents': [TILLS, startIntent],
     'GET /api/p/psp/intents/:id': [TILLS, pollIntent],

@@ -1,7 +1,6 @@
 import { present } from '../../shared/core/json.ts'
-import { firstNaming, rowById, rowsWith } from '../../shared/core/row-index.ts'
+import { rowById } from '../../shared/core/row-index.ts'
 import { isOpen } from '../../shared/payments/attempts.ts'
-import { moneyIn } from '../../shared/payments/came.ts'
 import { owedTickets } from '../../shared/payments/paid-order.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -9,6 +8,7 @@ import type { TableMoney } from '../../shared/wire/table-money.ts'
 import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { createAttempts, type KeptAttempt } from './attempts.ts'
+import { createCounterMoney } from './counter-money.ts'
 import { createLeftMoney, isOfPayment, takenBy } from './left-money.ts'
 import { tableOf } from './table-charges.ts'
 
@@ -22,6 +22,7 @@ const CLOSING: readonly string[] = ['ticket.delete', 'engagement.cancel']
 export function createReconciling(shop: Shop) {
   const journal = createAttempts(shop)
   const left = createLeftMoney(shop)
+  const counter = createCounterMoney(shop)
 
   /** The slips of this shift hold more than its sales: whoever counts it is told why. */
   function shiftClosed(shiftId: unknown): void {
@@ -50,8 +51,8 @@ export function createReconciling(shop: Shop) {
   /** Two tills may hand out the same. */
   function assertOwed({ type, data }: ClientCommand): void {
     const [entry] = type === 'cash.move' ? left.about(String(data.moneyId)) : []
-    if (entry && (entry.resolved || answered(entry))) {
-      refuse(409, 'PAYMENT_ALREADY_ALLOCATED', 'This money went back already')
+    if (entry && (entry.resolved || counter.leftOf(entry) < Number(data.amount))) {
+      refuse(409, 'PAYMENT_ALREADY_REFUNDED', 'This money went back already')
     }
   }
 
@@ -105,26 +106,25 @@ export function createReconciling(shop: Shop) {
     left.raise(kind === 'refund' ? 'REFUND_WITHOUT_RECEIPT' : reason, attempt)
   }
 
-  /** It found its receipt after all, or went back. */
-  function answered({ attemptId = '' }: PaymentException): 'allocated' | 'refunded' | undefined {
-    const attempt = journal.get(attemptId)
-    if (!attempt) {
-      const { sales, cashMovements } = shop.state
-      // A till of before may still bring the sale of what it had told.
-      if (firstNaming(sales, moneyIn, attemptId)) return 'allocated'
-      return rowsWith(cashMovements, 'moneyId', attemptId).length ? 'refunded' : undefined
-    }
-    if (journal.allocatedTo(attempt)) return 'allocated'
-    return journal.isUndone(attempt) ? 'refunded' : undefined
+  /** An entry as it stands now: with what is left of it, or what became of all. */
+  function nowOf(row: PaymentException): PaymentException | 'allocated' | 'refunded' {
+    const attempt = journal.get(row.attemptId ?? '')
+    if (!isOfPayment(row.code)) return row
+    if (attempt) return journal.allocatedTo(attempt) ? 'allocated' : journal.isUndone(attempt) ? 'refunded' : row
+    const amount = counter.leftOf(row)
+    const { methodId = '' } = row.attempt ?? {}
+    // No provider can return what guests had paid at the counter.
+    return amount > 0 ? { ...row, attempt: { methodId, amount }, atCounter: true } : 'refunded'
   }
 
-  function waiting() {
+  function waiting(): PaymentException[] {
     for (const attempt of journal.all()) if (journal.isRecent(attempt)) raiseUnused(attempt)
+    counter.takeOver()
     return left.open().flatMap((row) => {
-      const now = isOfPayment(row.code) && answered(row)
-      if (now) left.settle(row.id, now)
-      // No provider can return what guests had paid at the counter.
-      return now ? [] : { ...row, ...(!journal.get(row.attemptId ?? '') && { atCounter: true as const }) }
+      const now = nowOf(row)
+      if (typeof now !== 'string') return now
+      left.settle(row.id, now)
+      return []
     })
   }
 

@@ -1,14 +1,25 @@
 import { pricingState } from '../../shared/catalogue/snapshot.ts'
+import { present } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
-import { assertEnum } from '../../shared/core/validate.ts'
+import { rowsWith } from '../../shared/core/row-index.ts'
+import { assertEnum, isPlainObject } from '../../shared/core/validate.ts'
+import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
 import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
-import { cashShare, listedElsewhere, outsideFacts, partFacts, refundFacts } from '../../shared/wire/money-facts.ts'
+import {
+  cameBy,
+  cashShare,
+  listedElsewhere,
+  outsideFacts,
+  partFacts,
+  refundFacts,
+} from '../../shared/wire/money-facts.ts'
 import { leavesNoTrace } from '../../shared/wire/passing.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse, textOf, WORKED_ON } from '../call.ts'
+import type { LoggedRefusal } from '../records.ts'
 import type { Shop } from '../shop.ts'
 
 /** What the shop refused, with the money that it had taken: the owner has to explain what is missing. */
@@ -38,10 +49,28 @@ function moneyOf(shop: Shop, command: ClientCommand): { amount: number | null; c
   }
 }
 
+/** What other tills have to know of money that a refused command had taken; nothing where it took none. */
+function takenWith({ state }: Shop, command: ClientCommand, cash: number | null): Pick<LoggedRefusal, 'money'> {
+  const { data, actor: staffId } = command
+  const came = orNull(() => cameBy(state, command)) ?? []
+  if (!came.length && !(Number(cash) > 0)) return {}
+  const ticketId = textOf(data.ticketId)
+  // Its table is closed by now, and the kitchen knows what it was called.
+  const slip = rowsWith(state.kitchenOrders, 'ticketId', ticketId).at(-1)
+  const known = {
+    shiftId: textOf((isPlainObject(data.deposit) ? data.deposit : data).shiftId),
+    staffId,
+    table: tableNamed(state, { ticketId }) ?? slip?.ticketName,
+    reference: textOf(data.reference),
+  }
+  return { money: { came, ...present(known) } }
+}
+
 function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, refusal: Refusal): void {
   const { code = '', message = '', status } = refusal
   // Whoever sent it in another till's name has that till explain no missing money.
   const deviceId = principal.deviceId ?? textOf(command.deviceId)
+  const money = moneyOf(shop, command)
   const row = {
     commandId: command.id,
     type: command.type,
@@ -51,7 +80,8 @@ function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, r
     deviceId,
     deviceName: shop.devices.get(deviceId)?.name ?? '',
     number: textOf(command.data.number),
-    ...moneyOf(shop, command),
+    ...money,
+    ...takenWith(shop, command, money.cash),
     at: textOf(command.at),
     rejectedAt: new Date(shop.now()).toISOString(),
     accepted: false,

@@ -2,6 +2,7 @@ import { fail } from '../core/errors.ts'
 import { cashPhotos } from '../core/photos.ts'
 import {
   allowKeys,
+  assertEach,
   assertEnum,
   assertId,
   assertMoney,
@@ -10,13 +11,21 @@ import {
   isGiven,
   type PlainObject,
 } from '../core/validate.ts'
+import type { Came } from '../payments/rows.ts'
 import { type Command, type Trace, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { parseReason } from '../state/reasons.ts'
 import type { CashMovement } from './rows.ts'
 import { noteOf, openShiftOf, rowId } from './shift-rows.ts'
 
-const OUT_KEYS = ['reasonId', 'reason', 'supplierId', 'supplierName', 'photos', 'moneyId', 'cameBy', 'cameIn'] as const
+const OUT_KEYS = ['reasonId', 'reason', 'supplierId', 'supplierName', 'photos', 'moneyId', 'came', 'cameIn'] as const
+const MOST_WAYS = 20
+
+const cameOf = (value: unknown): Came[] =>
+  assertEach(value, 'data.came', { min: 1, max: MOST_WAYS }, (row, at) => {
+    const { methodId, amount } = allowKeys(row, ['methodId', 'amount'], at)
+    return { methodId: assertId(methodId, `${at}.methodId`), amount: assertMoney(amount, `${at}.amount`, { min: 1 }) }
+  })
 
 /** Where the money went: a category, a supplier and the receipt's photos, each where it applies. */
 function cashOut(state: State, data: PlainObject, movement: CashMovement): Partial<CashMovement> {
@@ -41,8 +50,8 @@ function cashOut(state: State, data: PlainObject, movement: CashMovement): Parti
     ...(supplierName && { supplierName }),
     ...(photos.length && { photos }),
     ...(isGiven(data.moneyId) && { moneyId: assertId(data.moneyId, 'data.moneyId') }),
-    ...(isGiven(data.cameBy) && {
-      cameBy: assertId(data.cameBy, 'data.cameBy'),
+    ...(isGiven(data.came) && {
+      came: cameOf(data.came),
       cameIn: isGiven(data.cameIn) ? assertId(data.cameIn, 'data.cameIn') : movement.shiftId,
     }),
   }

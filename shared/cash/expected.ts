@@ -67,7 +67,9 @@ export function shiftMethodExpected(state: State, shift: Shift, methodId: string
   const sales = receipts(state, shift, (row) => row.methodId === methodId, slipOf)
   const parts = ticketMoney(state, shift, (part) => part.methodId === methodId, slipOf)
   // It went back out of a drawer, and its slip shows it still.
-  const wentBack = rowsWith(state.cashMovements, 'cameIn', shift.id).filter((row) => row.cameBy === methodId)
+  const wentBack = rowsWith(state.cashMovements, 'cameIn', shift.id)
+    .flatMap(({ came = [] }) => came)
+    .filter((row) => row.methodId === methodId)
   return (
     sales +
     parts +

@@ -1,3 +1,4 @@
+import type { Came } from '../payments/rows.ts'
 import type { FrozenApproval, Trace } from '../state/command.ts'
 
 export interface DenominationCount {
@@ -53,8 +54,8 @@ export interface CashMovement extends Trace {
   photos?: string[]
   /** The money without a receipt that went back with it. */
   moneyId?: string
-  /** The way by which that had come, and the shift in which it did: its slip shows it, though no receipt does. */
-  cameBy?: string
+  /** How that had come, and in which shift: its slips show it, though no receipt does. */
+  came?: Came[]
   cameIn?: string
 }
 

@@ -23,7 +23,13 @@ test('a drawer holds what was put in, taken and moved', () => {
   expect(shift && shiftExpected(state, shift)).toBe(100_000)
   expect(shift && shiftMethodExpected(state, shift, 'qris')).toBe(25_000)
   // Money that went back in cash is still on the slip by which it had come.
-  const wentBack = { shiftId: 's1', type: 'out', amount: 8_000, moneyId: 'm1', cameBy: 'qris' }
+  const wentBack = {
+    shiftId: 's1',
+    type: 'out',
+    amount: 8_000,
+    moneyId: 'm1',
+    came: [{ methodId: 'qris', amount: 8_000 }],
+  }
   const lessCash = run(state, command('cash.move', wentBack))
   expect(shift && shiftMethodExpected(lessCash, shift, 'qris')).toBe(33_000)
   const closed = run(

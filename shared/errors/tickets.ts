@@ -19,8 +19,8 @@ export const tickets = {
   },
   'error.PAYMENT_ALREADY_REFUNDED': {
     en: 'This share was already given back.',
-    id: 'Bagian ini sudah dikembalikan.',
-    fr: 'Cette part a déjà été rendue.',
+    id: 'Uang ini sudah dikembalikan.',
+    fr: 'Cet argent a déjà été rendu.',
   },
   'error.SPLIT_PART_INVALID': {
     en: 'Invalid bill part: an item is not on the receipt or more than was sold is split.',

@@ -4,7 +4,7 @@ import type { PaymentInput } from '../sale/rows.ts'
 /** Money that came before its sale was made: `money-that-came.md` beside this file tells where it stands. */
 
 type Named = Pick<PaymentInput, 'attemptId' | 'moneyId'>
-type Told = Named & Pick<PaymentInput, 'verified' | 'reference'>
+type Told = Named & Pick<PaymentInput, 'verified' | 'reference'> & { type: string }
 
 /** What a payment is found by. Tills of before named what a cashier had seen, too. */
 export const moneyOf = ({ attemptId, moneyId }: Named): string | undefined => attemptId ?? moneyId
@@ -14,9 +14,9 @@ export const moneyIn = ({ payments }: Pick<ReceiptRow, 'payments'>): readonly st
   ...new Set(payments.flatMap((row) => moneyOf(row) ?? [])),
 ]
 
-/** No provider tells of it: a cashier saw it come, or typed its slip. */
-export const isOnWord = ({ attemptId, moneyId, verified, reference }: Told): boolean =>
-  !attemptId && Boolean(moneyId || verified || reference)
+/** No provider tells of it: a cashier saw it come, or typed its slip. Cash lies in a drawer, whatever was noted of it. */
+export const isOnWord = ({ type, attemptId, moneyId, verified, reference }: Told): boolean =>
+  type !== 'cash' && !attemptId && Boolean(moneyId || verified || reference)
 
 type Slip = Partial<Pick<PaymentInput, 'methodId' | 'amount' | 'reference'>>
 

@@ -1,5 +1,11 @@
 /** What is written down about payments beside the receipts. Receipts are never edited; key order is part of the format. */
 
+/** What came by one way to pay. */
+export interface Came {
+  methodId: string
+  amount: number
+}
+
 /** A later change to the proof of one payment. */
 export interface PaymentProofRow {
   id: string
@@ -80,6 +86,9 @@ export interface PaymentException {
   at?: string
   /** No provider can return it: it was paid at the counter. */
   atCounter?: true
+  /** How it came, where no receipt or share says so: the slips show it, and the drawer of its till. */
+  came?: readonly Came[]
+  cash?: Came
 }
 
 /** What the customer is asked to scan, as the provider tells of it. */

@@ -118,6 +118,16 @@ describe('a share given back', () => {
     expect(refusal(() => run(returned, pay(5_000, { id: 'p1' })))).toContain('PAYMENT_EXISTS')
   })
 
+  it.each([
+    ['QRIS that a cashier ticked', { methodId: 'qris', verified: true }, ''],
+    ['cash, whatever was noted of it', { verified: true, reference: '0815' }, 'REFUND_METHOD_NOT_REFUNDABLE'],
+  ])('is struck out where it never came, unless it is cash: %s', (_what, data, refused) => {
+    const paid = run(table(10_000), pay(5_000, { id: 'p1', ...data }))
+    const unsee = () => run(paid, command('ticket.unseePayment', { paymentId: 'p1', reason: 'It never came' }))
+    if (refused) expect(refusal(unsee)).toContain(refused)
+    else expect(ticketDue(unsee(), 't1')?.paid).toBe(0)
+  })
+
   it('leaves out what others paid since, and never its money', () => {
     const two = { lineShares: [{ lineId: 'l1', quantity: 2 }], asSeen: true }
     const both = run(table(10_000), pay(15_000, two), pay(10_000, two), pay(5_000, two))

@@ -1,6 +1,7 @@
 import { type CatalogSnapshot, stateWithCatalog } from '../catalogue/snapshot.ts'
-import { sum } from '../core/money.ts'
+import { sum, sumsBy } from '../core/money.ts'
 import { findById, isPlainObject } from '../core/validate.ts'
+import type { Came } from '../payments/rows.ts'
 import { asSeen } from '../sale/as-seen.ts'
 import { calculateSale } from '../sale/basket.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
@@ -66,6 +67,19 @@ const NO_MONEY: readonly unknown[] = ['account', 'deposit', 'prepaid']
 export function listedElsewhere({ data }: Pick<ClientCommand, 'data'>): PaymentInput[] {
   const rows = [data, ...(Array.isArray(data.payments) ? data.payments : [])] as PaymentInput[]
   return rows.filter(({ attemptId }) => attemptId)
+}
+
+/** What a refused command had taken beside cash, way by way, with fees and tips: a guest gets it back out of any drawer. */
+export function cameBy({ paymentMethods }: State, { type, data }: ClientCommand): Came[] {
+  if (accessSpec(type)?.needs === 'sale.refund') return []
+  const { payments = [data] } = (isPlainObject(data.deposit) ? data.deposit : data) as { payments?: unknown }
+  const rows = (Array.isArray(payments) ? payments : []) as Array<PaymentInput & { heldTip?: number }>
+  const money = rows.flatMap(({ methodId, amount, attemptId, tip, heldTip = tip }) => {
+    const method = findById(paymentMethods, methodId)
+    const isMoney = method && !attemptId && method.type !== 'cash' && !NO_MONEY.includes(method.type)
+    return isMoney ? [[methodId, number(amount) + surchargeFor(method, number(amount)) + number(heldTip)] as const] : []
+  })
+  return [...sumsBy(money, (row) => row)].map(([methodId, amount]) => ({ methodId, amount }))
 }
 
 /** What came in at the counter, with its fees; a part paid earlier on the ticket is with its own receipt. */

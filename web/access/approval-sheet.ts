@@ -82,10 +82,10 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     }
   }
 
-  const open = (needs: readonly ApprovalNeed[], staff: readonly Staff[]): Promise<Approval> =>
+  const open = (needs: readonly ApprovalNeed[], staff: readonly Staff[], word: string): Promise<Approval> =>
     askPin({
       title: t('approval.title'),
-      why: html`${listGroup(needs.map((need) => listRow({ leading: uiIcon('approvals'), title: describe(need) })))}<p class="muted">${t('approval.help')}</p>${
+      why: html`${listGroup(needs.map((need) => listRow({ leading: uiIcon('approvals'), title: describe(need) })))}${word && notice(word, 'warn')}<p class="muted">${t('approval.help')}</p>${
         !deps.online() && notice(t('approval.offline'), 'off')
       }`,
       staff,
@@ -101,14 +101,14 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     })
 
   /** What a command carries so that it passes; it fails when nobody approves. Somebody else may have made it before. */
-  async function ask(needs: readonly ApprovalNeed[], author = client.actor()): Promise<Approval> {
+  async function ask(needs: readonly ApprovalNeed[], author = client.actor(), word = ''): Promise<Approval> {
     if (author === client.actor() && roleBase(client.state, client.roleId()) === 'owner') {
       tellApproved(author)
       return approval(author, needs, { self: true })
     }
     const staff = approvers(author)
     if (!staff.length) throw failure('approval.noApprover', { code: 'APPROVAL_INVALID' })
-    return open(needs, staff)
+    return open(needs, staff, word)
   }
 
   return { ask, approvers, describe, close, askPin }

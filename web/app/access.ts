@@ -62,7 +62,8 @@ export function createAccess(core: Core, bringShop: SessionDeps['bringShop']) {
     ...grants,
     ...login,
     signOn: createSignOn(client, grants, approval),
-    askApproval: (needs: unknown, author?: string) => approval.ask(needs as readonly ApprovalNeed[], author),
+    askApproval: (needs: unknown, ...more: [author?: string, word?: string]) =>
+      approval.ask(needs as readonly ApprovalNeed[], ...more),
     closeAll() {
       approval.close()
       client.closeModal()

@@ -99,6 +99,8 @@ export interface CommandOptions {
   /** Another member who has just proved their PIN on this device. */
   as?: { staffId: string; grant?: string; expiresAt?: number }
   approval?: Approval
+  /** By whose word its money came: a manager reads that before they agree. */
+  word?: string
   /** The server alone applies the command. */
   serverApplied?: boolean
   /** Its money is there: refused here already, it stands in the list of refusals as if the shop had refused it. */

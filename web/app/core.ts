@@ -54,7 +54,7 @@ export interface LateParts {
   apply: Apply
   render(): void
   navigate(view: string, tab?: string): void
-  askApproval(needs: unknown): Promise<Approval>
+  askApproval(needs: unknown, author?: string, word?: string): Promise<Approval>
   signOn(): Promise<void>
   /** The pages that have a screen. */
   shows(page: string): boolean
@@ -206,7 +206,7 @@ export function createCore(platform: Platform, late: LateParts) {
     enqueue: syncer.enqueue,
     keepRefused: syncer.keepRefused,
     apply: late.apply,
-    askApproval: (needs) => late.askApproval(needs),
+    askApproval: (...asked) => late.askApproval(...asked),
     signOn: () => late.signOn(),
     freezeCart: cart.freeze,
     receiptPrefix: () => receiptPrefix(workspace),

@@ -41,7 +41,7 @@ export interface DispatchDeps {
   keepRefused: SyncEngine['keepRefused']
   apply: Apply
   /** Asks a manager's PIN for what passes the operator's ceilings. */
-  askApproval(needs: unknown): Promise<Approval>
+  askApproval(needs: unknown, author?: string, word?: string): Promise<Approval>
   /** Asks the operator's PIN, where their access has run out. */
   signOn(): Promise<void>
   /** Stops or allows saving the basket while a command that ends it runs. */
@@ -99,7 +99,8 @@ export function createDispatcher(deps: DispatchDeps) {
       // Whoever approved a part of it before may not approve the rest: then one PIN covers both.
       const asks = code === 'APPROVAL_REQUIRED' || (needs && options.approval)
       if (!asks || options.as) throw error
-      record.approval = await deps.askApproval([needs, options.approval?.actions].flatMap((list) => list ?? []))
+      const asked = [needs, options.approval?.actions].flatMap((list) => list ?? [])
+      record.approval = await deps.askApproval(asked, undefined, options.word)
       assertAllowed(record, options)
     }
   }

@@ -34,7 +34,7 @@ export function createApp(platform: Platform, asked: Pick<StartDeps, 'asked' | '
     },
     render: () => render(),
     navigate: (view, tab) => shell.navigate(view, tab),
-    askApproval: (needs) => access.askApproval(needs),
+    askApproval: (...asked) => access.askApproval(...asked),
     signOn: () => access.signOn(),
     shows: (key) => screens.shows(key),
     sessionEnded: (error) => access.sessionEnded(error),

@@ -1,6 +1,8 @@
 import { findById } from '../../shared/core/validate.ts'
+import type { Came } from '../../shared/payments/rows.ts'
 import { MAX_REASON_TEXT } from '../../shared/state/reasons.ts'
 import type { ActionTable, Client, OpensSheets, SubmitHandler } from '../app/client.ts'
+import { othersHeard } from '../app/hear-others.ts'
 import { sheetDone } from '../app/sheet-done.ts'
 import { t } from '../i18n.ts'
 import { FieldRefused } from '../shell/form-check.ts'
@@ -24,9 +26,13 @@ export interface PayingOut {
   reason: string
   /** Money that came without a receipt, or whose receipt was refused: all of it goes back, and no other till gives it once more. */
   moneyId?: string
-  /** The way by which that came, and the shift, where another one took it. */
-  cameBy?: string | undefined
+  /** How that came, and in which shift, where another one took it. */
+  came?: readonly Came[] | undefined
   cameIn?: string | undefined
+  /** By whose word it came: whoever agrees reads that. */
+  word?: string
+  /** Others may hand it out too: whether it is still open, once the shop has answered. */
+  isOwed?(): boolean | Promise<boolean>
   /** What it is paid for, written down before it goes. */
   first?(amount: number): Promise<unknown>
   after(): unknown
@@ -99,7 +105,15 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     return shift
   }
 
-  function payOut({ amount, reason, moneyId, cameBy, cameIn, first, after }: PayingOut): void {
+  /** Nobody hands out what a colleague gave back a moment ago. */
+  async function assertOwed(isOwed: () => boolean | Promise<boolean>): Promise<void> {
+    const before = client.envelope?.lastSync
+    await othersHeard(client)
+    if (!client.envelope?.demo && client.envelope?.lastSync === before) throw new Error(t('app.needsServer'))
+    if (!(await isOwed())) throw new Error(t('error.PAYMENT_ALREADY_REFUNDED'))
+  }
+
+  function payOut({ amount, reason, moneyId, came, cameIn, word, isOwed, first, after }: PayingOut): void {
     const shift = drawerShift()
     if (!shift) return
     const limit = threshold(shift.storeId)
@@ -118,9 +132,12 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       // With the name of a table and of a way to pay it may be longer than the books take.
       const why = reason.slice(0, MAX_REASON_TEXT)
       const data = { shiftId: shift.id, type: 'out' as const, amount: paid, reason: why, ...photos }
+      if (isOwed) await assertOwed(isOwed)
+      // Whoever left the sheet meanwhile hands out nothing.
+      if (form.isConnected === false) return
       await first?.(paid)
-      const back = moneyId && { moneyId, ...(cameBy && { cameBy }), ...(cameIn && { cameIn }) }
-      await client.command('cash.move', { ...data, ...back })
+      const back = moneyId && { moneyId, ...(came?.length && { came: [...came], ...(cameIn && { cameIn }) }) }
+      await client.command('cash.move', { ...data, ...back }, word ? { word } : {})
       sheetDone(client, t('shift.cashDone'))
       after()
     }

@@ -2,15 +2,19 @@ import type { Shift } from '../../shared/cash/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { saleFacts } from '../../shared/wire/money-facts.ts'
 import type { Client } from '../app/client.ts'
-import { pendingMoves, pendingRefunds, pendingRefusals } from '../device/refused/refused-money.ts'
+import { pendingAtBank, pendingMoves, pendingRefunds, pendingRefusals } from '../device/refused/refused-money.ts'
 import { signedMoney, t } from '../i18n.ts'
 import type { OpenMoney } from '../payments/open-money.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { methodName } from '../ui/method-name.ts'
 import { notice } from '../ui/states.ts'
 
-/** What the server refused of a shift, and nobody has settled yet. */
-export function refusedMoney({ envelope }: Pick<Client, 'envelope'>, shiftId: string) {
+/** What the server refused of a shift, and nobody has settled yet, with all else that no sale counts. */
+export function refusedMoney(
+  { envelope, state }: Pick<Client, 'envelope' | 'state'>,
+  shiftId: string,
+  openMoney: readonly OpenMoney[],
+) {
   const rejected = envelope?.demo ? [] : envelope?.rejected
   // Refusals that an older version of the till set aside kept no figures.
   const price = (command: ClientCommand) => {
@@ -21,6 +25,7 @@ export function refusedMoney({ envelope }: Pick<Client, 'envelope'>, shiftId: st
     sales: pendingRefusals(rejected, { shiftId }, price),
     refunds: pendingRefunds(rejected, { shiftId }),
     moves: pendingMoves(rejected, { shiftId }),
+    open: [...openMoney, ...pendingAtBank(state, rejected, { shiftId })],
   }
 }
 
@@ -31,8 +36,7 @@ export function createRefusedNotice(
 ) {
   return function refusedNotice({ id }: Pick<Shift, 'id'>): Markup | '' {
     if (!client.envelope || client.envelope.demo) return ''
-    const { sales, refunds, moves } = refusedMoney(client, id)
-    const open = openMoney(id)
+    const { sales, refunds, moves, open } = refusedMoney(client, id, openMoney(id))
     const payments = open
       .map((row) => [client.money(row.amount), methodName(client.state, row), row.table])
       .map((parts) => parts.filter(Boolean).join(' · '))
@@ -42,7 +46,8 @@ export function createRefusedNotice(
       amount: client.money(Math.abs(amount)),
       cash: client.money(Math.abs(cash)),
     })
-    return html`${sales.count > 0 && notice(t('shift.rejectedPending', params(sales)), 'warn')}${
+    const refused = sales.cash ? 'shift.rejectedPending' : 'shift.rejectedNoCash'
+    return html`${sales.count > 0 && notice(t(refused, params(sales)), 'warn')}${
       refunds.count > 0 && notice(t('shift.rejectedRefunds', params(refunds)), 'warn')
     }${
       moves.count > 0 &&

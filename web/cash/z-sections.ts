@@ -267,18 +267,21 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     money(report.expectedCash + rejected.cash + refunds.cash + moves.cash),
     strong,
   )
+  /** Cash that was refused, and what that makes of the drawer once all of it is told. */
+  const cashOf = (label: ZRow, { cash }: RefusedSum, isLast: boolean): ZRow[] => [
+    ...(cash ? [label] : []),
+    ...(isLast && (rejected.cash || refunds.cash || moves.cash) ? [inDrawer] : []),
+  ]
   const refused: ZRow[] = rejected.count
     ? [
         row(tr('zreport.rejectedSales', { count: rejected.count }), money(rejected.amount), { look: 'z-rejected' }),
-        row(tr('zreport.rejectedCash'), money(rejected.cash)),
-        ...(refunds.count || moves.count ? [] : [inDrawer]),
+        ...cashOf(row(tr('zreport.rejectedCash'), money(rejected.cash)), rejected, !refunds.count && !moves.count),
       ]
     : []
   const givenBack: ZRow[] = refunds.count
     ? [
         row(tr('zreport.rejectedRefunds', { count: refunds.count }), signed(refunds.amount), { look: 'z-rejected' }),
-        row(tr('zreport.missingCash'), signed(refunds.cash)),
-        ...(moves.count ? [] : [inDrawer]),
+        ...cashOf(row(tr('zreport.missingCash'), signed(refunds.cash)), refunds, !moves.count),
       ]
     : []
   const notMoved: ZRow[] = moves.count

@@ -43,10 +43,10 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
     const { state } = client
     const { settings } = state
     const words = receiptWords(settings)
-    const { sales, ...others } = refusedMoney(client, shiftId)
+    const { sales, ...others } = refusedMoney(client, shiftId, deps.openMoney(shiftId))
     return zReportDocument(
       shiftReport(state, shiftId),
-      { ...sales, ...others, open: deps.openMoney(shiftId) },
+      { ...sales, ...others },
       {
         tr: words.t,
         money: words.money,

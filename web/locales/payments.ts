@@ -178,6 +178,11 @@ export const payments = {
     id: '{amount} masuk lewat {method}, padahal pesanan ini sudah dibayar atau ditutup. Kembalikan tunai.',
     fr: '{amount} sont arrivés par {method}, mais ce ticket est déjà payé ou fermé. Rendez-les en espèces.',
   },
+  'payBack.word': {
+    en: '{name} says that it came: {what}. Look at the slip or the phone first.',
+    id: 'Menurut {name}, uang ini sudah masuk: {what}. Cek dulu struk atau HP-nya.',
+    fr: 'Selon {name}, cet argent est arrivé : {what}. Regardez d’abord le ticket ou le téléphone.',
+  },
   'payBack.sent': {
     en: '{amount} goes back to the guest',
     id: '{amount} dikembalikan ke tamu',

@@ -1,6 +1,8 @@
 import { isAllocated, nextActions } from '../../shared/payments/attempts.ts'
 import type { AttemptStart, PaymentException } from '../../shared/payments/rows.ts'
 import { createAttemptRequests, type PayAnswer, type RequestDeps } from '../device/attempt-requests.ts'
+import type { MoneyResolution } from '../device/envelope.ts'
+import { APPROVAL_CODES, RESIGN_CODES } from '../device/refused/sign-again.ts'
 import type { StoredAttempt } from '../device/store/attempt-store.ts'
 import type { ServerError } from '../device/transport.ts'
 import { t } from '../i18n.ts'
@@ -12,7 +14,18 @@ export interface PaymentStatusDeps extends RequestDeps {
   onChange(): void
   /** Money was left while this till was at work. */
   onNews(left: readonly PaymentException[]): void
+  /** Others said what became of money that the shop had refused here. */
+  onSettled(refusals: readonly Settled[]): void
 }
+
+interface Settled {
+  id: string
+  how: MoneyResolution['how']
+}
+
+/** A refusal that only its own till can mend: by a PIN, or out of its drawer. */
+const isOfItsTill = ({ atCounter, attempt, detail }: PaymentException): boolean =>
+  atCounter === true && (!attempt || [...RESIGN_CODES, ...APPROVAL_CODES].includes(detail?.code ?? ''))
 
 type Returned = Pick<AttemptStart, 'id' | 'methodId' | 'amount' | 'storeId'>
 
@@ -21,8 +34,9 @@ const PATH = '/api/payments/attempts'
 const ENDED: readonly string[] = ['failed', 'cancelled', 'expired']
 
 export function createPaymentStatus(deps: PaymentStatusDeps) {
-  const { request, store, auth, onChange, onNews } = deps
+  const { request, store, auth, onChange, onNews, onSettled } = deps
   const requests = createAttemptRequests(deps, { path: PATH, cancelBy: 'POST' })
+  let told: readonly PaymentException[] = []
   let exceptions: readonly PaymentException[] = []
   /** What the server said first had waited for somebody before. */
   let known: ReadonlySet<string> | undefined
@@ -33,8 +47,11 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
   async function refreshExceptions(): Promise<readonly PaymentException[]> {
     const before = attentionCount()
     try {
-      const answer = (await request('GET', '/api/payments/exceptions')) as { exceptions?: PaymentException[] }
-      exceptions = answer.exceptions ?? []
+      const answer = await request('GET', '/api/payments/exceptions')
+      const { exceptions: rows = [], settled = [] } = answer as { exceptions?: PaymentException[]; settled?: Settled[] }
+      told = rows
+      exceptions = told.filter((row) => !isOfItsTill(row))
+      if (settled.length) onSettled(settled)
       const news = exceptions.filter(({ id }) => known && !known.has(id))
       known = new Set([...(known ?? []), ...exceptions.map(({ id }) => id)])
       if (news.length) onNews(news)
@@ -103,6 +120,8 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     unclear,
     forget: store.forget,
     exceptions: () => exceptions,
+    /** All money without a sale, as the count of its shift has to know it. */
+    left: () => told,
     attentionCount,
   }
 }

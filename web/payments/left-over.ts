@@ -11,6 +11,7 @@ import { type Attributes, attributes, type Content, classes, fill, html, type Ma
 import { appBar, dataAttr, listGroup, listRow } from '../ui/kit.ts'
 import { empty } from '../ui/states.ts'
 import type { PaymentStatus } from './attempt-service.ts'
+import { cameOf } from './open-money.ts'
 
 /** Money without a sale, behind a mark in the top bar: somebody says where it belongs. */
 
@@ -36,8 +37,8 @@ export function reasonOf({ code, detail, attemptId }: PaymentException): string 
 }
 
 /** Whose money it is: guests are still at their table, or somebody remembers them. */
-const factsOf = ({ table, at, by }: PaymentException): string =>
-  [table, at && formatDate(at), by].filter(Boolean).join(' · ')
+const factsOf = ({ table, at, by, atCounter, detail }: PaymentException): string =>
+  [table, at && formatDate(at), by, atCounter && detail?.reference].filter(Boolean).join(' · ')
 
 /** Money that its guest gets back the way it came. What else a provider may have taken beside it is on its own list. */
 const SENT_BACK: readonly string[] = [
@@ -88,7 +89,8 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
 
   function toDo(exception: PaymentException): string {
     if (exception.code === 'WITHOUT_SALE') return t('payStatus.todo.WITHOUT_SALE')
-    if (exception.atCounter && client.can('cash.move')) return t('payStatus.todo.atCounter')
+    const isRefusedSale = exception.code === 'COMMAND_REFUSED_AFTER_PAYMENT'
+    if (exception.atCounter && !isRefusedSale && client.can('cash.move')) return t('payStatus.todo.atCounter')
     const goesBack = exception.atCounter || isSentBack(exception)
     if (!mayReturn()) return t(goesBack ? 'payStatus.todo.manager' : 'payStatus.todo.managerSettles')
     return tIf(`payStatus.todo.${exception.code}`) ?? codeText(exception.code)
@@ -146,7 +148,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   }
 
   function openResolution(exception: PaymentException): void {
-    let chosen: string = RESOLUTIONS[0]
+    let chosen = ''
     const layer = openFormLayer(document, {
       id: 'pay-resolve-sheet',
       title: t('payStatus.resolve'),
@@ -157,6 +159,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
       submit: t('payStatus.resolveSubmit'),
       errorText: client.errorText,
       async send(form) {
+        if (!chosen) throw new Error(t('form.required', { field: t('payStatus.resolution') }))
         const note = neededText(form, 'note', 'plugin.psp.noteRequired')
         await status.resolve(exception.id, chosen, note)
         draw()
@@ -173,18 +176,20 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
 
   /** No provider can return it: it leaves the drawer, which then expects that much less. */
   function payOut(exception: PaymentException): void {
-    const what = [t('payStatus.resolution.refunded'), nameOf(exception.attempt?.methodId), exception.table]
-    const reason = what.filter(Boolean).join(' · ')
+    const { attempt, table, by, detail } = exception
+    const method = nameOf(attempt?.methodId)
+    const reason = [t('payStatus.resolution.refunded'), method, table].filter(Boolean).join(' · ')
+    const slip = [method, detail?.reference].filter(Boolean).join(' ')
+    // Shares that are owed are on their slip already.
+    const isOwedShare = exception.attemptId?.endsWith(':owed')
     list?.close()
     deps.payOut({
       amount: amountOf(exception),
       reason,
       moneyId: exception.attemptId ?? exception.id,
-      // Shares that are owed are on their slip already.
-      ...(!exception.attemptId?.endsWith(':owed') && {
-        cameBy: exception.attempt?.methodId,
-        cameIn: exception.shiftId,
-      }),
+      ...(!isOwedShare && { came: cameOf(exception), cameIn: exception.shiftId }),
+      ...(!isOwedShare && by && { word: t('payBack.word', { name: by, what: slip }) }),
+      isOwed: async () => (await status.refreshExceptions()).some(({ id }) => id === exception.id),
       async after() {
         await status.refreshExceptions()
         if (status.attentionCount() > 0) await openList()

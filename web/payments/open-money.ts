@@ -1,7 +1,7 @@
 import type { PaymentException } from '../../shared/payments/rows.ts'
 import { hasCome, type MoneyInHand } from './money-in-hand.ts'
 
-/** Money that came in a shift, and that no sale counts yet: the slips of that shift show more than its sales. */
+/** Money that came in a shift, and that no sale counts yet: its slips and its drawer hold more than its sales. */
 export interface OpenMoney {
   id: string
   methodId: string
@@ -9,6 +9,9 @@ export interface OpenMoney {
   amount: number
   table?: string
 }
+
+/** How it came: only what a provider took is an attempt alone. */
+export const cameOf = ({ came, attempt }: PaymentException) => came ?? (attempt ? [attempt] : [])
 
 /** What this till holds, and what the shop knows of the others. */
 export function openMoneyOf(
@@ -19,9 +22,16 @@ export function openMoneyOf(
   const here = held
     .filter((entry) => hasCome(entry) && entry.body.shiftId === shiftId)
     .map(({ attempt: { id, methodId, amount } }) => ({ id, methodId, name: methodId, amount }))
-  const known = left.flatMap(({ attemptId: id, attempt, table, code, ...row }): OpenMoney[] => {
-    const isMoney = id && attempt && row.shiftId === shiftId && code !== 'REFUND_WITHOUT_RECEIPT'
-    return isMoney ? [{ id, name: attempt.methodId, ...attempt, ...(table && { table }) }] : []
-  })
+  const known = left
+    .filter((row) => row.shiftId === shiftId && row.code !== 'REFUND_WITHOUT_RECEIPT')
+    .flatMap((row) =>
+      [...cameOf(row), ...(row.cash ? [row.cash] : [])].map(({ methodId, amount }) => ({
+        id: row.attemptId ?? row.id,
+        methodId,
+        name: methodId,
+        amount,
+        ...(row.table && { table: row.table }),
+      })),
+    )
   return [...known, ...here.filter(({ id }) => !known.some((row) => row.id === id))]
 }

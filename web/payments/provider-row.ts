@@ -28,6 +28,7 @@ import type { PspTold } from '../plugins/psp/qris.ts'
 import type { Asked, Followed, PaySheet, Told } from '../shell/pay-sheet.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { notice, tag } from '../ui/states.ts'
 import type { PaymentStatus } from './attempt-service.ts'
 import { hasCome, type InHand, isSeen, type MoneyInHand } from './money-in-hand.ts'
@@ -54,7 +55,7 @@ export interface ProviderDeps {
 }
 
 type ProviderClient = HearingClient &
-  Pick<Client, 'money' | 'state' | 'toast' | 'showError' | 'currentShift' | 'can' | 'role'>
+  Pick<Client, 'money' | 'state' | 'toast' | 'showError' | 'currentShift' | 'can' | 'role' | 'actor'>
 
 export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   const { sheet, status, inHand } = deps
@@ -233,9 +234,11 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const amount = overOf(row, session)
     if (!came || !amount) return
     const name = findById(client.state.paymentMethods, methodId)?.name
+    const what = [name, row.edcReference].filter(Boolean).join(' ')
+    const word = t('payBack.word', { name: staffName(client.state, client.actor()), what })
     const reason = [t('payStatus.resolution.refunded'), name, client.page.pendingTicketName].filter(Boolean).join(' · ')
     // The payment goes on with what is left of it.
-    deps.payOut({ amount, reason, moneyId: came.id, cameBy: methodId, after: goesOn })
+    deps.payOut({ amount, reason, moneyId: came.id, came: [{ methodId, amount }], word, after: goesOn })
   }
 
   const extra: PayExtra & Screen = {

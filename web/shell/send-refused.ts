@@ -1,10 +1,11 @@
 import { approvalNeeds } from '../../shared/access/approval-needs.ts'
 import { storeView } from '../../shared/access/decision.ts'
-import { rowById } from '../../shared/core/row-index.ts'
+import { rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
 import { nextDelivery } from '../../shared/stock/purchase-orders.ts'
+import { cameBy } from '../../shared/wire/money-facts.ts'
 import type { ActionTable, Client, StaffGrant } from '../app/client.ts'
 import { hearOthers } from '../app/hear-others.ts'
 import type { PayingOut } from '../cash/cash-moves.ts'
@@ -18,15 +19,26 @@ import type { AskReason } from '../till/reasons.ts'
 import { field } from '../ui/fields.ts'
 import { isOpen } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
+import { methodName } from '../ui/method-name.ts'
 import { notice } from '../ui/states.ts'
-import { askBeforeSending } from './money-box.ts'
+import { askBeforeSending, methodsOf } from './money-box.ts'
 import { isForManager } from './refused-row.ts'
 
 /** Sends again what the server refused, with what it lacked: a PIN, an approval, a reason. */
 
 type SenderClient = Pick<
   Client,
-  'envelope' | 'state' | 'page' | 'persist' | 'sync' | 'showModal' | 'closeModal' | 'networkDown' | 'actor' | 'now'
+  | 'envelope'
+  | 'state'
+  | 'page'
+  | 'persist'
+  | 'sync'
+  | 'showModal'
+  | 'closeModal'
+  | 'networkDown'
+  | 'money'
+  | 'actor'
+  | 'now'
 >
 
 export interface SenderDeps {
@@ -169,11 +181,20 @@ export function createRefusedSender(
     const row = refusal(id)
     const taken = row && moneyTaken(row)
     if (!taken) return
+    const { state, money } = client
     const what = [t('payStatus.resolution.refunded'), row.table ?? taken.payer, row.command.data.number]
+    const methods = methodsOf(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
+    const slip = [methods, taken.reference].filter(Boolean).join(' ')
+    const isOwed = () => !refusal(id)?.resolution && !rowsWith(client.state.cashMovements, 'moneyId', id).length
     payOut({
       amount: taken.amount - taken.cash,
       reason: what.filter(Boolean).join(' · '),
       moneyId: id,
+      came: cameBy(state, row.command),
+      cameIn: taken.shiftId,
+      word: t('payBack.word', { name: authorOf(row)?.name ?? row.command.actor, what: slip }),
+      // What this till refused by itself no other has heard of.
+      ...(row.status !== null && { isOwed }),
       async after() {
         await resolve(id, 'returned')
         sheet.show()

@@ -2,6 +2,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import { searchCustomers } from '../../../shared/customers/search.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { openPayment } from '../../checkout/open-payment.ts'
+import { resolveMoney } from '../../device/refused/refused-money.ts'
 import { createAttemptStore } from '../../device/store/attempt-store.ts'
 import { createPaymentStatus } from '../../payments/attempt-service.ts'
 import { createAttemptSheet } from '../../payments/attempt-sheet.ts'
@@ -43,6 +44,13 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     auth,
     onChange: () => client.render(),
     onNews: (rows) => left.tellNew(rows.filter(({ storeId = MAIN_STORE }) => storeId === page.activeStore)),
+    onSettled(refusals) {
+      const [actor, at] = [client.actor(), client.now()]
+      void client.persist(({ rejected = [], ...latest }) => ({
+        ...latest,
+        rejected: refusals.reduce((rows, { id, how }) => resolveMoney(rows, id, how, actor, at), rejected),
+      }))
+    },
   })
   const terminal = createAttemptSheet({ status, document, money, methodName, storeName })
   const left = createLeftOver(client, {
@@ -107,7 +115,7 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
   const reconcile = createPspReconcile(client, left.openList)
   adds.add('settingsRow', () => pspRow(client, status.exceptions()))
   adds.add('topBar', left.chip)
-  adds.add('openMoney', (shiftId) => openMoneyOf(shiftId, inHand.open(), status.exceptions()))
+  adds.add('openMoney', (shiftId) => openMoneyOf(shiftId, inHand.open(), status.left()))
   const takesMoney = () => identity.profile() === 'till'
   const recover = () => void (takesMoney() && row.recover().catch(console.error))
   let wasIdle = true

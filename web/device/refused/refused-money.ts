@@ -1,7 +1,8 @@
 import { sum } from '../../../shared/core/money.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
-import { DRAWER_ONLY, firstText, listedElsewhere } from '../../../shared/wire/money-facts.ts'
+import { cameBy, DRAWER_ONLY, firstText, listedElsewhere } from '../../../shared/wire/money-facts.ts'
 import type { MoneyResolution, RejectedRow } from '../envelope.ts'
 
 /**
@@ -14,7 +15,7 @@ export const MONEY_RESOLUTIONS = ['returned', 'repaid'] as const
 export const isDrawerOnly = ({ command }: Pick<RejectedRow, 'command'>): boolean => DRAWER_ONLY.includes(command.type)
 
 export function moneyTaken({ sale, part, command, resolution }: RejectedRow) {
-  const facts = part ?? (sale && { amount: sale.taken ?? sale.total, cash: sale.cash })
+  const facts = part ?? (sale && { amount: sale.taken ?? sale.total, cash: sale.cash, shiftId: sale.shiftId })
   if (!facts?.amount) return null
   const { methodId = null, type = null, reference = null, ticketId = null, payer = null } = part ?? {}
   return {
@@ -25,6 +26,7 @@ export function moneyTaken({ sale, part, command, resolution }: RejectedRow) {
     reference,
     ticketId: ticketId ?? firstText(command.data.ticketId),
     payer,
+    shiftId: firstText(facts.shiftId, command.data.shiftId) ?? undefined,
     resolved: resolution !== undefined,
   }
 }
@@ -71,12 +73,12 @@ const isRefund = (row: RejectedRow): boolean =>
 const isTaking = (row: RejectedRow): boolean =>
   !isDrawerOnly(row) && !isRefund(row) && (row.command.type === 'sale.complete' || Boolean(row.part ?? row.sale))
 
-function pending(
+/** Those that nobody has settled yet, of one shift, one shop or all. */
+function openRows(
   isMeant: (row: RejectedRow) => boolean,
   rows: readonly RejectedRow[] = [],
   { shiftId, storeId }: Where = {},
-  price?: (command: ClientCommand) => Price | null,
-) {
+): RejectedRow[] {
   const wanted = (row: RejectedRow): boolean => {
     const { data } = row.command
     const facts = row.part ?? row.sale
@@ -85,7 +87,16 @@ function pending(
   }
   /** A provider took all of it. */
   const isListed = (row: RejectedRow) => listedElsewhere(row.command).length > 0 && !moneyTaken(row)
-  const open = rows.filter((row) => !row.resolution && isMeant(row) && wanted(row) && !isListed(row))
+  return rows.filter((row) => !row.resolution && isMeant(row) && wanted(row) && !isListed(row))
+}
+
+function pending(
+  isMeant: (row: RejectedRow) => boolean,
+  rows?: readonly RejectedRow[],
+  where?: Where,
+  price?: (command: ClientCommand) => Price | null,
+) {
+  const open = openRows(isMeant, rows, where)
   const money = open.map((row) => moneyOf(row, price))
   return { count: open.length, amount: sum(money, (row) => row.total), cash: sum(money, (row) => row.cash) }
 }
@@ -96,6 +107,12 @@ export const pendingRefusals = (
   where?: Where,
   price?: (command: ClientCommand) => Price | null,
 ) => pending(isTaking, rows, where, price)
+
+/** What of it came beside cash: the slips show it, and no drawer. */
+export const pendingAtBank = (state: State, rows?: readonly RejectedRow[], where?: Where) =>
+  openRows(isTaking, rows, where).flatMap(({ id, command, table }) =>
+    cameBy(state, command).map((came) => ({ id, name: came.methodId, ...came, ...(table && { table }) })),
+  )
 
 /** The same of money that left the drawer, below zero: no receipt counts that it was given back. */
 export const pendingRefunds = (rows?: readonly RejectedRow[], where?: Where) => pending(isRefund, rows, where)

@@ -1,5 +1,5 @@
 import { roleBase, staffRole } from '../../../shared/access/roles.ts'
-import { rowById } from '../../../shared/core/row-index.ts'
+import { rowById, rowsWith } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { calculateSale } from '../../../shared/sale/basket.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
@@ -92,11 +92,14 @@ export function followsItself({ state, ...envelope }: Envelope, row: RejectedRow
   // Of an order, all dishes follow but the one that was switched off.
   const isFit =
     FOLLOWS.includes(code) ||
+    // Refused here alone: the shop hears of its money, so that other tills can give it back.
+    row.status === null ||
     isOfNextShift({ state, ...envelope }, row) ||
     // Its sale was refused too, and counts by now: so does the money that went back.
     (code === 'UNKNOWN_SALE' && rowById(state.sales, command.data.saleId) !== undefined) ||
     (OFF_CODES.includes(code) && ORDERS.includes(command.type) && changesOf(command).added.length > 1)
-  return isFit && (row.followed ?? 0) < FOLLOW_TRIES && !isDecided(row) && !paidAnyway(state, command)
+  const wentBack = rowsWith(state.cashMovements, 'moneyId', row.id).length > 0
+  return isFit && !wentBack && (row.followed ?? 0) < FOLLOW_TRIES && !isDecided(row) && !paidAnyway(state, command)
 }
 
 /** Dishes for a table that was paid meanwhile. */
