@@ -83,9 +83,9 @@ export const setup = {
     fr: 'Ce type de données ne peut pas être modifié.',
   },
   'error.DELETE_BLOCKED': {
-    en: 'This record is still in use (sales, stock, tickets or documents) and cannot be deleted. Deactivate it instead.',
-    id: 'Data ini masih dipakai (penjualan, stok, pesanan atau dokumen) dan tidak dapat dihapus. Nonaktifkan saja.',
-    fr: 'Cette fiche sert encore (ventes, stock, tickets ou documents) et ne peut pas être supprimée. Désactivez-la.',
+    en: 'This record is still in use (items, sales, stock, tickets or documents) and cannot be deleted. Deactivate it instead.',
+    id: 'Data ini masih dipakai (produk, penjualan, stok, pesanan atau dokumen) dan tidak dapat dihapus. Nonaktifkan saja.',
+    fr: 'Cette fiche sert encore (articles, ventes, stock, tickets ou documents) et ne peut pas être supprimée. Désactivez-la.',
   },
   'error.IMPORT_JOB_SENT': {
     en: 'This import was already sent.',

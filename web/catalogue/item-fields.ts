@@ -1,7 +1,7 @@
 import type { ItemEntry } from '../../shared/catalogue/item-draft.ts'
 import { countsStock, usualTaxes } from '../../shared/catalogue/new-item.ts'
 import { parseTags } from '../../shared/catalogue/promotion-form.ts'
-import { serviceExempt } from '../../shared/sale/charges.ts'
+import { isOrderTax, itemTaxClass, serviceExempt } from '../../shared/sale/charges.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client } from '../app/client.ts'
 import { isMediaRef } from '../device/media.ts'
@@ -10,7 +10,7 @@ import { FieldRefused } from '../shell/form-check.ts'
 import { facet, TELLS, tellFacets } from '../ui/facet.ts'
 import { field, switchRow } from '../ui/fields.ts'
 import { checkedValues, formValues } from '../ui/forms.ts'
-import { type Content, html, type Markup } from '../ui/html.ts'
+import { type Content, html, joined, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { iconButton } from '../ui/kit.ts'
 import { countStep } from '../ui/number-field.ts'
@@ -80,16 +80,23 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
 
   function taxFacet({ taxIds = [] }: Partial<Item>, isNew: boolean): Markup {
     const usual = isNew ? usualTaxes(client.state) : []
-    const rows = client.state.taxes.map(({ id, name, rate, included }) =>
-      switchRow({
+    const rows = client.state.taxes.map((tax) => {
+      const { id, name, rate, included, active } = tax
+      const facts = [
+        `${formatNumber(rate)} %`,
+        included && t('item.taxIncluded'),
+        isOrderTax(tax) && t('item.taxExcept'),
+        active === false && t('roles.inactive'),
+      ]
+      return switchRow({
         name: 'taxIds',
         id: `tax-${id}`,
         label: name,
-        help: `${formatNumber(rate)} %${included ? ` · ${t('item.taxIncluded')}` : ''}`,
+        help: joined(facts),
         checked: [...taxIds, ...usual].includes(id),
         attrs: { value: id, 'data-usual': usual.includes(id), ...TELLS },
-      }),
-    )
+      })
+    })
     const none = html`<p class="muted">${t('item.noTaxes')}</p>`
     return facet({ title: t('item.taxes') }, rows.length ? html`<div class="switches">${rows}</div>` : none)
   }
@@ -149,10 +156,11 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     price.required = !values.variablePrice && !freeValue
   }
 
-  /** Goods that are no service don't carry the tax that a new dish starts with; what was switched by hand stays. */
+  /** Goods that are no service, or free of tax, don't carry the tax that a new dish starts with; what was switched by hand stays. */
   function syncTaxes({ form, value: categoryId }: HTMLInputElement): void {
     if (!form) return
-    const taxed = !serviceExempt(client.state, { categoryId })
+    const category = { categoryId }
+    const taxed = !serviceExempt(client.state, category) && itemTaxClass(client.state, category) !== 'exempt'
     for (const box of form.querySelectorAll<HTMLInputElement>('[data-usual]')) {
       if (box.checked === box.defaultChecked) Object.assign(box, { defaultChecked: taxed, checked: taxed })
     }

@@ -85,6 +85,7 @@ export function createSimpleForms(client: Pick<Client, 'state'>) {
         options: { required: true, min: 0, max: 100, step: 0.01 },
       },
       { name: 'included', label: t('schema.included'), type: 'checkbox' },
+      { name: 'active', label: t('common.active'), type: 'checkbox', options: { help: t('schema.taxActiveHelp') } },
     ],
     more: ({ kind = 'standard' }) => {
       // Only the localisation makes taxes of this kind; an edit keeps it.

@@ -51,9 +51,9 @@ export const catalogue = {
     fr: '{name} sera retiré du catalogue. Les reçus et l’historique existants sont conservés.',
   },
   'edit.deleteInUse': {
-    en: 'This record is still in use (sales, stock, tickets or documents) and cannot be deleted.',
-    id: 'Data ini masih dipakai (penjualan, stok, pesanan atau dokumen), jadi tidak dapat dihapus.',
-    fr: 'Cette fiche sert encore (ventes, stock, tickets ou documents) et ne peut pas être supprimée.',
+    en: 'This record is still in use (items, sales, stock, tickets or documents) and cannot be deleted.',
+    id: 'Data ini masih dipakai (produk, penjualan, stok, pesanan atau dokumen), jadi tidak dapat dihapus.',
+    fr: 'Cette fiche sert encore (articles, ventes, stock, tickets ou documents) et ne peut pas être supprimée.',
   },
   'edit.confirmDelete': { en: 'Confirm deletion', id: 'Konfirmasi penghapusan', fr: 'Confirmer la suppression' },
   'edit.deleted': { en: 'Record deleted.', id: 'Data dihapus.', fr: 'Fiche supprimée.' },
@@ -141,6 +141,11 @@ export const catalogue = {
   'item.visible': { en: 'Visible at the till', id: 'Tampil di kasir', fr: 'Visible à la caisse' },
   'item.taxes': { en: 'Applicable taxes', id: 'Pajak yang berlaku', fr: 'Taxes applicables' },
   'item.taxIncluded': { en: 'included', id: 'termasuk', fr: 'incluse' },
+  'item.taxExcept': {
+    en: 'not on categories that are exempt',
+    id: 'kecuali kategori bebas pajak',
+    fr: 'sauf catégories exonérées',
+  },
   'item.noTaxes': {
     en: 'No taxes set up. Add them in Catalog → Taxes.',
     id: 'Belum ada pajak. Tambahkan di Katalog → Pajak.',

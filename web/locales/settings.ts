@@ -584,6 +584,11 @@ export const settings = {
   'schema.tax': { en: 'Tax', id: 'Pajak', fr: 'Taxe' },
   'schema.rate': { en: 'Rate (%)', id: 'Tarif (%)', fr: 'Taux (%)' },
   'schema.included': { en: 'Included in price', id: 'Termasuk dalam harga', fr: 'Incluse dans le prix' },
+  'schema.taxActiveHelp': {
+    en: 'Off: no longer charged, and not on new receipts. Older receipts keep it.',
+    id: 'Nonaktif: tidak dipungut lagi dan tidak ada di struk baru. Struk lama tidak berubah.',
+    fr: 'Désactivée : elle n’est plus perçue ni imprimée. Les anciens reçus la gardent.',
+  },
   'schema.paymentMethod': { en: 'Payment method', id: 'Metode pembayaran', fr: 'Mode de paiement' },
   'schema.payments': { en: 'Payments', id: 'Pembayaran', fr: 'Paiements' },
   'schema.cash': { en: 'Cash', id: 'Tunai', fr: 'Espèces' },

@@ -178,11 +178,12 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
     const own = stores.map(({ id: storeId }) => storeId).filter((storeId) => inStore(tax, storeId))
     const shops = tickRows('storeIds', stores, own)
     const save = async (form: HTMLFormElement) => {
-      const { taxClass, receiptLabel } = formValues(form)
+      const { taxClass, receiptLabel, active } = formValues(form)
       const picked = checkedValues(form, 'storeIds')
       if (several && !picked.length) throw new FieldRefused('storeIds', t('fiscal.pickStore'))
       await saveEntity(client, 'taxes', tax, {
         id: tax.id,
+        active,
         receiptLabel: String(receiptLabel).trim(),
         // All of them means those to come as well.
         storeIds: picked.length < stores.length ? picked : [],
@@ -193,6 +194,7 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
     client.showModal(
       tax.name,
       [
+        field('active', t('common.active'), tax.active !== false, 'checkbox', { help: t('schema.taxActiveHelp') }),
         field('taxClass', t('fiscal.taxClass'), tax.taxClass, 'select', {
           options: classChoices(tax.taxClass),
           help: t('fiscal.taxClassHelp'),

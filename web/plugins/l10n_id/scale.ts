@@ -10,8 +10,9 @@ import {
   scaleOn,
   scaleProposal,
 } from '../../../shared/plugins/l10n_id/scales.ts'
-import { itemTaxClass } from '../../../shared/sale/charges.ts'
+import { isOrderTax } from '../../../shared/sale/charges.ts'
 import { fiscalTimeZone, localParts } from '../../../shared/sale/fiscal-month.ts'
+import { resolveTaxes } from '../../../shared/sale/taxes.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import type { ActionTable, Client, OpensSheets } from '../../app/client.ts'
 import { t } from '../../i18n.ts'
@@ -92,13 +93,9 @@ export function createScale(client: ScaleClient, fold: Fold) {
   /** A tax by class finds no dish as long as none has that class: the shop would sell without it. */
   function reachesNothing(): boolean {
     const { state, page } = client
-    const taxes = orderTaxesIn(state, page.activeStore)
-    const isTaxed = (item: Item) => {
-      const taxClass = itemTaxClass(state, item)
-      return taxes.some((tax) => item.taxIds?.includes(tax.id) || (taxClass !== '' && tax.taxClass === taxClass))
-    }
+    const isTaxed = (item: Item) => resolveTaxes(state, item, page.activeStore).some(isOrderTax)
     const sold = state.items.filter((item) => item.active !== false && !item.deleted && item.kind !== 'value')
-    return taxes.length > 0 && sold.length > 0 && !sold.some(isTaxed)
+    return orderTaxesIn(state, page.activeStore).length > 0 && sold.length > 0 && !sold.some(isTaxed)
   }
 
   function classNotice(): Markup {
