@@ -19,13 +19,12 @@ export type CountDocument = Extract<StaffDocument, { type: 'inventory_count' }>
 /** The places of a shop are counted one after the other; what was found weeks ago is no part of this count. */
 const ONE_COUNT = 3 * 24 * 3_600_000
 
-/** "Rak 1" and "rak-1" are one place, "Rak 1-2" and "Rak 12" are two. */
+/** Its words and numbers: "Rak 1" and "rak-1" are one place, "Rak 1-2" and "Rak 12" are two. */
 const placeOf = ({ data }: CountDocument) =>
   data.area
     .toLowerCase()
-    .split(/(?<=\d)[\s\p{P}]+(?=\d)/u)
-    .map((part) => part.replace(/[\s\p{P}]/gu, ''))
-    .join('-')
+    .match(/\d+|[^\d\s\p{P}]+/gu)
+    ?.join(' ')
 const isCounted = (document: StaffDocument): document is CountDocument => document.type === 'inventory_count'
 
 /** Counts of the same session, in other places, that were approved. */

@@ -1,4 +1,5 @@
 import { fail } from '../core/errors.ts'
+import { sum, sumsBy } from '../core/money.ts'
 import { editRow, rowById } from '../core/row-index.ts'
 import { stockTotal } from '../core/stock-total.ts'
 import {
@@ -10,6 +11,7 @@ import {
   optionalText,
   roundQuantity,
 } from '../core/validate.ts'
+import type { Reservation } from '../orders/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -67,22 +69,25 @@ export function getStock(state: State, itemId: string, storeId = MAIN_STORE, var
   return item ? stockOf(item, storeId, variantId) : 0
 }
 
+/** What a shop sets aside for orders that are open. */
+const reservedIn = ({ engagements = [] }: Pick<State, 'engagements'>, storeId: string): Reservation[] =>
+  engagements.flatMap(({ status, reservations = [] }) =>
+    CLOSED_ENGAGEMENT.includes(status) ? [] : reservations.filter((row) => row.storeId === storeId),
+  )
+
 export function reservedQuantity(
   state: State,
   itemId: string,
   storeId = MAIN_STORE,
   variantId: string | null = null,
 ): number {
-  let reserved = 0
-  for (const engagement of state.engagements ?? []) {
-    if (CLOSED_ENGAGEMENT.includes(engagement.status)) continue
-    for (const row of engagement.reservations ?? []) {
-      if (row.itemId !== itemId || row.storeId !== storeId) continue
-      if (variantId === null || row.variantId === variantId) reserved += row.quantity
-    }
-  }
-  return roundQuantity(reserved)
+  const isIt = (row: Reservation) => row.itemId === itemId && (variantId === null || row.variantId === variantId)
+  return roundQuantity(sum(reservedIn(state, storeId).filter(isIt), ({ quantity }) => quantity))
 }
+
+/** The same of all items at once, for whoever draws many. */
+export const reservedItems = (state: Pick<State, 'engagements'>, storeId: string): Map<string, number> =>
+  sumsBy(reservedIn(state, storeId), ({ itemId, quantity }) => [itemId, quantity])
 
 export function availableStock(state: State, itemId: string, storeId = MAIN_STORE, variantId?: string | null): number {
   return roundQuantity(

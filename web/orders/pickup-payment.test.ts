@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, run } from '../../shared/testing/shop.ts'
 import { studio } from '../../shared/testing/studio.ts'
+import type { Client } from '../app/client.ts'
 import type { PayRow, PaySession } from '../checkout/pay-session.ts'
 import { createPickupPayment } from './pickup-payment.ts'
 
@@ -16,8 +17,12 @@ test('two payments by deposit take together what was paid ahead for the order', 
     deposit: { id: 'd', amount: 50_000, payments: [{ methodId: 'cash', amount: 50_000 }] },
   }
   const state = run(studio({ settings }), command('engagement.save', order))
+  const page = { customerId: 'sari' } as Client['page']
+  const payment = createPickupPayment({ state, page, money: String, now: () => order.dueAt })
   const [first, second] = [20_000, 90_000].map((amount) => ({ methodId: 'value:deposit', amount }) as PayRow)
   const basket = [{ itemId: 'class', quantity: 1, pickupEngagementId: 'o' }]
   const session = { rows: [first, second], basket } as unknown as PaySession
-  expect(createPickupPayment({ state, money: String }).most?.(second as PayRow, session)).toBe(30_000)
+  expect(payment.most?.(second as PayRow, session)).toBe(30_000)
+  // Who eats at a table reads of it too.
+  expect(String(payment.headline?.({ basket: [] } as unknown as PaySession))).toContain('50000')
 })

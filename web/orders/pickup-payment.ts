@@ -1,21 +1,23 @@
 import { sum } from '../../shared/core/money.ts'
+import type { Engagement } from '../../shared/orders/rows.ts'
 import type { PaymentInput, SalePayload } from '../../shared/sale/rows.ts'
 import { deposits, type HeldDeposit } from '../../shared/value/deposits.ts'
-import { engagementDeposits, engagementHeld, findEngagement } from '../../shared/value/orders.ts'
+import { engagementDeposits, engagementHeld, findEngagement, openEngagements } from '../../shared/value/orders.ts'
 import { DEPOSIT_METHOD_ID } from '../../shared/value/payments.ts'
 import type { Client } from '../app/client.ts'
-import { pickedUp } from '../app/page-memory.ts'
+import { dayOf, pickedUp } from '../app/page-memory.ts'
 import type { PayExtra } from '../checkout/pay-session.ts'
 import { t } from '../i18n.ts'
 import { ticketPaidLine } from '../tickets/ticket-words.ts'
-import { html } from '../ui/html.ts'
+import { html, type Markup } from '../ui/html.ts'
 import { statusLine } from '../ui/kit.ts'
+import { numbered } from './order-words.ts'
 
 /** What was paid ahead pays first for an order that is picked up; the till asks for the rest. */
 
 const left = ({ remaining }: HeldDeposit) => remaining
 
-export function createPickupPayment(client: Pick<Client, 'state' | 'money'>): PayExtra {
+export function createPickupPayment(client: Pick<Client, 'state' | 'page' | 'money' | 'now'>): PayExtra {
   /** Those of the order, then what its customer left for nothing in particular. */
   function pool(engagementId: string | undefined): HeldDeposit[] {
     const order = findEngagement(client.state, engagementId)
@@ -43,6 +45,19 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'money'>): Pa
     return parts
   }
 
+  /** Whoever came for their order may have been served at a table: what is held for it pays that order alone. */
+  function heldToday(): Markup {
+    const { state, page, money, now } = client
+    const isToday = (order: Engagement) => order.customerId === page.customerId && dayOf(order.dueAt) === dayOf(now())
+    return html`${openEngagements(state)
+      .filter(isToday)
+      .map((order) => {
+        const held = engagementHeld(state, order.id)
+        const text = held > 0 && t('orders.heldToday', { amount: money(held), order: numbered(order) })
+        return text && statusLine(text, 'warning', 'ticket-paid')
+      })}`
+  }
+
   return {
     name: 'pickup',
     methods(payload) {
@@ -57,8 +72,9 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'money'>): Pa
     // The cashier asks for the rest, and not for the price.
     headline(session) {
       const order = pickedUp(session)
+      if (!order) return heldToday()
       const paid = Math.min(session.total, sum(pool(order), left))
-      const rest = order ? engagementHeld(client.state, order) - session.total : 0
+      const rest = engagementHeld(client.state, order) - session.total
       return html`${ticketPaidLine({ paid, due: session.total - paid }, client)}${
         rest > 0 && statusLine(t('receipt.depositRest', { amount: client.money(rest) }), 'warning', 'ticket-paid')
       }`

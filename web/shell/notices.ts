@@ -124,7 +124,8 @@ export function createNotices(
         }
       })
     })
-    host.append(notice)
+    // The last one is in front: an error stays there while there is one.
+    host.insertBefore(notice, options.error ? null : host.querySelector('.error-toast'))
     while (host.childElementCount > MOST) host.firstElementChild?.remove()
     place()
     watch()

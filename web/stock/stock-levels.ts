@@ -13,6 +13,7 @@ import { primary, textButton } from '../ui/kit.ts'
 import { type LiveMarkup, live } from '../ui/live.ts'
 import { longTable } from '../ui/long-table.ts'
 import { remembered } from '../ui/remembered.ts'
+import { createReserved } from '../ui/reserved.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { buttonsHead } from '../ui/tables.ts'
 import { latestMovements, reasonOf } from './movement-table.ts'
@@ -31,6 +32,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
   const last = remembered<readonly Item[]>()
   /** Drawn lines, for as long as nothing else may show in them. */
   const drawn = remembered<Map<Item, Markup>>()
+  const reserved = createReserved(client)
 
   const slotCosts = (item: Item) => {
     const { state, page } = client
@@ -85,7 +87,9 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     const asks = alerting(status)
     const quantity = tag(formatNumber(stockOf(item, page.activeStore)), asks ? 'orange' : undefined)
     const under = slots.some((slot) => slot.variantId) ? variantNotes(slots) : item.sku
-    return html`<tr class="${asks && `is-${status}`}"><td data-cell="title"><button type="button" class="item-open" data-action="stock-panel" data-stock-card="panel" data-item="${item.id}">${item.name}</button><small>${under}</small></td>
+    const kept = reserved(item.id)
+    const orders = kept > 0 && html`<small>${t('pos.reserved', { count: formatNumber(kept) })}</small>`
+    return html`<tr class="${asks && `is-${status}`}"><td data-cell="title"><button type="button" class="item-open" data-action="stock-panel" data-stock-card="panel" data-item="${item.id}">${item.name}</button><small>${under}</small>${orders}</td>
       <td class="amount" data-cell="amount">${quantity}</td>
       <td class="amount" data-cell="meta" data-label="${t('inventory.threshold')}">${formatNumber(lowStockThreshold(state, item))}</td>${costCells(item)}
       <td data-cell="meta">${stockStatusLine(status)}</td>

@@ -39,6 +39,8 @@ export interface AddOptions {
   variantId?: string | null
   /** A manager let a paused item pass. */
   passed?: boolean
+  /** Whoever scans looks at the goods: what stops them is said as an error. */
+  scanned?: boolean
 }
 
 const isValue = (item: Item | undefined) => item?.kind === 'value'
@@ -71,10 +73,10 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   }
 
   /** True when a limit stops what was tapped: it says why, or waits for a manager. */
-  function stopped(item: Item, limit: SellingLimit | undefined, again: () => unknown): boolean {
+  function stopped(item: Item, limit: SellingLimit | undefined, again: () => unknown, error = false): boolean {
     if (!limit) return false
     if (!isFirm(limit)) return waitsForManager(item, again)
-    toast(limits.limitText(item, limit), limit.reason === 'stock' ? orderInstead(again) : {})
+    toast(limits.limitText(item, limit), { error, ...(limit.reason === 'stock' && orderInstead(again)) })
     return true
   }
 
@@ -178,7 +180,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
       if (passed) letPass = { itemId, basket: page.basket }
       const around = limits.limitsBeside().offer(known, variantId)
       const limit = around.find(isOut)
-      if (stopped(known, limit, () => addItem(itemId, options))) return
+      if (stopped(known, limit, () => addItem(itemId, options), options.scanned)) return
       if (around.some(({ reason }) => reason === 'ingredient')) toast(t('avail.ingredientWarn', { item: known.name }))
     }
 
@@ -197,7 +199,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   /** Adds what a barcode or SKU names; false when nothing has that code. */
   function addByCode(code: string): boolean {
     const found = findByCode(code, page.basketCatalog?.items ?? client.state.items)
-    if (found) addItem(found.item.id, { variantId: found.variantId })
+    if (found) addItem(found.item.id, { variantId: found.variantId, scanned: true })
     return found !== null
   }
 

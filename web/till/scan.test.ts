@@ -107,7 +107,7 @@ test('one delivery is one scan, and only the chosen scanner of a terminal is hea
 test('a code goes to the basket, to the sheet that counts goods, or is refused aloud', () => {
   const till = fakeTill()
   till.client.state.items = till.client.state.items.map((item) =>
-    item.id === 'tea' ? { ...item, barcode: '8991' } : item,
+    item.id === 'tea' ? { ...item, barcode: '8991', trackStock: true, stockByStore: { main: 1 } } : item,
   )
   const open = { name: '', shift: true }
   const counted: string[] = []
@@ -127,6 +127,8 @@ test('a code goes to the basket, to the sheet that counts goods, or is refused a
     store: undefined,
   })
   routeScan('8991')
+  // The shelf had one.
+  routeScan('8991')
   routeScan('0000')
   open.name = 'count'
   routeScan('8991')
@@ -140,6 +142,7 @@ test('a code goes to the basket, to the sheet that counts goods, or is refused a
   expect(counted).toEqual(['8991'])
   expect(till.notices).toEqual([
     'Item scanned.',
+    'Only 1 “tea” left in stock, already in the ticket.',
     'No item for code 0000',
     'Close the open dialog before scanning.',
     'Open the till before scanning.',

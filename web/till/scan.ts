@@ -1,3 +1,4 @@
+import { sum } from '../../shared/core/money.ts'
 import type { ActionTable, Client } from '../app/client.ts'
 import type { Screen } from '../app/screen.ts'
 import { type Bridge, doInApp } from '../device/hardware/bridge.ts'
@@ -54,13 +55,15 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
     if (!deps.tillShown() || (field && field.id !== 'search')) return refuse(t('scan.notHere'))
     if (deps.needsShift()) return refuse(t('scan.openShift'))
     if (asked) client.closeModal()
+    const before = sum(page.basket, ({ quantity }) => quantity)
     try {
       if (!basket.addByCode(code)) return refuse(t('scan.noCode', { code }))
     } catch (error) {
       return refuse(client.errorText(error))
     }
     deps.scheduleCart()
-    toast(t('scan.scanned'))
+    // What was refused, or is still to be chosen, says so itself.
+    if (sum(page.basket, ({ quantity }) => quantity) > before) toast(t('scan.scanned'))
     return true
   }
 

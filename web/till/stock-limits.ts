@@ -4,7 +4,7 @@ import { isFirm, isOut, type SellingLimit, type SellingLimits, sellingLimits } f
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
-import { pooledAt, stockOf } from '../../shared/stock/ledger.ts'
+import { pooledAt, reservedQuantity, stockOf } from '../../shared/stock/ledger.ts'
 import type { Client, NoticeOptions } from '../app/client.ts'
 import { formatNumber } from '../i18n.ts'
 
@@ -93,7 +93,8 @@ export function createStockLimits(
       .filter((variant) => variant.active !== false || variant.id === current)
       .map((v) => {
         const stock = live ? stockOf(live, storeId(), pooledAt(live, storeId()) ? null : v.id) : 0
-        return { v, stock, out: tracked(item) && stock <= 0 && !unlimited() && v.id !== current }
+        const reserved = reservedQuantity(client.state, item.id, storeId(), v.id)
+        return { v, stock, reserved, out: tracked(item) && stock <= 0 && !unlimited() && v.id !== current }
       })
   }
 

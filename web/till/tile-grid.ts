@@ -8,10 +8,11 @@ import type { State } from '../../shared/state/model.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber, getLanguage } from '../i18n.ts'
-import { type Content, classes, html, type Markup } from '../ui/html.ts'
+import { type Content, classes, html, joined, type Markup } from '../ui/html.ts'
 import { initialsTile, type TileStyle, tileTint } from '../ui/item-tile.ts'
 import { live } from '../ui/live.ts'
 import { minuteOf, remembered } from '../ui/remembered.ts'
+import { createReserved } from '../ui/reserved.ts'
 import type { Basket } from './basket.ts'
 import type { TillPreferences } from './preferences.ts'
 import { categoryOf, createTileCatalogue } from './tile-catalogue.ts'
@@ -53,6 +54,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
   const { t, page, money } = client
   const catalogue = createTileCatalogue()
   const known = remembered<Surroundings>()
+  const reserved = createReserved(client)
 
   /** Prices and hours are judged once a minute; everything else hangs on the state and what was chosen. */
   function surroundings(): Surroundings {
@@ -127,8 +129,12 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     if (item.trackStock !== false) {
       const row = rowById(client.state.items, item.id)
       const count = row ? stockOf(row, storeId) : 0
-      if (count > 0)
-        return itemNote(t('pos.inStock', { count }), tileStock(client.state, row ?? item, storeId).low ? 'low' : '')
+      if (count > 0) {
+        const kept = reserved(item.id)
+        const isLow = kept >= count || tileStock(client.state, row ?? item, storeId).low
+        const orders = kept > 0 && t('pos.reserved', { count: formatNumber(kept) })
+        return itemNote(joined([t('pos.inStock', { count }), orders]), isLow ? 'low' : '')
+      }
       return itemNote(basket.negativeStock() ? t('pos.stockOut', { count }) : t('till.outOfStock'), 'out')
     }
     if (item.soldByWeight) return itemNote(t('pos.byWeight'))

@@ -170,6 +170,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
 
   /** An order for another day is no sale, and whoever began one by mistake goes back from here. */
   function ordering(): Markup | false {
+    if (isPickup(page)) return notice(t('orders.paidAtOnce'), 'info', { icon: 'orders' })
     if (!page.ordering) return false
     const actions = textButton(t(page.ordering.id ? 'common.cancel' : 'orders.sellNow'), 'order-leave')
     return notice(t(page.ordering.id ? 'orders.changing' : 'orders.forLater'), 'info', { icon: 'orders', actions })

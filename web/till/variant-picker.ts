@@ -1,7 +1,7 @@
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client } from '../app/client.ts'
 import { formatNumber } from '../i18n.ts'
-import { attributes, html, type Markup } from '../ui/html.ts'
+import { attributes, html, joined, type Markup } from '../ui/html.ts'
 import { dataAttr, textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import type { VariantRow } from './stock-limits.ts'
@@ -11,8 +11,9 @@ export function createVariantPicker(
   { t, money, showModal }: Pick<Client, 't' | 'money' | 'showModal'>,
   variantRows: (item: Item) => VariantRow[],
 ) {
-  function variantFace(item: Item, { v, stock, out }: VariantRow): Markup {
-    const left = out ? t('till.outOfStock') : t('line.inStock', { count: formatNumber(stock) })
+  function variantFace(item: Item, { v, stock, reserved, out }: VariantRow): Markup {
+    const aside = reserved > 0 && t('pos.reserved', { count: formatNumber(reserved) })
+    const left = out ? t('till.outOfStock') : joined([t('line.inStock', { count: formatNumber(stock) }), aside])
     return html`<span class="variant-name">${v.name}</span><span class="variant-price amount">${money(v.price ?? item.price)}</span>${
       item.trackStock !== false && html`<small class="variant-stock${out && ' out'}">${left}</small>`
     }`
