@@ -79,6 +79,7 @@ function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, r
     status: status ?? null,
     deviceId,
     deviceName: shop.devices.get(deviceId)?.name ?? '',
+    actor: textOf(command.actor),
     number: textOf(command.data.number),
     ...money,
     ...takenWith(shop, command, money.cash),
@@ -110,13 +111,15 @@ export function createRefusals(shop: Shop) {
 
 export type Refusals = ReturnType<typeof createRefusals>
 
-export function refusalRoutes(shop: Pick<Shop, 'refusals' | 'accepted' | 'keep'>): Routes {
+export function refusalRoutes(shop: Pick<Shop, 'refusals' | 'accepted' | 'keep' | 'now'>): Routes {
   /** Each till settles what it took itself. */
   function settled({ param, body, principal }: Call) {
     const row = shop.refusals.get(param('id'))
     const isOwn = row && (principal.kind === 'owner' || principal.deviceId === row.deviceId)
     if (!isOwn) return refuse(404, 'NOT_FOUND', 'This till was refused no such thing')
-    shop.keep({ kind: 'refused', row: { ...row, settled: assertEnum(body.how, ['returned', 'repaid'], 'how') } })
+    const how = assertEnum(body.how, ['returned', 'repaid'], 'how')
+    const { settledAt = new Date(shop.now()).toISOString() } = row
+    shop.keep({ kind: 'refused', row: { ...row, settled: how, settledAt } })
     return { ok: true }
   }
 

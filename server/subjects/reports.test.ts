@@ -28,10 +28,14 @@ test('whoever runs the shop reads its reports, at a till with their PIN; a cashi
   // Refused without a proof of who sold it: the cash is in the drawer all the same, until the sale counts.
   const sold = coffee()
   await push(sold)
-  const told = async () => String((await owner('GET /api/digest?storeId=main&day=2026-03-02'))[1].text)
-  expect(await told()).toContain('1 penjualan · Rp 25.000, termasuk tunai Rp 25.000')
+  const told = async (day = '02') => String((await owner(`GET /api/digest?storeId=main&day=2026-03-${day}`))[1].text)
+  const refused = '*Penjualan yang ditolak*\n- Ana · Rp 25.000, termasuk tunai Rp 25.000 · '
+  expect([await told(), await told('03')]).toEqual(Array(2).fill(expect.stringContaining(`${refused}belum diurus`)))
+  await till(`POST /api/rejections/${sold.id}/settled`, { how: 'returned' })
+  expect(await told()).toContain(`${refused}uang sudah dikembalikan`)
+  expect(await told('03')).not.toContain('ditolak')
   await push({ ...sold, grant })
-  expect(await told()).not.toContain('Penjualan ditolak')
+  expect(await told()).not.toContain('ditolak')
   // Two tills gave back the same coffee: the second one's cash is gone all the same.
   const back = () => ({ saleId: sold.data.id ?? sold.id, lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' })
   for (const _ of [1, 2]) await owner('POST /api/commands', { commands: [command('sale.refund', back())] })

@@ -86,12 +86,14 @@ export function salesReports(shop: Pick<Shop, 'state'>): Reports {
 export async function writtenDigest(shop: Shop, incidents: Incidents, storeId: string, day: string) {
   await shop.readAhead()
   const { state, refusals, accepted } = shop
-  // What counts after all is in the figures themselves, and what was settled is told once, on the day of its refusal.
+  const dayOf = (at: string) => businessDay(state, storeId, at) ?? ''
+  // What counts after all is in the figures themselves. What was settled is told a last time, on that day.
   const rejected = [...refusals.values()].filter(
-    (row) =>
+    ({ commandId, rejectedAt, settled, settledAt = rejectedAt, ...row }) =>
       row.storeId === storeId &&
-      !accepted.has(row.commandId) &&
-      (!row.settled || businessDay(state, storeId, row.rejectedAt) === day),
+      !accepted.has(commandId) &&
+      dayOf(rejectedAt) <= day &&
+      (!settled || dayOf(settledAt) >= day),
   )
   const closedMonths = closingsIn(shop, storeId).map((closing) => closing.month)
   const { print, payment } = incidents.open(storeId)

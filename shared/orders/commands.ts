@@ -5,7 +5,7 @@ import type { State } from '../state/model.ts'
 import { anyShop, namedShop } from '../state/shops.ts'
 import { engagementHeld, findEngagement } from '../value/orders.ts'
 import { cancelEngagement } from './cancel.ts'
-import { saveEngagement } from './save.ts'
+import { readyApproval, saveEngagement } from './save.ts'
 import { markEngagement } from './status.ts'
 import { autocancelEngagement } from './unpaid.ts'
 
@@ -16,7 +16,7 @@ export const ORDER_COMMANDS = {
   'engagement.save': {
     run: saveEngagement,
     endsBasket: true,
-    approval: orderApproval,
+    approval: (state, sending) => [...orderApproval(state, sending), ...readyApproval(state, sending)],
     needs: 'sale.complete',
     cashier: depositIntoOwnDrawer,
     shops: (data, state) => [namedShop(data), ...ofOrder(data, state)],

@@ -48,7 +48,7 @@ interface LogRow<Status> {
 }
 
 export type EngagementEvent =
-  | LogRow<'changed'>
+  | (LogRow<'changed'> & { before?: number; total?: number })
   | (LogRow<OpenStatus> & { reason?: string; reasonId?: string; auto?: 'reception' })
   | (LogRow<'received'> & { documentId: string; lines: Array<{ lineId: number; quantity: number }> })
   | (LogRow<'picked_up'> & { saleId: string })

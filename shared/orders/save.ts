@@ -7,6 +7,7 @@ import { VALUE_COMMANDS } from '../prepaid/commands.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { BasketLine, PaymentInput, SaleLine } from '../sale/rows.ts'
 import { type Command, passedOn } from '../state/command.ts'
+import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { assertDiscountReason } from '../state/reasons.ts'
 import { sameGoods } from '../stock/goods.ts'
@@ -166,6 +167,15 @@ export function orderTotal(state: State, place: Place & { id?: string }, lines: 
   return unlessRefused(() => pricedLines(state, place, lines, before, at).total)
 }
 
+/** An order that was ready once doesn't get cheaper by its cashier alone: its customer may have it already. */
+export const readyApproval: ApprovalRule = (state, { data, at }) => {
+  const stored = findEngagement(state, data.id)
+  if (!stored?.log.some(({ status }) => status === 'ready')) return []
+  const lines = unlessRefused(() => savedOver(stored, data).lines)
+  const total = Array.isArray(lines) ? orderTotal(state, stored, lines, at) : null
+  return total !== null && total < stored.total ? [{ action: 'void', amount: stored.total - total, isReady: true }] : []
+}
+
 function frozenPolicy(state: State, policyId: unknown): Engagement['policy'] {
   const given = policyId != null
   const id = given ? assertId(policyId, 'data.policyId') : orderSettings(state).defaultPolicyId
@@ -260,7 +270,9 @@ export function saveEngagement(state: State, command: Command<OrderSaving>): Eng
     policy,
     depositDueAt: stored ? stored.depositDueAt : depositDue(state, { policy, total, dueAt }, deposit?.amount, at),
     reservations: reservationsOf(state, { ...place, lines }),
-    log: stored ? [...stored.log, { status: 'changed', ...trail }] : [{ status: 'to_make', ...trail }],
+    log: stored
+      ? [...stored.log, { status: 'changed', ...trail, ...(total !== stored.total && { before: stored.total, total }) }]
+      : [{ status: 'to_make', ...trail }],
     createdAt: stored?.createdAt ?? at,
     updatedAt: stored ? at : undefined,
   })

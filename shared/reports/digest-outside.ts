@@ -4,6 +4,8 @@ import { sum } from '../core/money.ts'
 import { finiteOr0, isPlainObject } from '../core/validate.ts'
 import { pluginActive, runHooks } from '../state/hooks.ts'
 import type { State } from '../state/model.ts'
+import type { RefusalRow } from '../wire/refusal-row.ts'
+import { personOf } from './digest-controls.ts'
 import { report } from './summary.ts'
 
 /** What a digest learns from elsewhere: the shop server, the calendar of taxes and the plugins. */
@@ -14,6 +16,8 @@ interface RejectedRow {
   type?: string
   amount?: unknown
   cash?: unknown
+  actor?: string
+  settled?: RefusalRow['settled']
 }
 
 export interface DigestIntegrations {
@@ -36,11 +40,13 @@ export interface ServerFacts {
   closedMonths?: readonly string[] | null
 }
 
-/** Refused sales that nobody settled, and refunds, whose money is below zero. */
-export function refusedMoney(given: readonly RejectedRow[] | null | undefined) {
+/** Refused sales, each with who made it and what became of it, and refunds, whose money is below zero. */
+export function refusedMoney(state: State, given: readonly RejectedRow[] | null | undefined) {
   const rows: readonly RejectedRow[] | null = Array.isArray(given) ? given : null
+  const refused = (...types: string[]) =>
+    (rows ?? []).filter(({ accepted, type = '' }) => accepted !== true && types.includes(type))
   const pending = (...types: string[]) => {
-    const open = (rows ?? []).filter(({ accepted, type = '' }) => accepted !== true && types.includes(type))
+    const open = refused(...types).filter(({ settled }) => !settled)
     return {
       count: open.length,
       amount: sum(open, (row) => finiteOr0(row.amount)),
@@ -48,8 +54,16 @@ export function refusedMoney(given: readonly RejectedRow[] | null | undefined) {
     }
   }
   const refusedRefunds = pending('sale.refund', 'ticket.refundPayment')
-  // Null where the device can't know.
-  return { rejected: rows && pending('sale.complete'), ...(refusedRefunds.count && { refusedRefunds }) }
+  const refusedSales = refused('sale.complete').map(({ actor, amount, cash, settled }) => {
+    const money = { amount: finiteOr0(amount), cash: finiteOr0(cash) }
+    return { staff: personOf(state, actor), ...money, outcome: settled ?? ('open' as const) }
+  })
+  return {
+    // Null where the device can't know.
+    rejected: rows && pending('sale.complete'),
+    ...(refusedSales.length && { refusedSales }),
+    ...(refusedRefunds.count && { refusedRefunds }),
+  }
 }
 
 /** On the last day of a month, the month whose taxes are still to close. */

@@ -165,13 +165,13 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, rea
   ]
 }
 
-/** What the shop owes its customers: goods to hand over, and money held for long. */
+/** What the shop owes its customers: goods to hand over, also at another price than promised, and money held for long. */
 function ordersLines(
   { day, orders }: Digest,
   { tr, money, time, isToday }: DigestFormatter,
-  { section }: Writer,
+  { section, person }: Writer,
 ): string[] {
-  const { tomorrow, overdue, heldOver30 } = orders ?? {}
+  const { tomorrow, overdue, cheaper, heldOver30 } = orders ?? {}
   const row = ({ customerName: name, dueAt, total }: OrderRow) =>
     tr('digest.orderRow', { name, time: time(dueAt), amount: money(total) })
   const options = { limit: DIGEST_LIMITS.openTickets, amount: ({ total }: OrderRow) => total }
@@ -179,6 +179,13 @@ function ordersLines(
     // It is mostly read in the morning after.
     ...section(tr(isToday(shiftDay(day, 1)) ? 'digest.ordersToday' : 'digest.ordersTomorrow'), tomorrow, row, options),
     ...section(tr('digest.ordersOverdue'), overdue, row, options),
+    ...section(
+      tr('digest.ordersCheaper'),
+      cheaper,
+      ({ customerName: customer, before, total, staff }) =>
+        tr('digest.orderCheaperRow', { customer, before: money(before), total: money(total), name: person(staff) }),
+      { limit: DIGEST_LIMITS.controls, amount: ({ before, total }) => before - total },
+    ),
     ...section(
       tr('digest.depositsOld'),
       heldOver30,
@@ -208,9 +215,9 @@ function prepaidLines({ prepaid }: Digest, { tr, money, shortDay }: DigestFormat
 
 /** What is still open: tickets, tabs, refused sales and things to set right elsewhere. */
 function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string[] {
-  const { section } = writer
+  const { section, person } = writer
   const { tr, money, time, shortDay } = fmt
-  const { rejected, refusedRefunds, incidents, integrations, fiscal } = digest
+  const { refusedSales, refusedRefunds, incidents, integrations, fiscal } = digest
   const webhooks = (integrations?.webhooksDisabled ?? []).map(({ url }) => tr('digest.webhookDisabledRow', { url }))
   const keys = (integrations?.keysExpired ?? []).map(({ name, expiresAt }) =>
     tr('digest.keyExpiredRow', { name, date: shortDay(expiresAt.slice(0, 10)) }),
@@ -243,8 +250,17 @@ function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string
     ),
     ...ordersLines(digest, fmt, writer),
     ...prepaidLines(digest, fmt, writer),
-    ...section(tr('digest.rejected'), rejected?.count ? [rejected] : [], ({ count, amount, cash }) =>
-      tr('digest.rejectedRow', { count, amount: money(amount), cash: money(cash) }),
+    ...section(
+      tr('digest.rejected'),
+      refusedSales,
+      ({ staff, amount, cash, outcome }) =>
+        tr('digest.rejectedRow', {
+          name: person(staff),
+          amount: money(amount),
+          cash: money(cash),
+          outcome: tr(`digest.refused.${outcome}`),
+        }),
+      { limit: DIGEST_LIMITS.controls, amount: (row) => row.amount },
     ),
     ...section(tr('digest.refusedRefunds'), refusedRefunds ? [refusedRefunds] : [], ({ count, amount, cash }) =>
       tr('digest.refusedRefundsRow', { count, amount: money(-amount), cash: money(-cash) }),

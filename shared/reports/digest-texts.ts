@@ -234,6 +234,12 @@ export const digestTexts = {
     fr: 'Commandes en retard non retirées',
   },
   'digest.orderRow': alike('{name} · {time} · {amount}'),
+  'digest.ordersCheaper': {
+    en: 'Orders made cheaper',
+    id: 'Pesanan yang jadi lebih murah',
+    fr: 'Commandes devenues moins chères',
+  },
+  'digest.orderCheaperRow': alike('{customer} · {before} → {total} · {name}'),
   'digest.depositsOld': {
     en: 'Deposits held for more than 30 days',
     id: 'Uang muka disimpan lebih dari 30 hari',
@@ -263,22 +269,15 @@ export const digestTexts = {
   'digest.prepaidUnits': { en: '{count} left', id: 'sisa {count}', fr: 'reste {count}' },
 
   // Daily summary: refusals, devices and approvals
-  'digest.rejected': {
-    en: 'Refused sales pending',
-    id: 'Penjualan ditolak belum diurus',
-    fr: 'Ventes refusées en attente',
-  },
+  'digest.rejected': { en: 'Refused sales', id: 'Penjualan yang ditolak', fr: 'Ventes refusées' },
   'digest.rejectedRow': {
-    en: {
-      one: '{count} sale · {amount}, of which {cash} cash',
-      other: '{count} sales · {amount}, of which {cash} cash',
-    },
-    id: '{count} penjualan · {amount}, termasuk tunai {cash}',
-    fr: {
-      one: '{count} vente · {amount}, dont {cash} en espèces',
-      other: '{count} ventes · {amount}, dont {cash} en espèces',
-    },
+    en: '{name} · {amount}, of which {cash} cash · {outcome}',
+    id: '{name} · {amount}, termasuk tunai {cash} · {outcome}',
+    fr: '{name} · {amount}, dont {cash} en espèces · {outcome}',
   },
+  'digest.refused.open': { en: 'not settled yet', id: 'belum diurus', fr: 'pas encore réglée' },
+  'digest.refused.returned': { en: 'money given back', id: 'uang sudah dikembalikan', fr: 'argent rendu' },
+  'digest.refused.repaid': { en: 'paid again', id: 'sudah dibayar lagi', fr: 'payée à nouveau' },
   'digest.refusedRefunds': {
     en: 'Refused refunds: this cash is missing in the drawer',
     id: 'Refund ditolak: tunai ini tidak ada lagi di laci',

@@ -66,6 +66,7 @@ it('says what is picked up tomorrow, what nobody came for, and whose money has b
       dueAt,
       total: 90_000,
       lines: [],
+      log: [],
       ...more,
     }) as never
   const deposit = {
@@ -83,6 +84,9 @@ it('says what is picked up tomorrow, what nobody came for, and whose money has b
         order('Rina', agoDays(-1, -3_600_000)),
         order('Later', agoDays(-2)),
         order('Elsewhere', agoDays(-1, -3_600_000), { storeId: 'annex' }),
+        order('Budi', agoDays(-3), {
+          log: [{ status: 'changed', at: agoDays(0, -3_600_000), actor: 'ana', before: 90_000, total: 10_000 }],
+        }),
       ],
     }),
     valueReceipts: [{ ...deposit, payments: [], at: agoDays(31) }],
@@ -92,6 +96,9 @@ it('says what is picked up tomorrow, what nobody came for, and whose money has b
 
 *Overdue orders not picked up*
 - Late · 02 Mar, 23.00 · Rp 90.000
+
+*Orders made cheaper*
+- Budi · Rp 90.000 → Rp 10.000 · Ana
 
 *Deposits held for more than 30 days*
 - Budi: Rp 40.000 for 31 days`)

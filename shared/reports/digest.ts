@@ -210,7 +210,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
   const fiscal = fiscalReminder(state, store.id, day, options.closedMonths)
   const incidents = incidentsOf(options.incidents)
   const sections = pluginSections(state, store.id, day)
-  const orders = ordersOfDay(state, store.id, end, window(shiftDay(day, 1)))
+  const orders = ordersOfDay(state, store.id, { end, next: window(shiftDay(day, 1)), inDay })
   const prepaid = prepaidDigest(state, { storeId: store.id, start: today.start, end: today.end })
 
   return {
@@ -251,7 +251,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     cashOuts: unjustified(state, store, inDay),
     openTickets: openTickets(state, store, end),
     accounts: ageingTabs(state, store.id, today.end),
-    ...refusedMoney(options.rejected),
+    ...refusedMoney(state, options.rejected),
     lowStock: lowStock(state, store),
     approvals: {
       ...approvals.totals,

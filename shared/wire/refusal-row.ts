@@ -13,6 +13,9 @@ export interface RefusalRow {
   at: string
   rejectedAt: string
   accepted: boolean
+  /** Who sent it. */
+  actor?: string
   /** Its till has said what became of the money. */
   settled?: 'returned' | 'repaid'
+  settledAt?: string
 }
