@@ -5,7 +5,8 @@ import type { Database } from './shop-file.ts'
 
 /**
  * The second copy of each row, which the database notes as it is written (`counts.ts`): what a disk damaged is there again in
- * seconds, and exactly as it was.
+ * seconds, and exactly as it was. The journal could make the shop anew, but not what a second fault takes from the journal
+ * itself: until the next backup, those sales would be gone.
  */
 
 /** A row as it was written; one without a text is no more. */

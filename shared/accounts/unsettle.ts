@@ -16,7 +16,10 @@ import type { SettlementRefund } from './rows.ts'
 import { splitPayments } from './settle.ts'
 import { leftOfRow, leftOfSettlement, rowsOfPayment } from './taken-back.ts'
 
-/** Takes back money that an account had paid: typed too high, put down to somebody else, or handed out again. */
+/**
+ * Takes back money that an account had paid: typed too high, put down to somebody else, or handed out again. A new charge of
+ * the same amount would do for the sum, but what the payment had paid would fall due later than its own receipts say.
+ */
 
 /** The payments between two sums of all that was paid. The parts of a fee add up to it, however often some is taken back. */
 function paidBetween(payments: readonly PaymentRow[], from: number, to: number): SettlementRefund['payments'] {

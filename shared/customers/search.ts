@@ -68,7 +68,7 @@ export function searchedIn<Row extends Known>(customers: readonly Row[]): Readon
 interface Asked {
   text: string | null
   digits: string
-  /** Those that the number has wherever it is written. */
+  /** The digits without the country's code or a leading 0: +62 812 and 0812 are one phone. */
   phone: string
 }
 

@@ -15,6 +15,7 @@ import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { summaryRow } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { nameAmount } from '../ui/submit-amount.ts'
 import { typeWhole, wholeAmount } from '../ui/whole-amount.ts'
 
@@ -44,7 +45,7 @@ export function createUnsettleSheet(
     const shift = methodId === NEVER_CAME ? own : now
     if (!shift) return ''
     if (shift.status !== 'open') return t('unsettle.counted')
-    return t('unsettle.drawer', { name: findById(client.state.staff, shift.staffId)?.name ?? shift.staffId })
+    return t('unsettle.drawer', { name: staffName(client.state, shift.staffId) })
   }
 
   function open(payments: readonly Settlement[]): void {

@@ -1,16 +1,16 @@
 import { dayWindow, shiftDay } from '../../shared/core/business-day.ts'
 import { localDay } from '../../shared/core/time.ts'
-import { findById } from '../../shared/core/validate.ts'
 import { heldDays } from '../../shared/state/lists.ts'
 import type { AuditRow } from '../../shared/state/model.ts'
 import type { Client } from '../app/client.ts'
 import { pendingCount } from '../device/sync/sync.ts'
-import { formatDate, formatNumber, t, tIf } from '../i18n.ts'
+import { formatDate, formatNumber, t } from '../i18n.ts'
 import { clashRows, commandLabel } from '../shell/refused-row.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
 import { cells, type ListColumn, table } from '../ui/tables.ts'
 import { changeLines } from './log-changes.ts'
@@ -84,9 +84,6 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
     icon: 'audit',
     title: () => t('settings.tab.audit'),
     body() {
-      const { staff } = client.state
-      const who = (actor: string | null | undefined) =>
-        findById(staff, actor)?.name ?? (tIf(`roles.base.${actor}`) || actor || '—')
       const device = (id: string) =>
         id === client.envelope?.deviceId
           ? t('settings.audit.thisOne')
@@ -107,7 +104,7 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
           card: 'title',
           cell: ({ type, data }) => [commandLabel(type), changeLines(data, client.money)],
         },
-        { label: t('settings.audit.actor'), named: true, cell: ({ actor }) => who(actor) },
+        { label: t('settings.audit.actor'), named: true, cell: ({ actor }) => staffName(client.state, actor) },
         {
           label: t('settings.audit.device'),
           named: true,

@@ -1,4 +1,3 @@
-import { DEPLOYMENT_OWNER, OWNER_KEY } from '../../shared/access/owner-key.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { paperName } from '../../shared/stock/purchase-orders.ts'
@@ -6,9 +5,9 @@ import type { StockMovement } from '../../shared/stock/rows.ts'
 import { type NamedMovement, paperNumber } from '../../shared/stock/stock-card.ts'
 import type { Client } from '../app/client.ts'
 import { formatDate, t } from '../i18n.ts'
-import { roleName } from '../shell/role-name.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { html, type Markup } from '../ui/html.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { movementKind, quantityText } from './stock-words.ts'
 
 /** How the stock came to be what it is, a line a movement. */
@@ -74,8 +73,7 @@ export function movementTable(
     {
       label: t('stockcard.actor'),
       type: 'text',
-      value: ({ actor }) =>
-        findById(state.staff, actor)?.name ?? roleName(state, actor === DEPLOYMENT_OWNER ? OWNER_KEY : actor),
+      value: ({ actor }) => staffName(state, actor),
     },
     { label: t('stockcard.in'), type: 'number', value: (row) => Math.max(0, row.quantity) },
     { label: t('stockcard.out'), type: 'number', value: (row) => Math.max(0, -row.quantity) },

@@ -15,6 +15,7 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { listRow } from '../ui/kit.ts'
+import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
 import { incrementalTicket, type TicketData } from './added-lines.ts'
 import { linesSince } from './load-ticket.ts'
@@ -101,7 +102,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   function ticketConflict(data: TicketData): void {
     refused = data
     const stored = findById(client.state.tickets, data.id)
-    const by = findById(client.state.staff, stored?.updatedBy)?.name || t('ticket.conflictSomeone')
+    const by = stored?.updatedBy ? staffName(client.state, stored.updatedBy) : t('ticket.conflictSomeone')
     const at = stored?.updatedAt ? formatDate(stored.updatedAt) : ''
     const changed = { name: stored?.name || data.name, revision: stored?.revision ?? 0, by, at }
     const body = html`${notice(t('ticket.conflictNotice', changed), 'warn')}${listRow({

@@ -11,7 +11,7 @@ export function parsedAddress(text: string): URL | null {
 
 const complete = (typed: string) => (typed.includes('://') ? typed : `https://${typed}`)
 
-/** Nothing for what leads to no website. */
+/** With its `https://`, so that it can be opened; empty where somebody typed something else, such as a mail address. */
 export function webAddress(typed: string): string {
   const address = complete(typed.trim())
   const url = parsedAddress(address)

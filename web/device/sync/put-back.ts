@@ -14,7 +14,8 @@ import { unionById } from '../store/writes.ts'
 
 /**
  * A shop server that was put back from a copy lacks what it has taken since. Each till remembers what it sent, and brings it
- * again: table by table in the order in which the server had it. An example: `shared/tickets/late-tills.md`.
+ * again: table by table in the order in which the server had it. Simply sent again by each till for itself, a sale may come
+ * before the order that it pays, and be refused. An example: `shared/tickets/late-tills.md`.
  */
 
 const HOUR = 3_600_000

@@ -1,6 +1,5 @@
 import { ticketVisible } from '../../../shared/access/visibility.ts'
 import { sum } from '../../../shared/core/money.ts'
-import { findById } from '../../../shared/core/validate.ts'
 import { billHeld } from '../../../shared/documents/bills.ts'
 import type { FloorTable } from '../../../shared/plugins/restaurant/floor.ts'
 import { ticketPaid } from '../../../shared/sale/held-parts.ts'
@@ -8,6 +7,7 @@ import type { Ticket, TicketClaim } from '../../../shared/tickets/rows.ts'
 import { ticketClaim } from '../../../shared/tickets/ticket-claim.ts'
 import type { Client } from '../../app/client.ts'
 import { formatDate, t } from '../../i18n.ts'
+import { staffName } from '../../ui/staff-name.ts'
 
 /** What somebody on the floor sees of a table: whether it is free, who serves it, how long its guests sit there. */
 
@@ -30,15 +30,13 @@ export type TablesClient = Pick<Client, 'state' | 'page' | 'actor' | 'roleId' | 
 
 const MINUTE = 60_000
 export const CLOCK: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
-const NOBODY = '—'
 
 export const laysOutFloor = (client: Pick<Client, 'can'>): boolean => client.can('catalog.write')
 
 export function createTables(client: TablesClient, ticketTotal: (ticket: Ticket) => number) {
-  const staffName = (id: string | null | undefined): string => findById(client.state.staff, id)?.name || id || NOBODY
-
   /** Who took the order, else who changed it last. */
-  const servedBy = (ticket: Ticket | undefined): string => staffName(ticket?.createdBy || ticket?.updatedBy)
+  const servedBy = (ticket: Ticket | undefined): string =>
+    staffName(client.state, ticket?.createdBy || ticket?.updatedBy)
 
   const visible = (ticket: Ticket): boolean =>
     ticketVisible(client.state, { role: client.roleId(), actorId: client.actor() }, ticket)
@@ -49,7 +47,7 @@ export function createTables(client: TablesClient, ticketTotal: (ticket: Ticket)
   }
 
   const claimText = ({ by, until }: TicketClaim): string =>
-    t('plugin.restaurant.claimedBy', { name: staffName(by), time: formatDate(until, CLOCK) })
+    t('plugin.restaurant.claimedBy', { name: staffName(client.state, by), time: formatDate(until, CLOCK) })
 
   function minutesSince(tickets: readonly Ticket[]): number {
     const opened = tickets.map((ticket) => Date.parse(ticket.createdAt || ticket.updatedAt || ''))

@@ -21,10 +21,11 @@ import { formText } from '../../ui/forms.ts'
 import { attributes, type Content, html, joined, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { avatar, ghost, listGroup, listRow } from '../../ui/kit.ts'
+import { staffName } from '../../ui/staff-name.ts'
 import { notice, tag } from '../../ui/states.ts'
 import { openRule } from './commission-rule.ts'
 import { seesCommissions } from './commissions-row.ts'
-import { asksServer, dayMonth, memberName } from './earned.ts'
+import { asksServer, dayMonth } from './earned.ts'
 
 /** What everyone earned in a period, one button to make it final, and what is still to be paid. */
 
@@ -77,7 +78,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
 
   function earned({ rows, total, to }: CommissionPreview): Markup {
     const members = rows.map(({ staffId, sold, returns, commission, rules: applied }) => {
-      const name = memberName(client.state, staffId)
+      const name = staffName(client.state, staffId)
       const names = [...new Set(applied.map((rule) => rule.name))].join(', ')
       return listRow({
         title: name,
@@ -221,7 +222,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
   function exportCsv(id: string): void {
     const row = findById(client.state.commissionStatements, id)
     if (!row) return
-    const text = `\uFEFF${statementCsv(row, (staffId) => memberName(client.state, staffId))}`
+    const text = `\uFEFF${statementCsv(row, (staffId) => staffName(client.state, staffId))}`
     download(document, `commissions-${row.storeId}-${row.from}-${row.to}.csv`, text)
   }
 

@@ -1,18 +1,12 @@
-import { OWNER_KEYS } from '../../../shared/access/owner-key.ts'
 import { findById } from '../../../shared/core/validate.ts'
-import type { State } from '../../../shared/state/model.ts'
 import type { Client } from '../../app/client.ts'
-import { formatDate, t } from '../../i18n.ts'
+import { formatDate } from '../../i18n.ts'
 import { noon } from './clock-words.ts'
 
 /** Words and figures that commissions and the service pool have in common. */
 
 export const dayMonth = (day: string): string => formatDate(noon(day), { day: 'numeric', month: 'short' })
 export const periodText = ({ from, to }: { from: string; to: string }): string => `${dayMonth(from)} – ${dayMonth(to)}`
-
-/** Also of the business's own key, and of who left the team. */
-export const memberName = ({ staff }: Pick<State, 'staff'>, id: string): string =>
-  findById(staff, id)?.name || (OWNER_KEYS.includes(id) ? t('reports.ownerKey') : t('common.otherStaff'))
 
 export const storeName = ({ stores }: Client['state'], id: string): string => findById(stores, id)?.name ?? id
 

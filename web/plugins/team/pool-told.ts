@@ -13,8 +13,9 @@ import { field } from '../../ui/fields.ts'
 import { formText } from '../../ui/forms.ts'
 import { classes, html } from '../../ui/html.ts'
 import { ghost, textButton } from '../../ui/kit.ts'
+import { staffName } from '../../ui/staff-name.ts'
 import { duration } from './clock-words.ts'
-import { dayMonth, memberName, periodText, storeName } from './earned.ts'
+import { dayMonth, periodText, storeName } from './earned.ts'
 import { poolPeople } from './pool-people.ts'
 
 /** A pool that was validated: the team wants to know, and so does whoever pays the wages. */
@@ -50,7 +51,7 @@ export function createPoolTold(client: Client, { document, print, openExternal }
     const { validatedBy, at, status, voidReason, participants } = pool
     const when = t('plugin.team.pool.validatedOn', {
       date: formatDate(at),
-      name: memberName(client.state, validatedBy),
+      name: staffName(client.state, validatedBy),
     })
     const share = html`<h3>${t('plugin.team.pool.announce')}</h3><div class="pool-share">${ghost(t('plugin.team.pool.whatsapp'), 'pool-whatsapp', { id, icon: 'whatsapp' })}${ghost(t('plugin.team.pool.noticeA4'), 'pool-notice-a4', { id, icon: 'print' })}${ghost(t('plugin.team.pool.notice80'), 'pool-notice-80', { id, icon: 'receipt' })}</div>`
     const ended = `${t('plugin.team.pool.status.voided')} · ${voidReason}`

@@ -18,8 +18,9 @@ import { withParams } from '../../device/transport.ts'
 import { formatDate, formatNumber, signedMoney, t } from '../../i18n.ts'
 import { type Content, classes, html, type Markup } from '../../ui/html.ts'
 import { ghost, listGroup, listRow, primary, summaryRow } from '../../ui/kit.ts'
+import { staffName } from '../../ui/staff-name.ts'
 import { empty, notice, skeleton, tag } from '../../ui/states.ts'
-import { asksServer, dayMonth, memberName, periodText } from './earned.ts'
+import { asksServer, dayMonth, periodText } from './earned.ts'
 import { editShare, poolPeople, withOverride } from './pool-people.ts'
 import { inputOf, readTerms, type Terms, termsForm, usualTerms } from './pool-terms.ts'
 import { createPoolTold, type ToldDeps } from './pool-told.ts'
@@ -157,7 +158,7 @@ export function createServicePoolUI(
   function history(rows: readonly ServicePool[]): Markup {
     const list = rows.toReversed().map((pool) => {
       const { id, status, at, validatedBy, shared } = pool
-      const name = memberName(client.state, validatedBy)
+      const name = staffName(client.state, validatedBy)
       return listRow({
         title: periodText(pool),
         subtitle: t('plugin.team.pool.validatedOn', { date: formatDate(at), name }),
