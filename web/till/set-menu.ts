@@ -34,7 +34,7 @@ export interface LineExtrasContext {
   groupsOf(item: Item): OfferedGroup[]
   /** Why a choice can't be sold here and now; empty when it can. */
   blocked(item: Item, variant?: Variant): string
-  /** Whether an option can be chosen: it may be switched off, or its ingredient used up. */
+  /** The same of an option: its ingredient may be used up. */
   optionOut(item: Item, option: ModifierOption): string
   floorOf(item: Item): number | null
 }

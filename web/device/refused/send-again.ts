@@ -92,8 +92,6 @@ export function followsItself({ state, ...envelope }: Envelope, row: RejectedRow
   // Of an order, all dishes follow but the one that was switched off.
   const isFit =
     FOLLOWS.includes(code) ||
-    // Refused here alone: the shop hears of its money, so that other tills can give it back.
-    row.status === null ||
     isOfNextShift({ state, ...envelope }, row) ||
     // Its sale was refused too, and counts by now: so does the money that went back.
     (code === 'UNKNOWN_SALE' && rowById(state.sales, command.data.saleId) !== undefined) ||
