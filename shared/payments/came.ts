@@ -17,13 +17,3 @@ export const moneyIn = ({ payments }: Pick<ReceiptRow, 'payments'>): readonly st
 /** No provider tells of it: a cashier saw it come, or typed its slip. Cash lies in a drawer, whatever was noted of it. */
 export const isOnWord = ({ type, attemptId, moneyId, verified, reference }: Told): boolean =>
   type !== 'cash' && !attemptId && Boolean(moneyId || verified || reference)
-
-type Slip = Partial<Pick<PaymentInput, 'methodId' | 'amount' | 'reference'>>
-
-/** A guest may show one slip at two tills. Some cashiers type the same word for every card: only of one table is it the same money. */
-export const hasSlip = ({ payments }: Pick<ReceiptRow, 'payments'>, slip: Slip): boolean =>
-  /\d{6}/.test(slip.reference ?? '') &&
-  payments.some(
-    ({ methodId, amount, reference }) =>
-      reference === slip.reference && methodId === slip.methodId && amount === slip.amount,
-  )

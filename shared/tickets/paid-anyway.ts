@@ -45,6 +45,17 @@ function paidOn(state: State, sale: SaleRow, off: readonly Dish[], wanted: reado
 
 const isSale = (row: State['sales'][number] | undefined): row is SaleRow => row?.type === 'SALE'
 
+/** The receipts that closed a table, the latest first. */
+export function* receiptsOf({ audit, sales }: State, ticketId: unknown, since = 0): Generator<SaleRow> {
+  const isRecent = (row: AuditRow) => Date.parse(row.at) > since
+  for (let place = audit.length - 1; place >= 0 && isRecent(audit[place] as AuditRow); place--) {
+    const { refId, data: told } = audit[place] as AuditRow
+    if (!(told?.tables as string[] | undefined)?.includes(String(ticketId))) continue
+    const sale = sales.find(({ id }) => id === refId)
+    if (isSale(sale)) yield sale
+  }
+}
+
 /** The receipt of these dishes of a table; none once its drawer was counted, since its guests are gone. */
 function receiptOf(
   state: State,
@@ -52,14 +63,9 @@ function receiptOf(
   off: readonly Dish[],
   wanted?: readonly Dish[],
 ): PaidAnyway | null {
-  const { audit } = state
-  const isRecent = (row: AuditRow) => Date.parse(row.at) > Date.parse(table.at) - STAY
-  for (let place = audit.length - 1; place >= 0 && isRecent(audit[place] as AuditRow); place--) {
-    const { refId, data: told } = audit[place] as AuditRow
-    if (!(told?.tables as string[] | undefined)?.includes(String(table.id))) continue
-    const sale = state.sales.find(({ id }) => id === refId)
-    const isCounted = state.shifts.some(({ id, status }) => id === sale?.shiftId && status === 'closed')
-    const paid = isSale(sale) && !isCounted ? paidOn(state, sale, off, wanted) : null
+  for (const sale of receiptsOf(state, table.id, Date.parse(table.at) - STAY)) {
+    const isCounted = state.shifts.some(({ id, status }) => id === sale.shiftId && status === 'closed')
+    const paid = isCounted ? null : paidOn(state, sale, off, wanted)
     if (paid) return paid
   }
   return null

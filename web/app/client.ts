@@ -103,8 +103,8 @@ export interface CommandOptions {
   word?: string
   /** The server alone applies the command. */
   serverApplied?: boolean
-  /** Its money is there: refused here already, it stands in the list of refusals as if the shop had refused it. */
-  keepsRefusal?: { table: string | undefined }
+  /** Its money is there, and its table doesn't owe it: it goes straight into the list of refusals. */
+  refused?: { code: string; table?: string | undefined }
   /** Only tries the command, and asks for the approval that it needs: nothing is stored. */
   rehearse?: boolean
   /** The till notes it by itself: it waits for its turn, and keeps nobody from the next sale. */

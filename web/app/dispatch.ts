@@ -153,10 +153,14 @@ export function createDispatcher(deps: DispatchDeps) {
     if (record.approval) record.approval = await approvalFor(record, record.approval)
     if (options.serverApplied && (envelope.demo || !deps.online())) refuse('app.needsServer')
     if (utf8Size(record) > MAX_COMMAND_BYTES) refuse('app.tooLarge')
+    if (options.refused) {
+      await deps.keepRefused(record, options.refused)
+      return record
+    }
 
     const numbered = type === 'sale.complete' && record.data.number !== undefined
     const endsBasket = commandIs(type, 'endsBasket')
-    const queued = deps.enqueue(record, {
+    await deps.enqueue(record, {
       snapshot: freezesPrices(type) ? page.basketCatalog : null,
       serverApplied: options.serverApplied === true,
       clearCart: endsBasket,
@@ -165,10 +169,6 @@ export function createDispatcher(deps: DispatchDeps) {
       }),
       draftKey: options.clearStaffDraft ?? null,
       receiptPrefix: numbered ? deps.receiptPrefix() : null,
-    })
-    await queued.catch((error) => {
-      if (!options.keepsRefusal || !error.code) throw error
-      return deps.keepRefused(record, error, options.keepsRefusal.table)
     })
     // Whoever waits for what it changed sees that first.
     if (!envelope.demo) onceSeen(() => deps.sync(false), ON_GLASS)

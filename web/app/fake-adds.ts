@@ -2,4 +2,5 @@
 export const LATER = {
   basket: { moneyHere: () => 0, checkout: () => undefined },
   checkout: { watchers: () => [], extras: () => [] },
+  inHand: { windows: { own: 'window', others: async () => [] }, isTyping: () => false },
 }

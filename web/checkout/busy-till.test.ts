@@ -152,7 +152,7 @@ function till(start: State) {
     ...LATER.checkout,
     basket,
     preferences,
-    inHand: createMoneyInHand(client, createAttemptStore(undefined)),
+    inHand: createMoneyInHand(client, createAttemptStore(undefined), LATER.inHand),
     extras: () => extras,
     resetBasket: () => resetBasket(page),
     requireBill: () => false,

@@ -140,7 +140,7 @@ function till(
     now: () => clock,
   }
   const store = createAttemptStore(more.kept)
-  const inHand = createMoneyInHand(client, store)
+  const inHand = createMoneyInHand(client, store, LATER.inHand)
   const ui = createCheckoutUI(client, {
     ...LATER.checkout,
     inHand,
@@ -1030,14 +1030,14 @@ describe('while the till hears of others', () => {
     expect(sent).toMatchObject([{ type: 'ticket.pay', data: { methodId: 'edc', amount: 25_000 } }])
   })
 
-  test('money that a till finds there after it died is the table’s share, which all others know', async () => {
+  test('money that a cashier saw is in its payment still after their till died, and the next guest pays the rest', () => {
     const kept = memory()
     const { tap, type } = slowTable(kept)
     tap('pay-method', { id: 'edc' })
     type(1, '25000')
     type(1, '4711', 'data-edc')
-    const { sent } = slowTable(kept)
-    await vi.waitFor(() => expect(sent).toMatchObject([{ type: 'ticket.pay', data: { methodId: 'edc' } }]))
+    const { see, sent } = slowTable(kept)
+    expect([see('.submit-amount'), sent]).toEqual(['50000', []])
   })
 
   const full: Kept = {

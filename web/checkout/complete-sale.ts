@@ -14,7 +14,7 @@ import type { Basket } from '../till/basket.ts'
 import { onceSeen } from '../ui/after-drawing.ts'
 import { PAGE_SIZE } from '../ui/states.ts'
 import { createDrawer, type DrawerDeps, lacksShift } from './drawer.ts'
-import { givenBack, ownChange, payDue, setHeld } from './pay-amounts.ts'
+import { givenBack, onTopOf, ownChange, payDue, setHeld } from './pay-amounts.ts'
 import type { PayRows } from './pay-rows.ts'
 import {
   firstGap,
@@ -55,7 +55,7 @@ export interface PaymentWatcher {
 
 export interface CompletionDeps extends DrawerDeps {
   /** Money that came before its sale is made. */
-  inHand: Pick<MoneyInHand, 'seen' | 'wentBack' | 'rowsOf' | 'refuse'>
+  inHand: Pick<MoneyInHand, 'seen' | 'wentBack' | 'rowsOf' | 'leave'>
   basket: Pick<Basket, 'salePayload' | 'catalogState' | 'sellTo'>
   resetBasket(): void
   /** Asked on the way to a payment; it comes back to `checkout` once the shift is open. */
@@ -220,7 +220,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   /** Money for an order that others have paid: the list of refusals names it, and somebody gives it back there. */
   async function putOnList(open: PaySession): Promise<void> {
-    await deps.inHand.refuse(open)
+    await deps.inHand.leave(true)
     open.rows = deps.inHand.rowsOf(open)
     if (open.rows.some(isThere)) return sheet.drawRows()
     leaveSheet()
@@ -256,7 +256,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   /** Takes what is entered as a share; the ticket waits for the others. */
   const payPart = () =>
     once(async (open) => {
-      if (payFigures(open).onTop) throw new Error(t('tip.notOnShare'))
+      // Money that has come brought its tip along.
+      if (sharesAtHand(open).some((row) => !isSeen(row) && onTopOf(open, row))) throw new Error(t('tip.notOnShare'))
       if (sharesAtHand(open).some((row) => isPaidAhead(rowMethod(open, row)))) throw new Error(t('ticketPay.paidAhead'))
       const { held } = open
       try {
@@ -287,11 +288,11 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       }
     })
 
-  /** Money that a cashier saw come for a table is the table's at once, not only this sheet's. */
+  /** What a provider took for a table is the table's at once, not only this sheet's. */
   async function keepShare(row: PayRow): Promise<void> {
     if (!page.currentTicket) return
     await once(async (open) => {
-      if (payFigures(open).onTop) return
+      if (onTopOf(open, row)) return
       try {
         await deps.takeShares(open, [row])
         sheet.show(open)

@@ -1,6 +1,7 @@
 import { roundCash, sum } from '../../shared/core/money.ts'
 import { cashRoundingFor } from '../../shared/sale/cash-rounding.ts'
 import { type PaidShare, rowDueAmount } from '../../shared/sale/payment-rules.ts'
+import type { SalePayload } from '../../shared/sale/rows.ts'
 import { sharesOver } from '../../shared/sale/shares-back.ts'
 import {
   addRow,
@@ -9,6 +10,7 @@ import {
   type PayRow,
   type PaySession,
   rowMethod,
+  type SavedSheet,
   type SettlingRow,
 } from './pay-session.ts'
 
@@ -48,6 +50,13 @@ function shareDue(session: PaySession, row: PayRow, share: number): number {
 /** What a payment brings beside its share. Cash brings it in the notes that are handed over. */
 export const onTopOf = (session: PaySession, row: PayRow): number =>
   sum(session.extras, (extra) => extra.onTop?.(row, session) ?? 0)
+
+/** The tip that came with money, and whose it is where somebody said so. */
+export function tipWith(session: PaySession, row: PayRow): Pick<SavedSheet, 'onTop' | 'tipStaff'> {
+  const alone = { ...session, rows: [row] }
+  const { tipStaff }: Partial<SalePayload> = Object.assign({}, ...session.extras.map((extra) => extra.sale?.(alone)))
+  return { onTop: onTopOf(session, row), ...(tipStaff && { tipStaff }) }
+}
 
 const cashOnTop = (session: PaySession, row: PayRow): number => (isCash(session, row) ? onTopOf(session, row) : 0)
 

@@ -29,6 +29,8 @@ export function createPayRows(view: PayView, { session, paint, inHand }: PaidShe
     const open = session()
     if (!open) return
     writingAmounts(open, () => keepingExact(open, work))
+    // A tip goes along with its money.
+    for (const row of open.rows.filter(isSeen)) inHand.seen(row, open)
     paint()
   }
 

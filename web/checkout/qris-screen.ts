@@ -22,8 +22,6 @@ interface ShownFor {
   keepToDue(row: PayRow): void
   paint(): void
   inHand: Pick<MoneyInHand, 'seen' | 'wentBack'>
-  /** One guest has paid theirs, and others are still to pay. */
-  othersPay(row: PayRow): unknown
 }
 
 export function createQris(
@@ -87,7 +85,7 @@ export function createQris(
     // What the next guest pays by is still theirs to say.
     const isSaid = session.rows.every((each) => each.picked || isThere(each) || !each.amount)
     const isCovered = sum(session.rows, (each) => each.amount) >= payDue(session)
-    return isSaid && isCovered ? view.submit() : sheet.othersPay(row)
+    return isSaid && isCovered && view.submit()
   }
 
   return { show, confirm }

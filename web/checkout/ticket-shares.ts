@@ -14,8 +14,8 @@ import { html } from '../ui/html.ts'
 import { handedOver, moneyBackRows, waysText } from '../ui/money-back.ts'
 import { notice } from '../ui/states.ts'
 import { moneyShift } from './drawer.ts'
-import { cashLast, payDue, roundShares, rowDue } from './pay-amounts.ts'
-import { isThere, type PayRow, type PaySession, proofOf, rowMethod } from './pay-session.ts'
+import { cashLast, payDue, roundShares, rowDue, tipWith } from './pay-amounts.ts'
+import { isSeen, isThere, type PayRow, type PaySession, proofOf, rowMethod } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
 
 /** Guests who leave early pay their share; the ticket stays open with what is left. */
@@ -96,7 +96,9 @@ export function createTicketShares(client: SharesClient, { askReason, giveBack }
       const clears = share.amount === payDue(session)
       const dishes = dishesOf(session, row, share.amount, dues.get(row))
       const id = row.came?.id ?? client.uid()
-      await client.command('ticket.pay', { id, ...share, ...dishes, ...(clears && { clears }) })
+      const { onTop: heldTip, tipStaff } = tipWith(session, row)
+      const tip = isSeen(row) && heldTip && { heldTip, ...(tipStaff && { tipStaff }) }
+      await client.command('ticket.pay', { id, ...share, ...dishes, ...(clears && { clears }), ...tip })
       taken += share.amount
       session.rows = session.rows.filter((each) => each !== row)
       Object.assign(session, heldOf(client.state, ticket.id, session.basket, session.priced.sale.lines))

@@ -344,6 +344,19 @@ export const payments = {
     id: 'Dicatat pada penjualan',
     fr: 'Enregistré sur une vente',
   },
+  'slips.compare': {
+    en: 'Compare the slips before you give anything back: {there} {where}, {here} here. If they are one, tap “Taken again”.',
+    id: 'Cocokkan slipnya dulu sebelum mengembalikan uang: {there} {where}, {here} di sini. Kalau slipnya sama, ketuk “Diterima lagi”.',
+    fr: 'Comparez les bordereaux avant de rendre quoi que ce soit : {there} {where}, {here} ici. Si c’est le même, touchez « Encaissé à nouveau ».',
+  },
+  'slips.onReceipt': { en: 'on receipt {number}', id: 'di struk {number}', fr: 'sur le reçu {number}' },
+  'slips.atTable': { en: 'at this table', id: 'di meja ini', fr: 'à cette table' },
+  'slips.noNumber': { en: 'no number', id: 'tanpa nomor', fr: 'sans numéro' },
+  'payStatus.paysTable': {
+    en: '{payment} was paid for {table}',
+    id: '{payment} dicatat sebagai pembayaran {table}',
+    fr: '{payment} : payé pour {table}',
+  },
   'payStatus.resolution.refunded': {
     en: 'Returned to the customer',
     id: 'Dikembalikan ke pelanggan',

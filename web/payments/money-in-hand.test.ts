@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
-import type { Client } from '../app/client.ts'
+import type { Client, CommandOptions } from '../app/client.ts'
+import { LATER } from '../app/fake-adds.ts'
 import { createPageMemory } from '../app/page-memory.ts'
 import { addRow, isThere, type PayExtra, type PaySession, savedSheet } from '../checkout/pay-session.ts'
 import type { Envelope } from '../device/envelope.ts'
@@ -13,10 +14,11 @@ const methods = [
   { id: 'terminal', name: 'Terminal', type: 'card' as const, provider: 'acme' },
 ]
 const LINES = [{ id: 'l1', itemId: 'coffee', quantity: 2, modifierIds: [] }]
+const LATER_ON = new Date(Date.parse(NOON) + 60_000).toISOString()
 const SAVED = command('ticket.save', { id: 't1', name: 'Table 1', lines: LINES })
 
 /** A till at which one of two guests has paid 25,000 for their coffee. */
-function till() {
+function till(others: string[] = []) {
   const stores = [{ id: 'main', name: 'Main', tipsEnabled: true }]
   let state = shop({ stores, paymentMethods: methods, items: [item('coffee', 25_000)] })
   const rows = new Map<string, string>()
@@ -27,6 +29,9 @@ function till() {
   const page = Object.assign(createPageMemory(), { basket: LINES })
   const envelope = { outbox: [], rejected: [] } as unknown as Envelope & { outbox: ClientCommand[] }
   let ids = 0
+  const typing = { now: false }
+  const windows = { own: 'w1', others: async () => others }
+  const listed = () => envelope.rejected?.map(({ code, command: { data } }) => [code, data.id, data.amount])
   const client = {
     get state() {
       return state
@@ -37,19 +42,37 @@ function till() {
     currentShift: () => undefined,
     actor: () => 'ana',
     now: () => NOON,
+    money: String,
+    toast: () => undefined,
     persist: async (change: (latest: Envelope) => Envelope) => Object.assign(envelope, change(envelope)),
-    async command(type: string, data: object) {
+    async command(type: string, data: object, { refused }: CommandOptions = {}) {
       const sent = command(type, data as ClientCommand['data'])
+      if (refused) return envelope.rejected?.push({ id: sent.id, command: sent, ...refused } as never)
       state = run(state, sent)
       envelope.outbox.push(sent)
       return sent
     },
   } as unknown as Client
-  const money = createMoneyInHand(client, store)
-  const session = { saleId: 'sale-1', basket: LINES, rows: [], extras: [], total: 50_000, held: 0, methods } as unknown
+  const money = createMoneyInHand(client, store, { ...LATER.inHand, isTyping: () => typing.now, windows })
+  /** The same till, whose page was loaded anew, or another window of it. */
+  const anew = () =>
+    createMoneyInHand(client, store, { ...LATER.inHand, windows: { own: 'w2', others: async () => others } })
+  const session = {
+    saleId: 'sale-1',
+    pricedAt: NOON,
+    basket: LINES,
+    rows: [],
+    extras: [],
+    total: 50_000,
+    held: 0,
+    methods,
+  } as unknown
   const open = session as PaySession
   return {
     money,
+    anew,
+    typing,
+    listed,
     store,
     page,
     envelope,
@@ -175,4 +198,78 @@ test('what the shop refused stands in the list of refusals alone, also while it 
   }
   money.afterSync()
   expect(store.all()).toEqual([])
+})
+
+test('a table gets what it owes, and what came above its bill stands in the list of refusals', async () => {
+  const { money, page, open, pays, does, shares, listed } = till()
+  money.seen(pays('qris'), open)
+  does(
+    SAVED,
+    command('ticket.pay', {
+      id: 'friend',
+      ticketId: 't1',
+      methodId: 'terminal',
+      attemptId: 'attempt-0',
+      amount: 40_000,
+    }),
+  )
+  page.basket = []
+  for (const _again of [1, 2]) await money.leave()
+  expect(shares()[1]).toEqual(['money-1', 'qris', 10_000])
+  expect(listed()).toEqual([['TICKET_OVERPAID', 'money-1:over', 15_000]])
+  money.afterSync()
+  expect(money.open()).toEqual([])
+})
+
+test('a locked till leaves its order, and nobody takes a slip whose number is being typed', async () => {
+  const { money, open, pays, does, shares, typing } = till()
+  money.seen(pays('qris'), open)
+  does(SAVED)
+  await money.leave()
+  expect(shares()).toEqual([])
+  typing.now = true
+  await money.leave()
+  await money.leave(true)
+  expect(shares()).toEqual([['money-1', 'qris', 25_000]])
+})
+
+test('another window leaves the money of an open one alone, and takes over that of one that was closed', async () => {
+  const others = ['w1']
+  const { money, anew, page, open, pays, does, shares } = till(others)
+  money.seen(pays('qris'), open)
+  does(SAVED)
+  page.basket = []
+  const second = anew()
+  await second.start()
+  expect(shares()).toEqual([])
+  others.pop()
+  await second.start()
+  expect(shares()).toEqual([['money-1', 'qris', 25_000]])
+})
+
+test.each([
+  ['the same long number is one slip', '481516', '481516', [0, 0]],
+  ['a word that is typed for every card proves nothing', 'BCA', 'BCA', [1, 1]],
+  ['another number may be the same slip, typed another way', '000481516', '481516', [1, 1]],
+])('a guest shows their slip at a colleague’s till while this one is off: %s', async (_name, here, there, left) => {
+  const { money, anew, page, open, pays, does, shares, listed } = till()
+  money.seen(Object.assign(pays('qris'), { reference: here }), open)
+  const share = { id: 'there', ticketId: 't1', methodId: 'qris', amount: 25_000, reference: there, verified: true }
+  does(SAVED, { ...command('ticket.pay', share), at: LATER_ON })
+  page.basket = []
+  const back = anew()
+  await back.start()
+  // Its table isn't paid twice with it; once that is closed, people compare the slips.
+  expect([shares().length, back.open().length]).toEqual([1, left[0]])
+  does({
+    ...command('sale.complete', {
+      id: 's',
+      ticketId: 't1',
+      lines: LINES,
+      payments: [{ methodId: 'qris', amount: 25_000 }],
+    }),
+    at: LATER_ON,
+  })
+  await back.leave()
+  expect(listed()?.length).toBe(left[1])
 })

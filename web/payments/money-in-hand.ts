@@ -2,15 +2,17 @@ import { sum } from '../../shared/core/money.ts'
 import { firstNaming, rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isAllocated, isTerminal } from '../../shared/payments/attempts.ts'
-import { hasSlip, moneyIn } from '../../shared/payments/came.ts'
-import type { BasketLine, SalePayload } from '../../shared/sale/rows.ts'
+import { moneyIn } from '../../shared/payments/came.ts'
+import { billOf } from '../../shared/sale/held-parts.ts'
+import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { paidElsewhere } from '../../shared/tickets/paid-anyway.ts'
 import { ticketDue } from '../../shared/tickets/payments.ts'
+import type { Ticket } from '../../shared/tickets/rows.ts'
+import { isBookedElsewhere, slipLike } from '../../shared/tickets/same-slip.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import { listedElsewhere } from '../../shared/wire/money-facts.ts'
 import type { Client } from '../app/client.ts'
-import { onTopOf } from '../checkout/pay-amounts.ts'
+import { tipWith } from '../checkout/pay-amounts.ts'
 import {
   isSameOrder,
   type PayRow,
@@ -23,6 +25,8 @@ import {
 import { isDecided, type RejectedRow } from '../device/envelope.ts'
 import { moneyTaken, resolveMoney } from '../device/refused/refused-money.ts'
 import { type AttemptStore, createAttemptStore, type StoredAttempt } from '../device/store/attempt-store.ts'
+import type { Windows } from '../device/windows.ts'
+import { t } from '../i18n.ts'
 
 /**
  * Payments of this till whose sale isn't made yet. What a cashier saw come stands in its payment page, which a reload brings back,
@@ -45,7 +49,7 @@ export const isSeen = ({ attempt }: StoredAttempt): boolean => 'seen' in attempt
 
 type MoneyClient = Pick<
   Client,
-  'state' | 'envelope' | 'page' | 'uid' | 'command' | 'currentShift' | 'persist' | 'actor' | 'now'
+  'state' | 'envelope' | 'page' | 'uid' | 'command' | 'currentShift' | 'persist' | 'actor' | 'now' | 'money' | 'toast'
 >
 
 /** Practice has money of its own, which goes with the page. */
@@ -54,7 +58,16 @@ function practiceStore(): AttemptStore {
   return createAttemptStore({ getItem: (key) => rows.get(key) ?? null, setItem: (key, text) => rows.set(key, text) })
 }
 
-export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
+/** Ends the id of what was above the bill. */
+const REST = ':over'
+
+export interface MoneyDeps {
+  windows: Windows
+  /** Somebody is typing the number of a slip. */
+  isTyping(): boolean
+}
+
+export function createMoneyInHand(client: MoneyClient, real: AttemptStore, { windows, isTyping }: MoneyDeps) {
   const practice = practiceStore()
   const store = () => (client.envelope && isTrainingState(client.state) ? practice : real)
 
@@ -78,9 +91,12 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     return by !== undefined && !(isRefused && by.deviceId === client.envelope?.deviceId)
   }
 
-  /** Of what a cashier saw, a part may have gone back out of the drawer. */
-  const leftOf = ({ attempt: { id, amount } }: StoredAttempt): number =>
-    amount - sum(rowsWith(client.state.cashMovements, 'moneyId', id), (back) => back.amount)
+  /** Of what a cashier saw, a part may have gone back out of the drawer, or stands in the list of refusals. */
+  function leftOf({ attempt: { id, amount } }: StoredAttempt): number {
+    const back = rowsWith(client.state.cashMovements, 'moneyId', id)
+    const listed = refused().filter(({ command }) => command.data.id === `${id}${REST}`)
+    return amount - sum(back, (row) => row.amount) - sum(listed, ({ command }) => Number(command.data.amount))
+  }
 
   /** Its sale was made, with this money or another. */
   const isSold = ({ body }: StoredAttempt): boolean => rowById(client.state.sales, body.saleId) !== undefined
@@ -105,8 +121,10 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
   const ofOrder = (basket: readonly BasketLine[]) =>
     open().filter(({ sheet }) => sheet.saleId === client.page.saleId || isSameOrder(sheet.basket, basket))
 
-  /** Another window of this till may be in the middle of a slip's number. */
+  /** Money that this window saw, or took over from a page that is gone: another window moves its own. */
   const ours = new Set<string>()
+  /** Of these, what came before this page was opened. */
+  const wasOff = new Set<string>()
 
   /** A cashier saw it arrive, or read it off the slip. Said again, it is the same money with what is known of it now. */
   function seen(row: PayRow, session: PaySession): void {
@@ -114,15 +132,15 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     const { methodId, came } = row
     const { id, amount } = came
     ours.add(id)
+    wasOff.delete(id)
     const { activeStore: storeId, currentTicket, pendingTicketName: table } = client.page
     const shift = client.currentShift()
-    const alone = { ...session, rows: [row] }
-    const { tipStaff }: Partial<SalePayload> = Object.assign({}, ...session.extras.map((extra) => extra.sale?.(alone)))
     const subject = { ...(currentTicket && { ticketId: currentTicket }), ...(shift && { shiftId: shift.id }) }
     store().put(id, {
       body: { id, methodId, amount, storeId, saleId: session.saleId, ...subject },
       attempt: { id, methodId, amount, state: 'succeeded', local: true, seen: true },
-      sheet: { ...savedSheet(session, row), table, onTop: onTopOf(session, row), ...(tipStaff && { tipStaff }) },
+      window: windows.own,
+      sheet: { ...savedSheet(session, row), table, ...tipWith(session, row) },
     })
   }
 
@@ -157,72 +175,93 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
 
   // ---------- a share of its table ----------
 
-  /** What the table doesn't owe any more is refused, and stands in the list of refusals until somebody has dealt with it. */
-  async function shareOf(entry: InHand, ticketId: string, keepsRefusal: boolean, due = 0): Promise<void> {
-    const { attempt, body, sheet } = entry
-    const row = rowsOf(sheet).find((each) => each.came?.id === attempt.id)
-    const method = findById(client.state.paymentMethods, attempt.methodId)
-    if (!row || !method) return
-    const payer = row.part?.label
+  /** As its table takes it. */
+  function shareOf({ attempt: { id, methodId }, body, sheet }: InHand, ticketId: string) {
+    const row = rowsOf(sheet).find(({ came }) => came?.id === id)
+    const method = findById(client.state.paymentMethods, methodId)
+    if (!row || !method) return null
     const { onTop: heldTip, tipStaff } = sheet
-    const money = {
-      id: attempt.id,
+    return {
+      id,
       ticketId,
       storeId: body.storeId ?? client.page.activeStore,
       shiftId: client.currentShift()?.id ?? null,
-      methodId: method.id,
+      methodId,
       amount: row.amount,
       ...proofOf(method, row),
-      ...(payer && { payer }),
+      ...(row.part?.label && { payer: row.part.label }),
+      ...(heldTip && { heldTip, ...(tipStaff && { tipStaff }) }),
     }
-    const share = { ...money, ...(heldTip && { heldTip, ...(tipStaff && { tipStaff }) }) }
-    const sold = { type: 'sale.complete', data: { ticketId, lines: sheet.basket }, at: client.now() }
-    const paid = keepsRefusal && paidElsewhere(client.state, sold)
-    if (paid && hasSlip(paid, share)) return store().forget(attempt.id)
-    const refused = { background: true, keepsRefusal: { table: sheet.table } }
-    const over = due > 0 ? share.amount - due : 0
-    const owed = over > 0 ? { ...share, amount: due } : share
-    await client.command('ticket.pay', owed, keepsRefusal ? refused : { background: true })
-    if (over <= 0) return
-    // What the table doesn't owe is its guest's: the list of refusals names it until it went back.
-    await client.command('ticket.pay', { ...money, id: `${money.id}:over`, amount: over }, refused)
+  }
+
+  type Share = NonNullable<ReturnType<typeof shareOf>>
+  const paying = (share: Share) => ({ id: share.id, type: 'ticket.pay', data: share, at: client.now() })
+
+  /** Its guest may have shown the slip at another till while this one was off: no table is paid twice with it. */
+  const mayBeBooked = ({ sheet }: InHand, share: Share): boolean =>
+    wasOff.has(share.id) && (slipLike(client.state, paying(share))?.there.at ?? '') > sheet.pricedAt
+
+  /** The table gets what it owes. All else is its guest's, and the list of refusals names it until somebody has dealt with it. */
+  async function pay(entry: InHand, share: Share, open: Ticket | undefined): Promise<void> {
+    const [at, table] = [client.now(), open?.name || entry.sheet.table || t('common.openTicket')]
+    const { due = 0 } = ticketDue(client.state, share.ticketId, at) ?? {}
+    const owed = isSeen(entry) ? Math.min(share.amount, due) : share.amount
+    const over = share.amount - owed
+    if (over > 0) {
+      const { heldTip: _tip, tipStaff: _staff, ...rest } = share
+      const left = owed > 0 ? { ...rest, id: `${share.id}${REST}`, amount: over } : share
+      const refused = { code: open ? 'TICKET_OVERPAID' : 'TICKET_CLOSED', table }
+      await client.command('ticket.pay', left, { background: true, refused })
+    }
+    if (owed <= 0) return
+    await client.command('ticket.pay', { ...share, amount: owed }, { background: true })
+    const method = findById(client.state.paymentMethods, share.methodId)?.name
+    const payment = [client.money(owed), method].filter(Boolean).join(' · ')
+    client.toast(t('payStatus.paysTable', { payment, table }))
   }
 
   let isBooking = false
   /**
    * What came for an order becomes a share of its table once this till has left that order: every till then knows what is left.
-   * Until then it stays with its payment page. Once others have closed the table, it is refused.
+   * Until then it stays with its payment page, and so does what its table can't take yet. `atOnce` leaves the order at hand too.
    */
-  async function leave(): Promise<void> {
-    if (isBooking) return
+  async function leave(atOnce = false): Promise<void> {
+    // The first digits of a slip aren't its number.
+    if (isBooking || (isTyping() && !atOnce)) return
     isBooking = true
     try {
-      for (const entry of open().filter(hasCome)) {
+      for (const entry of open().filter((one) => hasCome(one) && (!isSeen(one) || ours.has(one.attempt.id)))) {
         const { body, sheet } = entry
-        const isAtHand = isSameOrder(sheet.basket, client.page.basket)
-        const table = client.state.tickets.find(({ lines }) => isSameOrder(sheet.basket, lines))
+        const { tickets, engagements } = client.state
+        const isAtHand = !atOnce && isSameOrder(sheet.basket, client.page.basket)
+        const table =
+          tickets.find(({ lines }) => isSameOrder(sheet.basket, lines)) ?? billOf(client.state, body.ticketId)
         const ticketId = table?.id ?? body.ticketId
-        if (!ticketId || findById(client.state.engagements, ticketId) || (isAtHand && table)) continue
-        if (isSeen(entry) && !ours.has(entry.attempt.id)) continue
-        const due = (!isAtHand && isSeen(entry) && ticketDue(client.state, ticketId, client.now())?.due) || 0
-        await shareOf(entry, ticketId, isSeen(entry) && !table, due).catch(() => undefined)
+        if (!ticketId || findById(engagements, ticketId)) continue
+        // Put aside since: once others have closed it, its dishes tell no more whose money this is.
+        if (ticketId !== body.ticketId) store().put(entry.attempt.id, { body: { ...body, ticketId } })
+        const share = shareOf(entry, ticketId)
+        if (!share || (table && isAtHand && !wasOff.has(share.id))) continue
+        if (isSeen(entry) && isBookedElsewhere(client.state, paying(share))) store().forget(share.id)
+        else if (!table || !(isAtHand || mayBeBooked(entry, share))) {
+          // Looked at again after the next sync.
+          await pay(entry, share, table).catch(() => undefined)
+        }
       }
     } finally {
       isBooking = false
     }
   }
 
-  /** Goes on where this till was before: what that left behind is this page's now. */
-  function start(): Promise<void> {
-    for (const { attempt } of open()) ours.add(attempt.id)
-    return leave()
-  }
-
-  /** Its table was paid elsewhere meanwhile: people say in the list of refusals what becomes of it. */
-  async function refuse(session: PaySession): Promise<void> {
-    for (const entry of open().filter((one) => isSeen(one) && one.sheet.saleId === session.saleId)) {
-      await shareOf(entry, entry.body.ticketId ?? session.saleId, true)
+  /** Goes on where this till was before: what that left behind is this page's now, but for the rows of another window. */
+  async function start(): Promise<void> {
+    const others = await windows.others()
+    for (const { attempt, window } of open().filter(isSeen)) {
+      if (ours.has(attempt.id) || (window && others.includes(window))) continue
+      ours.add(attempt.id)
+      wasOff.add(attempt.id)
     }
+    await leave()
   }
 
   /** A refusal is settled once its money went back, or the provider's payments that it names pay for something else. */
@@ -232,16 +271,17 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
         .all()
         .flatMap(({ attempt }) => (attempt.state === 'cancelled' ? [] : attempt.id)),
     )
-    const over = refused().filter((row) => {
-      if (isDecided(row)) return false
+    // The till may have died once the drawer had paid it out.
+    const isBack = ({ id }: RejectedRow) => rowsWith(client.state.cashMovements, 'moneyId', id).length > 0
+    const isUsed = (row: RejectedRow) => {
       const named = listedElsewhere(row.command)
-      const isUsed = !moneyTaken(row) && named.length > 0 && !named.some(({ attemptId = '' }) => held.has(attemptId))
-      // The till may have died once the drawer had paid it out.
-      return isUsed || rowsWith(client.state.cashMovements, 'moneyId', row.id).length > 0
-    })
+      return !moneyTaken(row) && named.length > 0 && !named.some(({ attemptId = '' }) => held.has(attemptId))
+    }
+    const over = refused().filter((row) => !isDecided(row) && (isBack(row) || isUsed(row)))
     if (!over.length) return
     const [actor, at] = [client.actor(), client.now()]
-    const settle = (rows: readonly RejectedRow[], { id }: RejectedRow) => resolveMoney(rows, id, 'repaid', actor, at)
+    const settle = (rows: readonly RejectedRow[], row: RejectedRow) =>
+      resolveMoney(rows, row.id, isBack(row) ? 'returned' : 'repaid', actor, at)
     void client.persist((latest) => ({ ...latest, rejected: over.reduce(settle, latest.rejected ?? []) }))
   }
 
@@ -255,7 +295,7 @@ export function createMoneyInHand(client: MoneyClient, real: AttemptStore) {
     void leave()
   }
 
-  return { open, ofOrder, isSold, backOf, seen, wentBack, rowsOf, start, leave, refuse, afterSync }
+  return { open, ofOrder, isSold, backOf, seen, wentBack, rowsOf, start, leave, afterSync }
 }
 
 export type MoneyInHand = ReturnType<typeof createMoneyInHand>

@@ -123,7 +123,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     sheet.paint()
     // What only a cashier's word stands for may have to be put right first: they confirm it themselves.
     if (paying.every(isThere)) return paying.every(rowAttempt) && sheet.confirm()
-    for (const row of paying.filter(isThere)) await sheet.keepShare(row)
+    for (const row of paying.filter(rowAttempt)) await sheet.keepShare(row)
     return paid > 0 && client.toast(t('checkout.goesOn', { amount: client.money(paid) }))
   }
 

@@ -8,6 +8,7 @@ import type { Screen } from '../app/screen.ts'
 import { isTaken, ownChange, payDue, rowDue } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
+  isSeen,
   isThere,
   noteOf,
   type OpenSheet,
@@ -21,6 +22,7 @@ import { t } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost, statusLine } from '../ui/kit.ts'
+import { tag } from '../ui/states.ts'
 
 /** A tip beside a payment. It stays with the guest who gives it, whoever pays next. */
 
@@ -35,10 +37,11 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     payDue(session) > 0 && session.priced.sale.total > 0 && tipsEnabled(client.state, page.activeStore)
   const isMoney = (session: PaySession, row: PayRow) => tipEligible(rowMethod(session, row))
 
-  /** Whose tip is being given: the payment at hand, where money comes by it. What has come brought its own. */
+  /** Whose tip is being given: the payment at hand, where money comes by it. What has come brought its own, as its slip tells. */
   function tipTarget(session: PaySession): PayRow | undefined {
     const open = session.rows.filter((row) => !isThere(row))
-    const active = open.length ? activeRow(session) : undefined
+    if (!open.length) return session.rows.findLast((row) => isSeen(row) && row.edcReference)
+    const active = activeRow(session)
     if (active && isMoney(session, active)) return active
     return open.find((row) => tipOf(row).amount > 0) ?? open.findLast((row) => isMoney(session, row))
   }
@@ -100,17 +103,17 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     // Nobody is proposed a tip above what they pay.
     const own = collected(session, row)
     const most = Math.min(own, session.priced.sale.total)
-    const suggestions = tipSuggestions(own, store?.tipSuggestions).filter(
-      (amount) => amount <= most && amount !== change,
-    )
-    const typed = tip.typed || (tip.amount > 0 && ![...suggestions, change].includes(tip.amount))
+    // One that was chosen stays in sight, also where the bill was divided since.
+    const chosen = tip.amount > 0 && !tip.typed ? [tip.amount] : []
+    const offered = tipSuggestions(own, store?.tipSuggestions).filter((amount) => amount <= most)
+    const suggestions = [...new Set([...offered, ...chosen])].filter((amount) => amount !== change)
     const isPicked = (amount: number) => tip.amount === amount && !tip.typed
     const keep = html`${t('tip.fromChange')} <span class="amount">${money(change)}</span>`
     return fieldGroup(
       t('tip.label'),
       html`<div class="chips" role="group" aria-label="${t('tip.add')}">${chip(t('tip.none'), !tip.amount && !tip.typed, 'pay-tip', 0)}${suggestions.map(
         (amount) => chip(money(amount), isPicked(amount), 'pay-tip', amount),
-      )}${change > 0 && chip(keep, isPicked(change), 'pay-tip-change', change)}${chip(t('tip.custom'), typed, 'pay-tip-custom')}</div>
+      )}${change > 0 && chip(keep, isPicked(change), 'pay-tip-change', change)}${chip(t('tip.custom'), tip.typed, 'pay-tip-custom')}</div>
         ${tip.amount > 0 && members(tip)}<div role="status">${status(session, row)}</div>`,
     )
   }
@@ -129,6 +132,11 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
 
   const chips: PayExtra & Screen = {
     name: 'tip',
+    /** Of another payment than the one at hand. */
+    part(row, session) {
+      const { amount } = tipOf(row)
+      return html`${amount > 0 && isOn(session) && row !== tipTarget(session) && tag(`${t('tip.label')} ${money(amount)}`)}`
+    },
     whole,
     onTop: (row, session) => (isOn(session) ? tipOf(row).amount : 0),
     missing,

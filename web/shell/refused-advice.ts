@@ -11,6 +11,7 @@ import type { Client } from '../app/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { moneyTaken } from '../device/refused/refused-money.ts'
 import { formatNumber, t } from '../i18n.ts'
+import { compareText } from '../payments/slip-words.ts'
 import { valueAdvice } from './refused-value.ts'
 
 /** What somebody can do about work that the server refused, where others had changed the same table or drawer. */
@@ -105,7 +106,8 @@ export function createAdvice({ money }: Pick<Client, 'money'>) {
     const { command, part } = row
     const told = (about: 'shareLeft' | 'paidElsewhere' | 'collectAt' | 'collectNowhere', facts = {}) => {
       const isOpen = moneyTaken(row)?.resolved === false
-      return [t(`syncStatus.${about}`, facts), isOpen && t(`syncStatus.${about}.money`)].filter(Boolean).join(' ')
+      const money = isOpen && (compareText(state, command) || t(`syncStatus.${about}.money`))
+      return [t(`syncStatus.${about}`, facts), money].filter(Boolean).join(' ')
     }
     if (part) return told('shareLeft')
     const elsewhere = paidElsewhere(state, command)

@@ -91,8 +91,6 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     keepShare: sheet.keepShare,
   })
   adds.add('payment', tables.extra)
-  /** Nothing else took its place, such as the reason for which cash goes back. */
-  const isLeft = () => !document.querySelector('#modal-root > *')
   adds.add('paymentWatcher', {
     update: tables.update,
     paid() {},
@@ -123,8 +121,6 @@ function provided({ client, platform, adds, identity, sheets }: Core, { payment:
     afterSync() {
       recover()
       inHand.afterSync()
-      // Others may have closed the table at hand.
-      if (isLeft()) void inHand.leave()
       if (takesMoney()) void tables.follow()
     },
     // Before whoever has just come in takes money that is there already.

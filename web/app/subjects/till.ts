@@ -2,6 +2,7 @@ import { sum } from '../../../shared/core/money.ts'
 import type { Approval } from '../../../shared/state/command.ts'
 import type { StaffGrants } from '../../access/staff-grants.ts'
 import { createAttemptStore } from '../../device/store/attempt-store.ts'
+import { createWindows } from '../../device/windows.ts'
 import { createKitchen } from '../../kitchen/kitchen.ts'
 import { createMoneyInHand, hasCome } from '../../payments/money-in-hand.ts'
 import { createProductionUI } from '../../plugins/production/production.ts'
@@ -10,6 +11,7 @@ import { createSalesUI } from '../../sales/sales.ts'
 import { createEntities } from '../../shell/entities.ts'
 import { createPhotos } from '../../shell/photos.ts'
 import { createHeldTable } from '../../tickets/held-table.ts'
+import { isAsOpened } from '../../tickets/load-ticket.ts'
 import { createTickets } from '../../tickets/tickets.ts'
 import { createReasons } from '../../till/reasons.ts'
 import { createTrainingUI } from '../../training/training.ts'
@@ -44,7 +46,16 @@ export function createTill(core: Core, hands: TillHands) {
 
   const heldTable = createHeldTable(client)
   adds.add('session', heldTable.watcher)
-  const inHand = createMoneyInHand(client, createAttemptStore(platform.preferences))
+  const inHand = createMoneyInHand(client, createAttemptStore(platform.preferences), {
+    windows: createWindows(page.defaultView?.navigator.locks),
+    isTyping: () => page.activeElement?.matches('[data-edc]') === true,
+  })
+  adds.add('session', {
+    async saveDrafts() {
+      // Whoever comes next finds the table as others do. What nobody has saved of it stays at this till, with its money.
+      if (isAsOpened(client.page)) await inHand.leave(true)
+    },
+  })
   function resetBasket(): void {
     const { currentTicket } = client.page
     core.resetBasket()

@@ -1,14 +1,14 @@
 import { nextOrder, ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
-import { hasSlip } from '../../../shared/payments/came.ts'
 import { sentAndOpen } from '../../../shared/plugins/production/late-send.ts'
-import type { BasketLine, PaymentInput } from '../../../shared/sale/rows.ts'
+import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { stillToCome } from '../../../shared/tickets/orders-under-way.ts'
 import { paidAnyway, paidElsewhere } from '../../../shared/tickets/paid-anyway.ts'
 import { SLIP_STATUSES } from '../../../shared/tickets/rows.ts'
+import { isBookedElsewhere } from '../../../shared/tickets/same-slip.ts'
 import {
   changesOf,
   type Data,
@@ -26,7 +26,7 @@ import {
 } from '../../../shared/tickets/table-work.ts'
 import { listedElsewhere } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
-import { moneyTaken } from './refused-money.ts'
+import { moneyTaken, resolveMoney } from './refused-money.ts'
 
 /**
  * Refusals that would change nothing any more: the dishes are paid, the table was moved, the drawer is counted. An
@@ -167,10 +167,11 @@ function isOrderOver(state: State, command: ClientCommand): boolean {
 
 function isPast(envelope: Envelope, row: RejectedRow): boolean {
   const { command, paidBy, part, resolution } = row
-  const { payments = [] } = command.data as { payments?: readonly PaymentInput[] }
-  const receipt = payments.length ? paidElsewhere(envelope.state, command) : null
-  if (receipt && payments.every((slip) => hasSlip(receipt, slip))) return true
-  if (moneyTaken(row)) return false
+  // What went back stays there as its proof.
+  if (moneyTaken(row)) {
+    const isTold = resolution?.how === 'repaid' && resolution.told === true
+    return isTold && isBookedElsewhere(envelope.state, command)
+  }
   // Money with rows of its own: those say what became of it, and the office knows.
   if (listedElsewhere(command).length) {
     return resolution?.told === true && (part !== undefined || paidElsewhere(envelope.state, command) !== null)
@@ -190,6 +191,15 @@ function isPast(envelope: Envelope, row: RejectedRow): boolean {
 export function pastRefusals(envelope: Envelope | null): string[] {
   const rows = envelope?.rejected ?? []
   return envelope ? rows.filter((row) => isPast(envelope, row)).map(({ id }) => id) : []
+}
+
+/** Its guest showed the slip at another till too, which has booked it: nobody need look for them. */
+export const withoutTwins = (envelope: Envelope, at: string): Envelope => {
+  const isTwin = (row: RejectedRow) =>
+    !row.resolution && moneyTaken(row) !== null && isBookedElsewhere(envelope.state, row.command)
+  const twins = (envelope.rejected ?? []).filter(isTwin)
+  const settle = (rows: RejectedRow[], { id }: RejectedRow) => resolveMoney(rows, id, 'repaid', null, at)
+  return twins.length ? { ...envelope, rejected: twins.reduce(settle, envelope.rejected ?? []) } : envelope
 }
 
 export const withoutRefusals = (envelope: Envelope, ids: readonly string[]): Envelope => ({

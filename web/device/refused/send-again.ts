@@ -8,7 +8,9 @@ import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { dishesRefused, roundOf } from '../../../shared/tickets/late-order.ts'
 import { paidAnyway } from '../../../shared/tickets/paid-anyway.ts'
+import { ticketDue } from '../../../shared/tickets/payments.ts'
 import { changesOf, ELSEWHERE, linesOf, OFF_CODES, ORDERS } from '../../../shared/tickets/table-work.ts'
+import { partFacts } from '../../../shared/wire/money-facts.ts'
 import { type Envelope, isDecided, type RejectedRow } from '../envelope.ts'
 import { withPaidOrder } from './paid-orders.ts'
 import { asItFits, offTheirBills } from './refused-tables.ts'
@@ -72,11 +74,29 @@ function divided(order: ClientCommand, dishes: readonly BasketLine[]): { sent: C
   }
 }
 
+/** What a share is above the bill stays on the list, and its table gets what it owes. */
+function withinBill(envelope: Envelope, share: ClientCommand, now: string) {
+  const { id, data } = share
+  const over = Number(data.amount) - (ticketDue(envelope.state, String(data.ticketId), now)?.due ?? 0)
+  if (share.type !== 'ticket.pay' || over <= 0 || over >= Number(data.amount)) return { sent: share }
+  const { heldTip: _tip, tipStaff: _staff, ...rest } = data
+  return {
+    sent: { ...share, data: { ...data, amount: Number(data.amount) - over } },
+    held: { ...share, id: `${id}-rest`, data: { ...rest, id: `${data.id ?? id}:over`, amount: over } },
+  }
+}
+
 /** The next order of a table may be paid by now as well: what follows a second time in vain needs somebody. */
 const FOLLOW_TRIES = 2
 
 /** Others went on with the table: what was done there follows, as far as it still fits. */
-const FOLLOWS: readonly string[] = [...ELSEWHERE, 'TICKET_CLAIMED', 'TABLE_OCCUPIED', 'TICKET_ADD_CONFLICT']
+const FOLLOWS: readonly string[] = [
+  ...ELSEWHERE,
+  'TICKET_CLAIMED',
+  'TICKET_OVERPAID',
+  'TABLE_OCCUPIED',
+  'TICKET_ADD_CONFLICT',
+]
 
 /** Its drawer had been counted before this money came in: it counts in the next shift, once that is open. */
 function isOfNextShift(envelope: Envelope, { code, command }: RejectedRow): boolean {
@@ -122,29 +142,37 @@ export function requeued(
   const [first = asked, ...more] = offTheirBills(envelope, asked, row.code)
   const whole = inOpenShift(envelope, afterClaim(asItFits(envelope, first, row.code), row.code, now))
   const refused = dishesRefused(whole, (command) => apply(envelope.state, command) !== envelope.state)
-  const { sent: command, held } = refused.length ? divided(whole, refused) : { sent: whole }
-  const { sale, part, table, resolution } = row
+  const { sent: command, held } = refused.length ? divided(whole, refused) : withinBill(envelope, whole, now)
+  const { sale, table, resolution } = row
+  // Of a share that is divided, each half has money of its own.
+  const partOf = (share: ClientCommand) => {
+    const part = row.part && ((held && partFacts(envelope.state, share)) || row.part)
+    return part && { part }
+  }
   const orders = [command, ...more]
   const sent = [...orders, ...toldAgain(envelope, row, orders), ...(row.opened ? [row.opened] : [])]
   const state = sent.reduce((now, each) => apply(now, each), envelope.state)
   const followed = (row.followed ?? 0) + Number(byItself)
   const money = {
     ...(sale && { sale }),
-    ...(part && { part }),
+    ...partOf(command),
     ...(table && { table }),
     ...(resolution && { resolution }),
   }
   const taken = { id, ...money, ...(followed && { followed }) }
   return {
     ...envelope,
-    ...((sale || part || followed) && { sentAgain: [...(envelope.sentAgain ?? []), taken] }),
+    ...((sale || row.part || followed) && { sentAgain: [...(envelope.sentAgain ?? []), taken] }),
     state,
     // The server may do what can't be done here, or price it with a catalogue that this device no longer has.
     pullTag: null,
     outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), ...sent],
     rejected: [
       ...withPaidOrder(others, row.command, command),
-      ...(held ? [{ ...row, id: held.id, command: held, followed: FOLLOW_TRIES }] : []),
+      // Money that is left goes once more, so that the shop lists it too.
+      ...(held
+        ? [{ ...row, ...partOf(held), id: held.id, command: held, followed: FOLLOW_TRIES - Number(Boolean(row.part)) }]
+        : []),
     ],
   }
 }

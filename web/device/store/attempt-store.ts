@@ -10,8 +10,8 @@ export interface StoredAttempt {
   attempt: KnownAttempt
   /** The payment sheet that it belongs to, to go on with after a till that died. */
   sheet?: unknown
-  /** The shop refused its sale. */
-  refused?: true
+  /** The window in which somebody saw the money. */
+  window?: string
 }
 
 const RADIX = 36

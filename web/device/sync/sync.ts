@@ -1,4 +1,3 @@
-import type { EngineError } from '../../../shared/core/errors.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
@@ -155,12 +154,10 @@ export function createSync(deps: SyncDeps) {
   }
 
   /** Its money is there, and this till knows by itself that the shop would refuse it. */
-  async function keepRefused(command: ClientCommand, error: EngineError, table?: string): Promise<void> {
-    const { id } = command
-    const { code, message } = error
+  async function keepRefused(command: ClientCommand, { code, table }: { code: string; table?: string | undefined }) {
     await persist((latest) => {
-      const next = quarantine({ ...latest, outbox: [...latest.outbox, command] }, [{ id, code, message }], now())
-      return table ? marked(next, new Set([id]), { table }) : next
+      const next = quarantine({ ...latest, outbox: [...latest.outbox, command] }, [{ id: command.id, code }], now())
+      return table ? marked(next, new Set([command.id]), { table }) : next
     })
     refusalsChanged()
   }
