@@ -216,10 +216,15 @@ test('what guests had before it ran out is not told as sold since', () => {
     { at: at(2) },
   )
   const pause = set('pause', at(1), { until: 'endOfDay' })
-  const told = [run(cafe, order, pause, pay), run(cafe, pause, order, pay)].map(
-    (state) => stockoutSummary(state, 'main', '2024-03-10').whilePaused.length,
-  )
-  expect(told).toEqual([0, 1])
+  const pickup = { ...saleOf('s', at(2), line(1)), engagementId: 'o' }
+  const promised = (createdAt: string) => ({ ...run(cafe, pause), engagements: [{ id: 'o', createdAt }] }) as State
+  const told = [
+    run(cafe, order, pause, pay),
+    run(cafe, pause, order, pay),
+    sell(promised(at(0)), pickup),
+    sell(promised(at(1, 30)), pickup),
+  ].map((state) => stockoutSummary(state, 'main', '2024-03-10').whilePaused.length)
+  expect(told).toEqual([0, 1, 0, 1])
 })
 
 test('a count of a till without its network lets guests pay for what they had before it', () => {

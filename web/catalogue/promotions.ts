@@ -21,7 +21,7 @@ import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { FieldRefused } from '../shell/form-check.ts'
 import { field, fieldGroup, tickChips } from '../ui/fields.ts'
 import { checkedValues, formText, formValues } from '../ui/forms.ts'
-import { type Content, fill, html, type Markup } from '../ui/html.ts'
+import { type Content, fill, html, joined, type Markup } from '../ui/html.ts'
 import { empty, notice, searchBox, tag } from '../ui/states.ts'
 import { type ListColumn, table } from '../ui/tables.ts'
 import { editButton } from './entity-table.ts'
@@ -188,7 +188,8 @@ export function createPromotionsUI(client: PromotionsClient) {
       const offeredStores = offered.map((store) => store.id)
       const record = promotionRecord(stored, entry, { id: stored?.id ?? newId, offeredStores })
       await saveEntity(client, 'promotions', stored, { ...record })
-      sheetDone(client, t('promo.saved'))
+      // Its hours start as those of a happy hour: who left them there reads it.
+      sheetDone(client, joined([t('promo.saved'), entry.active && whenText(record)]))
     }
     client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${t('promo.label')}`, body, save, {
       name: 'edit-promotions',

@@ -136,9 +136,9 @@ export const documents = {
   'whatsapp.preview': { en: 'Message', id: 'Pesan', fr: 'Message' },
   'whatsapp.submit': { en: 'Open WhatsApp', id: 'Buka WhatsApp', fr: 'Ouvrir WhatsApp' },
   'whatsapp.opened': {
-    en: 'WhatsApp opened with the receipt. Press Send in WhatsApp.',
-    id: 'WhatsApp terbuka dengan struknya. Tekan Kirim di WhatsApp.',
-    fr: 'WhatsApp est ouvert avec le reçu. Appuyez sur Envoyer dans WhatsApp.',
+    en: 'WhatsApp opened with the message. Press Send in WhatsApp.',
+    id: 'WhatsApp terbuka dengan pesannya. Tekan Kirim di WhatsApp.',
+    fr: 'WhatsApp est ouvert avec le message. Appuyez sur Envoyer dans WhatsApp.',
   },
   'whatsapp.initiated': { en: 'Opened in WhatsApp', id: 'Dibuka di WhatsApp', fr: 'Ouvert dans WhatsApp' },
   'whatsapp.disclaimer': {

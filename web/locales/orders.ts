@@ -155,11 +155,6 @@ export const orders = {
     fr: 'Prévenir le client (WhatsApp)',
   },
   'orders.remind': { en: 'Remind (WhatsApp)', id: 'Ingatkan (WhatsApp)', fr: 'Relancer (WhatsApp)' },
-  'orders.waOpened': {
-    en: 'WhatsApp opened with the message. Press Send in WhatsApp.',
-    id: 'WhatsApp terbuka dengan pesan untuk pelanggan. Tekan Kirim di WhatsApp.',
-    fr: 'WhatsApp est ouvert avec le message. Appuyez sur Envoyer dans WhatsApp.',
-  },
   'orders.noPhone': {
     en: 'No valid WhatsApp number for this customer.',
     id: 'Nomor WhatsApp pelanggan ini tidak valid.',

@@ -24,7 +24,7 @@ export function createOrderMessages(client: Pick<Client, 'state' | 'toast'>, ope
       return
     }
     openExternal(whatsappUrl(phone, text))
-    client.toast(t('orders.waOpened'))
+    client.toast(t('whatsapp.opened'))
   }
 
   function about({ id, pickupBy, customerName, storeId }: Engagement) {

@@ -1,13 +1,14 @@
 import { findItemOption, itemModifierGroups } from '../../shared/catalogue/modifiers.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
+import { orderNumber } from '../../shared/documents/order-block.ts'
 import { lineHeld } from '../../shared/plugins/production/line-data.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { isFirm, isOut, type SellingLimit } from '../../shared/sale/limits.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { Item, Variant } from '../../shared/schemas/items.ts'
 import type { ActionTable, Client, NoticeOptions } from '../app/client.ts'
-import { isPickup, type PickupLine } from '../app/page-memory.ts'
+import { isPickup, type PickupLine, pickedUp } from '../app/page-memory.ts'
 import { currencySymbol } from '../ui/money-field.ts'
 import { createBasketPricing, type PricingClient, type PricingDeps } from './basket-pricing.ts'
 import { findByCode } from './codes.ts'
@@ -281,9 +282,11 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
       client.closeModal()
       client.render()
     }
-    if (page.currentTicket) {
-      // Its dishes are on the table still: only this till lets go of them.
-      const name = page.pendingTicketName || t('common.openTicket')
+    const order = pickedUp(page) ?? page.ordering?.id
+    if (page.currentTicket || order) {
+      // Its dishes are on the table still, or ordered: only this till lets go of them.
+      const saved = page.pendingTicketName || t('common.openTicket')
+      const name = order ? `${t('orders.button')} #${orderNumber(order)}` : saved
       const submit = t('ticket.leave', { name })
       client.showModal(submit, t('ticket.left', { name }), clear, { kind: 'dialog', submit })
       return

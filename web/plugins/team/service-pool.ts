@@ -2,7 +2,7 @@ import { sheetDone } from '../../app/sheet-done.ts'
 import '../../ui/styles/pool.css'
 import { roleBase } from '../../../shared/access/roles.ts'
 import { staffInStore } from '../../../shared/access/write-stores.ts'
-import { isDay } from '../../../shared/core/business-day.ts'
+import { clockMinutes, isDay } from '../../../shared/core/business-day.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { MAX_POOL_DAYS } from '../../../shared/plugins/team/pool-options.ts'
 import type { PoolOverride, ServicePool } from '../../../shared/plugins/team/rows.ts'
@@ -178,7 +178,9 @@ export function createServicePoolUI(
     const { terms, preview: figures, state, error } = view
     const again = ghost(t('plugin.team.pool.preview'), 'pool-preview', { small: true })
     const more = document.querySelector<HTMLDetailsElement>('.pool-terms > .fold')?.open === true
+    const hasNights = clockMinutes(findById(client.state.stores, view.storeId)?.dayStartsAt) > 0
     return html`<main class="main pool">${termsForm(terms, { editing: view.editing || !figures, more })}
+      ${hasNights && html`<p class="muted">${t('export.calendarDays')}</p>`}
       ${state === 'stale' && notice(t('plugin.team.pool.stale'), 'warn', { actions: again })}${error && notice(error, 'error')}
       ${figures ? columns(view, figures) : state === 'asked' && html`<section class="panel">${skeleton('rows')}</section>`}${history(pools(view.storeId))}</main>`
   }
